@@ -1,0 +1,270 @@
+#include "base/json.h"
+
+#include "base/error.h"
+#include "base/text.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace vossik {
+
+namespace {
+
+// Where the nesting of a JSON text first exceeds the limit, or -1. Reading and writing recurse per level.
+qsizetype tooDeepAt(QByteArrayView text, int limit) {
+    int depth = 0;
+    bool inString = false;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (inString) {
+            if (c == '\\')
+                ++i;
+            else if (c == '"')
+                inString = false;
+        } else if (c == '"') {
+            inString = true;
+        } else if (c == '[' || c == '{') {
+            if (++depth > limit)
+                return i;
+        } else if (c == ']' || c == '}') {
+            --depth;
+        }
+    }
+    return -1;
+}
+
+bool startsWithByteOrderMark(QByteArrayView text) {
+    return text.startsWith("\xEF\xBB\xBF");
+}
+
+std::optional<std::int64_t> truncated(double value) {
+    if (!(value > -9223372036854775808.0 - 1 && value < 9223372036854775808.0))
+        return std::nullopt;
+    return static_cast<std::int64_t>(value);
+}
+
+// None when the value is no number, or one that 64 bits cannot hold.
+std::optional<std::int64_t> numberAsInt(const Json& value) {
+    if (value.is_number_unsigned()) {
+        const auto number = value.get<std::uint64_t>();
+        if (number > static_cast<std::uint64_t>(INT64_MAX))
+            return std::nullopt;
+        return static_cast<std::int64_t>(number);
+    }
+    if (value.is_number_integer())
+        return value.get<std::int64_t>();
+    if (value.is_number_float())
+        return truncated(value.get<double>());
+    return std::nullopt;
+}
+
+Json sortedByKey(const Json& value) {
+    if (value.is_array()) {
+        Json list = Json::array();
+        for (const Json& element : value)
+            list.push_back(sortedByKey(element));
+        return list;
+    }
+    if (!value.is_object())
+        return value;
+    std::vector<std::pair<QString, const Json*>> members;
+    members.reserve(value.size());
+    for (const auto& [name, element] : value.items())
+        members.emplace_back(QString::fromStdString(name), &element);
+    std::sort(members.begin(), members.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    Json::object_t object;
+    object.reserve(members.size());
+    for (const auto& [name, element] : members)
+        object.Json::object_t::Container::emplace_back(name.toStdString(), sortedByKey(*element));
+    return object;
+}
+
+} // namespace
+
+std::optional<Json> parseJson(QByteArrayView text, JsonLimits limits) {
+    if (startsWithByteOrderMark(text) || tooDeepAt(text, limits.depth) >= 0)
+        return std::nullopt;
+    Json value = Json::parse(text.begin(), text.end(), nullptr, false);
+    if (value.is_discarded())
+        return std::nullopt;
+    return value;
+}
+
+std::optional<Json> parseJson(QStringView text, JsonLimits limits) {
+    return parseJson(QByteArrayView(text.toUtf8()), limits);
+}
+
+Json parseJsonOrThrow(QByteArrayView text, JsonLimits limits) {
+    if (startsWithByteOrderMark(text))
+        throw FormatError(QStringLiteral("JSON text begins with a byte-order mark"));
+    if (const qsizetype at = tooDeepAt(text, limits.depth); at >= 0)
+        throw FormatError(QStringLiteral("JSON nested too deeply at byte %1").arg(at));
+    try {
+        return Json::parse(text.begin(), text.end());
+    } catch (const Json::parse_error& error) {
+        // The library's own message quotes the content, which may be secret.
+        throw FormatError(QStringLiteral("invalid JSON at byte %1").arg(error.byte));
+    }
+}
+
+QByteArray jsonBytes(const Json& value) {
+    return QByteArray::fromStdString(value.dump(-1, ' ', false, Json::error_handler_t::replace));
+}
+
+QString jsonText(const Json& value) {
+    return QString::fromUtf8(jsonBytes(value));
+}
+
+QByteArray canonicalJsonBytes(const Json& value) {
+    return jsonBytes(sortedByKey(value));
+}
+
+QString canonicalJsonText(const Json& value) {
+    return QString::fromUtf8(canonicalJsonBytes(value));
+}
+
+const Json* member(const Json& object, std::string_view name) {
+    if (!object.is_object())
+        return nullptr;
+    const auto found = object.find(name);
+    return found == object.end() ? nullptr : &*found;
+}
+
+const Json* firstMember(const Json& object, std::initializer_list<std::string_view> names) {
+    for (const std::string_view name : names) {
+        const Json* value = member(object, name);
+        if (value && !value->is_null())
+            return value;
+    }
+    return nullptr;
+}
+
+QString textForm(const Json& value) {
+    switch (value.type()) {
+    case Json::value_t::string:
+        return QString::fromStdString(value.get_ref<const std::string&>());
+    case Json::value_t::boolean:
+        return value.get<bool>() ? QStringLiteral("true") : QStringLiteral("false");
+    case Json::value_t::number_integer:
+        return QString::number(value.get<std::int64_t>());
+    case Json::value_t::number_unsigned:
+        return QString::number(value.get<std::uint64_t>());
+    case Json::value_t::number_float:
+        return realText(value.get<double>());
+    case Json::value_t::array: {
+        QStringList parts;
+        for (const Json& element : value)
+            parts += textForm(element);
+        return u'[' + parts.join(QStringLiteral(", ")) + u']';
+    }
+    case Json::value_t::object: {
+        QStringList parts;
+        for (const auto& [name, element] : value.items())
+            parts += QString::fromStdString(name) + QStringLiteral(": ") + textForm(element);
+        return u'{' + parts.join(QStringLiteral(", ")) + u'}';
+    }
+    default:
+        return QStringLiteral("null");
+    }
+}
+
+std::optional<QString> asText(const Json* value) {
+    if (!value || value->is_null())
+        return std::nullopt;
+    return textForm(*value);
+}
+
+std::optional<std::int64_t> asInt(const Json* value) {
+    if (!value)
+        return std::nullopt;
+    if (value->is_string())
+        return parseInteger(textForm(*value));
+    return numberAsInt(*value);
+}
+
+std::optional<bool> parseTruthy(const std::optional<QString>& text) {
+    if (!text)
+        return std::nullopt;
+    const QString lower = text->toLower();
+    for (const char16_t* word : {u"1", u"true", u"yes", u"on"}) {
+        if (lower == QStringView(word))
+            return true;
+    }
+    for (const char16_t* word : {u"0", u"false", u"no", u"off"}) {
+        if (lower == QStringView(word))
+            return false;
+    }
+    return std::nullopt;
+}
+
+bool isTruthy(const Json* value) {
+    if (!value)
+        return false;
+    if (value->is_boolean())
+        return value->get<bool>();
+    if (value->is_number())
+        return value->get<double>() != 0;
+    if (!value->is_string())
+        return false;
+    const QString lower = textForm(*value).toLower();
+    return lower == u"1" || lower == u"true" || lower == u"yes";
+}
+
+bool coerceFlag(const Json* value) {
+    const auto text = asText(value);
+    return text && text->toLower() == u"true";
+}
+
+std::optional<std::int64_t> coerceInt(const Json* value) {
+    if (!value || value->is_null())
+        return std::nullopt;
+    if (value->is_number())
+        return numberAsInt(*value);
+    return parseInteger(textForm(*value));
+}
+
+std::optional<QString> readOptionalText(const Json* value) {
+    const auto text = asText(value);
+    const QString inner = text ? trimmed(*text) : QString();
+    if (inner.isEmpty())
+        return std::nullopt;
+    return inner;
+}
+
+std::optional<bool> readFlexibleFlag(const Json& object, std::initializer_list<std::string_view> names) {
+    for (const std::string_view name : names) {
+        const Json* value = member(object, name);
+        if (!value)
+            continue;
+        if (value->is_boolean())
+            return value->get<bool>();
+        if (!value->is_string())
+            continue;
+        const QString word = trimmed(textForm(*value)).toLower();
+        if (word == u"true")
+            return true;
+        if (word == u"false")
+            return false;
+    }
+    return std::nullopt;
+}
+
+std::optional<QString> textOf(const Json* value) {
+    if (!value || !value->is_string())
+        return std::nullopt;
+    return textForm(*value);
+}
+
+std::optional<bool> boolOf(const Json* value) {
+    if (!value || !value->is_boolean())
+        return std::nullopt;
+    return value->get<bool>();
+}
+
+std::optional<std::int64_t> intOf(const Json* value) {
+    if (!value || !value->is_number_integer())
+        return std::nullopt;
+    return numberAsInt(*value);
+}
+
+} // namespace vossik

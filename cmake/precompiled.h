@@ -1,0 +1,17 @@
+#pragma once
+#include <QtCore>
+#include <QtNetwork>
+#include <QtWidgets>
+#include <algorithm>
+#include <chrono>
+#include <coroutine>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>

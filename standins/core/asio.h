@@ -1,8 +1,9 @@
 // Boost.Asio with its coroutines.
 #pragma once
 
-#include <boost/asio.hpp>
 #include <utility> // Asio 1.74 needs it and does not include it
+
+#include <boost/asio.hpp>
 
 namespace standin {
 

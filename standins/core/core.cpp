@@ -1,5 +1,6 @@
 #include "core.h"
 #include <cstdlib>
+#include <openssl/crypto.h>
 
 namespace standin {
 
@@ -40,6 +41,8 @@ Core::Core()
         loop->run();
     });
 #ifndef _WIN32 // there the system has ended all other threads by then
+    // What is set up first is cleaned up last: the threads must end before what they use.
+    OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
     std::atexit([] {
         if (const auto engine = instance().engine()) {
             engine->stop();

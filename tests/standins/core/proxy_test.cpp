@@ -236,3 +236,45 @@ TEST(Proxy, EndsTheSessionsOfOneOutbound) {
     client.read_some(asio::buffer(&byte, 1), ended);
     EXPECT_TRUE(ended);
 }
+
+TEST(Proxy, StartsAndStopsWhileOthersAskAndConnect) {
+    const Server server;
+    const Core core;
+    std::atomic<bool> done = false;
+    std::atomic<int> port = 0;
+    std::vector<std::thread> others;
+    for (int i = 0; i < 3; ++i)
+        others.emplace_back([&] {
+            while (!done) {
+                core.text(core.VLK(capabilities)());
+                core.text(core.VLK(runtime_status)());
+                core.VLK(qd)();
+                core.VLK(terminate_all_sessions)();
+                core.VLK(swap_outbound)(R"({"c":"a1","t":"p0"})");
+                core.VLK(reload_routing)(R"({"R":{"rl":[]}})");
+                core.text(core.VLK(query_recent_flows)(5));
+            }
+        });
+    others.emplace_back([&] {
+        while (!done) {
+            asio::io_context loop;
+            asio::ip::tcp::socket client(loop);
+            boost::system::error_code failed;
+            client.connect({asio::ip::address_v4::loopback(), static_cast<uint16_t>(port)}, failed);
+            const std::string url =
+                "CONNECT " + server.url("").substr(7) + " HTTP/1.1\r\n\r\nGET /9 HTTP/1.1\r\n\r\n";
+            asio::write(client, asio::buffer(url), failed);
+            std::string answer;
+            asio::read(client, asio::dynamic_buffer(answer), failed);
+        }
+    });
+    for (int i = 0; i < 20; ++i) {
+        port = core.begin().at("b2");
+        std::this_thread::sleep_for(20ms);
+        EXPECT_EQ(core.VLK(end)(), 0);
+    }
+    done = true;
+    for (std::thread& other : others)
+        other.join();
+    EXPECT_EQ(core.json(core.VLK(standin_report)())["texts"]["open"], 0);
+}

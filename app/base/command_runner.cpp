@@ -33,7 +33,7 @@ QString CommandRunner::decodeOutput(const QByteArray& output) {
     return QString::fromUtf8(output);
 }
 
-SystemCommandRunner::SystemCommandRunner(Clock& clock, std::function<void(const QString&)> log)
+SystemCommandRunner::SystemCommandRunner(Clock& clock, LogLine log)
     : m_clock(clock)
     , m_log(std::move(log)) {}
 

@@ -4,11 +4,11 @@
 #include "base/async/clock.h"
 #include "base/async/task.h"
 #include "base/error.h"
+#include "base/log_line.h"
 
 #include <QMap>
 #include <QProcessEnvironment>
 #include <QStringList>
-#include <functional>
 
 namespace vossik {
 
@@ -52,12 +52,12 @@ public:
 
 class SystemCommandRunner : public CommandRunner {
 public:
-    SystemCommandRunner(Clock& clock, std::function<void(const QString&)> log);
+    SystemCommandRunner(Clock& clock, LogLine log);
     Task<CommandResult> runChildProcess(Command command) override;
 
 private:
     Clock& m_clock;
-    std::function<void(const QString&)> m_log;
+    LogLine m_log;
 };
 
 // What a started program may see of our environment: everything but the secret of the core's daemon.

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 QString operatingSystemVersion(); // of the system's own file
 
-Task<MachineFacts> readMachineFacts(Clock& clock, std::function<void(const QString&)> log) {
+Task<MachineFacts> readMachineFacts(Clock& clock, LogLine log) {
     MachineFacts facts;
 #ifdef Q_OS_WIN
     facts.operatingSystem = QStringLiteral("windows");
@@ -30,7 +30,7 @@ Task<MachineFacts> readMachineFacts(Clock& clock, std::function<void(const QStri
     co_return facts;
 }
 
-QString readSmbiosUuid(QByteArrayView table, const std::function<void(const QString&)>& log) {
+QString readSmbiosUuid(QByteArrayView table, const LogLine& log) {
     constexpr qsizetype header = 8;
     constexpr qsizetype uuidOffset = 8;
     constexpr qsizetype uuidSize = 16;

@@ -3,10 +3,10 @@
 
 #include "base/async/clock.h"
 #include "base/async/task.h"
+#include "base/log_line.h"
 
 #include <QByteArray>
 #include <QString>
-#include <functional>
 
 namespace vossik {
 
@@ -20,11 +20,11 @@ struct MachineFacts {
 };
 
 // Never fails; a firmware that does not answer within 3 s gives no UUID.
-Task<MachineFacts> readMachineFacts(Clock& clock, std::function<void(const QString&)> log);
+Task<MachineFacts> readMachineFacts(Clock& clock, LogLine log);
 
 // The raw SMBIOS table of the firmware, or nothing. May block: call it on a worker.
 QByteArray smbiosTable();
 // The UUID of the system in such a table, or an empty text.
-QString readSmbiosUuid(QByteArrayView table, const std::function<void(const QString&)>& log);
+QString readSmbiosUuid(QByteArrayView table, const LogLine& log);
 
 } // namespace vossik

@@ -3,10 +3,32 @@
 #include "base/text.h"
 
 #include <QProcess>
+#include <QStandardPaths>
+
+#ifdef Q_OS_WIN
+#include <windows.h>
+#endif
 
 namespace vossik {
 
 using namespace std::chrono_literals;
+
+namespace {
+
+// Windows looks for a bare name in the working folder before its own folders.
+QString programPath(const QString& program) {
+#ifdef Q_OS_WIN
+    wchar_t folder[MAX_PATH];
+    const QString system = QString::fromWCharArray(folder, GetSystemDirectoryW(folder, MAX_PATH));
+    const QString found = QStandardPaths::findExecutable(
+        program, {system, system + QStringLiteral("\\WindowsPowerShell\\v1.0")});
+    if (!found.isEmpty())
+        return found;
+#endif
+    return program;
+}
+
+} // namespace
 
 CommandFailure::CommandFailure(Command command, QString message)
     : Error(std::move(message))
@@ -46,7 +68,7 @@ Task<CommandResult> SystemCommandRunner::runChildProcess(Command command) {
             ended.complete();
     });
     process.setProcessEnvironment(childProcessEnvironment(command.environment));
-    process.start(command.program, command.arguments, QIODevice::ReadOnly);
+    process.start(programPath(command.program), command.arguments, QIODevice::ReadOnly);
 
     // The limit ends the program, not the wait: who asked must never believe that it is gone when it is not.
     Timer ask, insist, giveUp;

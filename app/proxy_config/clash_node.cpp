@@ -281,7 +281,7 @@ QString inferredType(const Json& map) {
 
 } // namespace
 
-ServerNode ServerNode::fromClashConfig(const Json& map, const std::function<void(const QString&)>& print) {
+ServerNode ServerNode::fromClashConfig(const Json& map, const LogLine& print) {
     ServerNodeFields node;
     node.type = textOr(map, {"type", "protocol"}, QString());
     node.name = nameOf(map);

@@ -223,7 +223,7 @@ bool ServerNode::isNoticeNode() const {
     return false;
 }
 
-bool ServerNode::shouldDrop(const std::function<void(const QString&)>& log) const {
+bool ServerNode::shouldDrop(const LogLine& log) const {
     if (!isSupportedType(type())) {
         log(QStringLiteral("[Sub] dropping node \"%1\": unsupported protocol \"%2\"").arg(name(), type()));
         return true;

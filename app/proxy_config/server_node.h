@@ -2,10 +2,10 @@
 #pragma once
 
 #include "base/json.h"
+#include "routing_rules/log_line.h"
 
 #include <QList>
 #include <QStringList>
-#include <functional>
 #include <memory>
 #include <optional>
 
@@ -65,7 +65,7 @@ public:
 
     // Reads a proxy entry of a subscription document, a vmess object or a map of `toMap`. Never fails: an
     // unknown type is told to `print` and gives a node that `shouldDrop` rejects.
-    static ServerNode fromClashConfig(const Json& map, const std::function<void(const QString&)>& print);
+    static ServerNode fromClashConfig(const Json& map, const LogLine& print);
     // The form in which node lists are stored.
     Json toMap() const;
     bool hasSettings() const { return !settings().empty(); }
@@ -96,7 +96,7 @@ public:
     // Whether the entry only announces traffic, expiry or a website.
     bool isNoticeNode() const;
     // Whether the node has no place in a list; an unsupported type is told to `log`.
-    bool shouldDrop(const std::function<void(const QString&)>& log) const;
+    bool shouldDrop(const LogLine& log) const;
 
 private:
     friend QString outboundTagForNode(const ServerNode& node);

@@ -1,0 +1,41 @@
+// Where random values come from, so that tests can fix them.
+#pragma once
+
+#include <QByteArray>
+#include <cstdint>
+#include <random>
+
+namespace vossik {
+
+class RandomSource {
+public:
+    virtual ~RandomSource() = default;
+
+    virtual QByteArray bytes(qsizetype count) = 0;
+    // Evenly spread over 0 to limit - 1; `limit` is above zero.
+    std::uint64_t below(std::uint64_t limit);
+    // At least 0 and below 1.
+    double fraction();
+
+private:
+    std::uint64_t next();
+};
+
+// Fit for keys and secrets; any thread may use it.
+class SecureRandom : public RandomSource {
+public:
+    QByteArray bytes(qsizetype count) override;
+};
+
+// The same values for the same seed: for tests.
+class SeededRandom : public RandomSource {
+public:
+    explicit SeededRandom(std::uint64_t seed)
+        : m_engine(seed) {}
+    QByteArray bytes(qsizetype count) override;
+
+private:
+    std::mt19937_64 m_engine;
+};
+
+} // namespace vossik

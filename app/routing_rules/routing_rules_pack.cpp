@@ -161,6 +161,19 @@ QStringList normaliseRuleList(const Json* value) {
 
 } // namespace
 
+QStringList& RoutingRulesPack::listOf(RuleAction action, RuleKind kind) {
+    const bool isDomain = kind == RuleKind::domain;
+    switch (action) {
+    case RuleAction::direct:
+        return isDomain ? directDomains : directIps;
+    case RuleAction::block:
+        return isDomain ? blockDomains : blockIps;
+    case RuleAction::proxy:
+        break;
+    }
+    return isDomain ? proxyDomains : proxyIps;
+}
+
 RoutingRulesPack RoutingRulesPack::decodeBinary(QByteArrayView bytes) {
     Reader reader(bytes);
     if (const QByteArrayView start = reader.take(sizeof magic);

@@ -4,6 +4,8 @@
 
 #include "base/error.h"
 #include "base/json.h"
+#include "routing_rules/rule_action.h"
+#include "routing_rules/rule_text.h"
 
 #include <QSet>
 #include <QStringList>
@@ -27,6 +29,8 @@ struct RoutingRulesPack {
     QStringList proxyIps;
 
     bool operator==(const RoutingRulesPack&) const = default;
+
+    QStringList& listOf(RuleAction action, RuleKind kind);
 
     // The bytes of ".rlrb" files. Decoding fails with RoutingRulesBinaryDecodeException or FormatError,
     // encoding with ArgumentError when the version or the airport is too long.

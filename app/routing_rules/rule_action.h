@@ -18,6 +18,9 @@ std::optional<RuleAction> ruleActionOf(QStringView word);
 // The same for a JSON member; anything else, absence included, is a FormatError.
 RuleAction parseRuleAction(const Json* value);
 
+// The action of an index from a worker; any other is a FormatError.
+RuleAction ruleActionAt(std::int64_t index);
+
 // The lower-case word that the service receives; it enters digests.
 QString wireText(RuleAction action);
 

@@ -1,6 +1,7 @@
 #include "routing_rules/rule_entry_validator.h"
 
 #include "base/text.h"
+#include "routing_rules/rule_text.h"
 
 #include <QStringBuilder>
 #include <algorithm>
@@ -37,7 +38,8 @@ bool isLongerThan(QStringView text, qsizetype utf8Bytes) {
 }
 
 bool hasControlCharacter(QStringView text) {
-    return std::any_of(text.begin(), text.end(), [](QChar c) { return c < u' ' || (c >= 127 && c <= 159); });
+    return std::any_of(text.begin(), text.end(),
+                       [](QChar c) { return c.category() == QChar::Other_Control; });
 }
 
 // The first of `forbidden`, in its order, that the text holds.
@@ -108,8 +110,7 @@ UploadCheck geoipForm(QStringView value) {
         return localOnly(QStringLiteral("geoip 标签超过 64 字节"));
     const QString lower = asciiLower(tag);
     if (!isLowerName(lower, u"_-"))
-        return localOnly(
-            QStringLiteral("geoip 标签只能是字母、数字、下划线和连字符（不支持 @ 属性）"));
+        return localOnly(QStringLiteral("geoip 标签只能是字母、数字、下划线和连字符（不支持 @ 属性）"));
     return {u"ip:geoip:" % lower};
 }
 
@@ -140,6 +141,12 @@ UploadCheck RuleEntryValidator::checkUploadable(QStringView value, QStringView r
     if (const QString reason = checkRawEntry(raw); !reason.isEmpty())
         return localOnly(reason);
     return serviceForm(trimmedView(value));
+}
+
+UploadCheck RuleEntryValidator::checkHost(const QString& host) {
+    ParseStats unused;
+    const auto rule = RoutingRulesParse::parseLine(host, unused);
+    return checkUploadable(rule ? rule->text : host, host);
 }
 
 QString RuleEntryValidator::checkRawEntry(QStringView raw) {

@@ -18,6 +18,9 @@ struct RuleEntryValidator {
     // `value` is the entry's match form, or `raw` itself when it has none; `raw` is the entry as written.
     static UploadCheck checkUploadable(QStringView value, QStringView raw);
 
+    // The same for an entry as written, in any dialect.
+    static UploadCheck checkHost(const QString& host);
+
     // Why the service would not read this line as a rule; empty when it would.
     static QString checkRawEntry(QStringView raw);
     static UploadCheck serviceForm(QStringView value);

@@ -118,7 +118,7 @@ TEST(DnsSection, OrdersNameServersByMode) {
         const Json section =
             ProxyConfig::buildDns(intranet, api, {.routeMode = mode, .rulesPack = rules}, silent);
         for (const Json& server : section["sv"])
-            list += server.is_string() ? textForm(server) : textForm(server["a"]) + u"/cn";
+            list += server.is_string() ? textForm(server) : textForm(server["a"]) + QStringLiteral("/cn");
         return list.join(u' ');
     };
     const QStringList two = {u"A"_qs, u"B"_qs};

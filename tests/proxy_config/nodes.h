@@ -1,6 +1,7 @@
 // Short ways to write down nodes in tests.
 #pragma once
 
+#include "base/error.h"
 #include "proxy_config/server_node.h"
 
 namespace vossik {

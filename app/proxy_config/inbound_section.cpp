@@ -27,7 +27,7 @@ Json ProxyConfig::buildInbounds(const InboundSettings& settings) {
         Json inbound;
         inbound["t"] = tag;
         inbound["p"] = port;
-        inbound["l"] = lan ? lan->listenAddress : QStringLiteral("127.0.0.1");
+        inbound["l"] = lan ? "0.0.0.0" : "127.0.0.1";
         inbound["c"] = code;
         inbound["s"] = protocolSettings;
         inbound["sf"]["e"] = true;

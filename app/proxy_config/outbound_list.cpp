@@ -107,6 +107,8 @@ ServerNode ProxyConfig::withDialAddress(ResolvedBypassRegistry& registry, const 
         const Json* endpoint = asStringMap(member(settings, "endpoint"));
         Json dialled = endpoint ? *endpoint : Json::object();
         dialled["ip"] = resolvedAddress;
+        if (!firstMember(dialled, {"domain"}))
+            dialled["domain"] = host;
         settings["endpoint"] = dialled;
     }
     changed.server = resolvedAddress;

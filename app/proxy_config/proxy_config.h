@@ -31,8 +31,8 @@ struct RoutingSettings {
     QList<UserRuleGroup> userRuleGroups;
 };
 
+// The account that other machines need.
 struct LanCredentials {
-    QString listenAddress = QStringLiteral("0.0.0.0");
     QString user;
     QString password;
 };
@@ -41,7 +41,7 @@ struct InboundSettings {
     bool socksEnabled = true;
     int socksPort = 0;
     int httpPort = 0;
-    // When given, other machines may use the listeners with this account.
+    // When given, the listeners are open to other machines.
     std::optional<LanCredentials> lanCredentials;
     bool mixedInboundSupported = false;
 };

@@ -13,14 +13,6 @@ bool isBlank(QChar c) {
     return c.isSpace() || c == QChar::ByteOrderMark;
 }
 
-QStringView trimmedView(QStringView text) {
-    while (!text.isEmpty() && isBlank(text.front()))
-        text = text.mid(1);
-    while (!text.isEmpty() && isBlank(text.back()))
-        text.chop(1);
-    return text;
-}
-
 std::optional<QByteArray> decodeBase64With(QByteArrayView text, QByteArray::Base64Options options) {
     const auto result =
         QByteArray::fromBase64Encoding(text.toByteArray(), options | QByteArray::AbortOnBase64DecodingErrors);
@@ -30,6 +22,14 @@ std::optional<QByteArray> decodeBase64With(QByteArrayView text, QByteArray::Base
 }
 
 } // namespace
+
+QStringView trimmedView(QStringView text) {
+    while (!text.isEmpty() && isBlank(text.front()))
+        text = text.mid(1);
+    while (!text.isEmpty() && isBlank(text.back()))
+        text.chop(1);
+    return text;
+}
 
 QString trimmed(QStringView text) {
     return trimmedView(text).toString();
@@ -148,6 +148,21 @@ std::optional<double> parseReal(QStringView text) {
     if (read.ec != std::errc() || read.ptr != end || !std::isfinite(value))
         return std::nullopt;
     return value;
+}
+
+QString wellFormed(const QString& text) {
+    if (text.isValidUtf16())
+        return text;
+    QString result = text;
+    for (qsizetype i = 0; i < result.size(); ++i) {
+        const bool pair =
+            result[i].isHighSurrogate() && i + 1 < result.size() && result[i + 1].isLowSurrogate();
+        if (pair)
+            ++i;
+        else if (result[i].isSurrogate())
+            result[i] = QChar::ReplacementCharacter;
+    }
+    return result;
 }
 
 std::optional<QString> decodeUtf8(QByteArrayView bytes) {

@@ -64,17 +64,18 @@ int64_t residentKilobytes() {
     return 0;
 }
 
-// The median of several pairs, so that a busy machine disturbs both sides alike.
-void compare(const char* what, const std::function<void(bool)>& work) {
-    std::vector<double> direct, proxied, ratios;
-    for (int i = 0; i < 5; ++i) {
-        direct.push_back(secondsFor([&] { work(false); }));
-        proxied.push_back(secondsFor([&] { work(true); }));
-        ratios.push_back(direct.back() / proxied.back());
+// Fetches directly and through the stand-in by turns, so that a busy machine disturbs both alike.
+void compare(const char* what, int pairs, const Server& server, int64_t size) {
+    std::vector<double> direct, proxied;
+    for (int i = 0; i < pairs; ++i) {
+        direct.push_back(secondsFor([&] { fetch(server, size, false); }));
+        proxied.push_back(secondsFor([&] { fetch(server, size, true); }));
     }
-    std::ranges::sort(ratios);
-    std::cout << what << ": " << ratios[2] << " of the direct rate (best times " << std::ranges::min(direct)
-              << " s direct, " << std::ranges::min(proxied) << " s through the stand-in)\n";
+    std::ranges::sort(direct);
+    std::ranges::sort(proxied);
+    std::cout << what << ": " << direct[pairs / 2] / proxied[pairs / 2] << " of the direct rate (medians "
+              << direct[pairs / 2] * 1e3 << " ms directly, " << proxied[pairs / 2] * 1e3
+              << " ms through the stand-in)\n";
 }
 
 void price(const char* what, int times, const std::function<void()>& call) {
@@ -104,13 +105,9 @@ int main() {
 
     fetch(server, 50'000'000, true);
     const int64_t before = residentKilobytes();
-    compare("1 GB over one connection", [&](bool proxied) { fetch(server, 1'000'000'000, proxied); });
-    std::cout << "memory grew by " << residentKilobytes() - before << " KB over five such downloads\n";
-    compare("2000 connections, one after another", [&](bool proxied) {
-        for (int i = 0; i < 2000; ++i) {
-            fetch(server, 100, proxied);
-        }
-    });
+    compare("1 GB over one connection", 7, server, 1'000'000'000);
+    std::cout << "memory grew by " << residentKilobytes() - before << " KB meanwhile\n";
+    compare("connections, one after another", 3000, server, 100);
     price("vlk_capabilities", 5000, [] { vlk_frs(vlk_capabilities()); });
     const int port = vlk_cored_start(0);
     price("a snapshot from the daemon, connection included", 2000, [port] {

@@ -10,7 +10,8 @@ constexpr auto requestLimit = 10s;
 constexpr auto dialLimit = 20s;
 constexpr auto idleLimit = 300s;
 constexpr auto halfClosedLimit = 60s;
-constexpr size_t pieceSize = 32 * 1024; // of each direction: what a connection holds at most
+constexpr size_t smallestPiece = 8 * 1024; // a connection holds two, each as large as its traffic asks for
+constexpr size_t largestPiece = 128 * 1024;
 
 Outcome outcomeOf(const error_code& error) {
     return error == asio::error::connection_refused ? Outcome::Refused : Outcome::Unreachable;
@@ -168,10 +169,10 @@ Async<> Connection::carry(std::shared_ptr<Connection> self, Direction direction)
     const bool up = direction == Direction::Up;
     tcp::socket& from = up ? self->m_client : self->m_dialler.socket();
     tcp::socket& to = up ? self->m_dialler.socket() : self->m_client;
-    const auto piece = std::make_unique<std::array<char, pieceSize>>();
+    std::vector<char> piece(smallestPiece);
     error_code error;
     for (;;) {
-        size_t size = co_await from.async_read_some(asio::buffer(*piece), into(error));
+        size_t size = co_await from.async_read_some(asio::buffer(piece), into(error));
         if (error) {
             break;
         }
@@ -180,11 +181,14 @@ Async<> Connection::carry(std::shared_ptr<Connection> self, Direction direction)
             size = std::min<uint64_t>(size, *self->m_request.bodyLength);
             *self->m_request.bodyLength -= size;
         }
-        co_await asio::async_write(to, asio::buffer(*piece, size), into(error));
+        co_await asio::async_write(to, asio::buffer(piece, size), into(error));
         if (error) {
             break;
         }
         self->count(direction, size);
+        if (size == piece.size() && size < largestPiece) {
+            piece.resize(size * 2);
+        }
     }
     if (error == asio::error::eof) {
         error_code ignored;

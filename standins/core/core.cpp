@@ -1,6 +1,9 @@
 #include "core.h"
 #include <cstdlib>
 #include <openssl/crypto.h>
+#ifdef _WIN32
+#include <windows.h>
+#endif
 
 namespace standin {
 
@@ -40,7 +43,12 @@ Core::Core()
         const auto work = asio::make_work_guard(*loop);
         loop->run();
     });
-#ifndef _WIN32 // there the system has ended all other threads by then
+#ifdef _WIN32
+    // The library must stay for its threads, which the system ends before anything else at the end.
+    HMODULE library = nullptr;
+    GetModuleHandleExA(GET_MODULE_HANDLE_EX_FLAG_PIN | GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS,
+                       reinterpret_cast<const char*>(&Core::instance), &library);
+#else
     // What is set up first is cleaned up last: the threads must end before what they use.
     OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
     std::atexit([] {

@@ -5,6 +5,7 @@
 #include "vlkcore.h"
 #include <csignal>
 #include <cstring>
+#include <fstream>
 #include <sstream>
 
 using namespace standin;
@@ -110,7 +111,8 @@ std::string written(const Json& value) {
     return encode(value);
 }
 
-// A function that gives an empty optional has no result. A scripted text goes out as it is, "false" as null.
+// A function that gives an empty optional, or fails, has no result; only a status has a last error to it. A
+// scripted text goes out as it is, "false" as null.
 template <class Function>
 char* text(const char* name, Function function) {
     try {
@@ -126,7 +128,7 @@ char* text(const char* name, Function function) {
         }
         return result ? give(*result) : nullptr;
     } catch (const std::exception& failure) {
-        lastError = failure.what();
+        Core::instance().log.write(Log::Level::Warning, std::string(name) + ": " + failure.what());
         return nullptr;
     }
 }
@@ -326,10 +328,8 @@ int32_t vlk_terminate_all_sessions(void) {
 }
 int32_t vlk_set_udp_fail_loud(int32_t on) {
     return number("vlk_set_udp_fail_loud", [&](Core& core) {
-        if (core.running()) {
-            throw Failure("engine already running");
-        }
-        core.udpFailLoud = on != 0;
+        // The running engine keeps its policy.
+        return core.running() ? -1 : (core.udpFailLoud = on != 0, 0);
     });
 }
 int32_t vlk_get_udp_fail_loud(void) {

@@ -20,7 +20,7 @@ QString sealValue(const QByteArray& masterKey, const QString& entry, const QStri
     const QByteArray nonce = random.bytes(gcmNonceSize);
     const QByteArray content = nonce + sealAesGcm(key, nonce, text.toUtf8());
     wipe(key);
-    return thirdFormPrefix + QString::fromLatin1(content.toBase64());
+    return thirdFormPrefix.toString() + QString::fromLatin1(content.toBase64());
 }
 
 std::optional<QString> openValue(const QByteArray& masterKey, const QString& entry, const QString& sealed) {

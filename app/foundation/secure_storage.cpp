@@ -180,8 +180,8 @@ Task<> SecureStorageService::prepareKeys() {
             m_log(QStringLiteral(
                 "[SecureStorage] Recovered invalid installation salt; existing ciphertext retained"));
     }
+    co_await rememberMasterKey();
     m_hasKeys = true;
-    rememberMasterKey(); // nobody needs to wait for it
     m_log(QStringLiteral("[SecureStorage] Initialized with AES-256-GCM + PBKDF2 (v3)"));
 }
 
@@ -326,8 +326,11 @@ Task<QByteArray> SecureStorageService::oldestKey() {
 }
 
 Task<std::vector<QByteArray>> SecureStorageService::reducedKeys() {
+    const std::vector<QStringList> lists = reducedParts();
+    for (const QStringList& parts : lists)
+        keyOf(parts).ignoreFailure(); // all at the same time
     std::vector<QByteArray> keys;
-    for (const QStringList& parts : reducedParts())
+    for (const QStringList& parts : lists)
         if (const auto key = co_await tryKeyOf(parts, QStringLiteral("Fallback key derivation failed")))
             keys.push_back(*key);
     co_return keys;
@@ -345,20 +348,24 @@ QStringList SecureStorageService::masterKeyCopies() const {
 // The master key is made from the names of the machine, so that a new name would lose all that was sealed
 // before. Therefore it lies in the file too, sealed under keys that leave out one name or the other.
 Task<> SecureStorageService::rememberMasterKey() {
-    constexpr qsizetype mostCopies = 64;
+    constexpr qsizetype mostCopies = 128;
     const QString masterKey = base64(m_masterKey);
     const QStringList known = masterKeyCopies();
     for (const QString& copy : known)
         if (openValue(m_masterKey, masterRecoveryEntry, copy) == masterKey)
             co_return;
+    const std::vector<QByteArray> keys = co_await reducedKeys();
     QStringList copies = {seal(masterRecoveryEntry, masterKey)};
     for (const QStringList& parts : reducedParts()) {
         // The system's name alone binds to no machine.
         if (parts.size() > 1)
             copies += sealValue(co_await keyOf(parts), masterRecoveryEntry, masterKey, m_random);
     }
-    for (const QByteArray& former : formerMasterKeys(co_await reducedKeys()))
+    // Each opens the other, so that whichever is found leads to all.
+    for (const QByteArray& former : formerMasterKeys(keys)) {
         copies += seal(masterRecoveryEntry, base64(former));
+        copies += sealValue(former, masterRecoveryEntry, masterKey, m_random);
+    }
     copies += known;
     // When the disk refuses, the next start tries again.
     co_await m_preferences.write(masterRecoveryEntry, copies.first(std::min(copies.size(), mostCopies)));

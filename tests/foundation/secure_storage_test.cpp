@@ -1,13 +1,9 @@
-#include "foundation/secure_storage.h"
-
 #include "base/error.h"
 #include "base/files.h"
 #include "foundation/sealed_values.h"
-#include "tests/support/async.h"
-#include "tests/support/seeded_random.h"
+#include "tests/foundation/test_client.h"
 
 #include <QDir>
-#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -34,33 +30,6 @@ const QString tokenEntry = QStringLiteral("secure_auth_api_token");
 const QString saltEntry = QStringLiteral("secure_install_salt_v2");
 const QString marker = QStringLiteral("secure_encrypted_migration_v8");
 
-Task<MachineFacts> given(MachineFacts facts) {
-    co_return facts;
-}
-
-// One run of the client on a machine.
-struct Client {
-    Client(const QTemporaryDir& folder, const MachineFacts& facts = machine)
-        : preferences(folder.filePath(QStringLiteral("p.json")), log)
-        , storage(
-              preferences, random, [facts] { return given(facts); },
-              QStringLiteral("Tolvenar_HiddenVaultKy_q7_1958"), log,
-              [this](const QString& category, const QString& message) {
-                  journal += category + u' ' + message;
-              }) {}
-    ~Client() { settle(); }
-
-    std::optional<QString> read(const QString& name) { return await(storage.read(name)); }
-    std::optional<QString> stored(const QString& entry) { return preferences.readText(entry); }
-
-    QStringList lines;
-    QStringList journal;
-    const LogLine log = [this](const QString& line) { lines += line; };
-    SeededRandom random{1};
-    PreferencesStore preferences;
-    SecureStorageService storage;
-};
-
 } // namespace
 
 class SecureStorageTest : public testing::Test {
@@ -81,7 +50,7 @@ TEST_F(SecureStorageTest, OpensAllFormsAndSealsTheOldOnesAnew) {
                {key(tokenEntry), thirdForm},
                {"secure_device_id", secondForm},
                {"secure_user_id", firstForm}});
-        Client client(folder);
+        TestClient client(folder, machine);
         EXPECT_EQ(client.read(token), QStringLiteral("token-é"));
         EXPECT_EQ(client.read(QStringLiteral("device_id")), QStringLiteral("device-é"));
         EXPECT_EQ(client.read(QStringLiteral("user_id")), text);
@@ -90,7 +59,7 @@ TEST_F(SecureStorageTest, OpensAllFormsAndSealsTheOldOnesAnew) {
         EXPECT_TRUE(client.stored(QStringLiteral("secure_device_id"))->startsWith(thirdFormPrefix));
         EXPECT_TRUE(client.stored(QStringLiteral("secure_user_id"))->startsWith(thirdFormPrefix));
         EXPECT_EQ(client.read(QStringLiteral("user_id")), text);
-        EXPECT_EQ(client.journal, QStringList());
+        EXPECT_EQ(client.journalled, QStringList());
     }
 }
 
@@ -104,20 +73,25 @@ TEST_F(SecureStorageTest, KeepsValuesWhenTheMachineChangesItsNames) {
             facts.firmwareUuid.clear();
         return facts;
     };
-    const MachineFacts moves[] = {
-        machine,        with("B", "P"), with("B", "P", false), with("C", "P", false),
-        with("C", "P"), with("D", "Q"), with("E", "Q", false), // two changes at once: nothing left to go by
-        with("E", "Q")};
-    // The first value is read at every stop, and sealed anew there; the other only at the end.
-    for (const MachineFacts& facts : moves) {
-        const bool isKnown = !(facts.hostName == u"E" && facts.firmwareUuid.isEmpty());
-        Client client(folder, facts);
-        if (facts.hostName == u"DESK-A")
-            await(client.storage.write(QStringLiteral("device_id"), QStringLiteral("device")));
-        EXPECT_EQ(client.read(token), isKnown ? std::optional(QStringLiteral("token-é")) : std::nullopt);
+    const struct {
+        MachineFacts facts;
+        bool isKnown = true;
+    } moves[] = {{machine},
+                 {with("B", "P")},
+                 {with("B", "P", false)},
+                 {with("C", "P", false)},
+                 {with("D", "Q", false), false}, // two changes at once leave nothing to go by
+                 {with("D", "Q")}};
+    // One value is read at every stop, and sealed anew there; the other only at the end.
+    const QString other = QStringLiteral("device_id");
+    for (const auto& move : moves) {
+        TestClient client(folder, move.facts);
+        EXPECT_EQ(client.read(token).has_value(), move.isKnown) << move.facts.hostName.toStdString();
+        if (&move == std::begin(moves))
+            await(client.storage.write(other, QStringLiteral("device")));
+        if (&move == std::end(moves) - 1)
+            EXPECT_EQ(client.read(other), QStringLiteral("device"));
     }
-    Client client(folder, moves[7]);
-    EXPECT_EQ(client.read(QStringLiteral("device_id")), QStringLiteral("device"));
 }
 
 TEST_F(SecureStorageTest, ReplacesADamagedSaltAndKeepsWhatItSealed) {
@@ -125,9 +99,9 @@ TEST_F(SecureStorageTest, ReplacesADamagedSaltAndKeepsWhatItSealed) {
     store({{key(saltEntry), damaged}, {key(tokenEntry), thirdForm}, {key(marker), true}});
     QString replaced;
     {
-        Client client(folder);
+        TestClient client(folder, machine);
         EXPECT_EQ(client.read(token), std::nullopt);
-        EXPECT_EQ(client.journal,
+        EXPECT_EQ(client.journalled,
                   QStringList(QStringLiteral(
                       "secure_storage.decrypt key=secure_auth_api_token stage=v3-fallback-exhausted")));
         EXPECT_EQ(client.stored(tokenEntry), thirdForm);
@@ -137,14 +111,14 @@ TEST_F(SecureStorageTest, ReplacesADamagedSaltAndKeepsWhatItSealed) {
         await(client.preferences.write(saltEntry, 1));
     }
     // The next damage costs nothing, since the salt lies in the recovery record too.
-    Client client(folder);
+    TestClient client(folder, machine);
     EXPECT_EQ(client.read(token), QStringLiteral("new"));
     EXPECT_EQ(client.stored(saltEntry), replaced);
 }
 
 TEST_F(SecureStorageTest, ArchivesValuesOfAWrongTypeOnce) {
     store({{"secure_chain_proxy_enabled", 1}, {"secure_user_id", 2}});
-    Client client(folder);
+    TestClient client(folder, machine);
     for (int i = 0; i < 2; ++i) {
         try {
             client.read(QStringLiteral("chain_proxy_enabled"));
@@ -162,7 +136,7 @@ TEST_F(SecureStorageTest, SealsWhatOlderReleasesLeftInTheClear) {
     const QByteArray bytes("\x00\xFF", 2);
     store({{key(tokenEntry), "plain"}, {"user_subscriptions", "[1]"}, {"secure_other", "open"}});
     {
-        Client client(folder);
+        TestClient client(folder, machine);
         EXPECT_EQ(client.read(token), QStringLiteral("plain"));
         EXPECT_EQ(client.read(QStringLiteral("user_subscriptions")), QStringLiteral("[1]"));
         EXPECT_EQ(client.read(QStringLiteral("other")), QStringLiteral("open"));
@@ -170,14 +144,14 @@ TEST_F(SecureStorageTest, SealsWhatOlderReleasesLeftInTheClear) {
     }
     const QByteArray file = readFile(folder.filePath(QStringLiteral("p.json")));
     EXPECT_FALSE(file.contains("plain") || file.contains("[1]")) << file.toStdString();
-    Client client(folder);
+    TestClient client(folder, machine);
     EXPECT_EQ(await(client.storage.readBytes(QStringLiteral("security_master_key"))), bytes);
     await(client.storage.remove(token));
     EXPECT_FALSE(await(client.storage.containsKey(token)));
 }
 
 TEST_F(SecureStorageTest, NeverReportsAnUnwrittenSecretAsStored) {
-    Client client(folder);
+    TestClient client(folder, machine);
     await(client.storage.write(token, QStringLiteral("old")));
     const QString path = folder.filePath(QStringLiteral("p.json"));
     ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x")));

@@ -4,7 +4,6 @@
 #include "foundation/crypto.h"
 #include "foundation/encrypted_log.h"
 
-#include <QDateTime>
 #include <QFile>
 
 namespace vossik {
@@ -75,9 +74,8 @@ void DebugLog::open(DebugLogSessionType type, const char* fileName, QString toke
     clearLogFile();
     m_expiryTimer = m_clock.after(duration, [this] { closeSession(); });
     m_isEnabled.set(true);
-    const auto expiry = std::chrono::floor<std::chrono::milliseconds>(m_session->expiry.time_since_epoch());
     logLine(QStringLiteral("[SecureLogger] Encrypted debug logging enabled until ") +
-            QDateTime::fromMSecsSinceEpoch(expiry.count()).toString(Qt::ISODateWithMs));
+            utcDateTime(m_session->expiry).toLocalTime().toString(Qt::ISODateWithMs));
 }
 
 void DebugLog::closeSession() {

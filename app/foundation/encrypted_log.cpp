@@ -1,9 +1,9 @@
 #include "foundation/encrypted_log.h"
 
+#include "base/async/clock.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
 
-#include <QDateTime>
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -39,9 +39,7 @@ std::optional<QByteArray> openRecord(QByteArrayView key, QByteArrayView record) 
 }
 
 QString timedLine(std::chrono::system_clock::time_point now, const QString& text) {
-    const auto time = std::chrono::floor<std::chrono::milliseconds>(now.time_since_epoch());
-    return QStringLiteral("[%1] %2").arg(
-        QDateTime::fromMSecsSinceEpoch(time.count(), Qt::UTC).toString(Qt::ISODateWithMs), text);
+    return QStringLiteral("[%1] %2").arg(utcDateTime(now).toString(Qt::ISODateWithMs), text);
 }
 
 void appendToLog(const QString& path, qint64 limit, const QByteArray& record) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QString>
+#include <concepts>
 #include <optional>
 
 namespace vossik {

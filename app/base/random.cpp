@@ -35,11 +35,4 @@ QByteArray SecureRandom::bytes(qsizetype count) {
     return result;
 }
 
-QByteArray SeededRandom::bytes(qsizetype count) {
-    QByteArray result(count, Qt::Uninitialized);
-    for (char& byte : result)
-        byte = static_cast<char>(m_engine() & 0xFF);
-    return result;
-}
-
 } // namespace vossik

@@ -1,9 +1,8 @@
-// Where random values come from, so that tests can fix them.
+// Where random values come from; tests use SeededRandom from tests/support instead.
 #pragma once
 
 #include <QByteArray>
 #include <cstdint>
-#include <random>
 
 namespace vossik {
 
@@ -25,17 +24,6 @@ private:
 class SecureRandom : public RandomSource {
 public:
     QByteArray bytes(qsizetype count) override;
-};
-
-// The same values for the same seed: for tests.
-class SeededRandom : public RandomSource {
-public:
-    explicit SeededRandom(std::uint64_t seed)
-        : m_engine(seed) {}
-    QByteArray bytes(qsizetype count) override;
-
-private:
-    std::mt19937_64 m_engine;
 };
 
 } // namespace vossik

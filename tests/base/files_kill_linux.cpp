@@ -3,7 +3,6 @@
 #include <QTemporaryDir>
 #include <csignal>
 #include <gtest/gtest.h>
-#include <random>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,20 +11,23 @@ using namespace vossik;
 TEST(Files, AKilledWriterLeavesTheOldContentOrTheNew) {
     const QTemporaryDir folder;
     const QString path = folder.filePath(QStringLiteral("file"));
-    const QByteArray contents[] = {QByteArray(300'000, 'a'), QByteArray(70'000, 'b')};
+    const QByteArray contents[] = {QByteArray(2'000'000, 'a'), QByteArray(1'000'000, 'b')};
     writeFileDurably(path, contents[0]);
-    std::mt19937 random(1);
-    for (int round = 0; round < 40; ++round) {
+    for (int round = 0; round < 3; ++round) {
         const pid_t writer = fork();
         ASSERT_GE(writer, 0);
         if (writer == 0) {
-            for (unsigned i = 0;; ++i)
+            for (unsigned i = 1;; ++i)
                 writeFileDurably(path, contents[i % 2]);
         }
-        usleep(1000 + random() % 8000);
-        kill(writer, SIGKILL);
-        waitpid(writer, nullptr, 0);
-        const QByteArray left = readFile(path);
-        ASSERT_TRUE(left == contents[0] || left == contents[1]) << left.size() << " bytes in round " << round;
+        // What a reader finds at some moment is what a kill at that moment leaves.
+        for (int look = 0; look <= 20; ++look) {
+            if (look == 20) {
+                kill(writer, SIGKILL);
+                waitpid(writer, nullptr, 0);
+            }
+            const QByteArray found = readFile(path);
+            EXPECT_TRUE(found == contents[0] || found == contents[1]) << found.size() << " bytes";
+        }
     }
 }

@@ -1,4 +1,4 @@
-#include "base/random.h"
+#include "tests/support/seeded_random.h"
 
 #include <gtest/gtest.h>
 

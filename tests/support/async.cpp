@@ -6,10 +6,23 @@
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QEventLoop>
+#include <QThread>
 #include <QTimer>
 #include <algorithm>
+#include <gtest/gtest.h>
 
 namespace vossik {
+
+namespace {
+
+bool processEvents(QEventLoop::ProcessEventsFlags flags) {
+    const bool hadEvents = QEventLoop().processEvents(flags);
+    // Without a running event loop, Qt leaves these for later.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    return hadEvents;
+}
+
+} // namespace
 
 void runUntil(const std::function<bool()>& condition) {
     const QDeadlineTimer deadline(10'000);
@@ -18,27 +31,30 @@ void runUntil(const std::function<bool()>& condition) {
     while (!condition()) {
         if (deadline.hasExpired())
             throw TimeoutError(QStringLiteral("nothing came within 10 s"));
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        processEvents(QEventLoop::WaitForMoreEvents);
     }
 }
 
 void settle() {
     static int stuckWorkers = 0;
+    const QDeadlineTimer deadline(10'000);
     QDeadlineTimer patience(1'000);
-    int lastOut = workersOut();
-    QEventLoop loop;
-    for (;;) {
+    for (int lastOut = 0;;) {
         const int out = workersOut();
-        stuckWorkers = std::min(stuckWorkers, out);
         if (out < lastOut)
             patience.setRemainingTime(1'000);
         lastOut = out;
-        if (patience.hasExpired())
-            stuckWorkers = out;
-        const bool didSomething = loop.processEvents();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-        if (!didSomething && out <= stuckWorkers)
+        stuckWorkers = patience.hasExpired() ? out : std::min(stuckWorkers, out);
+
+        const bool hadEvents = processEvents(QEventLoop::AllEvents);
+        if (!hadEvents && out <= stuckWorkers)
             return;
+        if (!hadEvents)
+            QThread::usleep(100);
+        if (deadline.hasExpired()) {
+            ADD_FAILURE() << "The event loop does not come to rest";
+            return;
+        }
     }
 }
 

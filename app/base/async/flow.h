@@ -126,9 +126,9 @@ public:
     // Takes a function that gives a task. It is called later, never inside this call.
     template <std::invocable Step>
     std::invoke_result_t<Step> add(Step step) {
-        Task<Lock::Guard> turn = m_lock.acquire();
+        const Lock::Guard guard = co_await m_lock.acquire();
+        // Neither inside this call nor before those who waited for the previous step.
         co_await nextTurn();
-        const Lock::Guard guard = co_await std::move(turn);
         co_return co_await step();
     }
     template <class T>

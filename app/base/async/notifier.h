@@ -33,6 +33,10 @@ class Stream {
 public:
     using Observer = std::function<void(const T&)>;
 
+    Stream() = default;
+    Stream(const Stream&) = delete;
+    Stream& operator=(const Stream&) = delete;
+
     [[nodiscard]] Subscription listen(Observer observer) {
         std::erase_if(m_observers, [](const auto& known) { return known.expired(); });
         auto shared = std::make_shared<const Observer>(std::move(observer));

@@ -150,7 +150,7 @@ void Continuation::schedule() {
 
 void post(std::function<void()> function) {
     auto& call = *new PostedCall(std::move(function));
-    if (RunQueue::instance().isOwnThread())
+    if (isEventLoopThread())
         call.schedule();
     else
         RunQueue::instance().addFromOtherThread(call);
@@ -188,6 +188,10 @@ void callGuarded(const std::function<void()>& function) {
     } catch (...) {
         reportUnobservedFailure(std::current_exception());
     }
+}
+
+bool isEventLoopThread() {
+    return RunQueue::instance().isOwnThread();
 }
 
 void closeRunQueueToOtherThreads() {

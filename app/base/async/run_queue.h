@@ -75,6 +75,9 @@ void reportUnobservedFailure(std::exception_ptr failure);
 // Calls the function; what it throws goes to that handler.
 void callGuarded(const std::function<void()>& function);
 
+// Whether this thread runs the event loop: the first thread that uses tasks is taken for it.
+bool isEventLoopThread();
+
 // From here on, what other threads post is kept but no longer called.
 void closeRunQueueToOtherThreads();
 

@@ -1,5 +1,7 @@
 #include "base/async/worker.h"
 
+#include "base/error.h"
+
 #include <atomic>
 #include <chrono>
 #include <condition_variable>

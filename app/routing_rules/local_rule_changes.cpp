@@ -4,6 +4,7 @@
 #include "routing_rules/rule_normalization.h"
 
 #include <QStringBuilder>
+#include <algorithm>
 
 namespace vossik {
 
@@ -53,7 +54,9 @@ MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntr
         ParsedRule rule;
     };
     QList<Addition> additions;
+    additions.reserve(changes.add.size() + changes.update.size());
     QSet<QString> replacedKeys;
+    replacedKeys.reserve(changes.count());
     for (const QString& host : changes.remove)
         replacedKeys.insert(RoutingRulesParse::entryKey(host));
     for (const QList<RuleEntry>& entries : {changes.update, changes.add}) {
@@ -85,6 +88,7 @@ MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntr
     }
     // What is left in the lists has other keys, so only the additions can repeat each other.
     QSet<std::pair<int, QString>> added;
+    added.reserve(additions.size());
     for (const auto& [action, rule] : additions) {
         const std::pair place(int(action), rule.text);
         if (added.contains(place))

@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 #include <QtEndian>
+#include <algorithm>
 
 namespace vossik {
 
@@ -35,8 +36,6 @@ class Reader {
 public:
     explicit Reader(QByteArrayView bytes)
         : m_bytes(bytes) {}
-
-    qsizetype position() const { return m_position; }
 
     QByteArrayView take(qsizetype count) {
         const qsizetype rest = m_bytes.size() - m_position;

@@ -101,14 +101,10 @@ private:
         m_result.entries += entry;
 
         const UploadCheck check = RuleEntryValidator::checkUploadable(entry.host, entry.host);
-        if (check.isUploadable()) {
+        if (check.isUploadable())
             addUploadable(entry, check.serviceForm, line);
-            return;
-        }
-        const QString refused = clippedLine(line) % u"（" % check.reason % u"）";
-        ++m_result.localOnlyCount;
-        m_result.serverRejectedLines += refused;
-        addSample(m_result.localOnlySamples, refused);
+        else
+            m_result.serverRejectedLines += clippedLine(line) % u"（" % check.reason % u"）";
     }
 
     void addUploadable(const RuleEntry& entry, const QString& serviceForm, QStringView line) {

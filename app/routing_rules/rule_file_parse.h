@@ -11,8 +11,6 @@ struct RuleFileParseResult {
     QList<RuleEntry> uploadableEntries;
     QStringList rejectedLines;
     QStringList serverRejectedLines; // each with the reason why it stays on this device
-    qsizetype localOnlyCount = 0;
-    QStringList localOnlySamples;
     qsizetype skippedLines = 0;
     QStringList skippedDirectiveSamples;
     qsizetype duplicateLines = 0;
@@ -21,6 +19,9 @@ struct RuleFileParseResult {
     QStringList serverFoldedConflicts;
 
     bool operator==(const RuleFileParseResult&) const = default;
+
+    qsizetype localOnlyCount() const { return serverRejectedLines.size(); }
+    QStringList localOnlySamples() const { return serverRejectedLines.mid(0, 5); }
 };
 
 constexpr qsizetype maximumRuleFileSize = 5'242'880;

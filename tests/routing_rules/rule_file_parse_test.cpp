@@ -37,8 +37,6 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
     expected.uploadableEntries = {expected.entries[0], expected.entries[2], expected.entries[6]};
     expected.rejectedLines = {QStringLiteral("example.test,"), longLine.first(157) + QStringLiteral("...")};
     expected.serverRejectedLines = {QStringLiteral("keyword:a b（关键词不能包含 空格）")};
-    expected.localOnlyCount = 1;
-    expected.localOnlySamples = expected.serverRejectedLines;
     expected.skippedLines = 3;
     expected.skippedDirectiveSamples = {QStringLiteral("MATCH,DIRECT")};
     expected.duplicateLines = 1;

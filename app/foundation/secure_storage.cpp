@@ -95,6 +95,10 @@ QStringList present(QStringList parts) {
     return parts;
 }
 
+QStringList allParts(const MachineFacts& machine) {
+    return present({machine.firmwareUuid, machine.hostName, machine.operatingSystem, machine.profileFolder});
+}
+
 } // namespace
 
 SecureStorageService::SecureStorageService(PreferencesStore& preferences, RandomSource& random,
@@ -165,8 +169,7 @@ Task<> SecureStorageService::prepareKeys() {
     if (!salt)
         salt = saltIn(member(recovery, "salt"));
     m_salt = salt ? *salt : m_random.bytes(32);
-    m_masterKey = co_await keyOf(present(
-        {m_machine.firmwareUuid, m_machine.hostName, m_machine.operatingSystem, m_machine.profileFolder}));
+    m_masterKey = co_await keyOf(allParts(m_machine));
 
     if (!isSaltValid) {
         const QString previous = jsonText(oldValue);
@@ -282,14 +285,13 @@ Task<std::optional<bool>> SecureStorageService::sealInPlace(QString name) {
 // The machine without what may change about it, from the most to the least.
 std::vector<QStringList> SecureStorageService::reducedParts() const {
     const MachineFacts& m = m_machine;
-    const QStringList all = present({m.firmwareUuid, m.hostName, m.operatingSystem, m.profileFolder});
     std::vector<QStringList> lists;
     for (const QStringList& parts : {QStringList{m.firmwareUuid, m.hostName, m.operatingSystem},
                                      QStringList{m.firmwareUuid, m.operatingSystem, m.profileFolder},
                                      QStringList{m.firmwareUuid, m.operatingSystem},
                                      QStringList{m.hostName, m.operatingSystem, m.profileFolder}}) {
         const QStringList known = present(parts);
-        if (known != all && std::ranges::find(lists, known) == lists.end())
+        if (known != allParts(m) && std::ranges::find(lists, known) == lists.end())
             lists.push_back(known);
     }
     return lists;

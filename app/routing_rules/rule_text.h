@@ -3,9 +3,8 @@
 // address or CIDR block.
 #pragma once
 
-#include "routing_rules/log_line.h"
+#include "base/log_line.h"
 
-#include <QSet>
 #include <QStringList>
 #include <optional>
 
@@ -17,8 +16,6 @@ enum class RuleKind { domain, ip };
 struct ParsedRule {
     RuleKind kind;
     QString text;
-
-    bool operator==(const ParsedRule&) const = default;
 };
 
 // Rules without repetitions, in order of first appearance.
@@ -51,7 +48,6 @@ struct RoutingRulesParse {
 
     static bool isRegexp(QStringView rule);
     static bool isEmptyOrComment(QStringView trimmedLine);
-    static bool looksLikeDomain(QStringView text);
 };
 
 // A text of more than `limit` characters cut to that length, its last three being "...".

@@ -122,9 +122,11 @@ char* text(const char* name, Function function) {
                 result = written(*answer);
             }
         });
+        if (scripted == false) {
+            return nullptr;
+        }
         if (!scripted.is_null()) {
             result = scripted.is_string() ? scripted.get<std::string>() : encode(scripted);
-            return scripted == false ? nullptr : give(*result);
         }
         return result ? give(*result) : nullptr;
     } catch (const std::exception& failure) {
@@ -160,19 +162,22 @@ int32_t vlk_setup(const char* data_dir) {
     return number("vlk_setup", [&](Core& core) { core.setup(argument(data_dir)); });
 }
 int32_t vlk_begin(const char* config_json) {
+    const auto passage = Core::instance().enter(Core::State::Starting);
     return number("vlk_begin", [&](Core& core) { core.begin(argument(config_json)); });
 }
 int32_t vlk_begin_file(const char* path) {
+    const auto passage = Core::instance().enter(Core::State::Starting);
     return number("vlk_begin_file", [&](Core& core) { core.begin(contentOf(path)); });
 }
 int32_t vlk_end(void) {
+    const auto passage = Core::instance().enter(Core::State::Stopping);
     return number("vlk_end", [](Core& core) { core.end(); });
 }
 int32_t vlk_state(void) {
     return number("vlk_state", [](Core& core) { return core.running(); });
 }
 int32_t vlk_lifecycle_state(void) {
-    return number("vlk_lifecycle_state", [](Core& core) { return core.lifecycle(); });
+    return number("vlk_lifecycle_state", [](Core& core) { return static_cast<int>(core.state()); });
 }
 char* vlk_ver(void) {
     return text("vlk_ver", [](Core&) { return std::optional<std::string>(version); });

@@ -105,11 +105,17 @@ TEST(Functions, AStartThatFailsSaysWhy) {
 
 TEST(Functions, FollowTheScriptOfATest) {
     const Core core;
-    core.control(control("vlk_begin", {{"result", 7}, {"error", "scripted"}, {"delay_ms", 50}}));
-    const auto started = std::chrono::steady_clock::now();
-    EXPECT_EQ(core.VLK(begin)("{}"), 7);
-    EXPECT_GE(std::chrono::steady_clock::now() - started, 50ms);
-    EXPECT_EQ(core.lastError(), "scripted");
+    core.control(control("vlk_begin", {{"result", 7}, {"error", "scripted"}, {"delay_ms", 300}}));
+    std::thread slow([&] {
+        EXPECT_EQ(core.VLK(begin)("{}"), 7);
+        EXPECT_EQ(core.lastError(), "scripted");
+    });
+    EXPECT_TRUE(soon([&] { return core.VLK(lifecycle_state)() == 1; }));
+    EXPECT_EQ(core.VLK(setup)(core.folder().c_str()), 0); // does not wait for the start
+    EXPECT_EQ(core.VLK(lifecycle_state)(), 1);
+    EXPECT_EQ(core.VLK(end)(), 0); // does
+    EXPECT_EQ(core.VLK(lifecycle_state)(), 0);
+    slow.join();
 
     core.control(control("vlk_qd", {{"results", {100, 5}}}));
     EXPECT_EQ(core.VLK(qd)(), 100);

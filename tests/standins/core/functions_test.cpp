@@ -145,11 +145,12 @@ TEST(Functions, EndTheProcessWhereAsked) {
     };
     EXPECT_EXIT(run("after"), testing::ExitedWithCode(86), "");
 
-    QTemporaryDir crashes;
-    const std::string folder = crashes.path().toStdString();
+    // The process that is to die runs this test anew, and is to use the same folder.
+    const QTemporaryDir crashes;
+    const std::string folder = qEnvironmentVariable("STANDIN_CRASHES", crashes.path()).toStdString();
+    qputenv("STANDIN_CRASHES", folder.c_str());
     const Library core(VLKCORE_qa);
     EXPECT_EQ(core.VLK(set_crash_dir)(folder.c_str()), 0);
-    testing::GTEST_FLAG(death_test_style) = "fast";
     EXPECT_DEATH(core.VLK(debug_panic)(), "");
     ASSERT_FALSE(std::filesystem::is_empty(folder));
     EXPECT_THAT(std::filesystem::directory_iterator(folder)->path().filename().string(),

@@ -1,8 +1,11 @@
 #include "ui/common/app_style.h"
 
-#include "ui/common/motion.h"
+#include "ui/common/system_look.h"
+
+#include "ui/common/icons.h"
 
 #include <QApplication>
+#include <QMenu>
 #include <QPainter>
 #include <QStyleOption>
 #include <QTextEdit>
@@ -13,6 +16,10 @@ namespace vossik {
 constexpr int scrollBarWidth = 10;
 constexpr int shortestSlider = 32;
 constexpr QSize fieldPadding(16, 14);
+constexpr int menuPadding = 6;
+constexpr int menuItemHeight = 36, menuSeparatorHeight = 9;
+constexpr int menuMarkWidth = 18, menuItemPadding = 12;
+constexpr int comboBoxArrow = 18;
 
 static QPalette toolkitPalette(const AppTheme& theme) {
     const AppPalette& p = theme.palette;
@@ -85,6 +92,11 @@ void AppStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
     if (widget->toolTipDuration() < 0)
         widget->setToolTipDuration(3000);
+    if (qobject_cast<QMenu*>(widget) || widget->inherits("QComboBoxPrivateContainer")) {
+        // Their corners are round.
+        widget->setWindowFlags(widget->windowFlags() | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint);
+        widget->setAttribute(Qt::WA_TranslucentBackground);
+    }
     if (widget->inherits("QTipLabel")) {
         widget->setAttribute(Qt::WA_TranslucentBackground);
         widget->setContentsMargins(3, 0, 3, 0);
@@ -105,6 +117,11 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
             const bool focused = option->state & State_HasFocus;
             paintSurface(*painter, option->rect, inputFieldSurface(palette, {enabled, focused, wrong}));
         }
+        return;
+    case PE_PanelMenu:
+        return paintSurface(*painter, option->rect,
+                            {.background = palette.raisedSurface, .border = palette.border, .radius = 12});
+    case PE_FrameMenu:
         return;
     case PE_PanelTipLabel:
         return paintSurface(*painter, option->rect,
@@ -141,6 +158,10 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
 void AppStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                            const QWidget* widget) const {
     const AppPalette& palette = m_shown->palette;
+    if (element == CE_MenuItem)
+        return drawMenuItem(*qstyleoption_cast<const QStyleOptionMenuItem*>(option), *painter);
+    if (element == CE_MenuEmptyArea)
+        return;
     if (element == CE_ShapedFrame) {
         const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
         const bool across = frame->frameShape == QFrame::HLine;
@@ -176,6 +197,8 @@ void AppStyle::drawControl(ControlElement element, const QStyleOption* option, Q
 
 void AppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
                                   QPainter* painter, const QWidget* widget) const {
+    if (control == CC_ComboBox)
+        return drawComboBox(*qstyleoption_cast<const QStyleOptionComboBox*>(option), *painter);
     if (control != CC_ScrollBar)
         return QProxyStyle::drawComplexControl(control, option, painter, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -189,8 +212,58 @@ void AppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComp
         {.background = colorWithAlpha(m_shown->palette.textTertiary, held ? 0.8 : 0.45), .radius = 3});
 }
 
+void AppStyle::drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) const {
+    const AppPalette& palette = m_shown->palette;
+    const QRect& area = item.rect;
+    if (item.menuItemType == QStyleOptionMenuItem::Separator)
+        return paintSurface(painter, QRectF(area.x(), area.center().y(), area.width(), 1),
+                            {.background = palette.border});
+    const bool enabled = item.state & State_Enabled;
+    if (enabled && item.state & State_Selected)
+        paintSurface(painter, area, {.background = colorWithAlpha(palette.accent, 0.14), .radius = 8});
+
+    const QColor color = enabled ? palette.textPrimary : colorWithAlpha(palette.textPrimary, 0.38);
+    QRect content = area.adjusted(menuItemPadding, 0, -menuItemPadding, 0);
+    const auto atEdge = [&](Qt::Alignment edge, int width) {
+        return visualRect(
+            item.direction, content,
+            alignedRect(Qt::LeftToRight, edge | Qt::AlignVCenter, {width, content.height()}, content));
+    };
+    if (item.checked)
+        paintIcon(painter, atEdge(Qt::AlignRight, menuMarkWidth), Icon::check,
+                  readableOnRaisedSurface(palette));
+    if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
+        paintIcon(painter, atEdge(Qt::AlignRight, menuMarkWidth), Icon::next, palette.textTertiary);
+    const QStringList parts = item.text.split(u'\t');
+    const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextHideMnemonic;
+    painter.setFont(item.font);
+    painter.setPen(color);
+    painter.drawText(content, flags | int(visualAlignment(item.direction, Qt::AlignLeft)), parts.first());
+    if (parts.size() > 1) {
+        painter.setPen(palette.textTertiary);
+        painter.drawText(content, flags | int(visualAlignment(item.direction, Qt::AlignRight)), parts.last());
+    }
+}
+
+void AppStyle::drawComboBox(const QStyleOptionComboBox& box, QPainter& painter) const {
+    const AppPalette& palette = m_shown->palette;
+    const bool enabled = box.state & State_Enabled;
+    paintSurface(
+        painter, box.rect,
+        inputFieldSurface(palette, {.enabled = enabled, .focused = bool(box.state & State_HasFocus)}));
+    const QRect content = box.rect.adjusted(fieldPadding.width(), 0, -fieldPadding.width() + 4, 0);
+    paintIcon(painter,
+              alignedRect(box.direction, Qt::AlignRight | Qt::AlignVCenter, {comboBoxArrow, comboBoxArrow},
+                          content),
+              Icon::expand, enabled ? palette.textSecondary : palette.textTertiary);
+}
+
 QRect AppStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
                                const QWidget* widget) const {
+    if (control == CC_ComboBox && part == SC_ComboBoxEditField)
+        return visualRect(
+            option->direction, option->rect,
+            option->rect.adjusted(fieldPadding.width() - 4, 0, -fieldPadding.width() - comboBoxArrow, 0));
     if (control != CC_ScrollBar)
         return QProxyStyle::subControlRect(control, option, part, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -234,6 +307,16 @@ QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, 
     const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
     if (type == CT_LineEdit && frame && frame->lineWidth > 0)
         return size + 2 * fieldPadding;
+    if (type == CT_ComboBox)
+        return {size.width() + 2 * fieldPadding.width() + comboBoxArrow + 4,
+                std::max(size.height() + 2 * fieldPadding.height(), 48)};
+    if (const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        type == CT_MenuItem && item) {
+        if (item->menuItemType == QStyleOptionMenuItem::Separator)
+            return {size.width(), menuSeparatorHeight};
+        return {size.width() + 2 * menuItemPadding + menuMarkWidth + (item->text.contains(u'\t') ? 24 : 8),
+                menuItemHeight};
+    }
     return QProxyStyle::sizeFromContents(type, option, size, widget);
 }
 
@@ -242,8 +325,16 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
         return 20;
+    case PM_CheckBoxLabelSpacing:
+    case PM_RadioButtonLabelSpacing:
+        return 10;
     case PM_ScrollBarExtent:
         return scrollBarWidth;
+    case PM_MenuHMargin:
+    case PM_MenuVMargin:
+        return menuPadding;
+    case PM_MenuPanelWidth:
+        return 0;
     case PM_ToolTipLabelFrameWidth:
         return 6;
     case PM_DefaultFrameWidth:
@@ -257,6 +348,8 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
 int AppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                         QStyleHintReturn* returned) const {
     switch (hint) {
+    case SH_LineEdit_PasswordCharacter:
+        return u'•';
     case SH_ToolTip_WakeUpDelay:
         return 450;
     case SH_ScrollBar_Transient:

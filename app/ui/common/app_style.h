@@ -38,6 +38,8 @@ public:
                   QStyleHintReturn* returned) const override;
 
 private:
+    void drawMenuItem(const class QStyleOptionMenuItem& item, QPainter& painter) const;
+    void drawComboBox(const class QStyleOptionComboBox& box, QPainter& painter) const;
     void show(std::shared_ptr<const AppTheme> theme);
 
     std::shared_ptr<const AppTheme> m_shown;

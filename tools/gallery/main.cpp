@@ -4,14 +4,16 @@
 #include "ui/common/root_app.h"
 #include "ui/common/tappable_surface.h"
 
+#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QComboBox>
 #include <QCommandLineParser>
 #include <QDir>
 #include <QElapsedTimer>
-#include <QAbstractScrollArea>
 #include <QHBoxLayout>
+#include <QLineEdit>
 #include <QPainter>
+#include <QPointer>
 
 using namespace vossik;
 
@@ -25,7 +27,10 @@ public:
         m_window.setAutoFillBackground(true);
     }
 
-    void show(const Sheet& sheet) { m_window.setScreen(sheet.build(&m_window)); }
+    void show(const Sheet& sheet) {
+        delete m_window.findChild<QWidget*>(QStringLiteral("app_feedback_toast"));
+        m_window.setScreen(sheet.build(&m_window));
+    }
 
     void openWindow() {
         auto* bar = new QWidget(&m_window);
@@ -66,8 +71,8 @@ public:
                 });
                 for (const int width : {420, 760, 1080}) {
                     for (const Sheet& sheet : gallerySheets()) {
-                        show(sheet);
                         m_window.resize(width, sheet.height);
+                        show(sheet);
                         wait(260);
                         const QString name = QStringLiteral("%1-%2-%3-%4.png")
                                                  .arg(sheet.name,
@@ -77,7 +82,7 @@ public:
                                                  .arg(width);
                         m_window.grab().save(folder.filePath(name));
                         if (width == 760 && language == u"en")
-                            pictureOfFocus().save(folder.filePath(u"focus-" + name));
+                            pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + name));
                     }
                 }
             }
@@ -99,12 +104,17 @@ private:
         QPixmap picture = m_window.grab();
         QPainter painter(&picture);
         m_window.setAttribute(Qt::WA_KeyboardFocusChange);
-        for (QWidget* widget : m_window.findChildren<QWidget*>()) {
-            if (!widget->isVisible() || !widget->isEnabled() || !(widget->focusPolicy() & Qt::TabFocus))
+        QList<QPointer<QWidget>> widgets;
+        for (QWidget* widget : m_window.findChildren<QWidget*>())
+            widgets += widget;
+        for (const QPointer<QWidget>& widget : widgets) { // a notice may go meanwhile
+            if (!widget || !widget->isVisible() || !widget->isEnabled() ||
+                !(widget->focusPolicy() & Qt::TabFocus))
                 continue;
             widget->setFocus(Qt::TabFocusReason);
-            QCoreApplication::processEvents();
-            QWidget* shown = widget->parentWidget()->focusProxy() == widget ? widget->parentWidget() : widget;
+            wait(qobject_cast<QLineEdit*>(widget) ? 200 : 0);
+            QWidget* shown =
+                widget->parentWidget()->focusProxy() == widget ? widget->parentWidget() : widget.data();
             if (!qobject_cast<QAbstractScrollArea*>(shown) || shown->height() < 200)
                 painter.drawPixmap(shown->mapTo(&m_window, QPoint()), shown->grab());
         }
@@ -114,8 +124,10 @@ private:
     // Until animations have ended.
     static void wait(int milliseconds) {
         QElapsedTimer timer;
-        for (timer.start(); timer.elapsed() < milliseconds;)
+        timer.start();
+        do
             QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+        while (timer.elapsed() < milliseconds);
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
 

@@ -28,9 +28,11 @@ namespace {
 // A sheet's column of sections, on a page with the paddings of its window.
 class Page : public ScrollColumn {
 public:
-    explicit Page(QWidget* window) {
+    explicit Page(QWidget* window)
+        : ScrollColumn(window) {
         content().setContentsMargins(pagePaddingInsets(window));
         content().setSpacing(sectionSpacing(window));
+        content().addStretch();
     }
 
     QVBoxLayout& section(const QString& title) {
@@ -39,19 +41,32 @@ public:
         column->setContentsMargins(20, 16, 20, 20);
         column->setSpacing(12);
         column->addWidget(new TextLabel(appTextTheme::titleMedium, title));
-        content().addWidget(card);
+        content().insertWidget(content().count() - 1, card);
         return *column;
     }
 };
 
-QWidget* row(const QList<QWidget*>& widgets, int spacing = 12) {
+// Side by side, in as many rows as the window needs.
+QWidget* row(const QWidget* window, const QList<QWidget*>& widgets, int spacing = 12) {
     auto* holder = new QWidget;
-    auto* layout = new QHBoxLayout(holder);
-    layout->setContentsMargins({});
-    layout->setSpacing(spacing);
-    for (QWidget* widget : widgets)
-        layout->addWidget(widget);
-    layout->addStretch();
+    auto* column = new QVBoxLayout(holder);
+    column->setContentsMargins({});
+    column->setSpacing(12);
+    const int room = window->width() - 2 * pagePadding(window) - 40;
+    QHBoxLayout* line = nullptr;
+    int used = 0;
+    for (QWidget* widget : widgets) {
+        const int width = widget->sizeHint().width() + spacing;
+        if (!line || used + width > room) {
+            line = new QHBoxLayout;
+            line->setSpacing(spacing);
+            line->addStretch();
+            column->addLayout(line);
+            used = 0;
+        }
+        line->insertWidget(line->count() - 1, widget);
+        used += width;
+    }
     return holder;
 }
 
@@ -89,20 +104,21 @@ QWidget* buttons(QWidget* window) {
     auto* page = new Page(window);
     QVBoxLayout& kinds = page->section(QStringLiteral("AppButton"));
     for (const ButtonKind kind : {ButtonKind::filled, ButtonKind::outlined, ButtonKind::text})
-        kinds.addWidget(
-            row({new AppButton(kind, strings.connect()), hovered(new AppButton(kind, strings.connect())),
-                 pressed(new AppButton(kind, strings.connect())),
-                 disabled(new AppButton(kind, strings.connect())),
-                 withIcon(new AppButton(kind, strings.refresh()), Icon::refresh)}));
-    kinds.addWidget(row({new AppButton(Icon::settings, strings.settings()),
-                         hovered(new AppButton(Icon::history, strings.connectionHistoryTitle())),
-                         disabled(new AppButton(Icon::copy, strings.copyLink())),
-                         new AppButton(Icon::back, strings.cancel())}));
+        kinds.addWidget(row(window, {new AppButton(kind, strings.connect()),
+                                     hovered(new AppButton(kind, strings.connect())),
+                                     pressed(new AppButton(kind, strings.connect())),
+                                     disabled(new AppButton(kind, strings.connect())),
+                                     withIcon(new AppButton(kind, strings.refresh()), Icon::refresh)}));
+    kinds.addWidget(row(window, {new AppButton(Icon::settings, strings.settings()),
+                                 hovered(new AppButton(Icon::history, strings.connectionHistoryTitle())),
+                                 disabled(new AppButton(Icon::copy, strings.copyLink())),
+                                 new AppButton(Icon::back, strings.cancel())}));
 
     QVBoxLayout& dialog = page->section(QStringLiteral("DialogButton"));
-    dialog.addWidget(row({new DialogButton(strings.cancel()), new DialogButton(strings.confirm(), true),
-                          new DialogButton(strings.clearAll(), true, true),
-                          disabled(new DialogButton(strings.confirm(), true))}));
+    dialog.addWidget(
+        row(window, {new DialogButton(strings.cancel()), new DialogButton(strings.confirm(), true),
+                     new DialogButton(strings.clearAll(), true, true),
+                     disabled(new DialogButton(strings.confirm(), true))}));
 
     QVBoxLayout& primary = page->section(QStringLiteral("PrimaryActionButton"));
     auto* busy = new PrimaryActionButton(strings.login());
@@ -112,9 +128,9 @@ QWidget* buttons(QWidget* window) {
     primary.addWidget(disabled(new PrimaryActionButton(strings.login())));
 
     QVBoxLayout& tiles = page->section(QStringLiteral("SelectableTile"));
-    tiles.addWidget(
-        row({checked(new SelectableTile(strings.globalMode())), new SelectableTile(strings.ruleMode()),
-             disabled(new SelectableTile(strings.ruleMode()))}));
+    tiles.addWidget(row(window, {checked(new SelectableTile(strings.globalMode())),
+                                 new SelectableTile(strings.ruleMode()),
+                                 disabled(new SelectableTile(strings.ruleMode()))}));
     return page;
 }
 
@@ -157,10 +173,10 @@ QWidget* fields(QWidget* window) {
     plain.addWidget(box);
     plain.addWidget(area);
     plain.addWidget(progress);
-    plain.addWidget(
-        row({new QCheckBox(strings.rememberAccount()), checked(new QCheckBox(strings.rememberAccount())),
-             disabled(checked(new QCheckBox(strings.rememberAccount())))}));
-    plain.addWidget(row({new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
+    plain.addWidget(row(window, {new QCheckBox(strings.rememberAccount()),
+                                 checked(new QCheckBox(strings.rememberAccount())),
+                                 disabled(checked(new QCheckBox(strings.rememberAccount())))}));
+    plain.addWidget(row(window, {new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
     return page;
 }
 
@@ -186,7 +202,8 @@ QWidget* home(QWidget* window) {
     const auto half = [](const AppPalette& palette) { return colorWithAlpha(palette.textPrimary, 0.7); };
     const QString close = strings.cancel();
     small.addWidget(
-        row({new WindowDotButton(QStringLiteral("window_control_close"), close, 0xFFFF5F57, Icon::close),
+        row(window,
+            {new WindowDotButton(QStringLiteral("window_control_close"), close, 0xFFFF5F57, Icon::close),
              new WindowDotButton(QStringLiteral("window_control_minimize"), close, 0xFFFFBD2E, Icon::minus),
              new WindowDotButton(QStringLiteral("window_control_zoom"), close, 0xFF28C840, Icon::plus),
              new WindowCaptionButton(close, Icon::minus, {faint, half}),
@@ -279,7 +296,6 @@ QWidget* menu(QWidget* window) {
     menu->resize(menu->sizeHint());
     picture->setPixmap(menu->grab());
     page->section(QStringLiteral("QMenu")).addWidget(picture);
-    page->content().addStretch();
     return page;
 }
 
@@ -288,7 +304,7 @@ QWidget* menu(QWidget* window) {
 const QList<Sheet>& gallerySheets() {
     static const QList<Sheet> sheets{
         {QStringLiteral("buttons"), buttons, 920}, {QStringLiteral("fields"), fields, 1440},
-        {QStringLiteral("home"), home, 1120},      {QStringLiteral("failure"), failure},
+        {QStringLiteral("home"), home, 1240},      {QStringLiteral("failure"), failure},
         {QStringLiteral("empty"), empty},          {QStringLiteral("question"), question},
         {QStringLiteral("waiting"), waiting},      {QStringLiteral("menu"), menu}};
     return sheets;

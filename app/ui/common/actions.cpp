@@ -12,8 +12,8 @@ SelectableTile::SelectableTile(const QString& label, QWidget* parent)
 }
 
 QSize SelectableTile::sizeHint() const {
-    const QFontMetrics metrics(appFont({16, 600}), this);
-    return QSize(metrics.horizontalAdvance(text()) + 32, metrics.height() + 24).expandedTo({48, 48});
+    const QFontMetricsF metrics(appFont({16, 600}), this);
+    return QSize(int(std::ceil(metrics.horizontalAdvance(text()))) + 34, 48);
 }
 
 void SelectableTile::paintEvent(QPaintEvent*) {

@@ -5,8 +5,11 @@
 #include "ui/common/icons.h"
 
 #include <QApplication>
+#include <QCheckBox>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QStyleOption>
 #include <QTextEdit>
 #include <QToolTip>
@@ -16,6 +19,7 @@ namespace vossik {
 constexpr int scrollBarWidth = 10;
 constexpr int shortestSlider = 32;
 constexpr QSize fieldPadding(16, 14);
+constexpr int textAreaMargin = 12;
 constexpr int menuPadding = 6;
 constexpr int menuItemHeight = 36, menuSeparatorHeight = 9;
 constexpr int menuMarkWidth = 18, menuItemPadding = 12;
@@ -39,6 +43,19 @@ static QPalette toolkitPalette(const AppTheme& theme) {
 
 static bool isTextArea(const QWidget* widget) {
     return qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
+}
+
+// What the user types starts where the screen's lines start, whatever its own direction.
+static void alignToScreen(QWidget* widget) {
+    const Qt::Alignment start =
+        Qt::AlignAbsolute | (widget->isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft);
+    if (auto* line = qobject_cast<QLineEdit*>(widget)) {
+        line->setAlignment(start | Qt::AlignVCenter);
+    } else if (auto* area = qobject_cast<QPlainTextEdit*>(widget)) {
+        QTextOption option = area->document()->defaultTextOption();
+        option.setAlignment(start);
+        area->document()->setDefaultTextOption(option);
+    }
 }
 
 AppStyle::AppStyle(std::shared_ptr<const AppTheme> theme)
@@ -92,6 +109,15 @@ void AppStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
     if (widget->toolTipDuration() < 0)
         widget->setToolTipDuration(3000);
+    if (qobject_cast<QLineEdit*>(widget) || qobject_cast<QPlainTextEdit*>(widget)) {
+        alignToScreen(widget);
+        widget->installEventFilter(this);
+    }
+    // Text starts at the same place in all kinds of fields.
+    if (auto* area = qobject_cast<QPlainTextEdit*>(widget))
+        area->document()->setDocumentMargin(textAreaMargin);
+    if (auto* area = qobject_cast<QTextEdit*>(widget))
+        area->document()->setDocumentMargin(textAreaMargin);
     if (qobject_cast<QMenu*>(widget) || widget->inherits("QComboBoxPrivateContainer")) {
         // Their corners are round.
         widget->setWindowFlags(widget->windowFlags() | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint);
@@ -103,6 +129,12 @@ void AppStyle::polish(QWidget* widget) {
         // Tips show names that come from outside.
         static_cast<QLabel*>(widget)->setTextFormat(Qt::PlainText);
     }
+}
+
+bool AppStyle::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::LayoutDirectionChange && watched->isWidgetType())
+        alignToScreen(static_cast<QWidget*>(watched));
+    return QProxyStyle::eventFilter(watched, event);
 }
 
 void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
@@ -127,6 +159,8 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         return paintSurface(*painter, option->rect,
                             {.background = m_shown->scheme.inverseSurface, .radius = 8});
     case PE_FrameFocusRect:
+        if (qobject_cast<const QCheckBox*>(widget))
+            return; // its box shows the focus
         return paintSurface(*painter, option->rect,
                             {.border = palette.textPrimary, .borderWidth = 2, .radius = 6});
     case PE_IndicatorCheckBox: {
@@ -138,6 +172,9 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
                       .border = checked ? palette.accent : palette.border,
                       .borderWidth = 1.5,
                       .radius = 5});
+        if (option->state & State_HasFocus && option->state & State_KeyboardFocusChange)
+            paintSurface(*painter, option->rect,
+                         {.border = palette.textPrimary, .borderWidth = 2, .radius = 5});
         if (checked) {
             const QRectF box = option->rect;
             const auto at = [&box](double x, double y) {
@@ -263,7 +300,7 @@ QRect AppStyle::subControlRect(ComplexControl control, const QStyleOptionComplex
     if (control == CC_ComboBox && part == SC_ComboBoxEditField)
         return visualRect(
             option->direction, option->rect,
-            option->rect.adjusted(fieldPadding.width() - 4, 0, -fieldPadding.width() - comboBoxArrow, 0));
+            option->rect.adjusted(fieldPadding.width() + 1, 0, -fieldPadding.width() - comboBoxArrow, 0));
     if (control != CC_ScrollBar)
         return QProxyStyle::subControlRect(control, option, part, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -307,6 +344,8 @@ QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, 
     const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
     if (type == CT_LineEdit && frame && frame->lineWidth > 0)
         return size + 2 * fieldPadding;
+    if (type == CT_ProgressBar)
+        return {size.width(), 8};
     if (type == CT_ComboBox)
         return {size.width() + 2 * fieldPadding.width() + comboBoxArrow + 4,
                 std::max(size.height() + 2 * fieldPadding.height(), 48)};

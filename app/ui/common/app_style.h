@@ -37,6 +37,9 @@ public:
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* returned) const override;
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void drawMenuItem(const class QStyleOptionMenuItem& item, QPainter& painter) const;
     void drawComboBox(const class QStyleOptionComboBox& box, QPainter& painter) const;

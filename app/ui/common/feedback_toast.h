@@ -44,8 +44,8 @@ private:
     AppButton* m_copy = nullptr;
     AppButton* m_close;
     QVariantAnimation m_entrance; // 0 away, 1 in its place
-    QTimer m_end;
-    QTimer m_copiedEnd;
+    QTimer m_end{this};
+    QTimer m_copiedEnd{this};
     bool m_isDismissed = false;
 };
 

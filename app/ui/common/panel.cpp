@@ -100,6 +100,8 @@ ScrollColumn::ScrollColumn(QWidget* parent)
     setFrameShape(NoFrame);
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    // Keys that its content does not use scroll it, so that it is no stop of its own.
+    setFocusPolicy(Qt::ClickFocus);
     auto* inner = new QWidget;
     m_content = new QVBoxLayout(inner);
     m_content->setContentsMargins({});

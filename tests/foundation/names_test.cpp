@@ -3,6 +3,7 @@
 #include "foundation/identifiers.h"
 #include "tests/support/seeded_random.h"
 
+#include <QRegularExpression>
 #include <gtest/gtest.h>
 
 using namespace vossik;

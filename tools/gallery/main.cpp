@@ -14,6 +14,7 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPointer>
+#include <QTemporaryDir>
 
 using namespace vossik;
 
@@ -22,8 +23,11 @@ namespace {
 class Gallery {
 public:
     Gallery()
-        : m_settings(AppearanceSettings{.language = QStringLiteral("en")})
-        , m_window(m_settings, m_brand, m_store) {
+        : m_preferences(m_folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
+        , m_settings(
+              m_preferences, m_clock, [](const QString&) {}, [](const QString&) {})
+        , m_window(m_settings, m_airport, m_store) {
+        m_settings.setLanguage(QStringLiteral("en"));
         m_window.setAutoFillBackground(true);
     }
 
@@ -46,14 +50,11 @@ public:
             names += sheet.name;
         choice(names, [this](int index) { show(gallerySheets().at(m_sheet = index)); });
         choice({QStringLiteral("dark"), QStringLiteral("light")}, [this](int index) {
-            change([index](AppearanceSettings& settings) {
-                settings.themeMode = index ? AppThemeMode::light : AppThemeMode::dark;
-            });
+            m_settings.setThemeMode(index ? AppThemeMode::light : AppThemeMode::dark);
         });
-        choice(languages, [this](int index) {
-            change([index](AppearanceSettings& settings) { settings.language = languages.at(index); });
-            show(gallerySheets().at(m_sheet));
-        });
+        choice(languages, [this](int index) { m_settings.setLanguage(languages.at(index)); });
+        m_languageChange = m_settings.observe(&Settings::language,
+                                              [this](const QString&) { show(gallerySheets().at(m_sheet)); });
         static_cast<QVBoxLayout*>(m_window.layout())->insertWidget(0, bar);
         m_window.resize(1000, 760);
         show(gallerySheets().first());
@@ -65,10 +66,9 @@ public:
         m_window.activateWindow();
         for (const AppThemeMode theme : {AppThemeMode::dark, AppThemeMode::light}) {
             for (const QString& language : languages) {
-                change([&](AppearanceSettings& settings) {
-                    settings.themeMode = theme;
-                    settings.language = language;
-                });
+                m_settings.setThemeMode(theme);
+                m_settings.setLanguage(language);
+                wait(50);
                 for (const int width : {420, 760, 1080}) {
                     for (const Sheet& sheet : gallerySheets()) {
                         m_window.resize(width, sheet.height);
@@ -92,12 +92,6 @@ public:
 private:
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
                                               QStringLiteral("ar")};
-
-    void change(const std::function<void(AppearanceSettings&)>& edit) {
-        AppearanceSettings settings = m_settings.value();
-        edit(settings);
-        m_settings.set(settings);
-    }
 
     // Each element as it looks when the keyboard has reached it.
     QPixmap pictureOfFocus() {
@@ -131,11 +125,15 @@ private:
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
 
-    Notifier<AppearanceSettings> m_settings;
-    Notifier<std::optional<BrandTheme>> m_brand;
+    const QTemporaryDir m_folder;
+    SystemClock m_clock;
+    PreferencesStore m_preferences;
+    SettingsService m_settings;
+    AirportConfig m_airport;
     BrandingStore m_store;
     RootApp m_window;
     int m_sheet = 0;
+    Subscription m_languageChange;
 };
 
 } // namespace

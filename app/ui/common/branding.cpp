@@ -21,11 +21,11 @@ std::optional<QColor> parseBrandColor(const QString& text) {
     return form.match(text).hasMatch() ? std::optional(QColor(text)) : std::nullopt;
 }
 
-static QColor colorOr(const QString& text, const QColor& otherwise) {
-    return parseBrandColor(text).value_or(otherwise);
+static QColor colorOr(const std::optional<QString>& text, const QColor& otherwise) {
+    return parseBrandColor(text.value_or(QString())).value_or(otherwise);
 }
 
-void BrandingStore::setInputs(const std::optional<BrandTheme>& brand, const UserThemeColors& user) {
+void BrandingStore::setInputs(const std::optional<AirportBranding>& brand, const UserThemeColors& user) {
     if (brand == m_brand && user == m_user)
         return;
     m_brand = brand;
@@ -46,7 +46,7 @@ BrandColorScheme BrandingStore::schemeForBrightness(bool isLight) const {
     BrandColorScheme scheme = defaultScheme(isLight);
     if (isUntouched())
         return scheme;
-    const BrandTheme brand = m_brand.value_or(BrandTheme());
+    const AirportBranding brand = m_brand.value_or(AirportBranding());
     scheme.accent = colorOr(m_user.primary, colorOr(brand.primaryColor, builtInPrimary));
     scheme.onAccent = blackOrWhiteOn(scheme.accent);
     scheme.second = colorOr(brand.secondaryColor, scheme.second);
@@ -75,7 +75,7 @@ AppGradients BrandingStore::gradientsForBrightness(bool isLight) const {
     AppGradients gradients = defaultGradients(isLight);
     if (isUntouched())
         return gradients;
-    const BrandTheme brand = m_brand.value_or(BrandTheme());
+    const AirportBranding brand = m_brand.value_or(AirportBranding());
     const QColor primary = schemeForBrightness(isLight).accent;
     const QColor start = parseBrandColor(m_user.primary) ? primary : colorOr(brand.gradientStart, primary);
     const QColor end =
@@ -86,7 +86,9 @@ AppGradients BrandingStore::gradientsForBrightness(bool isLight) const {
 }
 
 QColor BrandingStore::backgroundForBrightness(bool isLight) const {
-    const QString brand = !m_brand ? QString() : isLight ? m_brand->lightSurfaceColor : m_brand->surfaceColor;
+    const std::optional<QString> brand = !m_brand  ? std::nullopt
+                                         : isLight ? m_brand->lightSurfaceColor
+                                                   : m_brand->surfaceColor;
     const QColor untouchedDark =
         m_brand || !m_user.primary.isEmpty() ? bootBackground : QColor(0x11, 0x14, 0x19);
     return colorOr(isLight ? m_user.lightBackground : m_user.darkBackground,
@@ -156,7 +158,7 @@ BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, Q
     const QString name = store.displayName();
     setAccessibleName(name);
     auto* logo = new BrandLogo(std::move(fetch));
-    logo->show(store.brand() ? store.brand()->logoUrl : QString(), name);
+    logo->show(store.brand() ? store.brand()->logoUrl.value_or(QString()) : QString(), name);
     auto* label = new TextLabel({28, 700, 1.1, &AppPalette::textPrimary, -0.4}, name);
     label->setColor([](const AppPalette&) { return QColor(0xF4, 0xF6, 0xF8); });
     auto* row = new QHBoxLayout(this);

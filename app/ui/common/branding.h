@@ -3,6 +3,8 @@
 
 #include "base/async/notifier.h"
 #include "base/async/ui_task.h"
+#include "foundation/airport_profile.h"
+#include "foundation/user_theme_colors.h"
 #include "ui/common/palette.h"
 
 #include <QImage>
@@ -13,33 +15,15 @@ class QUrl;
 
 namespace vossik {
 
-// Colours are texts like "#5B59C9"; one that is absent or not of this form leaves the built-in colour.
-struct BrandTheme {
-    QString appName;
-    QString logoUrl;
-    QString primaryColor, secondaryColor, accentColor, errorColor;
-    QString gradientStart, gradientEnd;
-    QString surfaceColor, cardColor, textPrimaryColor, textSecondaryColor; // of the dark theme
-    QString lightCanvasColor, lightSurfaceColor, lightSurfaceRaisedColor, lightBorderColor;
-    QString homeLayout;
-
-    bool operator==(const BrandTheme&) const = default;
-};
-
-struct UserThemeColors {
-    QString primary, lightBackground, lightNavigation, darkBackground, darkNavigation;
-
-    bool operator==(const UserThemeColors&) const = default;
-};
-
 // "#" and six hexadecimal digits, in either case.
 std::optional<QColor> parseBrandColor(const QString& text);
 
+// Colours that are absent or no colours leave the built-in ones as they are.
 class BrandingStore {
 public:
-    void setInputs(const std::optional<BrandTheme>& brand, const UserThemeColors& user);
+    void setInputs(const std::optional<AirportBranding>& brand, const UserThemeColors& user);
 
-    const std::optional<BrandTheme>& brand() const { return m_brand; }
+    const std::optional<AirportBranding>& brand() const { return m_brand; }
     // What the client calls itself.
     QString displayName() const;
 
@@ -53,7 +37,7 @@ public:
 private:
     bool isUntouched() const { return !m_brand && m_user == UserThemeColors(); }
 
-    std::optional<BrandTheme> m_brand;
+    std::optional<AirportBranding> m_brand;
     UserThemeColors m_user;
     Stream<std::monostate> m_changes;
 };

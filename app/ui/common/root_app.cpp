@@ -8,14 +8,17 @@
 
 namespace vossik {
 
-RootApp::RootApp(Notifier<AppearanceSettings>& settings, Notifier<std::optional<BrandTheme>>& brand,
-                 BrandingStore& store, QWidget* parent)
+RootApp::RootApp(SettingsService& settings, AirportConfig& airport, BrandingStore& store, QWidget* parent)
     : QWidget(parent)
     , m_settings(settings)
     , m_store(store) {
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
-    const auto takeInputs = [this, &brand] { m_store.setInputs(brand.value(), m_settings.value().colors); };
+    const auto takeInputs = [this, &airport] {
+        const auto& profile = airport.current();
+        m_store.setInputs(profile ? std::optional(profile->branding) : std::nullopt,
+                          m_settings.current().themeColors);
+    };
     takeInputs();
     m_style = new AppStyle(currentTheme());
     QApplication::setStyle(m_style);
@@ -26,7 +29,7 @@ RootApp::RootApp(Notifier<AppearanceSettings>& settings, Notifier<std::optional<
         showTheme();
         setWindowTitle(m_store.displayName());
     });
-    m_brandChange = brand.observe([takeInputs](const auto&) { takeInputs(); });
+    m_airportChange = airport.listen([takeInputs](const auto&) { takeInputs(); });
     m_settingsChange = settings.observe([this, takeInputs](const auto&) {
         takeInputs();
         showTheme();
@@ -45,7 +48,7 @@ void RootApp::setScreen(QWidget* screen) {
 }
 
 std::shared_ptr<const AppTheme> RootApp::currentTheme() {
-    const AppThemeMode mode = m_settings.value().themeMode;
+    const AppThemeMode mode = m_settings.current().themeMode;
     const bool isLight = mode == AppThemeMode::system ? systemIsLight() : mode == AppThemeMode::light;
     return m_themes.cachedAppTheme(m_store.schemeForBrightness(isLight),
                                    m_store.gradientsForBrightness(isLight),
@@ -57,7 +60,7 @@ void RootApp::showTheme() {
 }
 
 void RootApp::showLanguage() {
-    const QString& setting = m_settings.value().language;
+    const QString& setting = m_settings.current().language;
     if (setting == m_language)
         return;
     m_language = setting;

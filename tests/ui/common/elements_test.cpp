@@ -8,6 +8,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QTemporaryDir>
 #include <gmock/gmock.h>
 
 using namespace vossik;
@@ -170,10 +171,10 @@ TEST(Branding, BuildsColoursFromTheServiceAndTheUser) {
     EXPECT_EQ(store.backgroundForBrightness(false), QColor(0x0B, 0x0D, 0x11));
 
     user = {.darkBackground = QStringLiteral("#102030")};
-    const BrandTheme brand{.appName = QStringLiteral(" "),
-                           .primaryColor = QStringLiteral("#112233"),
-                           .gradientStart = QStringLiteral("#445566"),
-                           .surfaceColor = QStringLiteral("nonsense")};
+    const AirportBranding brand{.appName = QStringLiteral(" "),
+                                .primaryColor = QStringLiteral("#112233"),
+                                .gradientStart = QStringLiteral("#445566"),
+                                .surfaceColor = QStringLiteral("nonsense")};
     store.setInputs(brand, user);
     EXPECT_EQ(store.displayName(), QStringLiteral("vossik"));
     EXPECT_EQ(store.gradientsForBrightness(false).brandGradient.first(), QColor(0x44, 0x55, 0x66));
@@ -194,10 +195,14 @@ TEST(BrandLogo, AsksOnlyForWebLinksAndKeepsTheLetterOnFailure) {
 }
 
 TEST(RootApp, FollowsSettingsAndBranding) {
-    Notifier<AppearanceSettings> settings(AppearanceSettings{.language = QStringLiteral("pt")});
-    Notifier<std::optional<BrandTheme>> brand;
+    const QTemporaryDir folder;
+    PreferencesStore preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {});
+    FakeClock clock;
+    SettingsService settings(preferences, clock, [](const QString&) {}, [](const QString&) {});
+    await(settings.setLanguage(QStringLiteral("pt")));
+    AirportConfig airport;
     BrandingStore store;
-    RootApp root(settings, brand, store);
+    RootApp root(settings, airport, store);
     struct Page : Localized<QWidget> {
         void retranslate(const AppLocalizations& strings) override {
             ++translations;
@@ -209,24 +214,21 @@ TEST(RootApp, FollowsSettingsAndBranding) {
     auto* page = new Page;
     root.setScreen(page);
     root.show();
-    const auto change = [&](auto edit) {
-        AppearanceSettings changed = settings.value();
-        edit(changed);
-        settings.set(changed);
-    };
     EXPECT_EQ(appStringsOf(page)->localeName(), QStringLiteral("en")) << "Portuguese is not on offer";
     EXPECT_EQ(appPaletteOf(page).canvas, defaultScheme(false).background);
 
-    change([](AppearanceSettings& s) { s.language = QStringLiteral("ar"); });
+    settings.setLanguage(QStringLiteral("ar"));
     EXPECT_TRUE(page->isRightToLeft());
     EXPECT_EQ(page->text, lookupStringsForLocale({QStringLiteral("ar"), {}}).connect());
     const int translations = page->translations;
-    change([](AppearanceSettings&) {});
-    change([](AppearanceSettings& s) { s.themeMode = AppThemeMode::light; });
+    settings.setAutoConnect(true);
+    settings.setThemeMode(AppThemeMode::light);
     EXPECT_EQ(page->translations, translations);
     runUntil([page] { return appPaletteOf(page).canvas == defaultScheme(true).background; });
 
-    brand.set(BrandTheme{.appName = QStringLiteral("Blue")});
+    AirportProfile profile;
+    profile.branding.appName = QStringLiteral("Blue");
+    airport.setConfig(profile);
     EXPECT_EQ(root.windowTitle(), QStringLiteral("Blue"));
-    change([](AppearanceSettings& s) { s.language = QStringLiteral("en"); });
+    await(settings.setLanguage(QStringLiteral("en")));
 }

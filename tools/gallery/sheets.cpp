@@ -99,6 +99,56 @@ AppButton* withIcon(AppButton* button, Icon icon) {
     return button;
 }
 
+void addSignIn(Page& page, const AppLocalizations& strings) {
+    QVBoxLayout& form = page.section(QStringLiteral("SignInFields"));
+    auto* email = new FormTextField(Icon::mail, strings.email());
+    email->setText(QStringLiteral("someone@example.com"));
+    auto* signIn = new SignInFields(true);
+    signIn->remember->setChecked(true);
+    form.addWidget(email);
+    form.addWidget(signIn);
+    form.addWidget(new PrimaryActionButton(strings.login()));
+    auto* failure = new InlineErrorBlock(strings.copyDiagnostics());
+    failure->setError(strings.loginStatusCheckFailed(), QStringLiteral("details"));
+    form.addWidget(failure);
+}
+
+void addConnectButtons(Page& page, const QList<HomeConnectState>& states) {
+    QVBoxLayout& connect = page.section(QStringLiteral("HomeConnectButton"));
+    for (const HomeConnectState& state : states) {
+        auto* button = new HomeConnectButton;
+        button->setState(state);
+        connect.addWidget(button);
+    }
+}
+
+void addTiles(Page& page, const QWidget* window, const AppLocalizations& strings) {
+    page.section(QStringLiteral("SelectableTile"))
+        .addWidget(row(window, {checked(new SelectableTile(strings.globalMode())),
+                                new SelectableTile(strings.ruleMode()),
+                                disabled(new SelectableTile(strings.ruleMode()))}));
+}
+
+// A bit of everything, side by side where the window has room.
+QWidget* overview(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* sheet = new QWidget(window);
+    auto* columns = new QHBoxLayout(sheet);
+    columns->setContentsMargins({});
+    columns->setSpacing(0);
+    auto* first = new Page(window);
+    addConnectButtons(*first, {{}, {.isConnecting = true}, {.isConnected = true}});
+    addTiles(*first, window, strings);
+    columns->addWidget(first, 1);
+    if (isWideWidth(window)) {
+        auto* second = new Page(window);
+        addSignIn(*second, strings);
+        columns->addWidget(second, 1);
+    }
+    showAppSnackBar(window, strings.diagnosticInfoCopied(), SnackBarKind::success);
+    return sheet;
+}
+
 QWidget* buttons(QWidget* window) {
     const AppLocalizations& strings = *appStringsOf(window);
     auto* page = new Page(window);
@@ -127,26 +177,14 @@ QWidget* buttons(QWidget* window) {
     primary.addWidget(busy);
     primary.addWidget(disabled(new PrimaryActionButton(strings.login())));
 
-    QVBoxLayout& tiles = page->section(QStringLiteral("SelectableTile"));
-    tiles.addWidget(row(window, {checked(new SelectableTile(strings.globalMode())),
-                                 new SelectableTile(strings.ruleMode()),
-                                 disabled(new SelectableTile(strings.ruleMode()))}));
+    addTiles(*page, window, strings);
     return page;
 }
 
 QWidget* fields(QWidget* window) {
     const AppLocalizations& strings = *appStringsOf(window);
     auto* page = new Page(window);
-    QVBoxLayout& form = page->section(QStringLiteral("SignInFields"));
-    auto* email = new FormTextField(Icon::mail, strings.email());
-    email->setText(QStringLiteral("someone@example.com"));
-    auto* signIn = new SignInFields(true);
-    signIn->remember->setChecked(true);
-    form.addWidget(email);
-    form.addWidget(signIn);
-    auto* failure = new InlineErrorBlock(strings.copyDiagnostics());
-    failure->setError(strings.loginStatusCheckFailed(), QStringLiteral("details"));
-    form.addWidget(failure);
+    addSignIn(*page, strings);
 
     QVBoxLayout& registration = page->section(QStringLiteral("RegistrationFields"));
     auto* fields = new RegistrationFields({.hasInviteCode = true,
@@ -183,17 +221,11 @@ QWidget* fields(QWidget* window) {
 QWidget* home(QWidget* window) {
     const AppLocalizations& strings = *appStringsOf(window);
     auto* page = new Page(window);
-    QVBoxLayout& connect = page->section(QStringLiteral("HomeConnectButton"));
-    const HomeConnectState states[] = {{},
-                                       {.isConnecting = true},
-                                       {.isConnected = true},
-                                       {.isDisconnecting = true},
-                                       {.isDisconnecting = true, .canRetryCleanup = true}};
-    for (const HomeConnectState& state : states) {
-        auto* button = new HomeConnectButton;
-        button->setState(state);
-        connect.addWidget(button);
-    }
+    addConnectButtons(*page, {{},
+                              {.isConnecting = true},
+                              {.isConnected = true},
+                              {.isDisconnecting = true},
+                              {.isDisconnecting = true, .canRetryCleanup = true}});
 
     QVBoxLayout& small =
         page->section(QStringLiteral("WindowDotButton, WindowCaptionButton, TrafficSpeedText"));
@@ -302,11 +334,15 @@ QWidget* menu(QWidget* window) {
 } // namespace
 
 const QList<Sheet>& gallerySheets() {
-    static const QList<Sheet> sheets{
-        {QStringLiteral("buttons"), buttons, 920}, {QStringLiteral("fields"), fields, 1440},
-        {QStringLiteral("home"), home, 1240},      {QStringLiteral("failure"), failure},
-        {QStringLiteral("empty"), empty},          {QStringLiteral("question"), question},
-        {QStringLiteral("waiting"), waiting},      {QStringLiteral("menu"), menu}};
+    static const QList<Sheet> sheets{{QStringLiteral("overview"), overview, 600},
+                                     {QStringLiteral("buttons"), buttons, 920},
+                                     {QStringLiteral("fields"), fields, 1520},
+                                     {QStringLiteral("home"), home, 1240},
+                                     {QStringLiteral("failure"), failure},
+                                     {QStringLiteral("empty"), empty},
+                                     {QStringLiteral("question"), question},
+                                     {QStringLiteral("waiting"), waiting},
+                                     {QStringLiteral("menu"), menu}};
     return sheets;
 }
 

@@ -6,9 +6,9 @@
 #include "ui/common/trace_id.h"
 
 #include <QAccessible>
+#include <QApplication>
 #include <QClipboard>
 #include <QGraphicsOpacityEffect>
-#include <QGuiApplication>
 #include <QHBoxLayout>
 
 namespace vossik {
@@ -26,7 +26,7 @@ Icon iconOf(SnackBarKind kind) {
     case SnackBarKind::error:
         break;
     }
-    return Icon::alert;
+    return Icon::error;
 }
 
 PaletteColor colorOf(SnackBarKind kind) {
@@ -102,7 +102,12 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     using namespace std::chrono_literals;
     m_end.setSingleShot(true);
     m_end.setInterval(kind == SnackBarKind::error || kind == SnackBarKind::warning ? 6s : 4s);
-    connect(&m_end, &QTimer::timeout, this, &FeedbackToast::dismiss);
+    connect(&m_end, &QTimer::timeout, this, [this] {
+        if (isAncestorOf(QApplication::focusWidget()))
+            m_end.start(); // somebody is using it by keyboard
+        else
+            dismiss();
+    });
     m_copiedEnd.setSingleShot(true);
     m_copiedEnd.setInterval(3s);
     connect(&m_copiedEnd, &QTimer::timeout, this, [this] { showCopied(false); });

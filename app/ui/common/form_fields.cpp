@@ -200,7 +200,7 @@ RemarkBox::RemarkBox(const QString& text, bool isBlocking, QWidget* parent)
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(14, 14, 14, 14);
     row->setSpacing(10);
-    row->addWidget(new IconLabel(isBlocking ? Icon::alert : Icon::info, 18, color), 0, Qt::AlignTop);
+    row->addWidget(new IconLabel(isBlocking ? Icon::error : Icon::info, 18, color), 0, Qt::AlignTop);
     row->addWidget(label, 1);
 }
 

@@ -25,9 +25,9 @@ enum class Icon : char16_t {
     plus = 0xE13D,         // plus
     minus = 0xE11C,        // minus
     success = 0xE226,      // circle-check
-    error = 0xE084,        // circle-x
+    failed = 0xE084,       // circle-x
     warning = 0xE193,      // triangle-alert
-    alert = 0xE077,        // circle-alert
+    error = 0xE077,        // circle-alert
     info = 0xE0F9,         // info
     help = 0xE082,         // circle-question-mark
     copy = 0xE09E,         // copy

@@ -41,7 +41,10 @@ RootApp::RootApp(SettingsService& settings, AirportConfig& airport, BrandingStor
 RootApp::~RootApp() = default;
 
 void RootApp::setScreen(QWidget* screen) {
-    delete m_screen;
+    if (m_screen) {
+        m_screen->hide();
+        m_screen->deleteLater(); // it may be what asks for the other one
+    }
     m_screen = screen;
     layout()->addWidget(screen);
     screen->lower(); // dialogs and notices stay above it
@@ -73,7 +76,8 @@ void RootApp::showLanguage() {
 }
 
 bool RootApp::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::ThemeChange)
+    // A window inside the runner's does not hear of every change of the system's look.
+    if (event->type() == QEvent::ThemeChange || event->type() == QEvent::WindowActivate)
         showTheme();
     return false;
 }

@@ -1,6 +1,7 @@
 #include "sheets.h"
 
 #include "ui/common/actions.h"
+#include "ui/common/branding.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/error_texts.h"
 #include "ui/common/feedback_toast.h"
@@ -19,6 +20,7 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QProgressBar>
+#include <QRadioButton>
 #include <QTextEdit>
 
 namespace vossik {
@@ -197,7 +199,8 @@ QWidget* fields(QWidget* window) {
     registration.addWidget(new RegistrationFields({.blockingNotice = strings.networkErrorTryLater()}));
     registration.addWidget(disabled(new FormTextField(Icon::user, strings.email())));
 
-    QVBoxLayout& plain = page->section(QStringLiteral("QLineEdit, QComboBox, QCheckBox, ToggleSwitch"));
+    QVBoxLayout& plain =
+        page->section(QStringLiteral("QLineEdit, QComboBox, QCheckBox, QRadioButton, ToggleSwitch"));
     auto* line = new QLineEdit;
     line->setPlaceholderText(strings.searchNodes());
     auto* box = new QComboBox;
@@ -214,6 +217,8 @@ QWidget* fields(QWidget* window) {
     plain.addWidget(row(window, {new QCheckBox(strings.rememberAccount()),
                                  checked(new QCheckBox(strings.rememberAccount())),
                                  disabled(checked(new QCheckBox(strings.rememberAccount())))}));
+    plain.addWidget(
+        row(window, {checked(new QRadioButton(strings.globalMode())), new QRadioButton(strings.ruleMode())}));
     plain.addWidget(row(window, {new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
     return page;
 }
@@ -331,6 +336,11 @@ QWidget* menu(QWidget* window) {
     return page;
 }
 
+QWidget* boot(QWidget* window) {
+    static const BrandingStore store;
+    return new BootBrandScreen(store, {}, window);
+}
+
 } // namespace
 
 const QList<Sheet>& gallerySheets() {
@@ -342,7 +352,8 @@ const QList<Sheet>& gallerySheets() {
                                      {QStringLiteral("empty"), empty},
                                      {QStringLiteral("question"), question},
                                      {QStringLiteral("waiting"), waiting},
-                                     {QStringLiteral("menu"), menu}};
+                                     {QStringLiteral("menu"), menu},
+                                     {QStringLiteral("boot"), boot}};
     return sheets;
 }
 

@@ -4,12 +4,14 @@
 
 #include "ui/common/icons.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
 #include <QPlainTextEdit>
+#include <QRadioButton>
 #include <QStyleOption>
 #include <QTextEdit>
 #include <QToolTip>
@@ -87,21 +89,29 @@ void AppStyle::setTheme(std::shared_ptr<const AppTheme> theme) {
     m_change.start();
 }
 
+// The toolkit's own elements take their colours from here.
+static void setToolkitColors(const AppTheme& theme) {
+    QPalette palette = toolkitPalette(theme);
+    QApplication::setPalette(palette);
+    QToolTip::setPalette(palette);
+    // The items of combo boxes fill their background, which stands there already.
+    palette.setColor(QPalette::Window, Qt::transparent);
+    QApplication::setPalette(palette, "QMenu");
+}
+
 void AppStyle::show(std::shared_ptr<const AppTheme> theme) {
     m_shown = std::move(theme);
     if (QApplication::style() != this)
         return;
-    QApplication::setPalette(toolkitPalette(*m_shown));
-    QToolTip::setPalette(toolkitPalette(*m_shown));
+    setToolkitColors(*m_shown);
     for (QWidget* widget : QApplication::allWidgets())
         widget->update();
 }
 
 void AppStyle::polish(QApplication* application) {
     QProxyStyle::polish(application);
-    QApplication::setPalette(toolkitPalette(*m_shown));
+    setToolkitColors(*m_shown);
     QApplication::setFont(appFont({14}));
-    QToolTip::setPalette(toolkitPalette(*m_shown));
     QToolTip::setFont(appFont({12, 500}));
 }
 
@@ -123,6 +133,8 @@ void AppStyle::polish(QWidget* widget) {
         widget->setWindowFlags(widget->windowFlags() | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint);
         widget->setAttribute(Qt::WA_TranslucentBackground);
     }
+    if (widget->inherits("QComboBoxListView"))
+        static_cast<QAbstractItemView*>(widget)->viewport()->setAutoFillBackground(false);
     if (widget->inherits("QTipLabel")) {
         widget->setAttribute(Qt::WA_TranslucentBackground);
         widget->setContentsMargins(3, 0, 3, 0);
@@ -159,10 +171,28 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         return paintSurface(*painter, option->rect,
                             {.background = m_shown->scheme.inverseSurface, .radius = 8});
     case PE_FrameFocusRect:
-        if (qobject_cast<const QCheckBox*>(widget))
+        if (qobject_cast<const QCheckBox*>(widget) || qobject_cast<const QRadioButton*>(widget))
             return; // its box shows the focus
         return paintSurface(*painter, option->rect,
                             {.border = palette.textPrimary, .borderWidth = 2, .radius = 6});
+    case PE_IndicatorRadioButton: {
+        const bool chosen = option->state & State_On;
+        const bool focused = option->state & State_HasFocus && option->state & State_KeyboardFocusChange;
+        const QRectF circle = option->rect;
+        painter->save();
+        painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
+        paintSurface(*painter, circle,
+                     {.border = focused  ? palette.textPrimary
+                                : chosen ? palette.accent
+                                         : palette.border,
+                      .borderWidth = focused ? 2 : 1.5,
+                      .radius = 10});
+        if (chosen)
+            paintSurface(*painter, circle.adjusted(5, 5, -5, -5),
+                         {.background = palette.accent, .radius = 5});
+        painter->restore();
+        return;
+    }
     case PE_IndicatorCheckBox: {
         const bool checked = option->state & State_On;
         painter->save();
@@ -195,8 +225,12 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
 void AppStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                            const QWidget* widget) const {
     const AppPalette& palette = m_shown->palette;
-    if (element == CE_MenuItem)
-        return drawMenuItem(*qstyleoption_cast<const QStyleOptionMenuItem*>(option), *painter);
+    if (element == CE_MenuItem) {
+        QStyleOptionMenuItem item = *qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (!qobject_cast<const QMenu*>(widget)) // the list of a combo box, which has no margin
+            item.rect.adjust(menuPadding, 0, -menuPadding, 0);
+        return drawMenuItem(item, *painter);
+    }
     if (element == CE_MenuEmptyArea)
         return;
     if (element == CE_ShapedFrame) {
@@ -277,7 +311,7 @@ void AppStyle::drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter)
     painter.setPen(color);
     painter.drawText(content, flags | int(visualAlignment(item.direction, Qt::AlignLeft)), parts.first());
     if (parts.size() > 1) {
-        painter.setPen(palette.textTertiary);
+        painter.setPen(enabled ? palette.textTertiary : color);
         painter.drawText(content, flags | int(visualAlignment(item.direction, Qt::AlignRight)), parts.last());
     }
 }
@@ -363,6 +397,8 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
     switch (metric) {
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
+    case PM_ExclusiveIndicatorWidth:
+    case PM_ExclusiveIndicatorHeight:
         return 20;
     case PM_CheckBoxLabelSpacing:
     case PM_RadioButtonLabelSpacing:

@@ -106,7 +106,7 @@ void FormTextField::paintEvent(QPaintEvent*) {
     const double up = m_float.currentValue().toDouble();
     const double start = beforeIcon + iconSize + afterIcon + 2;
     QFont font = appFont(fieldText);
-    font.setPixelSize(int(std::lround(16 - 3 * up)));
+    font.setPixelSize(int(std::lround(16 - 2 * up)));
     painter.setFont(font);
     painter.setPen(blendColors(palette.textSecondary,
                                m_isWrong ? palette.danger : readableOnRaisedSurface(palette), up));

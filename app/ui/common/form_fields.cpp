@@ -12,6 +12,13 @@ constexpr int iconSize = 22;
 constexpr int beforeIcon = 16, afterIcon = 12;
 constexpr TextStyle fieldText{16};
 
+// Past the buttons in between.
+static void focusNextField(QWidget* field) {
+    for (QWidget* next = field->nextInFocusChain(); next != field; next = next->nextInFocusChain())
+        if (qobject_cast<QLineEdit*>(next) && next->isVisible() && next->isEnabled())
+            return next->setFocus(Qt::TabFocusReason);
+}
+
 FormTextField::FormTextField(Icon icon, const QString& label, QWidget* parent)
     : QWidget(parent)
     , m_icon(icon)
@@ -48,7 +55,7 @@ FormTextField::FormTextField(Icon icon, const QString& label, QWidget* parent)
         if (m_action == InputAction::done)
             Q_EMIT submitted();
         else
-            focusNextChild();
+            focusNextField(m_editor);
     });
 }
 
@@ -110,24 +117,11 @@ void FormTextField::paintEvent(QPaintEvent*) {
     painter.setFont(font);
     painter.setPen(blendColors(palette.textSecondary,
                                m_isWrong ? palette.danger : readableOnRaisedSurface(palette), up));
-    const QRectF area = place({start, 0, m_editor->geometry().width() - 4.0, height() - 34.0 * up + 4 * up});
+    const QRectF area = place({start, 0, m_editor->geometry().width() - 4.0, height() - 30.0 * up});
     painter.drawText(area,
                      int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |
                          Qt::TextSingleLine,
                      QFontMetricsF(font, this).elidedText(m_label, Qt::ElideRight, area.width()));
-}
-
-static AppButton* fieldButton(const QString& label = {}) {
-    return new AppButton(
-        [](const AppTheme& theme) {
-            ButtonStyle style = buttonStyle(theme, ButtonKind::text);
-            style.foreground = readableOnRaisedSurface(theme.palette);
-            style.padding = {12, 12};
-            style.minimumSize = {48, 48};
-            style.fontWeight = 600;
-            return style;
-        },
-        label);
 }
 
 PasswordField::PasswordField(LabelText label, QWidget* parent)
@@ -155,7 +149,13 @@ void PasswordField::retranslate(const AppLocalizations& strings) {
 
 VerificationCodeField::VerificationCodeField(QWidget* parent)
     : Localized(Icon::code, QString(), parent)
-    , m_send(fieldButton()) {
+    , m_send(new AppButton([](const AppTheme& theme) {
+        ButtonStyle style = buttonStyle(theme, ButtonKind::text);
+        style.foreground = readableOnRaisedSurface(theme.palette);
+        style.padding = {12, 12};
+        style.fontWeight = 600;
+        return style;
+    })) {
     editor().setInputMethodHints(Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
     setTrailing(m_send);
     connect(m_send, &QPushButton::clicked, this, &VerificationCodeField::codeRequested);

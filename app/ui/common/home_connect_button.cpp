@@ -78,7 +78,7 @@ void HomeConnectButton::paintEvent(QPaintEvent*) {
             return blendColors(off, on, share);
         };
         paintSurface(painter, track,
-                     {.background = between(colorWithAlpha(palette.textSecondary, 0.34 * 0.5),
+                     {.background = between(colorWithAlpha(palette.textSecondary, 0.17),
                                             colorWithAlpha(palette.accent, 0.18)),
                       .border = between(colorWithAlpha(palette.textSecondary, 0.34),
                                         colorWithAlpha(palette.accent, 0.65)),

@@ -101,6 +101,20 @@ TEST(VerificationCodeField, OffersACodeOnlyWhenOneCanBeSent) {
     EXPECT_FALSE(send->isEnabled());
 }
 
+TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
+    QWidget window;
+    showInLocale(window, {QStringLiteral("en"), {}});
+    auto* fields = new ResetFields(&window);
+    int submitted = 0;
+    QObject::connect(fields->newPassword, &FormTextField::submitted, [&submitted] { ++submitted; });
+    window.show();
+    fields->code->setFocus();
+    press(&fields->code->editor(), Qt::Key_Return);
+    EXPECT_EQ(window.focusWidget(), &fields->newPassword->editor());
+    press(&fields->newPassword->editor(), Qt::Key_Return);
+    EXPECT_EQ(submitted, 1);
+}
+
 TEST(TrafficSpeedText, ShowsWhatFlows) {
     const struct {
         double bytes;

@@ -91,7 +91,7 @@ void PrimaryActionButton::paintEvent(QPaintEvent*) {
 
 InlineErrorBlock::InlineErrorBlock(const QString& copyLabel, QWidget* parent)
     : QWidget(parent)
-    , m_message(new TextLabel({14, 400, 1.45, &AppPalette::danger}))
+    , m_message(centredText({14, 400, 1.45, &AppPalette::danger}, {}))
     , m_copy(new AppButton(
           [](const AppTheme& theme) {
               ButtonStyle style = buttonStyle(theme, ButtonKind::text);
@@ -99,8 +99,6 @@ InlineErrorBlock::InlineErrorBlock(const QString& copyLabel, QWidget* parent)
               return style;
           },
           copyLabel)) {
-    m_message->setMaximumLines(0);
-    m_message->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     m_copy->setIcon(Icon::copy, 16);
     auto* column = new QVBoxLayout(this);
     column->setSpacing(8);

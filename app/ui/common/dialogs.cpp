@@ -131,26 +131,7 @@ int DialogSurface::heightForWidth(int width) const {
                                                             : content.totalSizeHint().height());
 }
 
-// A circle of 64 with a ring around it, around which dialogs are built.
-static Panel* dialogBadge(QWidget* content, PaletteColor tone) {
-    auto* badge = new Panel([tone](const AppPalette& palette) {
-        const QColor color = tone(palette);
-        return Surface{
-            .background = colorWithAlpha(color, 0.1), .border = colorWithAlpha(color, 0.35), .radius = 32};
-    });
-    badge->setFixedSize(64, 64);
-    auto* layout = new QVBoxLayout(badge);
-    layout->setContentsMargins({});
-    layout->addWidget(content, 0, Qt::AlignCenter);
-    return badge;
-}
-
-static TextLabel* centred(const TextStyle& style, const QString& text) {
-    auto* label = new TextLabel(style, text);
-    label->setMaximumLines(0);
-    label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
-    return label;
-}
+constexpr BadgeLook dialogBadge{.border = 0.35};
 
 ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<void(bool)> close,
                                      QWidget* parent)
@@ -159,11 +140,12 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->setSpacing(0);
-    column->addWidget(dialogBadge(new IconLabel(question.icon, 28, tone), tone), 0, Qt::AlignHCenter);
+    column->addWidget(new Badge(new IconLabel(question.icon, 28, tone), tone, dialogBadge), 0,
+                      Qt::AlignHCenter);
     column->addSpacing(20);
-    column->addWidget(centred(appTextTheme::dialogTitle, question.title));
+    column->addWidget(centredText(appTextTheme::dialogTitle, question.title));
     column->addSpacing(12);
-    column->addWidget(centred(appTextTheme::dialogContent, question.message));
+    column->addWidget(centredText(appTextTheme::dialogContent, question.message));
     column->addSpacing(24);
 
     auto* cancel = new DialogButton(question.cancelLabel);
@@ -192,10 +174,10 @@ BusyDialogBody::BusyDialogBody(const QString& title, QWidget* parent)
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->setSpacing(0);
-    column->addWidget(dialogBadge(new ProgressRing(28, 2, &AppPalette::info), &AppPalette::info), 0,
-                      Qt::AlignHCenter);
+    column->addWidget(new Badge(new ProgressRing(28, 2, &AppPalette::info), &AppPalette::info, dialogBadge),
+                      0, Qt::AlignHCenter);
     column->addSpacing(20);
-    column->addWidget(centred(appTextTheme::dialogTitle, title));
+    column->addWidget(centredText(appTextTheme::dialogTitle, title));
 }
 
 } // namespace vossik

@@ -73,20 +73,13 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     // Covers what lies below it also for the pointer.
     setAttribute(Qt::WA_NoMousePropagation);
 
-    auto* badge = new Panel([tone = m_tone](const AppPalette& palette) {
-        return Surface{.background = colorWithAlpha(tone(palette), 0.14), .radius = 11};
-    });
-    badge->setFixedSize(38, 38);
-    auto* badgeLayout = new QHBoxLayout(badge);
-    badgeLayout->setContentsMargins({});
-    badgeLayout->addWidget(new IconLabel(iconOf(kind), 21, m_tone), 0, Qt::AlignCenter);
     auto* message = new TextLabel({14, 600, 1.35}, text);
     message->setMaximumLines(4);
 
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(isRightToLeft() ? 8 : 14, 12, isRightToLeft() ? 14 : 8, 12);
     row->setSpacing(0);
-    row->addWidget(badge);
+    row->addWidget(new Badge(new IconLabel(iconOf(kind), 21, m_tone), m_tone, {38, 11, 0.14}));
     row->addSpacing(12);
     row->addWidget(message, 1);
     if (!m_traceId.isEmpty()) {

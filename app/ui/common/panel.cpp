@@ -18,6 +18,21 @@ void Panel::paintEvent(QPaintEvent*) {
     paintSurface(painter, rect(), m_look(appPaletteOf(this)));
 }
 
+Badge::Badge(QWidget* content, PaletteColor tone, BadgeLook look, QWidget* parent)
+    : Panel(
+          [tone = std::move(tone), look](const AppPalette& palette) {
+              const QColor color = tone(palette);
+              return Surface{.background = colorWithAlpha(color, look.fill),
+                             .border = colorWithAlpha(color, look.border),
+                             .radius = look.radius};
+          },
+          parent) {
+    setFixedSize(look.size, look.size);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(content, 0, Qt::AlignCenter);
+}
+
 ShadowLayer::ShadowLayer(QWidget* owner, double radius)
     : QWidget(owner)
     , m_owner(owner)

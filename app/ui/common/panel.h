@@ -27,6 +27,21 @@ private:
     Look m_look;
 };
 
+struct BadgeLook {
+    int size = 64;
+    double radius = 32;
+    double fill = 0.1;   // share of the tone in the background
+    double border = 0.0; // and in the border
+};
+
+// A small box tinted in one colour, around an icon.
+class Badge : public Panel {
+    Q_OBJECT
+
+public:
+    Badge(QWidget* content, PaletteColor tone, BadgeLook look = {}, QWidget* parent = nullptr);
+};
+
 // Draws the shadows of a widget below it, on the widget's parent, because they reach beyond the widget.
 class ShadowLayer : public QWidget {
     Q_OBJECT

@@ -7,36 +7,22 @@
 
 namespace vossik {
 
-static TextLabel* centred(const TextStyle& style, const QString& text) {
-    auto* label = new TextLabel(style, text);
-    label->setMaximumLines(0);
-    label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
-    return label;
-}
-
 StatePanel::StatePanel(const PageState& state, QWidget* parent)
     : ScrollColumn(parent) {
-    auto* badge = new vossik::Panel([tone = state.iconColor](const AppPalette& palette) {
-        return Surface{.background = colorWithAlpha(tone(palette), 0.1), .radius = 32};
-    });
-    badge->setFixedSize(64, 64);
-    auto* badgeLayout = new QVBoxLayout(badge);
-    badgeLayout->setContentsMargins({});
-    badgeLayout->addWidget(new IconLabel(state.icon, 36, state.iconColor), 0, Qt::AlignCenter);
-
     auto* card = new HoverLiftCard(18);
     card->setMaximumWidth(400);
     auto* column = new QVBoxLayout(card);
     column->setContentsMargins(24, 24, 24, 24);
     column->setSpacing(0);
-    column->addWidget(badge, 0, Qt::AlignHCenter);
+    column->addWidget(new Badge(new IconLabel(state.icon, 36, state.iconColor), state.iconColor), 0,
+                      Qt::AlignHCenter);
     column->addSpacing(16);
     if (!state.title.isEmpty()) {
-        column->addWidget(centred(appTextTheme::titleLarge, state.title));
+        column->addWidget(centredText(appTextTheme::titleLarge, state.title));
         column->addSpacing(8);
     }
-    auto* message =
-        centred(state.title.isEmpty() ? TextStyle{16, 600, 1.5} : appTextTheme::dialogContent, state.message);
+    auto* message = centredText(state.title.isEmpty() ? TextStyle{16, 600, 1.5} : appTextTheme::dialogContent,
+                                state.message);
     if (state.isMessageSelectable)
         message->setSelectable();
     column->addWidget(message);

@@ -126,4 +126,11 @@ QSize TextLabel::layOut(int width, QPainter* painter) const {
     return size;
 }
 
+TextLabel* centredText(const TextStyle& style, const QString& text) {
+    auto* label = new TextLabel(style, text);
+    label->setMaximumLines(0);
+    label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    return label;
+}
+
 } // namespace vossik

@@ -38,4 +38,7 @@ private:
     int m_maximumLines = 1;
 };
 
+// Text in the middle, on as many lines as it takes.
+TextLabel* centredText(const TextStyle& style, const QString& text);
+
 } // namespace vossik

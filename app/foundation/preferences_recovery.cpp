@@ -109,8 +109,7 @@ bool PreferencesRecovery::isDamaged(const QString& path) const {
 }
 
 std::optional<QString> PreferencesRecovery::quarantine(const QString& path) const {
-    const auto now = std::chrono::floor<std::chrono::milliseconds>(m_clock.now().time_since_epoch());
-    QString time = QDateTime::fromMSecsSinceEpoch(now.count(), Qt::UTC).toString(Qt::ISODateWithMs);
+    QString time = utcDateTime(m_clock.now()).toString(Qt::ISODateWithMs);
     time.replace(u':', u'-').replace(u'.', u'-');
     const QString target = path + QStringLiteral(".corrupt-") + time;
 

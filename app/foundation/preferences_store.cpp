@@ -82,9 +82,9 @@ Task<> PreferencesStore::flush() {
     return m_disk.add([]() -> Task<> { co_return; });
 }
 
-PreferencesStore::Values PreferencesStore::readValues(const QString& path) {
+std::optional<PreferencesStore::Values> PreferencesStore::readValues(const QString& path) {
     if (!QFileInfo::exists(path))
-        return {};
+        return std::nullopt;
     const Json content = parseJsonOrThrow(readFile(path));
     if (!content.is_object())
         throw FormatError(QStringLiteral("the preferences file holds no object"));
@@ -114,8 +114,12 @@ Task<> PreferencesStore::openFile() {
 }
 
 Task<> PreferencesStore::load() {
-    m_saved = co_await onWorker([path = m_path] { return readValues(path); });
-    m_isOpen = true;
+    std::optional<Values> found = co_await onWorker([path = m_path] { return readValues(path); });
+    // A file that is gone may come back with its drive: keep what is known of it.
+    if (found) {
+        m_saved = *std::move(found);
+        m_isOpen = true;
+    }
     applyWaiting();
 }
 
@@ -136,13 +140,20 @@ Task<bool> PreferencesStore::writeWaiting() {
         Values values = m_values;
         co_await onWorker([path = m_path, values] { writeValues(path, values); });
         m_saved = std::move(values);
-        isWritten = true;
+        m_isOpen = isWritten = true;
     } catch (const std::exception&) {
         m_log(QStringLiteral("[Preferences] Cannot write: %1").arg(errorText(std::current_exception())));
     }
     m_waiting.erase(m_waiting.begin(), m_waiting.begin() + count);
-    if (!isWritten)
+    if (!isWritten) {
         applyWaiting();
+        // The disk may have the change all the same.
+        try {
+            co_await load();
+        } catch (const std::exception&) {
+            m_log(QStringLiteral("[Preferences] Cannot read: %1").arg(errorText(std::current_exception())));
+        }
+    }
     co_return isWritten;
 }
 

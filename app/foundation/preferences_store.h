@@ -49,7 +49,7 @@ private:
         std::optional<Json> value;
     };
 
-    static Values readValues(const QString& path);
+    static std::optional<Values> readValues(const QString& path);
     static void writeValues(const QString& path, const Values& values);
     static void apply(const Change& change, Values& values);
 
@@ -61,9 +61,9 @@ private:
 
     const QString m_path;
     const LogLine m_log;
-    bool m_isOpen = false;
-    Values m_saved;  // what the file holds
-    Values m_values; // the same with the waiting changes
+    bool m_isOpen = false; // false too while there is no file: one that appears is read before it is replaced
+    Values m_saved;        // what the file holds
+    Values m_values;       // the same with the waiting changes
     std::vector<Change> m_waiting;
     std::optional<Task<bool>> m_nextWrite; // will write all that waits
     Serial m_disk;

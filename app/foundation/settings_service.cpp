@@ -250,10 +250,9 @@ QList<ConnectionHistoryRecord> SettingsService::readConnectionHistory() {
         parseJson(read(&PreferencesStore::readText, connectionHistoryKey).value_or(QString()));
     if (!stored || !stored->is_array())
         return history;
-    const auto now = std::chrono::floor<std::chrono::milliseconds>(m_clock.now().time_since_epoch());
     for (const Json& record : *stored) {
         try {
-            history += ConnectionHistoryRecord::fromJson(record, QDateTime::fromMSecsSinceEpoch(now.count()));
+            history += ConnectionHistoryRecord::fromJson(record, utcDateTime(m_clock.now()));
         } catch (const std::exception&) {
             m_log(tagged(QStringLiteral("Skipped unparseable connection history record: %1")
                              .arg(errorText(std::current_exception()))));

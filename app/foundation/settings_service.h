@@ -63,8 +63,10 @@ public:
                                        std::type_identity_t<std::function<void(const T&)>> observer) {
         return observe([setting, observer = std::move(observer),
                         last = current().*setting](const Settings& settings) mutable {
-            if (settings.*setting != last)
-                observer(last = settings.*setting);
+            if (settings.*setting == last)
+                return;
+            last = settings.*setting;
+            observer(settings.*setting);
         });
     }
 
@@ -126,7 +128,7 @@ private:
     Notifier<Settings> m_settings;
     SingleFlight<> m_loading;
     bool m_isLoaded = false;
-    QStringList m_unsaved; // keys whose value in memory the disk has refused
+    QStringList m_unsaved; // keys of changes that the disk does not have, or not yet
 };
 
 } // namespace vossik

@@ -66,7 +66,7 @@ TEST_F(PreferencesStoreTest, UndoesWhatTheDiskRefuses) {
     EXPECT_EQ(store.readInteger(name), 2);
     EXPECT_FALSE(await(failed));
     EXPECT_EQ(store.readInteger(name), 1);
-    EXPECT_EQ(lines.size(), 1);
+    EXPECT_TRUE(lines.value(0).contains(path));
     ASSERT_TRUE(QDir(path).removeRecursively());
     EXPECT_TRUE(await(store.write(QStringLiteral("other"), 3)));
     await(store.reload());

@@ -132,6 +132,10 @@ QString shortErrorText(const std::exception_ptr& error) {
     return ellipsize(errorText(error), 160);
 }
 
+void recordNetworkEvent(Breadcrumbs& diagnostics, const QString& text) {
+    diagnostics.record(text, QStringLiteral("network"));
+}
+
 constexpr std::initializer_list<QStringView> lookupFailures{
     u"failed host lookup", u"no address associated with hostname", u"temporary failure in name resolution",
     u"name or service not known"};

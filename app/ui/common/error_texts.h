@@ -1,7 +1,7 @@
 // Short localized texts for failures, chosen by what the failure's own text says.
 #pragma once
 
-#include "foundation/enumerations.h"
+#include "foundation/breadcrumbs.h"
 #include "l10n/app_localizations.h"
 
 #include <QList>
@@ -24,6 +24,9 @@ QString connectFailureMessage(const AppLocalizations& strings, const ConnectFail
 // The first `units` UTF-16 units and "…", or the text when it is not longer.
 QString ellipsize(const QString& text, qsizetype units);
 QString shortErrorText(const std::exception_ptr& error);
+
+// For failures of the network that nobody has to see.
+void recordNetworkEvent(Breadcrumbs& diagnostics, const QString& text);
 
 // Whether a failure nobody handled only tells that the network was away for a moment.
 bool isTransientNetworkError(const std::exception_ptr& error);

@@ -57,7 +57,7 @@ void ShadowLayer::setOpacity(double opacity) {
 
 void ShadowLayer::follow() {
     if (m_owner->isWindow())
-        return;
+        return hide();
     if (parentWidget() != m_owner->parentWidget())
         setParent(m_owner->parentWidget());
     int reach = 0;

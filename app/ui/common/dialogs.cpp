@@ -38,7 +38,8 @@ void DialogBarrier::open(QWidget* dialog) {
     resize(window()->size());
     raise();
     show();
-    // The first thing that can be used; a destructive button is never it, for it stands last.
+    // Also a dialog without buttons takes the keyboard from the page below.
+    setFocus();
     focusNextPrevChild(true);
 
     if (const int duration = reducedMotionDuration(100)) {

@@ -61,6 +61,10 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer));
 
     settle();
+    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); });
+    EXPECT_NE(window.focusWidget(), field) << "the page below still gets keys";
+
+    settle();
     answer = ask();
     delete page;
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";

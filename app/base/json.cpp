@@ -165,17 +165,27 @@ Json parseJsonOrThrow(QByteArrayView text, JsonLimits limits) {
 
 void JsonMembers::put(std::string name, Json value) {
     constexpr std::size_t fewMembers = 16;
+    std::size_t place = 0;
     if (m_members.size() < fewMembers) {
-        m_members[name] = std::move(value);
-        return;
+        while (place < m_members.size() && m_members[place].first != name)
+            ++place;
+    } else {
+        while (m_places.size() < m_members.size())
+            m_places.emplace(m_members[m_places.size()].first, m_places.size());
+        place = m_places.try_emplace(name, m_members.size()).first->second;
     }
-    while (m_places.size() < m_members.size())
-        m_places.emplace(std::next(m_members.begin(), m_places.size())->first, m_places.size());
-    const auto [place, isNew] = m_places.try_emplace(name, m_members.size());
-    if (isNew)
-        m_members.Json::object_t::Container::emplace_back(std::move(name), std::move(value));
+    if (place == m_members.size())
+        m_members.emplace_back(std::move(name), std::move(value));
     else
-        std::next(m_members.begin(), place->second)->second = std::move(value);
+        m_members[place].second = std::move(value);
+}
+
+Json JsonMembers::take() {
+    Json::object_t object;
+    object.reserve(m_members.size());
+    for (auto& [name, value] : m_members)
+        object.Json::object_t::Container::emplace_back(std::move(name), std::move(value));
+    return object;
 }
 
 QByteArray jsonBytes(const Json& value) {

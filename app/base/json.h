@@ -61,10 +61,10 @@ class JsonMembers {
 public:
     // A name that comes again keeps its place and gets the new value.
     void put(std::string name, Json value);
-    Json take() { return std::move(m_members); }
+    Json take();
 
 private:
-    Json::object_t m_members;
+    std::vector<std::pair<std::string, Json>> m_members;
     std::unordered_map<std::string, std::size_t> m_places;
 };
 

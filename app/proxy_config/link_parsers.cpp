@@ -49,7 +49,7 @@ std::optional<ServerNode> readLegacyShadowsocks(const ShareLink& link, const QSt
     QString body = text.section(u'#', 0, 0);
     if (link.find({"tvCaps"}))
         body = body.section(u'?', 0, 0);
-    const QString decoded = decodeBase64Text(body);
+    const QString decoded = base64Text(body).value_or(QString());
     const qsizetype at = decoded.lastIndexOf(u'@');
     const qsizetype colon = decoded.lastIndexOf(u':');
     const auto account = readAccount(decoded.left(std::max<qsizetype>(at, 0)));
@@ -103,8 +103,7 @@ QString unwrapped(const QString& text) {
         return text;
     QString body = text;
     body.removeIf([](QChar c) { return c.isSpace() || c == QChar::ByteOrderMark; });
-    const auto bytes = decodeAnyBase64(body);
-    const auto decoded = bytes ? decodeUtf8(*bytes) : std::nullopt;
+    const auto decoded = base64Text(body);
     return decoded && (decoded->contains(u"://") || decoded->contains(u'\n')) ? *decoded : text;
 }
 
@@ -241,18 +240,11 @@ std::optional<ServerNode> ServerNode::fromLinkShadowsocks(const QString& text) {
     const auto link = ShareLink::parse(text, scheme);
     if (!link)
         return std::nullopt;
-    if (link->user().isEmpty() && !link->host().isEmpty() && !text.contains(u'@')) {
-        try {
-            return readLegacyShadowsocks(*link, text.mid(scheme.size()));
-        } catch (const FormatError&) {
-            return std::nullopt;
-        }
-    }
+    if (link->user().isEmpty() && !link->host().isEmpty() && !text.contains(u'@'))
+        return readLegacyShadowsocks(*link, text.mid(scheme.size()));
     auto account = readAccount(link->user());
-    if (!account) {
-        const auto bytes = decodeAnyBase64(link->user());
-        account = readAccount((bytes ? decodeUtf8(*bytes) : std::nullopt).value_or(QString()));
-    }
+    if (!account)
+        account = readAccount(base64Text(link->user()).value_or(QString()));
     if (!account || link->port() == 0)
         return std::nullopt;
     return shadowsocksNode(link->fields(QStringLiteral("shadowsocks")), *account);

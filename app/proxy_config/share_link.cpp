@@ -80,19 +80,20 @@ QString nameFromFragment(const QString& fragment, const QString& defaultName) {
     return fragment.isEmpty() ? defaultName : decodePercent(fragment).value_or(fragment);
 }
 
-QString decodeBase64Text(QStringView text) {
+std::optional<QString> base64Text(QStringView text) {
     const auto bytes = decodeAnyBase64(text);
-    if (!bytes) {
-        const auto isDigit = [](QChar c) {
-            return c.unicode() < 128 && (c.isLetterOrNumber() || QStringView(u"+/-_").contains(c));
-        };
-        const auto wrong = std::find_if_not(text.begin(), text.end(), isDigit);
-        throw FormatError(QStringLiteral("invalid base64 at character %1").arg(wrong - text.begin()));
-    }
-    auto decoded = decodeUtf8(*bytes);
-    if (!decoded)
-        throw FormatError(QStringLiteral("base64 of %1 bytes that are no UTF-8").arg(bytes->size()));
-    return std::move(*decoded);
+    return bytes ? decodeUtf8(*bytes) : std::nullopt;
+}
+
+QString decodeBase64Text(QStringView text) {
+    if (auto decoded = base64Text(text))
+        return std::move(*decoded);
+    const auto wrong = std::find_if_not(text.begin(), text.end(), [](QChar c) {
+        return c.unicode() < 128 && (c.isLetterOrNumber() || QStringView(u"+/-_").contains(c));
+    });
+    throw FormatError(wrong == text.end()
+                          ? QStringLiteral("base64 of no UTF-8 text")
+                          : QStringLiteral("invalid base64 at character %1").arg(wrong - text.begin()));
 }
 
 std::optional<Json> decodeJsonOption(const std::optional<QString>& text) {

@@ -53,7 +53,9 @@ private:
 Json readLinkQuery(QStringView query);
 QString nameFromFragment(const QString& fragment, const QString& defaultName);
 
-// UTF-8 text in base64 of any form; a FormatError that never quotes the text.
+// UTF-8 text in base64 of any form.
+std::optional<QString> base64Text(QStringView text);
+// The same, failing with a FormatError that never quotes the text.
 QString decodeBase64Text(QStringView text);
 // None for a text that is absent, blank or no JSON.
 std::optional<Json> decodeJsonOption(const std::optional<QString>& text);

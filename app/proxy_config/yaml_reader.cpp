@@ -54,10 +54,8 @@ public:
             throw YAML::ParserException(mark, "alias without value");
         const Anchor& target = found->second;
         checkDepth(mark, target.height);
-        m_copiedBytes += target.bytes;
+        countCopy(target.bytes);
         m_bytes += target.bytes;
-        if (m_copiedBytes > mostCopiedBytes)
-            throw YAML::ParserException(mark, "too many aliases");
         add(target.value, target.height);
     }
     void OnSequenceStart(const YAML::Mark& mark, const std::string&, YAML::anchor_t anchor,
@@ -97,6 +95,12 @@ private:
             throw YAML::ParserException(mark, "nested too deeply");
     }
 
+    void countCopy(std::size_t bytes) {
+        m_copiedBytes += bytes;
+        if (m_copiedBytes > mostCopiedBytes)
+            throw YAML::ParserException(YAML::Mark::null_mark(), "too many copies");
+    }
+
     void start(const YAML::Mark& mark, YAML::anchor_t anchor, bool isMap) {
         checkDepth(mark, 1);
         m_open.push_back({.isMap = isMap, .anchor = anchor, .bytesBefore = m_bytes});
@@ -123,8 +127,10 @@ private:
     }
 
     void keep(YAML::anchor_t anchor, const Json& value, std::size_t bytes, int height) {
-        if (anchor != YAML::NullAnchor)
-            m_anchors.insert_or_assign(anchor, Anchor{value, bytes, height});
+        if (anchor == YAML::NullAnchor)
+            return;
+        countCopy(bytes);
+        m_anchors.insert_or_assign(anchor, Anchor{value, bytes, height});
     }
 
     void add(Json value, int height) {

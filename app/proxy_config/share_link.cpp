@@ -8,7 +8,7 @@
 namespace vossik {
 
 std::optional<ShareLink> ShareLink::parse(const QString& link, QStringView scheme, std::int64_t defaultPort) {
-    auto uri = link.startsWith(scheme) ? Uri::parse(link) : std::nullopt;
+    auto uri = link.startsWith(scheme) ? Uri::parseLink(link) : std::nullopt;
     if (!uri)
         return std::nullopt;
     ShareLink result;

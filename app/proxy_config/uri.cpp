@@ -41,7 +41,7 @@ std::optional<QString> decode(QStringView text, bool isQuery) {
 
 } // namespace
 
-std::optional<Uri> Uri::parse(QStringView text) {
+std::optional<Uri> Uri::parse(QStringView text, bool isLink) {
     const qsizetype schemeEnd = text.indexOf(u"://");
     if (schemeEnd < 0 || !isScheme(text.first(schemeEnd)))
         return std::nullopt;
@@ -56,13 +56,17 @@ std::optional<Uri> Uri::parse(QStringView text) {
     };
     uri.fragment = takeAfter(u'#');
     uri.query = takeAfter(u'?');
-    if (const qsizetype slash = rest.indexOf(u'/'); slash >= 0) {
-        uri.path = rest.sliced(slash).toString();
-        rest = rest.first(slash);
-    }
-    if (const qsizetype at = rest.lastIndexOf(u'@'); at >= 0) {
+    const qsizetype slash = rest.indexOf(u'/');
+    qsizetype at = rest.first(slash < 0 ? rest.size() : slash).lastIndexOf(u'@');
+    if (at < 0 && isLink)
+        at = rest.indexOf(u'@');
+    if (at >= 0) {
         uri.userInfo = rest.first(at).toString();
         rest = rest.sliced(at + 1);
+    }
+    if (const qsizetype pathStart = rest.indexOf(u'/'); pathStart >= 0) {
+        uri.path = rest.sliced(pathStart).toString();
+        rest = rest.first(pathStart);
     }
 
     const qsizetype bracket = rest.startsWith(u'[') ? rest.indexOf(u']') : -1;

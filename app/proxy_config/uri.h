@@ -18,8 +18,13 @@ struct Uri {
     QString fragment;
 
     // None when the text does not begin with "scheme://" or the rest up to the path cannot be read.
-    static std::optional<Uri> parse(QStringView text);
+    static std::optional<Uri> parse(QStringView text) { return parse(text, false); }
+    // The same for share links, whose user may be a key in base64 with a "/" in it.
+    static std::optional<Uri> parseLink(QStringView text) { return parse(text, true); }
     QString toText() const;
+
+private:
+    static std::optional<Uri> parse(QStringView text, bool isLink);
 };
 
 // None when an escape is broken or the bytes are no UTF-8.

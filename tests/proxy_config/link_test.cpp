@@ -61,9 +61,9 @@ TEST(ShareLinks, GiveTheNodesOfThePublicSchemes) {
         {u"hy2://p@h?obfs-password=o"_qs, u"hysteria2 hysteria2 h 443 p - udp "
                                           u"{\"password\":\"p\",\"auth\":\"p\",\"server\":\"h\",\"port\":443,"
                                           u"\"obfs-password\":\"o\"}"},
-        {u"wg://k@h"_qs,
-         u"wireguard wireguard h 51820 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":null,"
-         u"\"endpoint\":\"h:51820\",\"address\":\"10.0.0.1/32\",\"mtu\":1420}"},
+        {u"wg://k/+=@h/p@q"_qs, u"wireguard wireguard h 51820 k/+= - - "
+                                u"{\"privateKey\":\"k/+=\",\"secretKey\":\"k/+=\",\"publicKey\":null,"
+                                u"\"endpoint\":\"h:51820\",\"address\":\"10.0.0.1/32\",\"mtu\":1420}"},
         {u"wireguard://k@h:1?peer=q&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
          u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q\","
          u"\"endpoint\":\"h:1\",\"address\":\"10.0.0.1/"

@@ -73,7 +73,7 @@ TEST(SubscriptionUrl, IsStoredOnlyWithoutSecrets) {
         const char16_t* logged; // null: as it is
     } cases[] = {
         {u"https://h/sub?tokens=1&format=x", true, nullptr},
-        {u"https://h/link", true, nullptr},
+        {u"https://h/@name/link", true, nullptr},
         {u"http://h/sub", false, nullptr},
         {u"https://h/sub?a=b%20c&Token=s&API_key=s#f", false,
          u"https://h/sub?a=b%20c&Token=***&API_key=***#f"},

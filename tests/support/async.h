@@ -7,7 +7,7 @@
 
 namespace vossik {
 
-// Runs the event loop until the condition holds. Throws a TimeoutError after 10 s of real time.
+// Runs the event loop until the condition holds. Throws a TimeoutError after a minute of real time.
 void runUntil(const std::function<bool()>& condition);
 
 // Runs the event loop until the task ends, then gives its value or throws its exception.

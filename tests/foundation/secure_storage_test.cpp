@@ -54,7 +54,7 @@ TEST_F(SecureStorageTest, OpensAllFormsAndSealsTheOldOnesAnew) {
         EXPECT_EQ(client.read(token), QStringLiteral("token-é"));
         EXPECT_EQ(client.read(QStringLiteral("device_id")), QStringLiteral("device-é"));
         EXPECT_EQ(client.read(QStringLiteral("user_id")), text);
-        settle();
+        await(client.preferences.flush());
         EXPECT_EQ(client.stored(tokenEntry), thirdForm);
         EXPECT_TRUE(client.stored(QStringLiteral("secure_device_id"))->startsWith(thirdFormPrefix));
         EXPECT_TRUE(client.stored(QStringLiteral("secure_user_id"))->startsWith(thirdFormPrefix));

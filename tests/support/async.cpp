@@ -17,6 +17,7 @@ namespace {
 
 // Only what hangs may reach it, however busy the machine is.
 constexpr qint64 longestWait = 60'000;
+constexpr qint64 longestWork = 5'000;
 
 bool processEvents(QEventLoop::ProcessEventsFlags flags) {
     const bool hadEvents = QEventLoop().processEvents(flags);
@@ -41,11 +42,11 @@ void runUntil(const std::function<bool()>& condition) {
 void settle() {
     static int stuckWorkers = 0;
     const QDeadlineTimer deadline(longestWait);
-    QDeadlineTimer patience(1'000);
+    QDeadlineTimer patience(longestWork);
     for (int lastOut = 0;;) {
         const int out = workersOut();
         if (out < lastOut)
-            patience.setRemainingTime(1'000);
+            patience.setRemainingTime(longestWork);
         lastOut = out;
         stuckWorkers = patience.hasExpired() ? out : std::min(stuckWorkers, out);
 

@@ -17,8 +17,8 @@ T await(Task<T> task) {
     return std::move(task).result();
 }
 
-// Runs the event loop until nothing is ready and no worker is out. One that stays out for a second counts as
-// stuck and is not waited for again.
+// Runs the event loop until nothing is ready and no worker is out. One that stays out for five seconds
+// counts as stuck and is not waited for again.
 void settle();
 
 } // namespace vossik

@@ -1,0 +1,30 @@
+// What the runner and the application reach each other through: messages, plugins and frames.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+namespace vossik {
+
+class Messenger;
+class Registrar;
+
+class Engine {
+public:
+    Engine();
+    ~Engine();
+
+    Messenger& messenger();
+    // For the register function of the plugin with this name.
+    Registrar& registrarForPlugin(const std::string& name);
+    // Called once, after the next frame.
+    void setNextFrameCallback(std::function<void()> callback);
+    void reloadSystemFonts();
+
+private:
+    struct Private;
+    std::unique_ptr<Private> m;
+};
+
+} // namespace vossik

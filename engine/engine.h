@@ -18,8 +18,8 @@ public:
     Messenger& messenger();
     // For the register function of the plugin with this name.
     Registrar& registrarForPlugin(const std::string& name);
-    // Called once, after the next frame.
-    void setNextFrameCallback(std::function<void()> callback);
+    // Calls back once, when the next frame is done: also while the application holds its first frame back.
+    void afterNextFrame(std::function<void()> callback);
     void reloadSystemFonts();
 
 private:

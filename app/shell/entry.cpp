@@ -36,16 +36,18 @@ public:
             label(QStringLiteral("Version " VOSSIK_VERSION " (" VOSSIK_BUILD_NUMBER ")"), 15, 0.6));
         layout->addStretch();
 
-        WindowManager& window = plugins.windowManager;
+        show(plugins.windowManager);
+    }
+
+private:
+    static Task<> show(WindowManager& window) {
         window.ensureInitialized();
-        window.waitUntilReadyToShow({.size = {1000, 720},
-                                     .minimumSize = {800, 600},
-                                     .center = true,
-                                     .title = QStringLiteral("vossik")},
-                                    [&window] {
-                                        window.show();
-                                        window.focus();
-                                    });
+        co_await window.waitUntilReadyToShow({.size = {1000, 720},
+                                              .minimumSize = {800, 600},
+                                              .center = true,
+                                              .title = QStringLiteral("vossik")});
+        window.show();
+        window.focus();
     }
 };
 

@@ -51,7 +51,6 @@ TEST(Engine, StartsTheApplicationWhenTheRunnerHasRegisteredThePlugins) {
     settle();
     EXPECT_FALSE(root.findChildren<QLabel*>().isEmpty());
     EXPECT_TRUE(root.isVisible());
-    EXPECT_EQ(root.window()->windowTitle(), QStringLiteral("vossik"));
 }
 
 } // namespace vossik

@@ -17,7 +17,6 @@ public:
     explicit Root(HWND container) {
         // Makes Qt create the widget as a child of a window that is not Qt's.
         setProperty("_q_embedded_native_parent_handle", QVariant::fromValue(WId(container)));
-        setWindowFlag(Qt::FramelessWindowHint);
     }
 
 protected:
@@ -38,13 +37,32 @@ struct View::Private {
 
     HWND rootWindow() const { return HWND(root->winId()); }
 
+    void fitRoot() const {
+        RECT area{};
+        GetClientRect(container, &area);
+        MoveWindow(rootWindow(), 0, 0, area.right, area.bottom, TRUE);
+    }
+
+    // So that the runner's window is never white before a dark picture.
+    void fillBackground(HDC context) const {
+        const QColor colour = root->palette().color(QPalette::Window);
+        const HBRUSH brush = CreateSolidBrush(RGB(colour.red(), colour.green(), colour.blue()));
+        RECT area{};
+        GetClientRect(container, &area);
+        FillRect(context, &area, brush);
+        DeleteObject(brush);
+    }
+
     static LRESULT CALLBACK handleMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
         const auto* view = reinterpret_cast<Private*>(GetWindowLongPtrW(window, GWLP_USERDATA));
         if (view && view->root) {
             switch (message) {
             case WM_SIZE:
-                MoveWindow(view->rootWindow(), 0, 0, LOWORD(lparam), HIWORD(lparam), TRUE);
+                view->fitRoot();
                 return 0;
+            case WM_ERASEBKGND:
+                view->fillBackground(HDC(wparam));
+                return 1;
             case WM_SETFOCUS:
                 SetFocus(view->rootWindow());
                 return 0;
@@ -65,14 +83,12 @@ View::View(int width, int height)
     windowClass.hInstance = GetModuleHandleW(nullptr);
     windowClass.lpszClassName = L"VossikView";
     windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.hbrBackground = HBRUSH(COLOR_WINDOW + 1);
     RegisterClassW(&windowClass); // fails harmlessly for the second view
     m->container =
         CreateWindowExW(0, windowClass.lpszClassName, L"", WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0,
                         width, height, HWND_MESSAGE, nullptr, windowClass.hInstance, nullptr);
     SetWindowLongPtrW(m->container, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(m.get()));
     m->root = std::make_unique<Root>(m->container);
-    MoveWindow(m->rootWindow(), 0, 0, width, height, FALSE);
 }
 
 View::~View() {
@@ -86,6 +102,7 @@ QWidget& View::root() const {
 
 void View::showPicture() {
     m->root->show();
+    m->fitRoot(); // Qt gives a window that is shown for the first time a size of its own choice
 }
 
 HWND View::nativeWindow() const {

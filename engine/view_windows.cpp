@@ -1,6 +1,8 @@
 #include "engine/view.h"
 
+#include <QEvent>
 #include <QWidget>
+#include <QWindow>
 
 namespace vossik {
 
@@ -16,10 +18,21 @@ class Root : public QWidget {
 public:
     explicit Root(HWND container) {
         // Makes Qt create the widget as a child of a window that is not Qt's.
-        setProperty("_q_embedded_native_parent_handle", QVariant::fromValue(WId(container)));
+        constexpr char parent[] = "_q_embedded_native_parent_handle";
+        setProperty(parent, QVariant::fromValue(WId(container)));
+        winId();
+        // With it, Qt would place dialogs as if the container lay in the screen's corner.
+        windowHandle()->setProperty(parent, QVariant());
     }
 
 protected:
+    // The runner's window is as closed to the user as the root while a dialog is open before it.
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked)
+            EnableWindow(GetAncestor(HWND(winId()), GA_ROOT), event->type() == QEvent::WindowUnblocked);
+        return QWidget::event(event);
+    }
+
     bool nativeEvent(const QByteArray&, void* nativeMessage, qintptr* result) override {
         const auto& message = *static_cast<MSG*>(nativeMessage);
         if (message.message != WM_NCHITTEST || !belongsToFrame(message.hwnd, message.lParam))

@@ -42,8 +42,9 @@ function(vossik_tests name)
   set_target_properties(${name}_tests PROPERTIES AUTOMOC ON)
   target_precompile_headers(${name}_tests REUSE_FROM vossik_precompiled)
   target_link_libraries(${name}_tests PRIVATE vossik_common ${arg_USES} ${arg_LIBRARIES} test_main)
-  gtest_discover_tests(${name}_tests TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES TIMEOUT 60)
+  # The whole program is one test, since starting it costs more than most of its cases.
+  add_test(NAME ${name} COMMAND ${name}_tests)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
 
 function(write_module_list)

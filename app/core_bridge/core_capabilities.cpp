@@ -57,6 +57,14 @@ OutboundChainCapabilities outboundChainCapabilities(const std::optional<Json>& c
             .failClosed = isTrue(*chain, "fail_closed")};
 }
 
+QList<int> localListenerPorts(QList<int> discovered, int socksPort, int httpPort) {
+    QList<int> ports;
+    for (const int port : discovered << socksPort << httpPort)
+        if (!ports.contains(port))
+            ports += port;
+    return ports;
+}
+
 std::optional<QString> tlsClientHelloSpecs(const Json& serviceConfiguration) {
     return profileDocument(serviceConfiguration, "tls_clienthello_specs", "tlsClientHelloSpecs");
 }

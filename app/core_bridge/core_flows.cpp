@@ -29,9 +29,8 @@ std::optional<Json> readKey(const QString& key) {
 
 } // namespace
 
-CoreFlows::CoreFlows(RustFfiBindings& bindings, LogLine log)
-    : m_bindings(bindings)
-    , m_log(std::move(log)) {}
+CoreFlows::CoreFlows(RustFfiBindings& bindings)
+    : m_bindings(bindings) {}
 
 std::optional<Json> CoreFlows::recentFlowsJson(int limit) {
     if (!m_bindings.isLoaded())

@@ -8,7 +8,7 @@ namespace vossik {
 // All of it answers "nothing" while the library is not loaded.
 class CoreFlows {
 public:
-    CoreFlows(RustFfiBindings& bindings, LogLine log);
+    explicit CoreFlows(RustFfiBindings& bindings);
 
     // An object whose "flows" are the latest closed connections, at most 200.
     std::optional<Json> recentFlowsJson(int limit);
@@ -20,7 +20,6 @@ public:
 
 private:
     RustFfiBindings& m_bindings;
-    const LogLine m_log;
 };
 
 } // namespace vossik

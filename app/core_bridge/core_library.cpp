@@ -14,12 +14,7 @@ std::optional<QByteArray> takeBytes(char* text, void (*release)(char*)) {
 
 std::optional<QString> takeText(char* text, void (*release)(char*)) {
     const std::optional<QByteArray> bytes = takeBytes(text, release);
-    if (!bytes)
-        return std::nullopt;
-    const std::optional<QString> decoded = decodeUtf8(*bytes);
-    if (!decoded)
-        throw FormatError(QStringLiteral("a text of the core is not UTF-8"));
-    return decoded;
+    return bytes ? decodeUtf8(*bytes) : std::nullopt;
 }
 
 } // namespace vossik

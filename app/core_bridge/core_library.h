@@ -44,7 +44,7 @@ private:
 // Copies a text result of the core and gives it back with `release`; none for null. Every text result goes
 // through here.
 std::optional<QByteArray> takeBytes(char* text, void (*release)(char*));
-// The same as text. Fails with a FormatError when it is no UTF-8.
+// The same as text; none also for what is no UTF-8.
 std::optional<QString> takeText(char* text, void (*release)(char*));
 
 // Nobody can write or replace the file while the result lives, where the system knows such locks. Fails with

@@ -3,6 +3,7 @@
 #include "base/async/worker.h"
 #include "base/text.h"
 #include "core_bridge/legacy_config_folders.h"
+#include "foundation/failures.h"
 
 #include <QDir>
 #include <QElapsedTimer>
@@ -32,8 +33,7 @@ NativeCallResult call(const QString& libraryPath, const std::vector<const char*>
         const auto lastError = library.find<char*()>("vlk_last_error");
         const auto release = library.find<void(char*)>("vlk_frs");
         if (lastError && release)
-            if (const std::optional<QByteArray> text = takeBytes(lastError(), release))
-                result.errorText = decodeUtf8(*text).value_or(QString());
+            result.errorText = takeText(lastError(), release).value_or(QString());
     }
     return result;
 }
@@ -309,6 +309,11 @@ void RustFfiBindings::testEmbeddedDaemon() {
                 .arg(port));
 }
 
+Task<> RustFfiBindings::ensureProviderV3Validator() {
+    if (!co_await initialize() || !m_functions.vlk_provider_v3_validate_response_v1)
+        throw ProviderV3ContractIncompatibility(QStringLiteral("provider_v3_response_validator_unavailable"));
+}
+
 // --- Calls on a worker ---
 
 Task<NativeCallResult> RustFfiBindings::callOnWorker(std::vector<const char*> names,
@@ -410,6 +415,10 @@ std::optional<QString> RustFfiBindings::lastError() {
 void RustFfiBindings::dropLastError() {
     m_pendingLastError.reset();
     takeBytes(m_functions.vlk_last_error(), m_functions.vlk_frs);
+}
+
+QString RustFfiBindings::coreVersionText() {
+    return takeText(functions().vlk_ver(), m_functions.vlk_frs).value_or(QStringLiteral("unknown"));
 }
 
 int RustFfiBindings::coredStart() {

@@ -34,6 +34,9 @@ public:
     Task<bool> initialize();
     bool isLoaded() const { return m_isLoaded; }
     void ensureInitialized() const;
+    // Loads the library too. Fails with a ProviderV3ContractIncompatibility when the core cannot check
+    // answers.
+    Task<> ensureProviderV3Validator();
     // For workers, which open the library themselves.
     const QString& libraryPath() const { return m_libraryPath; }
     const CoreFunctions& functions() const;
@@ -58,6 +61,7 @@ public:
     int setCoreFileLogEnabled(bool isEnabled);
     // The error of the latest call on a worker, once, else that of the latest call here.
     std::optional<QString> lastError();
+    QString coreVersionText();
 
     int coredStart(); // the port
     int coredStop();

@@ -1,3 +1,4 @@
+#include "foundation/failures.h"
 #include "tests/core_bridge/bridge.h"
 
 using namespace vossik;
@@ -159,4 +160,5 @@ TEST(CoreLibrary, AnswersForWhatAnOldCoreLacks) {
     EXPECT_EQ(core.kestrilStatus(), std::nullopt);
     EXPECT_FALSE(core.hasDebugCrashTriggers());
     EXPECT_THROW(core.debugTriggerPanic(), StateError);
+    EXPECT_THROW(await(core.ensureProviderV3Validator()), ProviderV3ContractIncompatibility);
 }

@@ -32,6 +32,10 @@ TEST(CoreCapabilities, AreOffUnlessTheCoreSaysSoInTheKnownForm) {
     EXPECT_EQ(chain({{"max_hops", "x"}}).maxHops, 0);
 }
 
+TEST(CoreCapabilities, NameEachListenerPortOnce) {
+    EXPECT_EQ(localListenerPorts({8, 1080, 8}, 1080, 81), QList<int>({8, 1080, 81}));
+}
+
 TEST(CoreCapabilities, ReadProfilesUnderEitherName) {
     EXPECT_EQ(h2Profiles({{"h2_profiles", " a "}, {"h2Profiles", "b"}}), QStringLiteral("a"));
     EXPECT_EQ(h2Profiles({{"h2Profiles", {{"a", 1}}}}), QStringLiteral(R"({"a":1})"));
@@ -70,7 +74,7 @@ TEST(CoreCapabilities, TellTheContractOnceForTheSameStatus) {
 
 TEST(CoreFlows, KeepTheLatestOfTheRecords) {
     Bridge bridge;
-    CoreFlows flows(bridge.bindings, bridge.log());
+    CoreFlows flows(bridge.bindings);
     EXPECT_EQ(flows.recentFlowsJson(8), std::nullopt);
     bridge.load();
     Json list = Json::array();
@@ -86,7 +90,7 @@ TEST(CoreFlows, KeepTheLatestOfTheRecords) {
 TEST(CoreFlows, AcknowledgeWholeBatchesOfValidKeys) {
     Bridge bridge;
     bridge.load();
-    CoreFlows flows(bridge.bindings, bridge.log());
+    CoreFlows flows(bridge.bindings);
     const QString id = QStringLiteral("0123456789abcdef0123456789abcdef");
     const QString good = id + QStringLiteral(":4294967295");
     for (const QString& bad :

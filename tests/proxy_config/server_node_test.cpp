@@ -134,6 +134,14 @@ TEST(ServerNode, IsFoundAgainInARefreshedList) {
     EXPECT_EQ(ServerNode::findRefreshed({other, named}, named)->name(), u"A");
     EXPECT_FALSE(ServerNode::findRefreshed({named, named}, named));
     EXPECT_FALSE(ServerNode::findRefreshed({other}, named));
+
+    // The links of one account all hold the same id, the user's.
+    QList<ServerNode> links;
+    for (const char* server : {"a", "b"})
+        links += ServerNode::fromLinkVmess(
+            u"vmess://"_qs +
+            QString::fromLatin1((R"({"id":"u","add":")" + QByteArray(server) + R"("})").toBase64()));
+    EXPECT_EQ(ServerNode::findRefreshed(links, links[1]), links[1]);
 }
 
 TEST(ServerNode, DropsWhatIsNoServer) {

@@ -91,7 +91,7 @@ public:
 
 private:
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
-                                              QStringLiteral("ar")};
+                                              QStringLiteral("zh_TW"), QStringLiteral("ar")};
 
     // Each element as it looks when the keyboard has reached it.
     QPixmap pictureOfFocus() {

@@ -84,6 +84,15 @@ TEST(Theme, ChangesOnTheWholeScreen) {
     EXPECT_EQ(elevationShadows(&child, true).size(), 1);
 }
 
+TEST(AppStyle, MarksTheKeyboardsPlaceOnlyForTheKeyboard) {
+    QApplication::setStyle(new AppStyle(std::make_shared<AppTheme>(defaultTheme(true))));
+    QPushButton button;
+    button.setAttribute(Qt::WA_KeyboardFocusChange);
+    QMouseEvent press(QEvent::MouseButtonPress, {}, {}, Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&button, &press);
+    EXPECT_FALSE(button.testAttribute(Qt::WA_KeyboardFocusChange));
+}
+
 TEST(TextLabel, TakesNoMoreLinesThanAllowed) {
     const QString text = QStringLiteral("one two three four five six seven eight nine ten\nand more");
     TextLabel label({20, 400, 1.5}, text);

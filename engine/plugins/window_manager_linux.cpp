@@ -1,0 +1,149 @@
+#include "base/error.h"
+#include "engine/engine.h"
+#include "engine/plugins/register_plugins.h"
+#include "engine/plugins/window_manager.h"
+#include "engine/registrar.h"
+#include "engine/view.h"
+#include <QEvent>
+#include <QGuiApplication>
+#include <QIcon>
+#include <QMouseEvent>
+#include <QScreen>
+#include <QWidget>
+#include <QWindow>
+
+namespace vossik {
+
+namespace {
+
+class LinuxWindowManager final : public QObject, public WindowManager {
+public:
+    explicit LinuxWindowManager(Engine& engine)
+        : m_engine(engine) {}
+
+    void ensureInitialized() override {
+        if (m_window)
+            return;
+        m_window = m_engine.view().root().window();
+        m_window->installEventFilter(this);
+        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
+                &LinuxWindowManager::updateLifecycleState);
+    }
+
+    void setTitleBarStyle(TitleBarStyle style) override {
+        const bool visible = isVisible();
+        const bool hidden = style == TitleBarStyle::Hidden;
+        m_window->setWindowFlag(Qt::FramelessWindowHint, hidden);
+        // The desktop takes the borders away with the title bar, so the window needs one to be resized by.
+        m_border = hidden ? 5 : 0;
+        m_window->setContentsMargins(m_border, m_border, m_border, m_border);
+        m_window->setVisible(visible);
+    }
+
+    Task<> waitUntilReadyToShow(WindowOptions options) override {
+        m_window->setWindowTitle(options.title);
+        m_window->setMinimumSize(options.minimumSize);
+        m_window->resize(options.size);
+        setTitleBarStyle(options.titleBarStyle);
+        if (options.center)
+            center();
+        return m_engine.firstFrameShown();
+    }
+
+    bool isVisible() const override { return m_window->isVisible(); }
+    bool isMinimized() const override { return m_window->isMinimized(); }
+    bool isMaximized() const override { return m_window->isMaximized(); }
+    bool isFullScreen() const override { return m_window->isFullScreen(); }
+
+    void show() override { m_window->show(); }
+    void hide() override { m_window->hide(); }
+    void focus() override {
+        m_window->raise();
+        m_window->activateWindow();
+    }
+    void minimize() override { m_window->showMinimized(); }
+    void restore() override { m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized); }
+    void maximize() override { m_window->showMaximized(); }
+    void unmaximize() override { m_window->setWindowState(m_window->windowState() & ~Qt::WindowMaximized); }
+    void center() override {
+        QRect geometry = m_window->frameGeometry();
+        geometry.moveCenter(m_window->screen()->availableGeometry().center());
+        m_window->move(geometry.topLeft());
+    }
+    void startDragging() override {
+        if (auto* window = m_window->windowHandle())
+            window->startSystemMove();
+    }
+
+    void setIcon(const QString& path) override {
+        const QIcon icon(path);
+        if (icon.availableSizes().isEmpty())
+            throw Error(QStringLiteral("No icon in %1").arg(path));
+        m_window->setWindowIcon(icon);
+    }
+
+    void setPreventClose(bool prevent) override { m_preventClose = prevent; }
+    bool isPreventClose() const override { return m_preventClose; }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        switch (event->type()) {
+        case QEvent::Close:
+            if (!m_preventClose)
+                break;
+            event->ignore();
+            events.emit(WindowEvent::Close);
+            return true;
+        case QEvent::MouseButtonPress:
+            startResizing(static_cast<QMouseEvent*>(event)->position().toPoint());
+            break;
+        case QEvent::Move:
+            events.emit(WindowEvent::Move);
+            break;
+        case QEvent::Resize:
+            events.emit(WindowEvent::Resize);
+            break;
+        case QEvent::Show:
+        case QEvent::Hide:
+        case QEvent::WindowStateChange:
+            updateLifecycleState();
+            break;
+        default:
+            break;
+        }
+        return false;
+    }
+
+private:
+    void startResizing(QPoint position) {
+        Qt::Edges edges;
+        edges.setFlag(Qt::LeftEdge, position.x() < m_border);
+        edges.setFlag(Qt::TopEdge, position.y() < m_border);
+        edges.setFlag(Qt::RightEdge, position.x() >= m_window->width() - m_border);
+        edges.setFlag(Qt::BottomEdge, position.y() >= m_window->height() - m_border);
+        if (edges)
+            m_window->windowHandle()->startSystemResize(edges);
+    }
+
+    void updateLifecycleState() {
+        if (!isVisible() || isMinimized())
+            lifecycleState.set(LifecycleState::Hidden);
+        else if (qGuiApp->applicationState() == Qt::ApplicationActive)
+            lifecycleState.set(LifecycleState::Resumed);
+        else
+            lifecycleState.set(LifecycleState::Inactive);
+    }
+
+    Engine& m_engine;
+    QWidget* m_window = nullptr;
+    int m_border = 0;
+    bool m_preventClose = false;
+};
+
+} // namespace
+
+void registerWindowManager(Registrar& registrar) {
+    registrar.publish(std::make_unique<LinuxWindowManager>(registrar.engine()));
+}
+
+} // namespace vossik

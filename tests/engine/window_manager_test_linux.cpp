@@ -1,0 +1,64 @@
+#include "engine/plugins/window_manager.h"
+
+#include "engine/engine.h"
+#include "engine/plugins/register_plugins.h"
+#include "engine/registrar.h"
+#include "engine/view.h"
+#include "tests/support/async.h"
+#include <QWidget>
+#include <gtest/gtest.h>
+
+namespace vossik {
+
+struct WindowManagerTest : testing::Test {
+    WindowManagerTest() {
+        registerWindowManager(engine.registrarForPlugin("window_manager"));
+        manager = dynamic_cast<WindowManager*>(engine.registrarForPlugin("window_manager").plugin());
+        manager->ensureInitialized();
+    }
+
+    View view{1280, 720};
+    Engine engine{view, EngineProject(L"data")};
+    WindowManager* manager = nullptr;
+};
+
+TEST_F(WindowManagerTest, OnlyTellsOfACloseThatIsPrevented) {
+    int requests = 0;
+    const auto subscription =
+        manager->events.listen([&](WindowEvent event) { requests += event == WindowEvent::Close; });
+    manager->show();
+    manager->setPreventClose(true);
+    view.root().window()->close();
+    EXPECT_EQ(requests, 1);
+    EXPECT_TRUE(manager->isVisible());
+
+    manager->setPreventClose(false);
+    view.root().window()->close();
+    EXPECT_EQ(requests, 1);
+    EXPECT_FALSE(manager->isVisible());
+}
+
+TEST_F(WindowManagerTest, IsReadyWhenTheFirstFrameIs) {
+    const Task<> ready = manager->waitUntilReadyToShow(
+        {.size = {1000, 720}, .minimumSize = {800, 600}, .title = QStringLiteral("Name")});
+    engine.holdFirstFrame();
+    engine.beginFrames();
+    settle();
+    EXPECT_FALSE(ready.isFinished());
+    engine.releaseFirstFrame();
+    settle();
+    EXPECT_TRUE(ready.isFinished());
+    EXPECT_EQ(view.root().window()->size(), QSize(1000, 720));
+}
+
+TEST_F(WindowManagerTest, TellsWhetherTheUserWorksWithTheClient) {
+    manager->show();
+    manager->focus();
+    settle();
+    EXPECT_EQ(manager->lifecycleState.value(), LifecycleState::Resumed);
+    manager->hide();
+    settle();
+    EXPECT_EQ(manager->lifecycleState.value(), LifecycleState::Hidden);
+}
+
+} // namespace vossik

@@ -117,6 +117,7 @@ private:
 
     // Until animations have ended.
     static void wait(int milliseconds) {
+        QCoreApplication::processEvents(); // the first picture of a sheet can take longer than they do
         QElapsedTimer timer;
         timer.start();
         do

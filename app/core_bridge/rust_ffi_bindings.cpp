@@ -165,7 +165,8 @@ Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
              .arguments = {QStringLiteral("-NoProfile"), QStringLiteral("-NonInteractive"),
                            QStringLiteral("-ExecutionPolicy"), QStringLiteral("Bypass"),
                            QStringLiteral("-Command"), script},
-             .label = QStringLiteral("DLL signature check")});
+             .label = QStringLiteral("DLL signature check"),
+             .timeLimit = std::chrono::minutes(1)}); // every connect waits for it
         if (result.exitCode != 0) {
             log(QStringLiteral("DLL signature check: PowerShell exit %1: %2")
                     .arg(QString::number(result.exitCode),

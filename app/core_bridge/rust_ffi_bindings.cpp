@@ -156,8 +156,12 @@ Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
             quoted += u'`';
         quoted += character;
     }
+    // Otherwise it would take these for a pattern, and perhaps check another file that fits it.
+    const bool looksLikePattern =
+        std::ranges::any_of(QStringView(u"[]`"), [&](QChar c) { return path.contains(c); });
     const QString script =
-        QStringLiteral("$s = Get-AuthenticodeSignature \"") + quoted +
+        QStringLiteral("$s = Get-AuthenticodeSignature ") +
+        (looksLikePattern ? QStringLiteral("-LiteralPath \"") : QStringLiteral("\"")) + quoted +
         QStringLiteral("\"; Write-Output \"$($s.Status)|$($s.SignerCertificate.Thumbprint)\"");
     try {
         const CommandResult result = co_await m_runner.runChildProcess(

@@ -2,6 +2,8 @@
 #include "ui/common/layout.h"
 #include "ui/common/text_label.h"
 
+#include "tests/support/async.h"
+
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -76,11 +78,9 @@ TEST(Theme, ChangesOnTheWholeScreen) {
     EXPECT_EQ(elevationShadows(&child, true).size(), 2);
 
     style->setTheme(dark);
-    QDeadlineTimer limit(5000);
-    while (appPaletteOf(&child) != dark->palette && !limit.hasExpired())
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
-    EXPECT_EQ(appPaletteOf(&child), dark->palette);
-    EXPECT_EQ(child.palette().window().color(), dark->palette.canvas);
+    runUntil([&] { return appPaletteOf(&child) == dark->palette; });
+    // Widgets take the toolkit's palette over in a later turn of the event loop.
+    runUntil([&] { return child.palette().window().color() == dark->palette.canvas; });
     EXPECT_EQ(elevationShadows(&child, true).size(), 1);
 }
 

@@ -43,8 +43,18 @@ QStringView unwrapYamlItem(QStringView line, QString& unescaped) {
     return unescaped;
 }
 
+// A comment may follow a rule after a blank, which no domain or address holds.
+QStringView withoutComment(QStringView line) {
+    for (qsizetype i = 1; i < line.size(); ++i) {
+        if (line[i - 1].isSpace() && RoutingRulesParse::isEmptyOrComment(line.mid(i)))
+            return line.first(i - 1);
+    }
+    return line;
+}
+
 // The action that the line itself names.
 std::optional<RuleAction> lineAction(QStringView line) {
+    line = withoutComment(line);
     for (qsizetype comma = line.lastIndexOf(u','); comma >= 0; comma = line.lastIndexOf(u',')) {
         const QStringView part = trimmedView(line.mid(comma + 1));
         if (part.compare(u"no-resolve", Qt::CaseInsensitive) != 0)

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "routing_rules/rule_entry_validator.h"
 
+#include <QSet>
 #include <QStringBuilder>
 #include <algorithm>
 

@@ -19,6 +19,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
                                          "DOMAIN-SUFFIX,example.test,REJECT\n"
                                          "*.example.test\n"
                                          "DOMAIN-SUFFIX,.example.test,block\n"
+                                         "DOMAIN,ads.test,REJECT # ads, trackers\n"
                                          "keyword:a b\n"
                                          "'regexp:it''s'\n"
                                          "MATCH,DIRECT\n") +
@@ -32,9 +33,10 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
     expected.entries = {
         entry("domain:example.test", RuleAction::proxy),  entry("domain:+.example.test", RuleAction::proxy),
         entry("10.0.0.0/8", RuleAction::direct),          entry("domain:*.example.test", RuleAction::proxy),
-        entry("domain:.example.test", RuleAction::block), entry("keyword:a b", RuleAction::proxy),
-        entry("regexp:it's", RuleAction::proxy)};
-    expected.uploadableEntries = {expected.entries[0], expected.entries[2], expected.entries[6]};
+        entry("domain:.example.test", RuleAction::block), entry("full:ads.test", RuleAction::block),
+        entry("keyword:a b", RuleAction::proxy),          entry("regexp:it's", RuleAction::proxy)};
+    expected.uploadableEntries = {expected.entries[0], expected.entries[2], expected.entries[5],
+                                  expected.entries[7]};
     expected.rejectedLines = {QStringLiteral("example.test,"), longLine.first(157) + QStringLiteral("...")};
     expected.serverRejectedLines = {QStringLiteral("keyword:a b（关键词不能包含 空格）")};
     expected.skippedLines = 3;

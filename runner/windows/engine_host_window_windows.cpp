@@ -6,6 +6,7 @@
 #include "engine/view.h"
 #include "engine/view_controller.h"
 #include "runner/windows/native_window_system.h"
+#include "runner/windows/single_instance.h"
 
 namespace vossik {
 
@@ -53,6 +54,8 @@ bool EngineHostWindow::onCreated() {
         HandleWindowGeometryCall(*m_windowSystem, call, result);
     });
 
+    ChangeWindowMessageFilterEx(windowHandle(), bringToFrontMessage(), MSGFLT_ALLOW, nullptr);
+
     // The application shows the window when it is ready; this is for the case that it never is.
     if (!SetTimer(windowHandle(), kShowFallbackTimerId, ShowFallbackDelay, nullptr))
         engine->afterNextFrame([this] { show(); });
@@ -83,6 +86,10 @@ LRESULT EngineHostWindow::handleMessage(HWND window, UINT message, WPARAM wparam
         KillTimer(window, kShowFallbackTimerId);
         if (!IsWindowVisible(window))
             show();
+        return 0;
+    }
+    if (message == bringToFrontMessage()) {
+        bringToFront(window);
         return 0;
     }
     if (m_controller) {

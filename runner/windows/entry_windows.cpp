@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <io.h>
 #include <iostream>
+#include <objbase.h>
 
 namespace vossik {
 

@@ -20,4 +20,7 @@ HWND FindSiblingWindow();
 // Makes the window visible, on a display, in front of all others.
 void bringToFront(HWND window);
 
+// Asks a window of this program to bring itself to the front.
+UINT bringToFrontMessage();
+
 } // namespace vossik

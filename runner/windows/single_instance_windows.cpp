@@ -1,5 +1,6 @@
 #include "runner/windows/single_instance.h"
 
+#include "engine/system.h"
 #include "runner/windows/win32_window.h"
 #include <algorithm>
 #include <string_view>
@@ -139,11 +140,20 @@ void bringToFront(HWND window) {
     SetForegroundWindow(window);
 }
 
+UINT bringToFrontMessage() {
+    static const UINT message = RegisterWindowMessageW(L"TolvenarX_BringToFront");
+    return message;
+}
+
 bool becomeOnlyInstance(const std::vector<std::string>& arguments) {
     if (isOnlyInstance())
         return true;
     if (const HWND sibling = FindSiblingWindow()) {
         bringToFront(sibling);
+        // A window that runs as administrator does not let us move it, but it can be asked.
+        AllowSetForegroundWindow(ASFW_ANY);
+        PostMessageW(sibling, bringToFrontMessage(), 0, 0);
+        handOverLink(sibling, arguments);
         return false;
     }
     OutputDebugStringW(L"[TolvenarX] sibling holds mutex but has no window, blocking duplicate startup\n");

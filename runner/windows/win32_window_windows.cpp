@@ -49,8 +49,6 @@ void enableFrameScaling(HWND window) {
 
 LRESULT CALLBACK FramelessHitTestProc(HWND window, UINT message, WPARAM wparam, LPARAM lparam, UINT_PTR,
                                       DWORD_PTR) {
-    if (message == WM_NCCALCSIZE && wparam)
-        return 0;
     if (message == WM_NCHITTEST) {
         RECT bounds{};
         GetWindowRect(window, &bounds);

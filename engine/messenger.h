@@ -12,6 +12,7 @@ public:
     Messenger();
     ~Messenger();
 
+    // No handler takes the present one away.
     void setHandler(const std::string& channel, MethodCallHandler handler);
     void send(const std::string& channel, MethodCall call, MethodReplyHandler onReply);
 

@@ -3,7 +3,11 @@
 
 namespace vossik {
 
+class Engine;
 class Registrar;
+
+// All ten, in the order below.
+void registerPlugins(Engine& engine);
 
 void registerDeepLinks(Registrar& registrar);
 void registerConnectivity(Registrar& registrar);

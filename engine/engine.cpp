@@ -1,0 +1,170 @@
+#include "engine/engine.h"
+
+#include "engine/messenger.h"
+#include "engine/plugins/clipboard.h"
+#include "engine/plugins/connectivity.h"
+#include "engine/plugins/deep_links.h"
+#include "engine/plugins/device_identifier.h"
+#include "engine/plugins/displays.h"
+#include "engine/plugins/file_selection.h"
+#include "engine/plugins/local_notifications.h"
+#include "engine/plugins/plugins.h"
+#include "engine/plugins/tray.h"
+#include "engine/plugins/url_launcher.h"
+#include "engine/plugins/window_manager.h"
+#include "engine/registrar.h"
+#include "engine/view.h"
+#include <QCoreApplication>
+#include <QDir>
+#include <QEvent>
+#include <QFontDatabase>
+#include <QStandardPaths>
+#include <stdexcept>
+#include <typeinfo>
+
+namespace vossik {
+
+using Callbacks = std::vector<std::function<void()>>;
+
+static void runAll(Callbacks& callbacks) {
+    for (const auto& callback : std::exchange(callbacks, {}))
+        callback();
+}
+
+struct Engine::Private : QObject {
+    Private(View& view, EngineProject project)
+        : view(view)
+        , project(std::move(project)) {}
+
+    void scheduleFrame() {
+        if (!begun || frameScheduled)
+            return;
+        frameScheduled = true;
+        // After the layout and the painting that are due by then.
+        QCoreApplication::postEvent(this, new QEvent(QEvent::User), Qt::LowEventPriority - 1);
+    }
+
+    void customEvent(QEvent*) override {
+        frameScheduled = false;
+        if (!held && !shown) {
+            shown = true;
+            view.showPicture();
+            runAll(shownCallbacks);
+        }
+        runAll(frameCallbacks);
+    }
+
+    View& view;
+    const EngineProject project;
+    Messenger messenger;
+    std::vector<std::pair<std::string, std::unique_ptr<Registrar>>> registrars;
+    std::function<void(std::exception_ptr)> uncaughtErrorHandler;
+
+    Callbacks frameCallbacks;
+    Callbacks shownCallbacks;
+    bool begun = false;
+    bool frameScheduled = false;
+    bool held = false;
+    bool shown = false;
+};
+
+Engine::Engine(View& view, EngineProject project)
+    : m(std::make_unique<Private>(view, std::move(project))) {}
+
+Engine::~Engine() = default;
+
+Messenger& Engine::messenger() {
+    return m->messenger;
+}
+
+View& Engine::view() const {
+    return m->view;
+}
+
+const EngineProject& Engine::project() const {
+    return m->project;
+}
+
+Registrar& Engine::registrarForPlugin(const std::string& name) {
+    for (const auto& [known, registrar] : m->registrars)
+        if (known == name)
+            return *registrar;
+    return *m->registrars.emplace_back(name, std::make_unique<Registrar>(*this)).second;
+}
+
+Plugins Engine::plugins() const {
+    auto find = [this]<class Plugin>(std::type_identity<Plugin>) -> Plugin& {
+        for (const auto& [name, registrar] : m->registrars)
+            if (auto* plugin = dynamic_cast<Plugin*>(registrar->plugin()))
+                return *plugin;
+        throw std::logic_error(std::string("No plugin is registered as ") + typeid(Plugin).name());
+    };
+    return {find(std::type_identity<DeepLinks>()),          find(std::type_identity<Connectivity>()),
+            find(std::type_identity<FileSelection>()),      find(std::type_identity<DeviceIdentifier>()),
+            find(std::type_identity<LocalNotifications>()), find(std::type_identity<Clipboard>()),
+            find(std::type_identity<Displays>()),           find(std::type_identity<Tray>()),
+            find(std::type_identity<UrlLauncher>()),        find(std::type_identity<WindowManager>())};
+}
+
+void Engine::afterNextFrame(std::function<void()> callback) {
+    m->frameCallbacks.push_back(std::move(callback));
+    m->scheduleFrame();
+}
+
+void Engine::beginFrames() {
+    m->begun = true;
+    m->scheduleFrame();
+}
+
+void Engine::scheduleFrame() {
+    m->scheduleFrame();
+}
+
+void Engine::holdFirstFrame() {
+    m->held = true;
+}
+
+void Engine::releaseFirstFrame() {
+    m->held = false;
+    m->scheduleFrame();
+}
+
+void Engine::whenFirstFrameIsShown(std::function<void()> callback) {
+    if (m->shown) {
+        afterNextFrame(std::move(callback));
+        return;
+    }
+    m->shownCallbacks.push_back(std::move(callback));
+}
+
+void Engine::reloadSystemFonts() {
+    // Qt reads the system's fonts anew when a font of the application's own goes.
+    const QDir fonts(QStandardPaths::standardLocations(QStandardPaths::FontsLocation).value(0));
+    for (const QString& name : fonts.entryList({QStringLiteral("*.ttf")}, QDir::Files)) {
+        const int font = QFontDatabase::addApplicationFont(fonts.filePath(name));
+        if (font >= 0) {
+            QFontDatabase::removeApplicationFont(font);
+            return;
+        }
+    }
+}
+
+void Engine::setUncaughtErrorHandler(std::function<void(std::exception_ptr)> handler) {
+    m->uncaughtErrorHandler = std::move(handler);
+}
+
+const std::function<void(std::exception_ptr)>& Engine::uncaughtErrorHandler() const {
+    return m->uncaughtErrorHandler;
+}
+
+#ifdef _WIN32
+std::optional<LRESULT> Engine::offerWindowMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+    for (const auto& [name, registrar] : m->registrars)
+        if (const auto& delegate = registrar->topLevelWindowDelegate())
+            if (const auto result = delegate(window, message, wparam, lparam))
+                return result;
+    return std::nullopt;
+}
+#endif
+
+} // namespace vossik

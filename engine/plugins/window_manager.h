@@ -1,0 +1,65 @@
+// The client's window as the application sees it: its state, its frame and what happens to it.
+#pragma once
+
+#include <QObject>
+#include <QSize>
+#include <functional>
+
+namespace vossik {
+
+enum class TitleBarStyle { Normal, Hidden };
+
+// Resumed: the user works with it. Inactive: visible beside other windows. Hidden: minimized or in the tray.
+enum class LifecycleState { Resumed, Inactive, Hidden };
+
+struct WindowOptions {
+    QSize size;
+    QSize minimumSize;
+    bool center = false;
+    QString title;
+    TitleBarStyle titleBarStyle = TitleBarStyle::Normal;
+};
+
+// Sizes are in logical pixels.
+class WindowManager : public QObject {
+    Q_OBJECT
+
+public:
+    // Comes before everything else: only then has the runner taken the view into its window.
+    virtual void ensureInitialized() = 0;
+
+    virtual void setTitleBarStyle(TitleBarStyle style) = 0;
+    // Calls back when the application's first frame is there to be shown.
+    virtual void waitUntilReadyToShow(const WindowOptions& options, std::function<void()> ready) = 0;
+
+    virtual bool isVisible() const = 0;
+    virtual bool isMinimized() const = 0;
+    virtual bool isMaximized() const = 0;
+    virtual bool isFullScreen() const = 0;
+    virtual LifecycleState lifecycleState() const = 0;
+
+    virtual void show() = 0;
+    virtual void hide() = 0;
+    virtual void focus() = 0;
+    virtual void minimize() = 0;
+    virtual void restore() = 0;
+    virtual void maximize() = 0;
+    virtual void unmaximize() = 0;
+    virtual void center() = 0;
+    // The window follows the pressed mouse until it is let go.
+    virtual void startDragging() = 0;
+    // Throws when the file holds no icon.
+    virtual void setIcon(const QString& path) = 0;
+
+    // A prevented close only tells of the user's wish.
+    virtual void setPreventClose(bool prevent) = 0;
+    virtual bool isPreventClose() const = 0;
+
+Q_SIGNALS:
+    void moved();
+    void resized();
+    void closeRequested();
+    void lifecycleStateChanged(LifecycleState state);
+};
+
+} // namespace vossik

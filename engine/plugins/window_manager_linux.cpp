@@ -1,0 +1,135 @@
+#include "base/error.h"
+#include "engine/engine.h"
+#include "engine/plugins/register_plugins.h"
+#include "engine/plugins/window_manager.h"
+#include "engine/registrar.h"
+#include "engine/view.h"
+#include <QEvent>
+#include <QGuiApplication>
+#include <QIcon>
+#include <QMouseEvent>
+#include <QScreen>
+#include <QWidget>
+#include <QWindow>
+
+namespace vossik {
+
+namespace {
+
+class LinuxWindowManager final : public WindowManager {
+public:
+    explicit LinuxWindowManager(Engine& engine)
+        : m_engine(engine) {}
+
+    void ensureInitialized() override {
+        if (m_window)
+            return;
+        m_window = m_engine.view().root().window();
+        m_window->installEventFilter(this);
+        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
+                &LinuxWindowManager::tellLifecycleState);
+    }
+
+    void setTitleBarStyle(TitleBarStyle style) override {
+        const bool visible = isVisible();
+        m_window->setWindowFlag(Qt::FramelessWindowHint, style == TitleBarStyle::Hidden);
+        m_window->setVisible(visible);
+    }
+
+    void waitUntilReadyToShow(const WindowOptions& options, std::function<void()> ready) override {
+        m_window->setWindowTitle(options.title);
+        m_window->setMinimumSize(options.minimumSize);
+        m_window->resize(options.size);
+        setTitleBarStyle(options.titleBarStyle);
+        if (options.center)
+            center();
+        m_engine.whenFirstFrameIsShown(std::move(ready));
+    }
+
+    bool isVisible() const override { return m_window->isVisible(); }
+    bool isMinimized() const override { return m_window->isMinimized(); }
+    bool isMaximized() const override { return m_window->isMaximized(); }
+    bool isFullScreen() const override { return m_window->isFullScreen(); }
+
+    LifecycleState lifecycleState() const override {
+        if (!isVisible() || isMinimized())
+            return LifecycleState::Hidden;
+        return qGuiApp->applicationState() == Qt::ApplicationActive ? LifecycleState::Resumed
+                                                                    : LifecycleState::Inactive;
+    }
+
+    void show() override { m_window->show(); }
+    void hide() override { m_window->hide(); }
+    void focus() override {
+        m_window->raise();
+        m_window->activateWindow();
+    }
+    void minimize() override { m_window->showMinimized(); }
+    void restore() override { m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized); }
+    void maximize() override { m_window->showMaximized(); }
+    void unmaximize() override { m_window->setWindowState(m_window->windowState() & ~Qt::WindowMaximized); }
+    void center() override {
+        QRect geometry = m_window->frameGeometry();
+        geometry.moveCenter(m_window->screen()->availableGeometry().center());
+        m_window->move(geometry.topLeft());
+    }
+    void startDragging() override {
+        if (auto* window = m_window->windowHandle())
+            window->startSystemMove();
+    }
+
+    void setIcon(const QString& path) override {
+        const QIcon icon(path);
+        if (icon.availableSizes().isEmpty())
+            throw Error(QStringLiteral("No icon in %1").arg(path));
+        m_window->setWindowIcon(icon);
+    }
+
+    void setPreventClose(bool prevent) override { m_preventClose = prevent; }
+    bool isPreventClose() const override { return m_preventClose; }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        switch (event->type()) {
+        case QEvent::Close:
+            if (!m_preventClose)
+                break;
+            event->ignore();
+            Q_EMIT closeRequested();
+            return true;
+        case QEvent::Move:
+            Q_EMIT moved();
+            break;
+        case QEvent::Resize:
+            Q_EMIT resized();
+            break;
+        case QEvent::Show:
+        case QEvent::Hide:
+        case QEvent::WindowStateChange:
+            tellLifecycleState();
+            break;
+        default:
+            break;
+        }
+        return false;
+    }
+
+private:
+    void tellLifecycleState() {
+        if (const auto now = lifecycleState(); std::exchange(m_lifecycleState, now) != now)
+            Q_EMIT lifecycleStateChanged(now);
+    }
+
+    Engine& m_engine;
+    QWidget* m_window = nullptr;
+    bool m_preventClose = false;
+    LifecycleState m_lifecycleState = LifecycleState::Hidden;
+};
+
+} // namespace
+
+void registerWindowManager(Registrar& registrar) {
+    registrar.publish(std::make_unique<LinuxWindowManager>(registrar.engine()));
+}
+
+} // namespace vossik

@@ -1,0 +1,219 @@
+#include "base/error.h"
+#include "engine/engine.h"
+#include "engine/plugins/register_plugins.h"
+#include "engine/plugins/window_manager.h"
+#include "engine/registrar.h"
+#include "engine/system.h"
+#include "engine/view.h"
+#include <QDir>
+#include <QGuiApplication>
+#include <QWidget>
+
+namespace vossik {
+
+namespace {
+
+class WindowsWindowManager final : public WindowManager {
+public:
+    explicit WindowsWindowManager(Registrar& registrar)
+        : m_engine(registrar.engine()) {
+        registrar.setTopLevelWindowDelegate([this](HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+            return handleMessage(window, message, wparam, lparam);
+        });
+        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
+                &WindowsWindowManager::tellLifecycleState);
+    }
+
+    ~WindowsWindowManager() override { dropIcons(); }
+
+    void ensureInitialized() override { m_window = m_engine.view().topLevelWindow(); }
+
+    void setTitleBarStyle(TitleBarStyle style) override {
+        m_titleBarStyle = style;
+        SetWindowPos(m_window, nullptr, 0, 0, 0, 0,
+                     SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+    }
+
+    void waitUntilReadyToShow(const WindowOptions& options, std::function<void()> ready) override {
+        SetWindowTextW(m_window, reinterpret_cast<const wchar_t*>(options.title.utf16()));
+        m_minimumSize = options.minimumSize;
+        setTitleBarStyle(options.titleBarStyle);
+        const QSize size = physical(m_window, options.size);
+        SetWindowPos(m_window, nullptr, 0, 0, size.width(), size.height(),
+                     SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+        if (options.center)
+            center();
+        m_engine.whenFirstFrameIsShown(std::move(ready));
+    }
+
+    bool isVisible() const override { return IsWindowVisible(m_window); }
+    bool isMinimized() const override { return IsIconic(m_window); }
+    bool isMaximized() const override { return IsZoomed(m_window); }
+
+    bool isFullScreen() const override {
+        RECT window{};
+        GetWindowRect(m_window, &window);
+        const RECT whole = monitor().rcMonitor;
+        return !isMaximized() && EqualRect(&window, &whole);
+    }
+
+    LifecycleState lifecycleState() const override {
+        if (!isVisible() || isMinimized())
+            return LifecycleState::Hidden;
+        return qGuiApp->applicationState() == Qt::ApplicationActive ? LifecycleState::Resumed
+                                                                    : LifecycleState::Inactive;
+    }
+
+    void show() override { ShowWindow(m_window, SW_SHOW); }
+    void hide() override { ShowWindow(m_window, SW_HIDE); }
+    void focus() override { SetForegroundWindow(m_window); }
+    void minimize() override { ShowWindow(m_window, SW_MINIMIZE); }
+    void restore() override { ShowWindow(m_window, SW_RESTORE); }
+    void maximize() override { ShowWindow(m_window, SW_MAXIMIZE); }
+    void unmaximize() override { ShowWindow(m_window, SW_RESTORE); }
+
+    void center() override {
+        RECT window{};
+        GetWindowRect(m_window, &window);
+        const RECT area = monitor().rcWork;
+        SetWindowPos(m_window, nullptr, (area.left + area.right - (window.right - window.left)) / 2,
+                     (area.top + area.bottom - (window.bottom - window.top)) / 2, 0, 0,
+                     SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+    }
+
+    void startDragging() override {
+        // The system's move takes the mouse over, and its release with it: Qt gets one now.
+        const HWND view = HWND(m_engine.view().root().winId());
+        POINT position{};
+        GetCursorPos(&position);
+        ScreenToClient(view, &position);
+        ReleaseCapture();
+        PostMessageW(view, WM_LBUTTONUP, 0, MAKELPARAM(position.x, position.y));
+        PostMessageW(m_window, WM_SYSCOMMAND, SC_MOVE | HTCAPTION, 0);
+    }
+
+    void setIcon(const QString& path) override {
+        const std::wstring file = QDir::toNativeSeparators(path).toStdWString();
+        auto load = [&file](int width, int height) {
+            return HICON(LoadImageW(nullptr, file.c_str(), IMAGE_ICON, GetSystemMetrics(width),
+                                    GetSystemMetrics(height), LR_LOADFROMFILE));
+        };
+        const HICON large = load(SM_CXICON, SM_CYICON);
+        const HICON small = load(SM_CXSMICON, SM_CYSMICON);
+        if (!large || !small)
+            throw Error(QStringLiteral("No icon in %1").arg(path));
+        SendMessageW(m_window, WM_SETICON, ICON_BIG, reinterpret_cast<LPARAM>(large));
+        SendMessageW(m_window, WM_SETICON, ICON_SMALL, reinterpret_cast<LPARAM>(small));
+        dropIcons();
+        m_icons = {large, small};
+    }
+
+    void setPreventClose(bool prevent) override { m_preventClose = prevent; }
+    bool isPreventClose() const override { return m_preventClose; }
+
+private:
+    static QSize physical(HWND window, QSize logical) {
+        const unsigned dpi = dpiForMonitor(MonitorFromWindow(window, MONITOR_DEFAULTTONEAREST));
+        return (QSizeF(logical) * (dpi ? dpi : 96) / 96.0).toSize();
+    }
+
+    MONITORINFO monitor() const {
+        MONITORINFO monitor{};
+        monitor.cbSize = sizeof monitor;
+        GetMonitorInfoW(MonitorFromWindow(m_window, MONITOR_DEFAULTTONEAREST), &monitor);
+        return monitor;
+    }
+
+    void dropIcons() {
+        for (const HICON icon : m_icons)
+            DestroyIcon(icon);
+        m_icons.clear();
+    }
+
+    std::optional<LRESULT> handleMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+        switch (message) {
+        case WM_CLOSE:
+            if (!m_preventClose)
+                break;
+            tellLater(&WindowManager::closeRequested);
+            return 0;
+        case WM_MOVE:
+            tellLater(&WindowManager::moved);
+            break;
+        case WM_SIZE:
+            tellLater(&WindowManager::resized);
+            break;
+        case WM_WINDOWPOSCHANGED:
+            QMetaObject::invokeMethod(this, [this] { tellLifecycleState(); }, Qt::QueuedConnection);
+            break;
+        case WM_GETMINMAXINFO: {
+            if (m_minimumSize.isEmpty())
+                break;
+            const QSize size = physical(window, m_minimumSize);
+            reinterpret_cast<MINMAXINFO*>(lparam)->ptMinTrackSize = {size.width(), size.height()};
+            return 0;
+        }
+        case WM_NCCALCSIZE:
+            if (m_titleBarStyle == TitleBarStyle::Hidden && wparam)
+                return takeTitleBarAway(window, *reinterpret_cast<NCCALCSIZE_PARAMS*>(lparam));
+            break;
+        case WM_NCHITTEST:
+            if (m_titleBarStyle == TitleBarStyle::Hidden)
+                return hitTest(window, lparam);
+            break;
+        }
+        return std::nullopt;
+    }
+
+    // The other three borders stay with the system, which resizes the window by them and draws its shadow.
+    LRESULT takeTitleBarAway(HWND window, NCCALCSIZE_PARAMS& sizes) {
+        RECT& client = sizes.rgrc[0];
+        const RECT whole = client;
+        DefWindowProcW(window, WM_NCCALCSIZE, TRUE, reinterpret_cast<LPARAM>(&sizes));
+        m_border = client.left - whole.left;
+        // A maximized window reaches over the screen's edge by its border.
+        client.top = whole.top + (IsZoomed(window) ? m_border : 0);
+        return 0;
+    }
+
+    LRESULT hitTest(HWND window, LPARAM position) const {
+        const LRESULT hit = DefWindowProcW(window, WM_NCHITTEST, 0, position);
+        RECT whole{};
+        GetWindowRect(window, &whole);
+        if (hit != HTCLIENT || IsZoomed(window) || short(HIWORD(position)) >= whole.top + m_border)
+            return hit;
+        const int x = short(LOWORD(position));
+        return x < whole.left + 2 * m_border     ? HTTOPLEFT
+               : x >= whole.right - 2 * m_border ? HTTOPRIGHT
+                                                 : HTTOP;
+    }
+
+    // Not within the message: the application may do anything to the window then, even end it.
+    void tellLater(void (WindowManager::*signal)()) {
+        QMetaObject::invokeMethod(this, signal, Qt::QueuedConnection);
+    }
+
+    void tellLifecycleState() {
+        if (!m_window)
+            return;
+        if (const auto now = lifecycleState(); std::exchange(m_lifecycleState, now) != now)
+            Q_EMIT lifecycleStateChanged(now);
+    }
+
+    Engine& m_engine;
+    HWND m_window = nullptr;
+    std::vector<HICON> m_icons;
+    QSize m_minimumSize;
+    TitleBarStyle m_titleBarStyle = TitleBarStyle::Normal;
+    LONG m_border = 0;
+    bool m_preventClose = false;
+    LifecycleState m_lifecycleState = LifecycleState::Hidden;
+};
+
+} // namespace
+
+void registerWindowManager(Registrar& registrar) {
+    registrar.publish(std::make_unique<WindowsWindowManager>(registrar));
+}
+
+} // namespace vossik

@@ -37,12 +37,13 @@ void AttachDebugConsole() {
 }
 
 void prepareConsole() {
-    if (!AttachConsole(ATTACH_PARENT_PROCESS)) {
-        if (IsDebuggerPresent())
-            AttachDebugConsole();
-    } else if (GetFileType(GetStdHandle(STD_OUTPUT_HANDLE)) == FILE_TYPE_UNKNOWN) {
-        // Output that the caller has redirected stays where it goes.
-        routeOutputToConsole();
+    // Output that the caller has redirected stays where it goes.
+    const bool redirected = GetFileType(GetStdHandle(STD_OUTPUT_HANDLE)) != FILE_TYPE_UNKNOWN;
+    if (AttachConsole(ATTACH_PARENT_PROCESS)) {
+        if (!redirected)
+            routeOutputToConsole();
+    } else if (IsDebuggerPresent()) {
+        AttachDebugConsole();
     }
 }
 

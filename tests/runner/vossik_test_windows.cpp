@@ -151,6 +151,19 @@ TEST(Vossik, PlacesItsWindowByTheResolutionOfTheDisplay) {
     }
 }
 
+TEST(Vossik, ResizesByBordersOfItsOwnOnWindows7) {
+    const RECT window{100, 100, 300, 300};
+    struct Case {
+        POINT point;
+        LRESULT part;
+    };
+    for (const Case& c :
+         {Case{{107, 292}, HTBOTTOMLEFT}, Case{{108, 291}, HTCLIENT}, Case{{107, 107}, HTTOPLEFT},
+          Case{{292, 107}, HTTOPRIGHT}, Case{{292, 292}, HTBOTTOMRIGHT}, Case{{107, 200}, HTLEFT},
+          Case{{292, 200}, HTRIGHT}, Case{{200, 107}, HTTOP}, Case{{200, 292}, HTBOTTOM}})
+        EXPECT_EQ(FramelessHitTest(window, c.point), c.part) << c.point.x << ", " << c.point.y;
+}
+
 // These wait for the runner's real timer of 8 s.
 TEST(Vossik, ShowsAWindowThatTheApplicationNeverShows) {
     QElapsedTimer time;

@@ -47,7 +47,8 @@ private:
         scheme.setValue(QStringLiteral("."), QStringLiteral("URL:tolvenarx"));
         scheme.setValue(QStringLiteral("URL Protocol"), QString());
         const QString program = QDir::toNativeSeparators(QCoreApplication::applicationFilePath());
-        scheme.setValue(QStringLiteral("shell/open/command/."), QString(u'"' + program + u"\" \"%1\""));
+        scheme.setValue(QStringLiteral("shell/open/command/."),
+                        QStringLiteral("\"%1\" \"%2\"").arg(program, QStringLiteral("%1")));
     }
 
     std::optional<LRESULT> takeLink(const COPYDATASTRUCT& data) {

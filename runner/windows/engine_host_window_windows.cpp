@@ -15,19 +15,6 @@ namespace {
 constexpr UINT_PTR kShowFallbackTimerId = 0x52575801;
 constexpr UINT ShowFallbackDelay = 8000;
 
-void RegisterRunnerPlugins(Engine& engine) {
-    registerDeepLinks(engine.registrarForPlugin("deep_links"));
-    registerConnectivity(engine.registrarForPlugin("connectivity"));
-    registerFileSelection(engine.registrarForPlugin("file_selection"));
-    registerDeviceIdentifier(engine.registrarForPlugin("device_identifier"));
-    registerLocalNotifications(engine.registrarForPlugin("local_notifications"));
-    registerClipboard(engine.registrarForPlugin("clipboard"));
-    registerDisplays(engine.registrarForPlugin("displays"));
-    registerTray(engine.registrarForPlugin("tray"));
-    registerUrlLauncher(engine.registrarForPlugin("url_launcher"));
-    registerWindowManager(engine.registrarForPlugin("window_manager"));
-}
-
 } // namespace
 
 EngineHostWindow::EngineHostWindow(const EngineProject& project)
@@ -44,7 +31,7 @@ bool EngineHostWindow::onCreated() {
     Engine* engine = m_controller->engine();
     if (!engine || !m_controller->view())
         return false;
-    RegisterRunnerPlugins(*engine);
+    registerPlugins(*engine);
     attachContent(m_controller->view()->nativeWindow());
 
     m_windowSystem = std::make_unique<NativeWindowSystem>(windowHandle());

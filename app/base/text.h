@@ -33,6 +33,9 @@ std::optional<std::int64_t> parseInteger(QStringView text);
 // A decimal number with an optional fraction and exponent; blanks around it are allowed.
 std::optional<double> parseReal(QStringView text);
 
+// The text with U+FFFD for every half of a surrogate pair that stands alone.
+QString wellFormed(const QString& text);
+
 // Strict UTF-8: none when a sequence is overlong, cut short, a surrogate or out of range.
 std::optional<QString> decodeUtf8(QByteArrayView bytes);
 

@@ -1,11 +1,31 @@
 // Entry of every test program: one application object, no display needed.
+#include "base/async/task.h"
+#include "base/error.h"
+#include "tests/support/async.h"
+
 #include <QApplication>
 #include <gmock/gmock.h>
+
+namespace vossik {
+
+// A test ends with all that it started, and fails when a task failed and nobody looked.
+class TaskWatch : public testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override {
+        setUnobservedFailureHandler([](std::exception_ptr failure) {
+            ADD_FAILURE() << "Nobody looked at this failure of a task: "
+                          << errorTypeName(failure).toStdString() << ": " << errorText(failure).toStdString();
+        });
+    }
+    void OnTestEnd(const testing::TestInfo&) override { settle(); }
+};
+
+} // namespace vossik
 
 int main(int argc, char** argv) {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
     testing::InitGoogleMock(&argc, argv);
+    testing::UnitTest::GetInstance()->listeners().Append(new vossik::TaskWatch);
     return RUN_ALL_TESTS();
 }

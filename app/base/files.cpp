@@ -1,0 +1,76 @@
+#include "base/files.h"
+
+#include "base/error.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QSaveFile>
+#include <cerrno>
+
+#ifdef Q_OS_WIN
+#include <io.h>
+#else
+#include <fcntl.h>
+#include <unistd.h>
+#endif
+
+namespace vossik {
+
+namespace {
+
+[[noreturn]] void fail(const char* what, const QString& path, const QString& reason) {
+    throw SystemError(QStringLiteral("%1 %2: %3").arg(QString::fromLatin1(what), path, reason));
+}
+
+// QSaveFile flushes too, but takes no notice when the disk refuses.
+bool flushToDisk(int descriptor) {
+#ifdef Q_OS_WIN
+    return _commit(descriptor) == 0;
+#else
+    return fsync(descriptor) == 0;
+#endif
+}
+
+// The new name of a file is safe only once its folder is on the disk; Windows sees to that itself.
+void flushFolder([[maybe_unused]] const QString& folder) {
+#ifndef Q_OS_WIN
+    const int descriptor = open(QFile::encodeName(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    // Some file systems cannot flush folders and say EINVAL.
+    const bool flushed = descriptor >= 0 && (fsync(descriptor) == 0 || errno == EINVAL);
+    const int error = errno;
+    if (descriptor >= 0)
+        close(descriptor);
+    if (!flushed)
+        fail("cannot flush", folder, qt_error_string(error));
+#endif
+}
+
+} // namespace
+
+QByteArray readFile(const QString& path) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        fail("cannot read", path, file.errorString());
+    QByteArray content = file.readAll();
+    if (file.error() != QFileDevice::NoError)
+        fail("cannot read", path, file.errorString());
+    return content;
+}
+
+void writeFileDurably(const QString& path, QByteArrayView content) {
+    const QString folder = QFileInfo(path).absolutePath();
+    if (!QDir().mkpath(folder))
+        fail("cannot make", folder, QStringLiteral("the system refused"));
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || file.write(content.data(), content.size()) != content.size() ||
+        !file.flush())
+        fail("cannot write", path, file.errorString());
+    if (!flushToDisk(file.handle()))
+        fail("cannot write", path, qt_error_string(errno));
+    if (!file.commit())
+        fail("cannot replace", path, file.errorString());
+    flushFolder(QFileInfo(QFileInfo(path).canonicalFilePath()).path());
+}
+
+} // namespace vossik

@@ -1,0 +1,97 @@
+// The one place where the client meets cryptography.
+#pragma once
+
+#include "base/async/task.h"
+#include "base/log_line.h"
+#include "base/random.h"
+
+#include <QByteArray>
+#include <QString>
+#include <QStringList>
+#include <optional>
+
+namespace vossik {
+
+// Whole numbers as unsigned big-endian bytes without leading zeros.
+struct RsaPublicKey {
+    QByteArray modulus;
+    QByteArray exponent;
+
+    bool operator==(const RsaPublicKey&) const = default;
+};
+
+struct RsaPrivateKey {
+    QByteArray modulus;
+    QByteArray exponent;
+    QByteArray p;
+    QByteArray q;
+
+    bool operator==(const RsaPrivateKey&) const = default;
+};
+
+struct RsaKeyPair {
+    RsaPublicKey publicKey;
+    RsaPrivateKey privateKey;
+};
+
+// Cheap to make; only those that seal messages of the service's API need a master key.
+class CryptoService {
+public:
+    CryptoService(RandomSource& random, LogLine log);
+
+    static QByteArray sha256(QByteArrayView bytes);
+    static QByteArray hmacSha256(QByteArrayView message, QByteArrayView key);
+    static bool verifyHmacSha256(QByteArrayView message, QByteArrayView key, QByteArrayView expected);
+    // Fails with a FormatError for anything but pairs of hexadecimal digits.
+    static QByteArray hexToBytes(QStringView text);
+
+    // Takes 32 bytes, else fails with an ArgumentError.
+    void initialize(QByteArray masterKey);
+    // Fails with a StateError before initialize().
+    void ensureInitialized() const;
+    QByteArray generateRandomBytes(qsizetype count = 32);
+    // AES-256-GCM under the master key, see sealAesGcm() and openAesGcm().
+    QByteArray encrypt(QByteArrayView nonce, QByteArrayView plaintext) const;
+    std::optional<QByteArray> decrypt(QByteArrayView nonce, QByteArrayView sealed) const;
+
+    // OAEP with SHA-256 and no label. Any failure is the same StateError.
+    QByteArray rsaOaepDecrypt(QByteArrayView ciphertext, const RsaPrivateKey& key) const;
+
+private:
+    RandomSource& m_random;
+    LogLine m_log;
+    QByteArray m_masterKey;
+};
+
+constexpr qsizetype aesKeySize = 32;
+constexpr qsizetype gcmNonceSize = 12;
+constexpr qsizetype gcmTagSize = 16;
+
+// AES-256-GCM without additional data: the ciphertext and its tag of 16 bytes. Never use a nonce twice for a
+// key.
+QByteArray sealAesGcm(QByteArrayView key, QByteArrayView nonce, QByteArrayView plaintext);
+// None when key, nonce or data are not what was sealed.
+std::optional<QByteArray> openAesGcm(QByteArrayView key, QByteArrayView nonce, QByteArrayView sealed);
+
+// Takes the same time wherever the two differ.
+bool constantTimeEquals(QByteArrayView a, QByteArrayView b);
+
+// 32 bytes that are the same for the same master key and label.
+QByteArray deriveSubkey(QByteArrayView masterKey, QStringView label);
+
+// 32 bytes out of the parts joined by ":", with 100,000 rounds of PBKDF2 on a worker.
+Task<QByteArray> deriveKeyPbkdf2(QStringList parts, QByteArray salt);
+
+// A pair of 2048 bits. Takes up to a second: call it on a worker.
+RsaKeyPair generateRsaKeyPair();
+// Fails with an ArgumentError that names the first wrong element.
+RsaPublicKey parseSubjectPublicKeyInfo(QByteArrayView der);
+// Four numbers, each after its length of 4 bytes: modulus, private exponent, p, q.
+RsaPrivateKey decodeRsaPrivateKeyFields(QByteArrayView bytes, qsizetype start = 0);
+
+QByteArray uint32BigEndian(std::uint32_t value);
+
+// Overwrites a secret that is no longer needed. Copies that share its memory keep theirs.
+void wipe(QByteArray& secret);
+
+} // namespace vossik

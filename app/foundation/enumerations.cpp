@@ -1,0 +1,28 @@
+#include "foundation/enumerations.h"
+
+namespace vossik {
+
+QString storedText(TunnelMode mode) {
+    switch (mode) {
+    case TunnelMode::proxyOnly:
+        return QStringLiteral("proxy_only");
+    case TunnelMode::systemProxy:
+        return QStringLiteral("system_proxy");
+    case TunnelMode::tun:
+        return QStringLiteral("tun");
+    }
+    return {};
+}
+
+TunnelMode tunnelModeOf(QStringView stored) {
+    if (stored == u"tun")
+        return TunnelMode::tun;
+    return stored == u"proxy_only" ? TunnelMode::proxyOnly : TunnelMode::systemProxy;
+}
+
+QString codeText(SubscriptionAccessReason reason) {
+    return reason == SubscriptionAccessReason::expired ? QStringLiteral("subscription_expired")
+                                                       : QStringLiteral("subscription_quota_exceeded");
+}
+
+} // namespace vossik

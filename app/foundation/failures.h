@@ -1,0 +1,163 @@
+// Failures whose text form is fixed, because logs and error screens show it and some code recognises it.
+#pragma once
+
+#include "base/error.h"
+#include "base/json.h"
+#include "foundation/enumerations.h"
+
+#include <optional>
+
+namespace vossik {
+
+// Reads as "Type: message".
+class LabelledError : public Error {
+public:
+    using Error::Error;
+    QString text() const override;
+};
+
+// Reads as "Type(message)".
+class BracketedError : public Error {
+public:
+    using Error::Error;
+    QString text() const override;
+};
+
+// Reads as "Type(code): message".
+class CodedError : public Error {
+public:
+    CodedError(std::int64_t code, QString message);
+    QString text() const override;
+    std::int64_t code() const { return m_code; }
+
+private:
+    std::int64_t m_code;
+};
+
+// --- The service's API ---
+
+// A call of the encrypted API that failed or was refused.
+class EncryptedHttpException : public CodedError {
+public:
+    using CodedError::CodedError;
+    QString typeName() const override { return QStringLiteral("EncryptedHttpException"); }
+
+    bool isBusinessError = false;         // the service understood the call and refused it
+    std::optional<Json> operationReceipt; // came with such a refusal
+    bool isClockFailure = false;          // the answer's time is too far from ours
+    bool isIntegrityFailure = false;      // the answer is not what the service sealed
+    std::optional<int> httpStatus;        // of an answer other than 200
+    std::optional<QString> httpBody;      // of such an answer, when it is small
+};
+
+// A socket that could not be opened.
+class HttpNetworkException : public Error {
+public:
+    HttpNetworkException(QString method, QString url, std::optional<int> systemError, bool isTransient,
+                         QString socketError);
+    QString typeName() const override { return QStringLiteral("RhttpNetworkException"); }
+    QString text() const override;
+
+    const QString method;
+    const QString url;
+    const std::optional<int> systemError;
+    const bool isTransient;
+};
+
+class ClientBootstrapException : public BracketedError {
+public:
+    explicit ClientBootstrapException(ClientBootstrapFailure failure, const QString& detail = {});
+    QString typeName() const override { return QStringLiteral("ClientBootstrapException"); }
+    ClientBootstrapFailure failure() const { return m_failure; }
+
+private:
+    ClientBootstrapFailure m_failure;
+};
+
+class AirportBootstrapUnsupportedException : public BracketedError {
+public:
+    using BracketedError::BracketedError;
+    QString typeName() const override { return QStringLiteral("AirportBootstrapUnsupportedException"); }
+};
+
+// The contract in force does not allow an action; the message is a reason code.
+class ProviderV3ContractIncompatibility : public BracketedError {
+public:
+    using BracketedError::BracketedError;
+    QString typeName() const override { return QStringLiteral("ProviderV3ContractIncompatibility"); }
+};
+
+// The request may have reached the service, so it must not be sent again unasked.
+class ApiRealityRequestUncertain : public Error {
+public:
+    ApiRealityRequestUncertain();
+    QString typeName() const override { return QStringLiteral("ApiRealityRequestUncertain"); }
+};
+
+// --- Work whose scope has changed meanwhile: callers take these as a cancellation, not as a failure ---
+
+// The account or the airport is another than when the request began.
+class RequestScopeChanged : public Error {
+public:
+    RequestScopeChanged();
+    QString typeName() const override { return QStringLiteral("RequestScopeChanged"); }
+};
+
+// The user has signed in or out since.
+class SessionGenerationChanged : public Error {
+public:
+    SessionGenerationChanged();
+    QString typeName() const override { return QStringLiteral("SessionGenerationChanged"); }
+};
+
+// --- The core and the system ---
+
+// The core's local daemon did not do what it was asked.
+class CoredFailure : public BracketedError {
+public:
+    static CoredFailure http(const QString& message, std::optional<int> code = {});
+    static CoredFailure notRunning(const QString& detail);
+    static CoredFailure capabilityMissing();
+    QString typeName() const override { return QStringLiteral("CoredFailure"); }
+
+private:
+    using BracketedError::BracketedError;
+};
+
+class BundleException : public LabelledError {
+public:
+    using LabelledError::LabelledError;
+    QString typeName() const override { return QStringLiteral("BundleException"); }
+};
+
+class WindowsRegistryException : public CodedError {
+public:
+    using CodedError::CodedError;
+    QString typeName() const override { return QStringLiteral("WindowsRegistryException"); }
+};
+
+class WindowsWinInetException : public LabelledError {
+public:
+    using LabelledError::LabelledError;
+    QString typeName() const override { return QStringLiteral("WindowsWinInetException"); }
+};
+
+class WindowsCertStoreException : public LabelledError {
+public:
+    using LabelledError::LabelledError;
+    QString typeName() const override { return QStringLiteral("WindowsCertStoreException"); }
+};
+
+class TunAdminRequired : public LabelledError {
+public:
+    TunAdminRequired();
+    QString typeName() const override { return QStringLiteral("WindowsTunRequiresAdminException"); }
+};
+
+class TunArm64Unsupported : public LabelledError {
+public:
+    TunArm64Unsupported();
+    QString typeName() const override { return QStringLiteral("WindowsTunArm64UnsupportedException"); }
+};
+
+} // namespace vossik

@@ -1,0 +1,44 @@
+#include "foundation/storage_helpers.h"
+
+#include "base/error.h"
+
+namespace vossik {
+
+std::optional<QStringList> readStringList(Json* stored) {
+    if (!stored || stored->is_null())
+        return std::nullopt;
+    if (!stored->is_array())
+        throw TypeError(QStringLiteral("the stored value is no list"));
+    QStringList texts;
+    for (Json& element : *stored) {
+        texts += textForm(element);
+        if (!element.is_string())
+            element = texts.last();
+    }
+    return texts;
+}
+
+Json readScopedIdentityEntries(const Json* record, QStringView storageKey) {
+    if (!record || record->is_null())
+        return Json::object();
+    if (const Json* version = member(*record, "storage_version")) {
+        const Json* entries = member(*record, "entries");
+        const auto number = intOf(version);
+        // Written as 2; some stored records say 4 and are the same.
+        if ((number == 2 || number == 4) && entries && entries->is_object())
+            return *entries;
+        throw StateError(QStringLiteral("unknown identity storage version"));
+    }
+    const bool isPending = storageKey == u"security_client_identity_pending_operation";
+    const auto airport = textOf(member(*record, isPending ? "airport_id" : "airport"));
+    const auto device = textOf(member(*record, isPending ? "device_id" : "device"));
+    if (!airport || airport->isEmpty() || !device || device->isEmpty())
+        throw StateError(QStringLiteral("scoped identity storage malformed"));
+    return Json::object({{key(jsonText(Json::array({*airport, *device}))), *record}});
+}
+
+bool isUserRoutingRuleAction(QStringView action) {
+    return action.startsWith(u"user.") && (action.contains(u"rule_") || action == u"user.routing_rules");
+}
+
+} // namespace vossik

@@ -1,0 +1,272 @@
+#include "ui/common/app_style.h"
+
+#include "ui/common/motion.h"
+
+#include <QApplication>
+#include <QPainter>
+#include <QStyleOption>
+#include <QTextEdit>
+#include <QToolTip>
+
+namespace vossik {
+
+constexpr int scrollBarWidth = 10;
+constexpr int shortestSlider = 32;
+constexpr QSize fieldPadding(16, 14);
+
+static QPalette toolkitPalette(const AppTheme& theme) {
+    const AppPalette& p = theme.palette;
+    QPalette result(p.textPrimary, p.raisedSurface, p.raisedSurface, p.border, p.border, p.textPrimary,
+                    p.textPrimary, p.raisedSurface, p.canvas);
+    result.setColor(QPalette::AlternateBase, p.card);
+    result.setColor(QPalette::PlaceholderText, p.textTertiary);
+    result.setColor(QPalette::Highlight, p.accent);
+    result.setColor(QPalette::HighlightedText, theme.scheme.onAccent);
+    result.setColor(QPalette::Link, readableOn(p, p.canvas));
+    result.setColor(QPalette::ToolTipBase, theme.scheme.inverseSurface);
+    result.setColor(QPalette::ToolTipText, theme.scheme.onInverseSurface);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
+        result.setColor(QPalette::Disabled, role, colorWithAlpha(p.textPrimary, 0.38));
+    return result;
+}
+
+static bool isTextArea(const QWidget* widget) {
+    return qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
+}
+
+AppStyle::AppStyle(std::shared_ptr<const AppTheme> theme)
+    : QProxyStyle(QStringLiteral("fusion"))
+    , m_shown(std::move(theme))
+    , m_to(m_shown) {
+    m_change.setStartValue(0.0);
+    m_change.setEndValue(1.0);
+    connect(&m_change, &QVariantAnimation::valueChanged, this, [this](const QVariant& value) {
+        const double share = value.toDouble();
+        if (share >= 1)
+            return show(m_to);
+        auto between = std::make_shared<AppTheme>(*m_to);
+        between->palette = lerpPalette(m_from->palette, m_to->palette, share);
+        between->gradients = lerpGradients(m_from->gradients, m_to->gradients, share);
+        show(std::move(between));
+    });
+}
+
+void AppStyle::setTheme(std::shared_ptr<const AppTheme> theme) {
+    if (theme == m_to)
+        return;
+    m_change.stop();
+    m_from = m_shown;
+    m_to = std::move(theme);
+    m_change.setDuration(reducedMotionDuration(200));
+    if (m_change.duration() == 0)
+        return show(m_to);
+    m_change.start();
+}
+
+void AppStyle::show(std::shared_ptr<const AppTheme> theme) {
+    m_shown = std::move(theme);
+    if (QApplication::style() != this)
+        return;
+    QApplication::setPalette(toolkitPalette(*m_shown));
+    QToolTip::setPalette(toolkitPalette(*m_shown));
+    for (QWidget* widget : QApplication::allWidgets())
+        widget->update();
+}
+
+void AppStyle::polish(QApplication* application) {
+    QProxyStyle::polish(application);
+    QApplication::setPalette(toolkitPalette(*m_shown));
+    QApplication::setFont(appFont({14}));
+    QToolTip::setPalette(toolkitPalette(*m_shown));
+    QToolTip::setFont(appFont({12, 500}));
+}
+
+void AppStyle::polish(QWidget* widget) {
+    QProxyStyle::polish(widget);
+    if (widget->toolTipDuration() < 0)
+        widget->setToolTipDuration(3000);
+    if (widget->inherits("QTipLabel")) {
+        widget->setAttribute(Qt::WA_TranslucentBackground);
+        widget->setContentsMargins(3, 0, 3, 0);
+        // Tips show names that come from outside.
+        static_cast<QLabel*>(widget)->setTextFormat(Qt::PlainText);
+    }
+}
+
+void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
+                             const QWidget* widget) const {
+    const AppPalette& palette = m_shown->palette;
+    const bool enabled = option->state & State_Enabled;
+    switch (element) {
+    case PE_PanelLineEdit:
+        if (const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+            frame && frame->lineWidth > 0) {
+            const bool wrong = widget && widget->property("wrong").toBool();
+            const bool focused = option->state & State_HasFocus;
+            paintSurface(*painter, option->rect, inputFieldSurface(palette, {enabled, focused, wrong}));
+        }
+        return;
+    case PE_PanelTipLabel:
+        return paintSurface(*painter, option->rect,
+                            {.background = m_shown->scheme.inverseSurface, .radius = 8});
+    case PE_FrameFocusRect:
+        return paintSurface(*painter, option->rect,
+                            {.border = palette.textPrimary, .borderWidth = 2, .radius = 6});
+    case PE_IndicatorCheckBox: {
+        const bool checked = option->state & State_On;
+        painter->save();
+        painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
+        paintSurface(*painter, option->rect,
+                     {.background = checked ? palette.accent : QColor(Qt::transparent),
+                      .border = checked ? palette.accent : palette.border,
+                      .borderWidth = 1.5,
+                      .radius = 5});
+        if (checked) {
+            const QRectF box = option->rect;
+            const auto at = [&box](double x, double y) {
+                return QPointF(box.x() + x * box.width(), box.y() + y * box.height());
+            };
+            painter->setRenderHint(QPainter::Antialiasing);
+            painter->setPen(QPen(m_shown->scheme.onAccent, 2, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
+            painter->drawPolyline(QPolygonF{at(0.25, 0.52), at(0.43, 0.7), at(0.76, 0.32)});
+        }
+        painter->restore();
+        return;
+    }
+    default:
+        QProxyStyle::drawPrimitive(element, option, painter, widget);
+    }
+}
+
+void AppStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
+                           const QWidget* widget) const {
+    const AppPalette& palette = m_shown->palette;
+    if (element == CE_ShapedFrame) {
+        const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+        const bool across = frame->frameShape == QFrame::HLine;
+        if (across || frame->frameShape == QFrame::VLine) {
+            const QRectF area = option->rect;
+            return paintSurface(*painter,
+                                across ? QRectF(area.x(), area.center().y(), area.width(), 1)
+                                       : QRectF(area.center().x(), area.y(), 1, area.height()),
+                                {.background = palette.border});
+        }
+        if (frame->frameShape == QFrame::StyledPanel && isTextArea(widget)) {
+            const FieldState state{bool(option->state & State_Enabled), widget->hasFocus(),
+                                   widget->property("wrong").toBool()};
+            return paintSurface(*painter, option->rect, inputFieldSurface(palette, state));
+        }
+    }
+    if (element == CE_ProgressBar) {
+        const auto* bar = qstyleoption_cast<const QStyleOptionProgressBar*>(option);
+        const double range = double(bar->maximum) - bar->minimum;
+        if (range > 0) {
+            QRectF track = option->rect;
+            track = QRectF(track.x(), track.center().y() - 2, track.width(), 4);
+            paintSurface(*painter, track, {.background = palette.raisedSurface, .radius = 2});
+            QRectF done = track;
+            done.setWidth(track.width() * (double(bar->progress) - bar->minimum) / range);
+            if (option->direction == Qt::RightToLeft)
+                done.moveRight(track.right());
+            return paintSurface(*painter, done, {.background = palette.accent, .radius = 2});
+        }
+    }
+    QProxyStyle::drawControl(element, option, painter, widget);
+}
+
+void AppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
+                                  QPainter* painter, const QWidget* widget) const {
+    if (control != CC_ScrollBar)
+        return QProxyStyle::drawComplexControl(control, option, painter, widget);
+    const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
+    if (bar->minimum == bar->maximum)
+        return;
+    const bool held =
+        bar->activeSubControls & SC_ScrollBarSlider && bar->state & (State_MouseOver | State_Sunken);
+    const QRect slider = subControlRect(control, bar, SC_ScrollBarSlider, widget).adjusted(2, 2, -2, -2);
+    paintSurface(
+        *painter, slider,
+        {.background = colorWithAlpha(m_shown->palette.textTertiary, held ? 0.8 : 0.45), .radius = 3});
+}
+
+QRect AppStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
+                               const QWidget* widget) const {
+    if (control != CC_ScrollBar)
+        return QProxyStyle::subControlRect(control, option, part, widget);
+    const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
+    const bool across = bar->orientation == Qt::Horizontal;
+    const int length = across ? bar->rect.width() : bar->rect.height();
+    const qint64 range = qint64(bar->maximum) - bar->minimum;
+    const int slider = range > 0 ? std::clamp(int(qint64(bar->pageStep) * length / (range + bar->pageStep)),
+                                              std::min(shortestSlider, length), length)
+                                 : length;
+    const int start = sliderPositionFromValue(bar->minimum, bar->maximum, bar->sliderPosition,
+                                              length - slider, bar->upsideDown);
+    const auto stretch = [&](int from, int to) {
+        const QRect& all = bar->rect;
+        return visualRect(bar->direction, all,
+                          across ? QRect(all.x() + from, all.y(), to - from, all.height())
+                                 : QRect(all.x(), all.y() + from, all.width(), to - from));
+    };
+    switch (part) {
+    case SC_ScrollBarGroove:
+        return bar->rect;
+    case SC_ScrollBarSlider:
+        return stretch(start, start + slider);
+    case SC_ScrollBarSubPage:
+        return stretch(0, start);
+    case SC_ScrollBarAddPage:
+        return stretch(start + slider, length);
+    default:
+        return {};
+    }
+}
+
+QRect AppStyle::subElementRect(SubElement element, const QStyleOption* option, const QWidget* widget) const {
+    const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+    if (element == SE_LineEditContents && frame && frame->lineWidth > 0)
+        return option->rect.adjusted(fieldPadding.width(), 0, -fieldPadding.width(), 0);
+    return QProxyStyle::subElementRect(element, option, widget);
+}
+
+QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, const QSize& size,
+                                 const QWidget* widget) const {
+    const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
+    if (type == CT_LineEdit && frame && frame->lineWidth > 0)
+        return size + 2 * fieldPadding;
+    return QProxyStyle::sizeFromContents(type, option, size, widget);
+}
+
+int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const {
+    switch (metric) {
+    case PM_IndicatorWidth:
+    case PM_IndicatorHeight:
+        return 20;
+    case PM_ScrollBarExtent:
+        return scrollBarWidth;
+    case PM_ToolTipLabelFrameWidth:
+        return 6;
+    case PM_DefaultFrameWidth:
+        // The square corners of the text stay inside the rounded ones of the field.
+        return isTextArea(widget) ? 6 : QProxyStyle::pixelMetric(metric, option, widget);
+    default:
+        return QProxyStyle::pixelMetric(metric, option, widget);
+    }
+}
+
+int AppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                        QStyleHintReturn* returned) const {
+    switch (hint) {
+    case SH_ToolTip_WakeUpDelay:
+        return 450;
+    case SH_ScrollBar_Transient:
+    case SH_EtchDisabledText:
+        return 0;
+    case SH_Widget_Animation_Duration:
+        return reducedMotionDuration(200);
+    default:
+        return QProxyStyle::styleHint(hint, option, widget, returned);
+    }
+}
+
+} // namespace vossik

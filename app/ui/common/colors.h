@@ -1,0 +1,23 @@
+// Sums with colours: alpha, blending, and what can be read on what.
+#pragma once
+
+#include <QColor>
+#include <optional>
+
+namespace vossik {
+
+// With another alpha: a fraction up to 1, or an alpha byte above that.
+QColor colorWithAlpha(const QColor& color, double opacity);
+
+QColor blendColors(const QColor& from, const QColor& to, double share);
+
+// How well two colours stand apart, 1 to 21, as the accessibility guidelines (WCAG 2) define it.
+double contrastRatio(const QColor& a, const QColor& b);
+
+QColor blackOrWhiteOn(const QColor& background);
+
+// The first of the two colours that can be read on the background, or else black or white.
+QColor pickReadable(const QColor& candidate, const QColor& background,
+                    const std::optional<QColor>& second = std::nullopt);
+
+} // namespace vossik

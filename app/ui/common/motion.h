@@ -1,0 +1,14 @@
+// Animations for the people who want them.
+#pragma once
+
+namespace vossik {
+
+// Whether the system asks programs not to animate.
+bool reducedMotion();
+
+// The milliseconds that an animation takes here: none when the system asks for reduced motion.
+inline int reducedMotionDuration(int milliseconds) {
+    return reducedMotion() ? 0 : milliseconds;
+}
+
+} // namespace vossik

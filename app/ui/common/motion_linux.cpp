@@ -1,0 +1,10 @@
+#include "ui/common/motion.h"
+
+namespace vossik {
+
+// The desktops have no common setting for it.
+bool reducedMotion() {
+    return false;
+}
+
+} // namespace vossik

@@ -1,0 +1,241 @@
+#include "base/async/task.h"
+
+#include "base/async/notifier.h"
+#include "base/async/task_local.h"
+#include "base/async/worker.h"
+#include "base/error.h"
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+
+#include <QDialog>
+#include <QTimer>
+#include <gmock/gmock.h>
+#include <semaphore>
+#include <thread>
+
+namespace vossik {
+namespace {
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+class TaskTest : public testing::Test {
+protected:
+    TaskTest() {
+        setUnobservedFailureHandler([unobserved = m_unobserved](std::exception_ptr failure) {
+            unobserved->push_back(errorText(failure));
+        });
+    }
+
+    // Shared, since what a test leaves behind ends after it.
+    const std::shared_ptr<std::vector<QString>> m_unobserved = std::make_shared<std::vector<QString>>();
+};
+
+Task<void> append(std::vector<std::string>& log, Task<std::string> task) {
+    std::string text;
+    try {
+        text = co_await task;
+    } catch (const Error& error) {
+        text = error.what();
+    }
+    log.push_back(text);
+}
+
+TEST_F(TaskTest, EveryAwaiterGetsTheOutcomeAlsoAfterTheEnd) {
+    const Completer<std::string> good, bad;
+    std::vector<std::string> log;
+    for (int i = 0; i < 2; ++i) {
+        append(log, good.task());
+        append(log, bad.task());
+    }
+    good.complete("a text too long for the small buffer");
+    good.complete("a later completion");
+    bad.fail(std::make_exception_ptr(StateError(u"refused"_s)));
+    EXPECT_TRUE(log.empty()) << "went on inside the completing call";
+    settle();
+    append(log, good.task());
+    append(log, bad.task());
+    const std::string text = "a text too long for the small buffer";
+    EXPECT_THAT(log, ElementsAre(text, text, "refused", "refused", text, "refused"));
+    EXPECT_TRUE(m_unobserved->empty());
+}
+
+Task<int> failLater(QString text) {
+    co_await nextTurn();
+    throw Error(text);
+}
+
+TEST_F(TaskTest, FailuresThatNobodyLookedAtReachTheHandlerOnce) {
+    FakeClock clock;
+    Stream<int> stream;
+    const auto subscription = stream.listen([](int) { throw Error(u"observer"_s); });
+
+    failLater(u"dropped"_s);
+    failLater(u"ignored"_s).ignoreFailure();
+    EXPECT_THROW(await(failLater(u"seen"_s)), Error);
+    settle();
+    post([] { throw Error(u"posted"_s); });
+    settle();
+    const Timer timer = clock.after(1s, [] { throw Error(u"timer"_s); });
+    clock.advance(1s);
+    stream.emit(1);
+    settle();
+    EXPECT_THAT(*m_unobserved, ElementsAre(u"dropped", u"posted", u"timer", u"observer"));
+}
+
+Task<void> passOn(Task<void> task, std::shared_ptr<int> local) {
+    co_await task;
+    ++*local;
+}
+
+TEST_F(TaskTest, WhoAwaitsWhatNeverGetsAResultEndsSilently) {
+    const auto local = std::make_shared<int>(0);
+    std::optional<Completer<void>> completer(std::in_place);
+    const Task<void> outer = passOn(passOn(completer->task(), local), local);
+    EXPECT_EQ(local.use_count(), 3);
+    completer.reset();
+    EXPECT_THROW(await(outer), Ended);
+    EXPECT_EQ(local.use_count(), 1);
+    EXPECT_EQ(*local, 0);
+    settle();
+    EXPECT_TRUE(m_unobserved->empty());
+}
+
+struct Document {
+    int* copies;
+    explicit Document(int& counter)
+        : copies(&counter) {}
+    Document(const Document& other)
+        : copies(other.copies) {
+        ++*copies;
+    }
+    Document(Document&&) = default;
+};
+
+Task<Document> loadDocument(int& copies, int depth) {
+    if (depth > 0)
+        co_return co_await loadDocument(copies, depth - 1);
+    co_await nextTurn();
+    co_return Document(copies);
+}
+
+TEST_F(TaskTest, ValuesPassThroughTasksWithoutCopies) {
+    int copies = 0;
+    await(loadDocument(copies, 3));
+    EXPECT_EQ(copies, 0);
+    EXPECT_EQ(*await(onWorker([] { return std::make_unique<int>(5); })), 5);
+}
+
+Task<int> hopUntil(Task<void> end) {
+    int hops = 0;
+    for (; !end.isFinished(); ++hops)
+        co_await nextTurn();
+    co_return hops;
+}
+
+TEST_F(TaskTest, BusyTasksLeaveTheEventLoopItsTurns) {
+    const Completer<void> end;
+    QTimer::singleShot(20, [end] { end.complete(); }); // real time, since Qt's own events are the point
+    EXPECT_GT(await(hopUntil(end.task())), 100);
+}
+
+// A dialog's own event loop runs inside a continuation; those behind it must go on all the same.
+TEST_F(TaskTest, OthersGoOnWhileAContinuationShowsAModalDialog) {
+    QDialog dialog;
+    QTimer::singleShot(5'000, &dialog, [&] { dialog.done(-1); });
+    for (const bool waitsAlready : {true, false}) {
+        const Completer<void> start, closing;
+        [](Task<void> start, Completer<void> closing, QDialog& dialog, bool waitsAlready) -> Task<void> {
+            co_await start;
+            if (!waitsAlready)
+                closing.complete();
+            EXPECT_EQ(dialog.exec(), QDialog::Accepted) << waitsAlready;
+        }(start.task(), closing, dialog, waitsAlready);
+        [](Task<void> closing, QDialog& dialog) -> Task<void> {
+            co_await closing;
+            while (!dialog.isVisible())
+                co_await nextTurn();
+            dialog.accept();
+        }(closing.task(), dialog);
+        start.complete();
+        if (waitsAlready)
+            closing.complete();
+        settle();
+    }
+}
+
+Task<void> useName(const TaskLocal<QString>& name, Clock& clock, Task<void> start,
+                   std::vector<QString>& seen) {
+    const auto note = [&name, &seen] { seen.push_back(name.get().value_or(u"none"_s)); };
+    co_await start;
+    note();
+    co_await clock.sleep(1s);
+    note();
+    EXPECT_FALSE(co_await onWorker([&name] { return name.get().has_value(); }));
+    note();
+    const Timer timer = clock.after(1s, note);
+    post(note);
+    co_await clock.sleep(2s);
+    // The child sees the new value, also after this call; the parent keeps its own.
+    const Task<void> child = name.with(u"inner "_s + name.get().value_or(u"none"_s), [&] {
+        return [](const auto& note) -> Task<void> {
+            co_await nextTurn();
+            note();
+        }(note);
+    });
+    co_await child;
+    note();
+}
+
+TEST_F(TaskTest, ValuesBelongToAnOperationAndAllItStarts) {
+    FakeClock clock;
+    const TaskLocal<QString> name, other;
+    const Completer<void> start;
+    std::vector<QString> a, b, none;
+    name.with(u"a"_s, [&] { useName(name, clock, start.task(), a); });
+    name.with(u"b"_s, [&] { useName(name, clock, start.task(), b); });
+    other.with(u"c"_s, [&] { useName(name, clock, start.task(), none); });
+    name.with(u"d"_s, [&] { start.complete(); });
+    clock.advance(10s);
+    EXPECT_THAT(a, ElementsAre(u"a", u"a", u"a", u"a", u"a", u"inner a", u"a"));
+    EXPECT_THAT(b, ElementsAre(u"b", u"b", u"b", u"b", u"b", u"inner b", u"b"));
+    EXPECT_THAT(none, ElementsAre(u"none", u"none", u"none", u"none", u"none", u"inner none", u"none"));
+    EXPECT_FALSE(name.get());
+}
+
+TEST_F(TaskTest, WorkersRunBesideTheEventLoopAndEachOther) {
+    std::binary_semaphore stuck(0);
+    const Task<void> first = onWorker([&stuck] { stuck.acquire(); });
+    EXPECT_NE(await(onWorker([] { return std::this_thread::get_id(); })), std::this_thread::get_id());
+    EXPECT_THROW(await(onWorker([] { throw FormatError(u"bad"_s); })), FormatError);
+    EXPECT_FALSE(first.isFinished());
+    stuck.release();
+    await(first);
+}
+
+// In a process of its own, since it ends with a worker that never comes back.
+TEST(WorkerDeathTest, NeitherLateNorStuckWorkersDisturbTheExit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto endProcess = [] {
+        static std::binary_semaphore late(0), never(0);
+        [](Task<void> task) -> Task<void> {
+            co_await task;
+            std::_Exit(1);
+        }(onWorker([] { late.acquire(); }));
+        if (!closeWorkers())
+            std::_Exit(2);
+        late.release();
+        while (workersOut() > 0)
+            std::this_thread::sleep_for(1ms);
+        settle();
+        if (closeWorkers())
+            std::_Exit(3);
+        onWorker([] { never.acquire(); });
+        std::exit(closeWorkers() ? 0 : 4);
+    };
+    EXPECT_EXIT(endProcess(), testing::ExitedWithCode(0), "");
+}
+
+} // namespace
+} // namespace vossik

@@ -1,0 +1,150 @@
+// Qt inside a message loop that knows nothing of it, as the runner has one.
+#include "engine/engine.h"
+#include "engine/plugins/deep_links.h"
+#include "engine/plugins/plugins.h"
+#include "engine/plugins/register_plugins.h"
+#include "engine/plugins/window_manager.h"
+#include "engine/system.h"
+#include "engine/view.h"
+#include "engine/view_controller.h"
+#include <QPointer>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTimer>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace vossik {
+
+// False when it took longer than 10 s.
+static bool runLoopUntil(const std::function<bool()>& done) {
+    const UINT_PTR limit = SetTimer(nullptr, 0, 10000, nullptr);
+    bool inTime = true;
+    MSG message;
+    while (inTime && !done() && GetMessageW(&message, nullptr, 0, 0) > 0) {
+        inTime = message.hwnd || message.message != WM_TIMER || message.wParam != limit;
+        TranslateMessage(&message);
+        DispatchMessageW(&message);
+    }
+    KillTimer(nullptr, limit);
+    return inTime;
+}
+
+namespace {
+
+// All that the application needs of an event loop, started at once.
+struct LoopWork {
+    LoopWork() {
+        QTimer::singleShot(20, &context, [this] { timer = true; });
+        worker = std::thread([this] {
+            QMetaObject::invokeMethod(&context, [this] { wokenByWorker = true; }, Qt::QueuedConnection);
+        });
+        server.listen(QHostAddress::LocalHost);
+        QObject::connect(&server, &QTcpServer::newConnection,
+                         [this] { server.nextPendingConnection()->write("x"); });
+        QObject::connect(&socket, &QTcpSocket::readyRead, [this] { received = true; });
+        socket.connectToHost(QHostAddress::LocalHost, server.serverPort());
+        QMetaObject::invokeMethod(&context, [this] { deletedLater->deleteLater(); }, Qt::QueuedConnection);
+    }
+    ~LoopWork() { worker.join(); }
+
+    bool isDone() const { return timer && wokenByWorker && received && !deletedLater; }
+
+    QObject context;
+    std::thread worker;
+    QTcpServer server;
+    QTcpSocket socket;
+    QPointer<QObject> deletedLater = new QObject;
+    bool timer = false;
+    bool wokenByWorker = false;
+    bool received = false;
+};
+
+// A window as the runner makes it, with the real application library in it.
+struct RunnerWindow {
+    RunnerWindow() {
+        WNDCLASSW windowClass{};
+        windowClass.lpfnWndProc = handleMessage;
+        windowClass.lpszClassName = L"RunnerWindow";
+        RegisterClassW(&windowClass);
+        window = CreateWindowExW(0, windowClass.lpszClassName, L"", WS_OVERLAPPEDWINDOW, 10, 10, 900, 700,
+                                 nullptr, nullptr, nullptr, nullptr);
+        SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+        controller = std::make_unique<ViewController>(900, 700, EngineProject(L"data"));
+        registerPlugins(*controller->engine());
+        SetParent(controller->view()->nativeWindow(), window);
+    }
+    ~RunnerWindow() {
+        if (window)
+            DestroyWindow(window);
+    }
+
+    static LRESULT CALLBACK handleMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
+        auto* runner = reinterpret_cast<RunnerWindow*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+        if (runner && runner->controller)
+            if (const auto result =
+                    runner->controller->handleTopLevelWindowProc(window, message, wparam, lparam))
+                return *result;
+        if (runner && message == WM_DESTROY) {
+            runner->controller.reset();
+            runner->window = nullptr;
+        }
+        return DefWindowProcW(window, message, wparam, lparam);
+    }
+
+    HWND window = nullptr;
+    std::unique_ptr<ViewController> controller;
+};
+
+} // namespace
+
+TEST(ForeignLoop, DrivesTimersWorkersSocketsAndDeferredDeletes) {
+    const LoopWork work;
+    EXPECT_TRUE(runLoopUntil([&] { return work.isDone(); }));
+}
+
+TEST(ForeignLoop, DrivesThemWhileAMenuIsOpen) {
+    RunnerWindow runner;
+    ShowWindow(runner.window, SW_SHOW);
+    const LoopWork work;
+    QTimer poll;
+    QObject::connect(&poll, &QTimer::timeout, [&] {
+        if (work.isDone())
+            EndMenu();
+    });
+    poll.start(10);
+    SetTimer(runner.window, 1, 10000, [](HWND, UINT, UINT_PTR, DWORD) { EndMenu(); });
+    const HMENU menu = CreatePopupMenu();
+    AppendMenuW(menu, MF_STRING, 1, L"Item");
+    TrackPopupMenu(menu, 0, 50, 50, 0, runner.window, nullptr);
+    DestroyMenu(menu);
+    EXPECT_TRUE(work.isDone());
+}
+
+TEST(ForeignLoop, ShowsTheApplicationAndTellsItOfAPreventedClose) {
+    RunnerWindow runner;
+    ASSERT_TRUE(runLoopUntil([&] { return IsWindowVisible(runner.window); }));
+    WindowManager& manager = runner.controller->engine()->plugins().windowManager;
+    int requests = 0;
+    QObject::connect(&manager, &WindowManager::closeRequested, [&] { ++requests; });
+    manager.setPreventClose(true);
+    PostMessageW(runner.window, WM_CLOSE, 0, 0);
+    EXPECT_TRUE(runLoopUntil([&] { return requests == 1; }));
+    EXPECT_TRUE(IsWindow(runner.window));
+
+    manager.setPreventClose(false);
+    PostMessageW(runner.window, WM_CLOSE, 0, 0);
+    EXPECT_TRUE(runLoopUntil([&] { return !runner.window; }));
+}
+
+TEST(ForeignLoop, TakesTheLoginLinkOfASecondStart) {
+    RunnerWindow runner;
+    QStringList links;
+    QObject::connect(&runner.controller->engine()->plugins().deepLinks, &DeepLinks::linkOpened,
+                     [&](const QString& link) { links << link; });
+    handOverLink(runner.window, {"--verbose", "tolvenarx://login?token=t&airport=a"});
+    EXPECT_TRUE(runLoopUntil([&] { return !links.isEmpty(); }));
+    EXPECT_EQ(links, QStringList{QStringLiteral("tolvenarx://login?token=t&airport=a")});
+}
+
+} // namespace vossik

@@ -1,0 +1,24 @@
+// Lets tests wait for tasks. #include "tests/support/async.h"
+#pragma once
+
+#include "base/async/task.h"
+
+#include <functional>
+
+namespace vossik {
+
+// Runs the event loop until the condition holds. Throws a TimeoutError after 10 s of real time.
+void runUntil(const std::function<bool()>& condition);
+
+// Runs the event loop until the task ends, then gives its value or throws its exception.
+template <class T>
+T await(Task<T> task) {
+    runUntil([&task] { return task.isFinished(); });
+    return std::move(task).result();
+}
+
+// Runs the event loop until nothing is ready and no worker is out. One that stays out for a second counts as
+// stuck and is not waited for again.
+void settle();
+
+} // namespace vossik

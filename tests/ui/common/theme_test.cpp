@@ -1,0 +1,118 @@
+#include "ui/common/app_style.h"
+#include "ui/common/layout.h"
+#include "ui/common/text_label.h"
+
+#include <gtest/gtest.h>
+
+using namespace vossik;
+
+namespace {
+
+AppTheme defaultTheme(bool isLight) {
+    const BrandColorScheme& scheme = defaultScheme(isLight);
+    return buildAppTheme(scheme, defaultGradients(isLight), scheme.surface);
+}
+
+} // namespace
+
+TEST(Colors, AlphaIsAFractionOrAByte) {
+    const QColor accent(0x5B, 0x59, 0xC9);
+    const struct {
+        double opacity;
+        int alpha;
+    } cases[] = {{1, 255}, {1.5, 2}, {-1, 0}, {0.5, 128}, {300, 255}};
+    for (const auto& c : cases)
+        EXPECT_EQ(colorWithAlpha(accent, c.opacity).alpha(), c.alpha) << c.opacity;
+}
+
+TEST(Colors, PicksWhatCanBeRead) {
+    const QColor accent(0x5B, 0x59, 0xC9), light(0xF4, 0xF6, 0xF8);
+    EXPECT_EQ(pickReadable(accent, Qt::white), accent);
+    EXPECT_EQ(pickReadable(accent, accent, light), light);
+    EXPECT_EQ(pickReadable(accent, accent), QColor(Qt::white));
+    EXPECT_NEAR(contrastRatio(Qt::white, Qt::black), 21, 0.001);
+}
+
+TEST(Theme, DerivesItsPaletteFromTheScheme) {
+    const AppPalette dark = defaultTheme(false).palette;
+    EXPECT_EQ(dark.border.rgba(), 0x1AFFFFFFu);
+    EXPECT_EQ(dark.danger.rgba(), 0xFFEF4444u);
+    AppPalette rest = paletteFromScheme(defaultScheme(false));
+    rest.border = dark.border;
+    rest.danger = dark.danger;
+    EXPECT_EQ(dark, rest);
+    EXPECT_EQ(defaultTheme(true).palette, paletteFromScheme(defaultScheme(true)));
+}
+
+TEST(Theme, IsBuiltAgainOnlyForOtherColours) {
+    ThemeCache cache;
+    const auto build = [&cache](const QColor& background) {
+        return cache.cachedAppTheme(defaultScheme(false), defaultGradients(false), background);
+    };
+    const auto first = build(Qt::black);
+    EXPECT_EQ(build(Qt::black), first);
+    const auto second = build(Qt::red);
+    EXPECT_EQ(second->palette.surface, QColor(Qt::red));
+    EXPECT_NE(build(Qt::black), first);
+}
+
+TEST(Theme, GradientsChangeHalfWay) {
+    const AppGradients &light = defaultGradients(true), &dark = defaultGradients(false);
+    EXPECT_EQ(lerpGradients(light, dark, 0.49).backdropGradient, light.backdropGradient);
+    EXPECT_EQ(lerpGradients(light, dark, 0.5).backdropGradient, dark.backdropGradient);
+    EXPECT_EQ(lerpGradients(light, dark, 1), dark);
+    EXPECT_EQ(lerpPalette(defaultTheme(true).palette, defaultTheme(false).palette, 0.5).canvas.rgb(),
+              qRgb(0x7F, 0x82, 0x86));
+}
+
+TEST(Theme, ChangesOnTheWholeScreen) {
+    const auto light = std::make_shared<AppTheme>(defaultTheme(true));
+    const auto dark = std::make_shared<AppTheme>(defaultTheme(false));
+    auto* style = new AppStyle(light);
+    QApplication::setStyle(style);
+    QWidget window;
+    QWidget child(&window);
+    EXPECT_EQ(appPaletteOf(&child), light->palette);
+    EXPECT_EQ(elevationShadows(&child, true).size(), 2);
+
+    style->setTheme(dark);
+    QDeadlineTimer limit(5000);
+    while (appPaletteOf(&child) != dark->palette && !limit.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
+    EXPECT_EQ(appPaletteOf(&child), dark->palette);
+    EXPECT_EQ(child.palette().window().color(), dark->palette.canvas);
+    EXPECT_EQ(elevationShadows(&child, true).size(), 1);
+}
+
+TEST(TextLabel, TakesNoMoreLinesThanAllowed) {
+    const QString text = QStringLiteral("one two three four five six seven eight nine ten\nand more");
+    TextLabel label({20, 400, 1.5}, text);
+    EXPECT_EQ(label.sizeHint().height(), 30);
+    label.setMaximumLines(2);
+    EXPECT_EQ(label.heightForWidth(10000), 60);
+    EXPECT_EQ(label.heightForWidth(150), 60);
+    label.setMaximumLines(0);
+    EXPECT_GT(label.heightForWidth(150), 90);
+}
+
+TEST(Layout, FollowsTheMainWindow) {
+    QWidget window;
+    auto* dialog = new QDialog(&window);
+    dialog->resize(100, 100);
+    const struct {
+        int width;
+        bool compact, medium, wide;
+        int padding, spacing;
+    } cases[] = {{599, true, false, false, 16, 20},
+                 {600, false, true, false, 16, 24},
+                 {899, false, true, false, 16, 24},
+                 {900, false, false, true, 24, 24}};
+    for (const auto& c : cases) {
+        window.resize(c.width, 500);
+        EXPECT_EQ(isCompactWidth(dialog), c.compact) << c.width;
+        EXPECT_EQ(isMediumWidth(dialog), c.medium) << c.width;
+        EXPECT_EQ(isWideWidth(dialog), c.wide) << c.width;
+        EXPECT_EQ(pagePadding(dialog), c.padding) << c.width;
+        EXPECT_EQ(sectionSpacing(dialog), c.spacing) << c.width;
+    }
+}

@@ -13,14 +13,6 @@ bool isBlank(QChar c) {
     return c.isSpace() || c == QChar::ByteOrderMark;
 }
 
-QStringView trimmedView(QStringView text) {
-    while (!text.isEmpty() && isBlank(text.front()))
-        text = text.mid(1);
-    while (!text.isEmpty() && isBlank(text.back()))
-        text.chop(1);
-    return text;
-}
-
 std::optional<QByteArray> decodeBase64With(QByteArrayView text, QByteArray::Base64Options options) {
     const auto result =
         QByteArray::fromBase64Encoding(text.toByteArray(), options | QByteArray::AbortOnBase64DecodingErrors);
@@ -30,6 +22,14 @@ std::optional<QByteArray> decodeBase64With(QByteArrayView text, QByteArray::Base
 }
 
 } // namespace
+
+QStringView trimmedView(QStringView text) {
+    while (!text.isEmpty() && isBlank(text.front()))
+        text = text.mid(1);
+    while (!text.isEmpty() && isBlank(text.back()))
+        text.chop(1);
+    return text;
+}
 
 QString trimmed(QStringView text) {
     return trimmedView(text).toString();

@@ -11,6 +11,7 @@ namespace vossik {
 
 // Without Unicode blanks, line ends and byte-order marks at either end.
 QString trimmed(QStringView text);
+QStringView trimmedView(QStringView text);
 
 // Letters A to Z alone become small; everything else stays.
 QString asciiLower(QStringView text);

@@ -1,5 +1,4 @@
-// The one queue from which everything that waited goes on: never inside the caller, always from the event
-// loop.
+// The one queue from which all that waited goes on: from the event loop, never inside the caller.
 #pragma once
 
 #include <exception>

@@ -163,7 +163,7 @@ protected:
 template <class T>
 class TaskPromise : public TaskPromiseBase<T> {
 public:
-    template <class V = T>
+    template <std::convertible_to<T> V = T>
     void return_value(V&& value) {
         this->m_outcome->setValue(std::forward<V>(value));
     }
@@ -190,7 +190,7 @@ public:
     bool isCompleted() const { return m_source->outcome->isFinished(); }
 
     // The first completion counts, later ones are ignored.
-    template <class V = T>
+    template <std::convertible_to<T> V = T>
     void complete(V&& value) const
         requires(!std::is_void_v<T>)
     {

@@ -1,0 +1,28 @@
+#include "proxy_config/proxy_config.h"
+
+namespace vossik {
+
+const QStringList& builtinDomesticDomains() {
+    static const QStringList domains = [] {
+        QStringList list;
+        for (const char* domain : {
+                 "amemv.com",       "bdurl.net",        "bdxiguaimg.com",    "bdxiguastatic.com",
+                 "bdxiguavod.com",  "bytecdn.cn",       "bytecdntp.com",     "bytedance.com",
+                 "bytedance.net",   "bytedns.net",      "byteeffecttos.com", "bytegecko.com",
+                 "byteimg.com",     "bytescm.com",      "bytetos.com",       "douyin.com",
+                 "douyincdn.com",   "douyinliving.com", "douyinpic.com",     "douyinstatic.com",
+                 "douyinvod.com",   "ecombdapi.com",    "ecombdimg.com",     "feishu.cn",
+                 "feishucdn.com",   "huoshan.com",      "huoshanzhibo.com",  "idouyinvod.com",
+                 "iesdouyin.com",   "ixigua.com",       "ixiguavideo.com",   "jinritemai.com",
+                 "oceanengine.com", "pstatp.com",       "snssdk.com",        "toutiao.com",
+                 "toutiaoapi.com",  "toutiaocdn.com",   "toutiaoimg.com",    "toutiaovod.com",
+                 "volccdn.com",     "volcengine.com",   "volces.com",        "zijieapi.com",
+                 "zijieimg.com",
+             })
+            list += QStringLiteral("domain:") + QString::fromLatin1(domain);
+        return list;
+    }();
+    return domains;
+}
+
+} // namespace vossik

@@ -1,0 +1,60 @@
+// Turns rule texts of three dialects into the match forms that the core's routing understands:
+// "domain:", "full:", "keyword:", "regexp:", "geosite:" and "geoip:" with their value, or a bare IP
+// address or CIDR block.
+#pragma once
+
+#include "routing_rules/log_line.h"
+
+#include <QSet>
+#include <QStringList>
+#include <optional>
+
+namespace vossik {
+
+// Which of the core's lists a rule belongs to.
+enum class RuleKind { domain, ip };
+
+struct ParsedRule {
+    RuleKind kind;
+    QString text;
+
+    bool operator==(const ParsedRule&) const = default;
+};
+
+// Rules without repetitions, in order of first appearance.
+struct ParsedRuleSet {
+    QStringList domains;
+    QStringList ips;
+};
+
+// What became of the lines of one list.
+struct ParseStats {
+    QString label;
+    qsizetype accepted = 0;
+    qsizetype converted = 0;
+    qsizetype comments = 0;
+    qsizetype directives = 0;
+    qsizetype rejected = 0;
+    QStringList samples; // of the rejected lines
+};
+
+struct RoutingRulesParse {
+    // Reads one rule a line and logs what was skipped or converted, if anything was.
+    static ParsedRuleSet parseRules(const QStringList& lines, const QString& label, const LogLine& log);
+
+    static std::optional<ParsedRule> parseLine(QStringView line, ParseStats& stats);
+
+    // The identity of a rule text: equal for all ways to write the same rule.
+    static QString entryKey(QStringView text);
+    // The same for a text that already is in match form.
+    static QString matchFormKey(const QString& rule);
+
+    static bool isRegexp(QStringView rule);
+    static bool isEmptyOrComment(QStringView trimmedLine);
+    static bool looksLikeDomain(QStringView text);
+};
+
+// A text of more than `limit` characters cut to that length, its last three being "...".
+QString clipped(QStringView text, qsizetype limit);
+
+} // namespace vossik

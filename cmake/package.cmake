@@ -1,10 +1,8 @@
 # "cmake --build build/windows --target package" makes a zip that holds the Windows program and all it needs.
 # Windows looks for libraries beside the program alone, so nothing may lie in the folder "data" but the
 # application itself.
-install(TARGETS vossik engine RUNTIME DESTINATION .)
-if(TARGET app)
-  install(TARGETS app RUNTIME DESTINATION data)
-endif()
+install(TARGETS vossik base engine RUNTIME DESTINATION .)
+install(TARGETS app RUNTIME DESTINATION data)
 install(DIRECTORY packaging/assets DESTINATION data/bundle)
 
 foreach(library Qt6Core Qt6Gui Qt6Widgets Qt6Network libssl-3-x64 libcrypto-3-x64)

@@ -1,3 +1,4 @@
+#include "base/async/worker.h"
 #include "engine/project.h"
 #include "engine/system.h"
 #include "runner/windows/command_line.h"
@@ -74,5 +75,9 @@ int WINAPI wWinMain(HINSTANCE, HINSTANCE, wchar_t*, int) {
         return 0;
     prepareConsole();
     CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
-    return runMainWindow();
+    const int exitCode = runMainWindow();
+    // An ordinary exit would free what a worker that is stuck in a native call still uses.
+    if (closeWorkers())
+        TerminateProcess(GetCurrentProcess(), UINT(exitCode));
+    return exitCode;
 }

@@ -3,6 +3,7 @@
 
 #include "base/async/clock.h"
 #include "base/error.h"
+#include "foundation/enumerations.h"
 #include "proxy_config/server_node.h"
 #include "routing_rules/routing_rules_pack.h"
 
@@ -13,8 +14,6 @@ namespace vossik {
 // For each address and port that a node is dialled at ("<address>|<port>"), the addresses to route around
 // the tunnel.
 using ResolvedBypassRegistry = QHash<QString, QStringList>;
-
-enum class RouteMode { rule, global };
 
 // The compiled rules of one rule subscription of the user.
 struct UserRuleGroup {

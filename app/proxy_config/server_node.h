@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "routing_rules/log_line.h"
+#include "base/log_line.h"
 
 #include <QList>
 #include <QStringList>

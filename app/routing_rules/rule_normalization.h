@@ -5,7 +5,7 @@
 
 #include "base/async/task.h"
 #include "base/json.h"
-#include "routing_rules/log_line.h"
+#include "base/log_line.h"
 #include "routing_rules/rule_entry.h"
 
 #include <QHash>

@@ -3,7 +3,7 @@
 // address or CIDR block.
 #pragma once
 
-#include "routing_rules/log_line.h"
+#include "base/log_line.h"
 
 #include <QSet>
 #include <QStringList>

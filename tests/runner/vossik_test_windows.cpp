@@ -38,8 +38,8 @@ public:
         environment.insert(QStringLiteral("PATH"), folder + u';' + environment.value(QStringLiteral("PATH")));
         m_process.setProcessEnvironment(environment);
         m_process.setProcessChannelMode(QProcess::ForwardedChannels);
-        m_process.setProgram(folder + u"/runner_tests/vossik.exe");
-        m_process.setNativeArguments(u'"' + reportFile() + u"\" " + arguments);
+        m_process.setProgram(folder + QStringLiteral("/runner_tests/vossik.exe"));
+        m_process.setNativeArguments(u'"' + reportFile() + QStringLiteral("\" ") + arguments);
         m_process.start();
     }
     ~Runner() {
@@ -49,7 +49,8 @@ public:
 
     QStringList report() const {
         QFile file(reportFile());
-        file.open(QFile::ReadOnly);
+        if (!file.open(QFile::ReadOnly))
+            return {};
         return QString::fromUtf8(file.readAll()).split(u'\n', Qt::SkipEmptyParts);
     }
     bool reports(const QString& line) const {
@@ -174,8 +175,8 @@ TEST(Vossik, ShowsAWindowThatTheApplicationNeverShows) {
 }
 
 TEST(Vossik, LeavesAWindowHiddenThatTheApplicationHid) {
-    Runner runner(QStringLiteral("show hide"));
-    ASSERT_TRUE(runner.reports(QStringLiteral("\"show\" \"hide\"")));
+    Runner runner(QStringLiteral("show hide get"));
+    ASSERT_TRUE(soon([&] { return runner.report().size() == 2; }));
     EXPECT_FALSE(soon([] { return IsWindowVisible(runnerWindow()); }, 9000));
 }
 

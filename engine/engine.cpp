@@ -1,5 +1,6 @@
 #include "engine/engine.h"
 
+#include "base/async/task.h"
 #include "engine/messenger.h"
 #include "engine/plugins/clipboard.h"
 #include "engine/plugins/connectivity.h"
@@ -24,13 +25,6 @@
 
 namespace vossik {
 
-using Callbacks = std::vector<std::function<void()>>;
-
-static void runAll(Callbacks& callbacks) {
-    for (const auto& callback : std::exchange(callbacks, {}))
-        callback();
-}
-
 struct Engine::Private : QObject {
     Private(View& view, EngineProject project)
         : view(view)
@@ -46,12 +40,12 @@ struct Engine::Private : QObject {
 
     void customEvent(QEvent*) override {
         frameScheduled = false;
-        if (!held && !shown) {
-            shown = true;
+        if (!held && !shown.isCompleted()) {
             view.showPicture();
-            runAll(shownCallbacks);
+            shown.complete();
         }
-        runAll(frameCallbacks);
+        for (const auto& callback : std::exchange(frameCallbacks, {}))
+            callback();
     }
 
     View& view;
@@ -60,12 +54,11 @@ struct Engine::Private : QObject {
     std::vector<std::pair<std::string, std::unique_ptr<Registrar>>> registrars;
     std::function<void(std::exception_ptr)> uncaughtErrorHandler;
 
-    Callbacks frameCallbacks;
-    Callbacks shownCallbacks;
+    std::vector<std::function<void()>> frameCallbacks;
+    Completer<> shown;
     bool begun = false;
     bool frameScheduled = false;
     bool held = false;
-    bool shown = false;
 };
 
 Engine::Engine(View& view, EngineProject project)
@@ -129,12 +122,8 @@ void Engine::releaseFirstFrame() {
     m->scheduleFrame();
 }
 
-void Engine::whenFirstFrameIsShown(std::function<void()> callback) {
-    if (m->shown) {
-        afterNextFrame(std::move(callback));
-        return;
-    }
-    m->shownCallbacks.push_back(std::move(callback));
+Task<> Engine::firstFrameShown() const {
+    return m->shown.task();
 }
 
 void Engine::reloadSystemFonts() {

@@ -13,6 +13,8 @@
 
 namespace vossik {
 
+template <class T>
+class Task;
 class Messenger;
 class Registrar;
 class View;
@@ -41,8 +43,8 @@ public:
     void scheduleFrame();
     void holdFirstFrame();
     void releaseFirstFrame();
-    // Calls back once, when the application's picture is there to be shown.
-    void whenFirstFrameIsShown(std::function<void()> callback);
+    // Ends when the application's picture is there to be shown.
+    Task<void> firstFrameShown() const;
 
     // Takes what an event handler of the application throws. Without it, the error ends the program.
     void setUncaughtErrorHandler(std::function<void(std::exception_ptr)> handler);

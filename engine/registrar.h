@@ -1,7 +1,7 @@
 // What a plugin is registered with: its way to the engine and to the runner's window.
 #pragma once
 
-#include <QObject>
+#include "engine/plugins/plugin.h"
 #include <functional>
 #include <memory>
 #ifdef _WIN32
@@ -21,8 +21,8 @@ public:
     Engine& engine() const { return m_engine; }
 
     // Hands the plugin to the application. It lives as long as the engine.
-    void publish(std::unique_ptr<QObject> plugin) { m_plugin = std::move(plugin); }
-    QObject* plugin() const { return m_plugin.get(); }
+    void publish(std::unique_ptr<Plugin> plugin) { m_plugin = std::move(plugin); }
+    Plugin* plugin() const { return m_plugin.get(); }
 
 #ifdef _WIN32
     // Sees every message of the runner's window before the runner does; a result ends the message's way.
@@ -33,7 +33,7 @@ public:
 
 private:
     Engine& m_engine;
-    std::unique_ptr<QObject> m_plugin;
+    std::unique_ptr<Plugin> m_plugin;
 #ifdef _WIN32
     WindowDelegate m_delegate;
 #endif

@@ -1,3 +1,4 @@
+#include "base/async/ui_task.h"
 #include "engine/application.h"
 #include "engine/engine.h"
 #include "engine/plugins/window_manager.h"
@@ -27,7 +28,8 @@ QLabel* label(const QString& text, int pixelSize, double opacity) {
 
 class Client final : public Application {
 public:
-    Client(Engine& engine, const Plugins& plugins) {
+    Client(Engine& engine, const Plugins& plugins)
+        : m_window(plugins.windowManager) {
         auto* layout = new QVBoxLayout(&engine.view().root());
         layout->setSpacing(8);
         layout->addStretch();
@@ -35,18 +37,24 @@ public:
         layout->addWidget(
             label(QStringLiteral("Version " VOSSIK_VERSION " (" VOSSIK_BUILD_NUMBER ")"), 15, 0.6));
         layout->addStretch();
-
-        WindowManager& window = plugins.windowManager;
-        window.ensureInitialized();
-        window.waitUntilReadyToShow({.size = {1000, 720},
-                                     .minimumSize = {800, 600},
-                                     .center = true,
-                                     .title = QStringLiteral("vossik")},
-                                    [&window] {
-                                        window.show();
-                                        window.focus();
-                                    });
+        showWindow();
     }
+
+    UiScope& uiScope() { return m_scope; }
+
+private:
+    UiTask showWindow() {
+        m_window.ensureInitialized();
+        co_await m_window.waitUntilReadyToShow({.size = {1000, 720},
+                                                .minimumSize = {800, 600},
+                                                .center = true,
+                                                .title = QStringLiteral("vossik")});
+        m_window.show();
+        m_window.focus();
+    }
+
+    WindowManager& m_window;
+    UiScope m_scope;
 };
 
 } // namespace

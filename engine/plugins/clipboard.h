@@ -1,13 +1,13 @@
 // The system's clipboard: texts to put there and to read, and images to read.
 #pragma once
 
-#include <QObject>
+#include "engine/plugins/plugin.h"
+#include <QByteArray>
+#include <QString>
 
 namespace vossik {
 
-class Clipboard : public QObject {
-    Q_OBJECT
-
+class Clipboard : public Plugin {
 public:
     virtual void setText(const QString& text) = 0;
     virtual QString text() const = 0;

@@ -1,22 +1,18 @@
-// By what kinds of network this machine is connected, and when that changes.
+// By what kinds of network this machine is connected.
 #pragma once
 
+#include "base/async/notifier.h"
+#include "engine/plugins/plugin.h"
 #include <QList>
-#include <QObject>
 
 namespace vossik {
 
 enum class ConnectivityKind { Bluetooth, Ethernet, Mobile, None, Other, Vpn, Wifi };
 
-class Connectivity : public QObject {
-    Q_OBJECT
-
+class Connectivity : public Plugin {
 public:
     // None alone when the machine is offline.
-    virtual QList<ConnectivityKind> kinds() const = 0;
-
-Q_SIGNALS:
-    void kindsChanged();
+    Notifier<QList<ConnectivityKind>> kinds;
 };
 
 } // namespace vossik

@@ -16,18 +16,17 @@ class LinuxConnectivity final : public Connectivity {
 public:
     LinuxConnectivity()
         : m_socket(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC | SOCK_NONBLOCK, NETLINK_ROUTE))
-        , m_notifier(m_socket, QSocketNotifier::Read)
-        , m_known(kinds()) {
+        , m_notifier(m_socket, QSocketNotifier::Read) {
         sockaddr_nl address{};
         address.nl_family = AF_NETLINK;
         address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
         bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-        connect(&m_notifier, &QSocketNotifier::activated, this, [this] {
+        kinds.set(read());
+        QObject::connect(&m_notifier, &QSocketNotifier::activated, [this] {
             char messages[8192];
             while (recv(m_socket, messages, sizeof messages, 0) > 0) {
             }
-            if (const auto now = kinds(); std::exchange(m_known, now) != now)
-                Q_EMIT kindsChanged();
+            kinds.set(read());
         });
     }
 
@@ -36,7 +35,8 @@ public:
         close(m_socket);
     }
 
-    QList<ConnectivityKind> kinds() const override {
+private:
+    static QList<ConnectivityKind> read() {
         QList<ConnectivityKind> found;
         for (const QNetworkInterface& interface : QNetworkInterface::allInterfaces()) {
             const auto flags = interface.flags();
@@ -50,7 +50,6 @@ public:
         return found.isEmpty() ? QList{ConnectivityKind::None} : found;
     }
 
-private:
     static ConnectivityKind kindOf(const QNetworkInterface& interface) {
         switch (interface.type()) {
         case QNetworkInterface::Ethernet:
@@ -67,7 +66,6 @@ private:
 
     int m_socket;
     QSocketNotifier m_notifier;
-    QList<ConnectivityKind> m_known;
 };
 
 } // namespace

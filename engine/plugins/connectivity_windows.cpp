@@ -14,13 +14,14 @@ namespace {
 
 class WindowsConnectivity final : public Connectivity {
 public:
-    WindowsConnectivity()
-        : m_known(kinds()) {
+    WindowsConnectivity() {
+        kinds.set(read());
         // Called on a thread of the system's.
         auto onChange = [](void* self, MIB_IPINTERFACE_ROW*, MIB_NOTIFICATION_TYPE) {
             auto* connectivity = static_cast<WindowsConnectivity*>(self);
             QMetaObject::invokeMethod(
-                connectivity, [connectivity] { connectivity->compare(); }, Qt::QueuedConnection);
+                &connectivity->m_deliveries, [connectivity] { connectivity->kinds.set(read()); },
+                Qt::QueuedConnection);
         };
         NotifyIpInterfaceChange(AF_UNSPEC, onChange, this, FALSE, &m_notification);
     }
@@ -30,7 +31,8 @@ public:
             CancelMibChangeNotify2(m_notification);
     }
 
-    QList<ConnectivityKind> kinds() const override {
+private:
+    static QList<ConnectivityKind> read() {
         constexpr ULONG flags = GAA_FLAG_INCLUDE_GATEWAYS | GAA_FLAG_SKIP_ANYCAST | GAA_FLAG_SKIP_MULTICAST |
                                 GAA_FLAG_SKIP_DNS_SERVER | GAA_FLAG_SKIP_FRIENDLY_NAME;
         std::vector<std::byte> buffer;
@@ -56,7 +58,6 @@ public:
         return found.isEmpty() ? QList{ConnectivityKind::None} : found;
     }
 
-private:
     static ConnectivityKind kindOf(const IP_ADAPTER_ADDRESSES& adapter) {
         switch (adapter.IfType) {
         case IF_TYPE_SOFTWARE_LOOPBACK:
@@ -76,13 +77,8 @@ private:
         }
     }
 
-    void compare() {
-        if (const auto now = kinds(); std::exchange(m_known, now) != now)
-            Q_EMIT kindsChanged();
-    }
-
     HANDLE m_notification = nullptr;
-    QList<ConnectivityKind> m_known;
+    QObject m_deliveries;
 };
 
 } // namespace

@@ -1,22 +1,21 @@
 // Links of the client's own scheme that the system hands to it, such as those that log in.
 #pragma once
 
-#include <QObject>
+#include "base/async/notifier.h"
+#include "engine/plugins/plugin.h"
+#include <QString>
 #include <string>
 #include <vector>
 
 namespace vossik {
 
-class DeepLinks : public QObject {
-    Q_OBJECT
-
+class DeepLinks : public Plugin {
 public:
     // The link that started the client, or an empty text.
     virtual QString launchLink() const = 0;
 
-Q_SIGNALS:
-    // A link that arrived while the client runs. It comes from outside and may hold anything.
-    void linkOpened(const QString& link);
+    // Links that arrive while the client runs. They come from outside and may hold anything.
+    Stream<QString> links;
 };
 
 // The first argument that is such a link, or an empty text.

@@ -57,11 +57,12 @@ private:
         const QString link = linkAmong({std::string(static_cast<const char*>(data.lpData), data.cbData)});
         if (link.isEmpty())
             return std::nullopt;
-        QMetaObject::invokeMethod(this, [this, link] { Q_EMIT linkOpened(link); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(&m_deliveries, [this, link] { links.emit(link); }, Qt::QueuedConnection);
         return TRUE;
     }
 
     QString m_launchLink;
+    QObject m_deliveries;
 };
 
 } // namespace

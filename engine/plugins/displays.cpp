@@ -10,6 +10,18 @@
 
 namespace vossik {
 
+#ifdef _WIN32
+static DisplayPreferences readPreferences() {
+    DWORD light = 1;
+    DWORD size = sizeof light;
+    RegGetValueW(HKEY_CURRENT_USER, L"Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize",
+                 L"AppsUseLightTheme", RRF_RT_REG_DWORD, nullptr, &light, &size);
+    BOOL animations = TRUE;
+    SystemParametersInfoW(SPI_GETCLIENTAREAANIMATION, 0, &animations, 0);
+    return {.darkTheme = light == 0, .reducedMotion = !animations};
+}
+#endif
+
 namespace {
 
 class SystemDisplays final : public Displays {
@@ -17,12 +29,17 @@ public:
     explicit SystemDisplays(Registrar& registrar)
         : m_root(registrar.engine().view().root()) {
 #ifdef _WIN32
+        preferences.set(readPreferences());
         registrar.setTopLevelWindowDelegate(
             [this](HWND, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
                 if (message == WM_SETTINGCHANGE)
-                    QMetaObject::invokeMethod(this, &Displays::preferencesChanged, Qt::QueuedConnection);
+                    QMetaObject::invokeMethod(
+                        &m_deliveries, [this] { preferences.set(readPreferences()); }, Qt::QueuedConnection);
                 return std::nullopt;
             });
+#else
+        // Before the application sets a palette of its own.
+        preferences.set({.darkTheme = QPalette().color(QPalette::Window).lightness() < 128});
 #endif
     }
 
@@ -31,31 +48,9 @@ public:
         return (QSizeF(screen.size()) * screen.devicePixelRatio()).toSize();
     }
 
-#ifdef _WIN32
-    bool prefersDarkTheme() const override {
-        DWORD light = 1;
-        DWORD size = sizeof light;
-        RegGetValueW(HKEY_CURRENT_USER, L"Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize",
-                     L"AppsUseLightTheme", RRF_RT_REG_DWORD, nullptr, &light, &size);
-        return light == 0;
-    }
-
-    bool prefersReducedMotion() const override {
-        BOOL animations = TRUE;
-        SystemParametersInfoW(SPI_GETCLIENTAREAANIMATION, 0, &animations, 0);
-        return !animations;
-    }
-#else
-    bool prefersDarkTheme() const override { return m_dark; }
-    bool prefersReducedMotion() const override { return false; }
-#endif
-
 private:
     QWidget& m_root;
-#ifndef _WIN32
-    // Read before the application sets a palette of its own.
-    const bool m_dark = QPalette().color(QPalette::Window).lightness() < 128;
-#endif
+    QObject m_deliveries;
 };
 
 } // namespace

@@ -1,22 +1,24 @@
 // The screen that shows the client, and how the user wants things shown.
 #pragma once
 
-#include <QObject>
+#include "base/async/notifier.h"
+#include "engine/plugins/plugin.h"
 #include <QSize>
 
 namespace vossik {
 
-class Displays : public QObject {
-    Q_OBJECT
+struct DisplayPreferences {
+    bool darkTheme = false;
+    bool reducedMotion = false;
+    bool operator==(const DisplayPreferences&) const = default;
+};
 
+class Displays : public Plugin {
 public:
     // Of the screen that holds the window, in physical pixels.
     virtual QSize resolution() const = 0;
-    virtual bool prefersDarkTheme() const = 0;
-    virtual bool prefersReducedMotion() const = 0;
 
-Q_SIGNALS:
-    void preferencesChanged();
+    Notifier<DisplayPreferences> preferences;
 };
 
 } // namespace vossik

@@ -15,7 +15,7 @@ public:
     explicit DialogFileSelection(QWidget& root)
         : m_root(root) {}
 
-    void chooseFile(const FileType& type, std::function<void(const QString&)> onDone) override {
+    Task<QString> chooseFile(FileType type) override {
         QStringList patterns;
         for (const QString& extension : type.extensions)
             patterns << QStringLiteral("*.") + extension;
@@ -23,10 +23,12 @@ public:
         dialog->setAttribute(Qt::WA_DeleteOnClose);
         dialog->setFileMode(QFileDialog::ExistingFile);
         dialog->setNameFilter(QStringLiteral("%1 (%2)").arg(type.label, patterns.join(u' ')));
-        connect(dialog, &QFileDialog::finished, this, [dialog, onDone = std::move(onDone)](int result) {
-            onDone(result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString());
+        Completer<QString> chosen;
+        QObject::connect(dialog, &QFileDialog::finished, [dialog, chosen](int result) mutable {
+            chosen.complete(result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString());
         });
         dialog->open();
+        return chosen.task();
     }
 
 private:

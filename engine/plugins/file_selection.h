@@ -1,9 +1,9 @@
 // Lets the user choose a file.
 #pragma once
 
-#include <QObject>
+#include "base/async/task.h"
+#include "engine/plugins/plugin.h"
 #include <QStringList>
-#include <functional>
 
 namespace vossik {
 
@@ -12,12 +12,10 @@ struct FileType {
     QStringList extensions;
 };
 
-class FileSelection : public QObject {
-    Q_OBJECT
-
+class FileSelection : public Plugin {
 public:
-    // Gives the chosen file's path, or an empty text when the user chose none.
-    virtual void chooseFile(const FileType& type, std::function<void(const QString& path)> onDone) = 0;
+    // The chosen file's path, or an empty text when the user chose none.
+    virtual Task<QString> chooseFile(FileType type) = 0;
 };
 
 } // namespace vossik

@@ -1,13 +1,12 @@
 // Notices of the desktop, which the user sees although the window is hidden.
 #pragma once
 
-#include <QObject>
+#include "engine/plugins/plugin.h"
+#include <QString>
 
 namespace vossik {
 
-class LocalNotifications : public QObject {
-    Q_OBJECT
-
+class LocalNotifications : public Plugin {
 public:
     // The name under which notices appear.
     virtual void setUp(const QString& applicationName) = 0;

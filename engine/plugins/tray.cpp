@@ -18,12 +18,13 @@ public:
     // Notices of the desktop speak from this icon, too: they find it as a child of the root.
     explicit SystemTray(QWidget& root)
         : m_icon(&root) {
-        connect(&m_icon, &QSystemTrayIcon::activated, this, [this](QSystemTrayIcon::ActivationReason reason) {
-            if (reason == QSystemTrayIcon::Trigger)
-                Q_EMIT leftPressed();
-            else if (reason == QSystemTrayIcon::Context)
-                Q_EMIT rightPressed();
-        });
+        QObject::connect(&m_icon, &QSystemTrayIcon::activated,
+                         [this](QSystemTrayIcon::ActivationReason reason) {
+                             if (reason == QSystemTrayIcon::Trigger)
+                                 events.emit(TrayEvent::LeftPress);
+                             else if (reason == QSystemTrayIcon::Context)
+                                 events.emit(TrayEvent::RightPress);
+                         });
     }
 
     void setIcon(const QString& path) override {
@@ -42,7 +43,7 @@ public:
             if (item.type == TrayMenuItemType::Separator)
                 m_menu.addSeparator();
             else
-                m_menu.addAction(item.label, this, [this, id = item.id] { Q_EMIT menuItemClicked(id); });
+                m_menu.addAction(item.label, [this, id = item.id] { menuClicks.emit(id); });
         }
     }
 

@@ -1,8 +1,10 @@
 // The client's icon in the system tray, with its menu.
 #pragma once
 
+#include "base/async/notifier.h"
+#include "engine/plugins/plugin.h"
 #include <QList>
-#include <QObject>
+#include <QString>
 
 namespace vossik {
 
@@ -15,9 +17,9 @@ struct TrayMenuItem {
     QString label;
 };
 
-class Tray : public QObject {
-    Q_OBJECT
+enum class TrayEvent { LeftPress, RightPress };
 
+class Tray : public Plugin {
 public:
     // The icon appears with its first picture. Throws when the file holds none.
     virtual void setIcon(const QString& path) = 0;
@@ -25,10 +27,9 @@ public:
     virtual void setMenu(const QList<TrayMenuItem>& items) = 0;
     virtual void popUpMenu() = 0;
 
-Q_SIGNALS:
-    void leftPressed();
-    void rightPressed();
-    void menuItemClicked(int id);
+    Stream<TrayEvent> events;
+    // The clicked item's id.
+    Stream<int> menuClicks;
 };
 
 } // namespace vossik

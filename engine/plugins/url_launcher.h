@@ -1,14 +1,12 @@
 // Opens links in the program that the user has chosen for them.
 #pragma once
 
-#include <QObject>
+#include "engine/plugins/plugin.h"
 #include <QUrl>
 
 namespace vossik {
 
-class UrlLauncher : public QObject {
-    Q_OBJECT
-
+class UrlLauncher : public Plugin {
 public:
     virtual bool open(const QUrl& link) = 0;
 };

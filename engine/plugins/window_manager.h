@@ -1,9 +1,11 @@
 // The client's window as the application sees it: its state, its frame and what happens to it.
 #pragma once
 
-#include <QObject>
+#include "base/async/notifier.h"
+#include "base/async/task.h"
+#include "engine/plugins/plugin.h"
 #include <QSize>
-#include <functional>
+#include <QString>
 
 namespace vossik {
 
@@ -11,6 +13,9 @@ enum class TitleBarStyle { Normal, Hidden };
 
 // Resumed: the user works with it. Inactive: visible beside other windows. Hidden: minimized or in the tray.
 enum class LifecycleState { Resumed, Inactive, Hidden };
+
+// A prevented close only tells of the user's wish.
+enum class WindowEvent { Move, Resize, Close };
 
 struct WindowOptions {
     QSize size;
@@ -21,22 +26,19 @@ struct WindowOptions {
 };
 
 // Sizes are in logical pixels.
-class WindowManager : public QObject {
-    Q_OBJECT
-
+class WindowManager : public Plugin {
 public:
     // Comes before everything else: only then has the runner taken the view into its window.
     virtual void ensureInitialized() = 0;
 
     virtual void setTitleBarStyle(TitleBarStyle style) = 0;
-    // Calls back when the application's first frame is there to be shown.
-    virtual void waitUntilReadyToShow(const WindowOptions& options, std::function<void()> ready) = 0;
+    // Ends when the application's first frame is there to be shown.
+    virtual Task<> waitUntilReadyToShow(WindowOptions options) = 0;
 
     virtual bool isVisible() const = 0;
     virtual bool isMinimized() const = 0;
     virtual bool isMaximized() const = 0;
     virtual bool isFullScreen() const = 0;
-    virtual LifecycleState lifecycleState() const = 0;
 
     virtual void show() = 0;
     virtual void hide() = 0;
@@ -51,15 +53,11 @@ public:
     // Throws when the file holds no icon.
     virtual void setIcon(const QString& path) = 0;
 
-    // A prevented close only tells of the user's wish.
     virtual void setPreventClose(bool prevent) = 0;
     virtual bool isPreventClose() const = 0;
 
-Q_SIGNALS:
-    void moved();
-    void resized();
-    void closeRequested();
-    void lifecycleStateChanged(LifecycleState state);
+    Stream<WindowEvent> events;
+    Notifier<LifecycleState> lifecycleState{LifecycleState::Hidden};
 };
 
 } // namespace vossik

@@ -16,7 +16,7 @@ namespace vossik {
 
 namespace {
 
-class LinuxWindowManager final : public WindowManager {
+class LinuxWindowManager final : public QObject, public WindowManager {
 public:
     explicit LinuxWindowManager(Engine& engine)
         : m_engine(engine) {}
@@ -27,7 +27,7 @@ public:
         m_window = m_engine.view().root().window();
         m_window->installEventFilter(this);
         connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
-                &LinuxWindowManager::tellLifecycleState);
+                &LinuxWindowManager::updateLifecycleState);
     }
 
     void setTitleBarStyle(TitleBarStyle style) override {
@@ -36,27 +36,20 @@ public:
         m_window->setVisible(visible);
     }
 
-    void waitUntilReadyToShow(const WindowOptions& options, std::function<void()> ready) override {
+    Task<> waitUntilReadyToShow(WindowOptions options) override {
         m_window->setWindowTitle(options.title);
         m_window->setMinimumSize(options.minimumSize);
         m_window->resize(options.size);
         setTitleBarStyle(options.titleBarStyle);
         if (options.center)
             center();
-        m_engine.whenFirstFrameIsShown(std::move(ready));
+        return m_engine.firstFrameShown();
     }
 
     bool isVisible() const override { return m_window->isVisible(); }
     bool isMinimized() const override { return m_window->isMinimized(); }
     bool isMaximized() const override { return m_window->isMaximized(); }
     bool isFullScreen() const override { return m_window->isFullScreen(); }
-
-    LifecycleState lifecycleState() const override {
-        if (!isVisible() || isMinimized())
-            return LifecycleState::Hidden;
-        return qGuiApp->applicationState() == Qt::ApplicationActive ? LifecycleState::Resumed
-                                                                    : LifecycleState::Inactive;
-    }
 
     void show() override { m_window->show(); }
     void hide() override { m_window->hide(); }
@@ -95,18 +88,18 @@ protected:
             if (!m_preventClose)
                 break;
             event->ignore();
-            Q_EMIT closeRequested();
+            events.emit(WindowEvent::Close);
             return true;
         case QEvent::Move:
-            Q_EMIT moved();
+            events.emit(WindowEvent::Move);
             break;
         case QEvent::Resize:
-            Q_EMIT resized();
+            events.emit(WindowEvent::Resize);
             break;
         case QEvent::Show:
         case QEvent::Hide:
         case QEvent::WindowStateChange:
-            tellLifecycleState();
+            updateLifecycleState();
             break;
         default:
             break;
@@ -115,15 +108,18 @@ protected:
     }
 
 private:
-    void tellLifecycleState() {
-        if (const auto now = lifecycleState(); std::exchange(m_lifecycleState, now) != now)
-            Q_EMIT lifecycleStateChanged(now);
+    void updateLifecycleState() {
+        if (!isVisible() || isMinimized())
+            lifecycleState.set(LifecycleState::Hidden);
+        else if (qGuiApp->applicationState() == Qt::ApplicationActive)
+            lifecycleState.set(LifecycleState::Resumed);
+        else
+            lifecycleState.set(LifecycleState::Inactive);
     }
 
     Engine& m_engine;
     QWidget* m_window = nullptr;
     bool m_preventClose = false;
-    LifecycleState m_lifecycleState = LifecycleState::Hidden;
 };
 
 } // namespace

@@ -13,7 +13,7 @@ namespace vossik {
 
 namespace {
 
-class WindowsWindowManager final : public WindowManager {
+class WindowsWindowManager final : public QObject, public WindowManager {
 public:
     explicit WindowsWindowManager(Registrar& registrar)
         : m_engine(registrar.engine()) {
@@ -21,7 +21,7 @@ public:
             return handleMessage(window, message, wparam, lparam);
         });
         connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
-                &WindowsWindowManager::tellLifecycleState);
+                &WindowsWindowManager::updateLifecycleState);
     }
 
     ~WindowsWindowManager() override { dropIcons(); }
@@ -34,7 +34,7 @@ public:
                      SWP_NOMOVE | SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
     }
 
-    void waitUntilReadyToShow(const WindowOptions& options, std::function<void()> ready) override {
+    Task<> waitUntilReadyToShow(WindowOptions options) override {
         SetWindowTextW(m_window, reinterpret_cast<const wchar_t*>(options.title.utf16()));
         m_minimumSize = options.minimumSize;
         setTitleBarStyle(options.titleBarStyle);
@@ -43,7 +43,7 @@ public:
                      SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
         if (options.center)
             center();
-        m_engine.whenFirstFrameIsShown(std::move(ready));
+        return m_engine.firstFrameShown();
     }
 
     bool isVisible() const override { return IsWindowVisible(m_window); }
@@ -55,13 +55,6 @@ public:
         GetWindowRect(m_window, &window);
         const RECT whole = monitor().rcMonitor;
         return !isMaximized() && EqualRect(&window, &whole);
-    }
-
-    LifecycleState lifecycleState() const override {
-        if (!isVisible() || isMinimized())
-            return LifecycleState::Hidden;
-        return qGuiApp->applicationState() == Qt::ApplicationActive ? LifecycleState::Resumed
-                                                                    : LifecycleState::Inactive;
     }
 
     void show() override { ShowWindow(m_window, SW_SHOW); }
@@ -135,16 +128,16 @@ private:
         case WM_CLOSE:
             if (!m_preventClose)
                 break;
-            tellLater(&WindowManager::closeRequested);
+            tellLater(WindowEvent::Close);
             return 0;
         case WM_MOVE:
-            tellLater(&WindowManager::moved);
+            tellLater(WindowEvent::Move);
             break;
         case WM_SIZE:
-            tellLater(&WindowManager::resized);
+            tellLater(WindowEvent::Resize);
             break;
         case WM_WINDOWPOSCHANGED:
-            QMetaObject::invokeMethod(this, [this] { tellLifecycleState(); }, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(this, [this] { updateLifecycleState(); }, Qt::QueuedConnection);
             break;
         case WM_GETMINMAXINFO: {
             if (m_minimumSize.isEmpty())
@@ -189,15 +182,17 @@ private:
     }
 
     // Not within the message: the application may do anything to the window then, even end it.
-    void tellLater(void (WindowManager::*signal)()) {
-        QMetaObject::invokeMethod(this, signal, Qt::QueuedConnection);
+    void tellLater(WindowEvent event) {
+        QMetaObject::invokeMethod(this, [this, event] { events.emit(event); }, Qt::QueuedConnection);
     }
 
-    void tellLifecycleState() {
-        if (!m_window)
-            return;
-        if (const auto now = lifecycleState(); std::exchange(m_lifecycleState, now) != now)
-            Q_EMIT lifecycleStateChanged(now);
+    void updateLifecycleState() {
+        if (!isVisible() || isMinimized())
+            lifecycleState.set(LifecycleState::Hidden);
+        else if (qGuiApp->applicationState() == Qt::ApplicationActive)
+            lifecycleState.set(LifecycleState::Resumed);
+        else
+            lifecycleState.set(LifecycleState::Inactive);
     }
 
     Engine& m_engine;
@@ -207,7 +202,6 @@ private:
     TitleBarStyle m_titleBarStyle = TitleBarStyle::Normal;
     LONG m_border = 0;
     bool m_preventClose = false;
-    LifecycleState m_lifecycleState = LifecycleState::Hidden;
 };
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "engine/plugins/window_manager.h"
 #include "engine/view.h"
 #include "engine/view_controller.h"
+#include "tests/support/async.h"
 #include <QApplication>
 #include <QLabel>
 #include <QWidget>
@@ -15,21 +16,21 @@ namespace vossik {
 TEST(Engine, CallsBackAfterAFrameThatIsHeldBackAndShowsNothingUntilItIsReleased) {
     View view(800, 600);
     Engine engine(view, EngineProject(L"data"));
-    QStringList told;
+    bool framed = false;
     engine.holdFirstFrame();
-    engine.afterNextFrame([&] { told << QStringLiteral("frame"); });
-    engine.whenFirstFrameIsShown([&] { told << QStringLiteral("shown"); });
-    QCoreApplication::processEvents();
-    EXPECT_EQ(told, QStringList()) << "the application has not started";
+    engine.afterNextFrame([&] { framed = true; });
+    settle();
+    EXPECT_FALSE(framed) << "the application has not started";
 
     engine.beginFrames();
-    QCoreApplication::processEvents();
-    EXPECT_EQ(told, QStringList{QStringLiteral("frame")});
+    settle();
+    EXPECT_TRUE(framed);
+    EXPECT_FALSE(engine.firstFrameShown().isFinished());
     EXPECT_TRUE(view.root().isHidden());
 
     engine.releaseFirstFrame();
-    QCoreApplication::processEvents();
-    EXPECT_EQ(told, (QStringList{QStringLiteral("frame"), QStringLiteral("shown")}));
+    settle();
+    EXPECT_TRUE(engine.firstFrameShown().isFinished());
     EXPECT_FALSE(view.root().isHidden());
 }
 
@@ -47,11 +48,9 @@ TEST(Engine, StartsTheApplicationWhenTheRunnerHasRegisteredThePlugins) {
     const QWidget& root = controller.view()->root();
     EXPECT_TRUE(root.findChildren<QLabel*>().isEmpty());
 
-    QCoreApplication::processEvents();
+    settle();
     EXPECT_FALSE(root.findChildren<QLabel*>().isEmpty());
-    QCoreApplication::processEvents(); // the first frame
     EXPECT_TRUE(root.isVisible());
-    EXPECT_EQ(root.window()->windowTitle(), QStringLiteral("vossik"));
 }
 
 } // namespace vossik

@@ -1,5 +1,5 @@
 #include "engine/messenger.h"
-#include <QCoreApplication>
+#include "tests/support/async.h"
 #include <gtest/gtest.h>
 
 namespace vossik {
@@ -20,7 +20,7 @@ TEST(Messages, KeepTheKindsOfValuesApart) {
     });
     MethodReply reply;
     channel.invokeMethod("echo", sent, [&](const MethodReply& answer) { reply = answer; });
-    QCoreApplication::processEvents();
+    settle();
     // Equal values are of the same kind.
     EXPECT_EQ(arrived, sent);
     EXPECT_EQ(std::get<Value>(reply), sent);
@@ -35,7 +35,7 @@ TEST(Messages, ACallOutlivesItsChannelAndIsNeverNested) {
     MethodChannel(messenger, "power").invokeMethod("systemWillSleep");
     MethodChannel(messenger, "power").invokeMethod("systemDidWake");
     EXPECT_TRUE(arrived.empty());
-    QCoreApplication::processEvents();
+    settle();
     EXPECT_EQ(arrived, (std::vector<std::string>{"systemWillSleep", "systemDidWake"}));
 }
 
@@ -50,10 +50,10 @@ TEST(Messages, WhatNobodyAnswersIsNotImplemented) {
     });
     channel.invokeMethod("fail", {}, keep);
     channel.invokeMethod("unknown", {}, keep);
-    QCoreApplication::processEvents();
+    settle();
     channel.setMethodCallHandler({});
     channel.invokeMethod("fail", {}, keep);
-    QCoreApplication::processEvents();
+    settle();
 
     ASSERT_EQ(replies.size(), 3u);
     EXPECT_EQ(std::get<MethodError>(replies[0]).code, "CODE");

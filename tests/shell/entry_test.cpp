@@ -1,5 +1,6 @@
 #include "engine/application.h"
 #include "engine/view.h"
+#include "tests/support/async.h"
 #include "tests/support/fake_plugins.h"
 #include <gtest/gtest.h>
 
@@ -12,10 +13,11 @@ TEST(Entry, ShowsTheWindowOnlyWhenItIsReady) {
     View view(1280, 720);
     Engine engine(view, EngineProject(L"data"));
     FakePlugins fakes;
-    fakes.windowManager.readyAtOnce = false;
     const std::unique_ptr<Application> application(vossikMain(engine, fakes.plugins(), {}));
+    settle();
     EXPECT_FALSE(fakes.windowManager.visible);
-    fakes.windowManager.ready();
+    fakes.windowManager.ready.complete();
+    settle();
     EXPECT_TRUE(fakes.windowManager.visible);
 }
 

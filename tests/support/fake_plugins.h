@@ -21,17 +21,12 @@ struct FakeDeepLinks final : DeepLinks {
     QString launchLink() const override { return link; }
 };
 
-struct FakeConnectivity final : Connectivity {
-    QList<ConnectivityKind> current{ConnectivityKind::Ethernet};
-    QList<ConnectivityKind> kinds() const override { return current; }
-};
-
 struct FakeFileSelection final : FileSelection {
     QString path;
     FileType askedFor;
-    void chooseFile(const FileType& type, std::function<void(const QString&)> onDone) override {
+    Task<QString> chooseFile(FileType type) override {
         askedFor = type;
-        onDone(path);
+        co_return path;
     }
 };
 
@@ -60,11 +55,7 @@ struct FakeClipboard final : Clipboard {
 
 struct FakeDisplays final : Displays {
     QSize size{1920, 1080};
-    bool dark = false;
-    bool reducedMotion = false;
     QSize resolution() const override { return size; }
-    bool prefersDarkTheme() const override { return dark; }
-    bool prefersReducedMotion() const override { return reducedMotion; }
 };
 
 struct FakeTray final : Tray {
@@ -87,32 +78,26 @@ struct FakeUrlLauncher final : UrlLauncher {
     }
 };
 
-// Calls back at once that the window is ready, unless the test takes the callback over.
 struct FakeWindowManager final : WindowManager {
     WindowOptions options;
-    std::function<void()> ready;
-    bool readyAtOnce = true;
+    Completer<> ready;
     bool visible = false;
     bool minimized = false;
     bool maximized = false;
     bool fullScreen = false;
     bool preventClose = false;
-    LifecycleState state = LifecycleState::Resumed;
     QStringList calls;
 
     void ensureInitialized() override { calls << QStringLiteral("ensureInitialized"); }
     void setTitleBarStyle(TitleBarStyle style) override { options.titleBarStyle = style; }
-    void waitUntilReadyToShow(const WindowOptions& wanted, std::function<void()> callback) override {
+    Task<> waitUntilReadyToShow(WindowOptions wanted) override {
         options = wanted;
-        ready = std::move(callback);
-        if (readyAtOnce)
-            ready();
+        return ready.task();
     }
     bool isVisible() const override { return visible; }
     bool isMinimized() const override { return minimized; }
     bool isMaximized() const override { return maximized; }
     bool isFullScreen() const override { return fullScreen; }
-    LifecycleState lifecycleState() const override { return state; }
     void show() override { visible = true; }
     void hide() override { visible = false; }
     void focus() override { calls << QStringLiteral("focus"); }
@@ -129,7 +114,7 @@ struct FakeWindowManager final : WindowManager {
 
 struct FakePlugins {
     FakeDeepLinks deepLinks;
-    FakeConnectivity connectivity;
+    Connectivity connectivity;
     FakeFileSelection fileSelection;
     FakeDeviceIdentifier deviceIdentifier;
     FakeLocalNotifications localNotifications;

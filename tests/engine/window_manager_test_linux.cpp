@@ -4,7 +4,7 @@
 #include "engine/plugins/register_plugins.h"
 #include "engine/registrar.h"
 #include "engine/view.h"
-#include <QApplication>
+#include "tests/support/async.h"
 #include <QWidget>
 #include <gtest/gtest.h>
 
@@ -24,7 +24,8 @@ struct WindowManagerTest : testing::Test {
 
 TEST_F(WindowManagerTest, OnlyTellsOfACloseThatIsPrevented) {
     int requests = 0;
-    QObject::connect(manager, &WindowManager::closeRequested, [&] { ++requests; });
+    const auto subscription =
+        manager->events.listen([&](WindowEvent event) { requests += event == WindowEvent::Close; });
     manager->show();
     manager->setPreventClose(true);
     view.root().window()->close();
@@ -38,32 +39,26 @@ TEST_F(WindowManagerTest, OnlyTellsOfACloseThatIsPrevented) {
 }
 
 TEST_F(WindowManagerTest, IsReadyWhenTheFirstFrameIs) {
-    bool ready = false;
-    manager->waitUntilReadyToShow(
-        {.size = {1000, 720}, .minimumSize = {800, 600}, .title = QStringLiteral("Name")},
-        [&] { ready = true; });
+    const Task<> ready = manager->waitUntilReadyToShow(
+        {.size = {1000, 720}, .minimumSize = {800, 600}, .title = QStringLiteral("Name")});
     engine.holdFirstFrame();
     engine.beginFrames();
-    QCoreApplication::processEvents();
-    EXPECT_FALSE(ready);
+    settle();
+    EXPECT_FALSE(ready.isFinished());
     engine.releaseFirstFrame();
-    QCoreApplication::processEvents();
-    EXPECT_TRUE(ready);
+    settle();
+    EXPECT_TRUE(ready.isFinished());
     EXPECT_EQ(view.root().window()->size(), QSize(1000, 720));
 }
 
 TEST_F(WindowManagerTest, TellsWhetherTheUserWorksWithTheClient) {
-    QList<LifecycleState> states;
-    QObject::connect(manager, &WindowManager::lifecycleStateChanged,
-                     [&](LifecycleState state) { states << state; });
     manager->show();
     manager->focus();
-    QCoreApplication::processEvents();
-    EXPECT_EQ(manager->lifecycleState(), LifecycleState::Resumed);
+    settle();
+    EXPECT_EQ(manager->lifecycleState.value(), LifecycleState::Resumed);
     manager->hide();
-    QCoreApplication::processEvents();
-    ASSERT_FALSE(states.isEmpty());
-    EXPECT_EQ(states.last(), LifecycleState::Hidden);
+    settle();
+    EXPECT_EQ(manager->lifecycleState.value(), LifecycleState::Hidden);
 }
 
 } // namespace vossik

@@ -126,7 +126,8 @@ TEST(ForeignLoop, ShowsTheApplicationAndTellsItOfAPreventedClose) {
     ASSERT_TRUE(runLoopUntil([&] { return IsWindowVisible(runner.window); }));
     WindowManager& manager = runner.controller->engine()->plugins().windowManager;
     int requests = 0;
-    QObject::connect(&manager, &WindowManager::closeRequested, [&] { ++requests; });
+    const auto subscription =
+        manager.events.listen([&](WindowEvent event) { requests += event == WindowEvent::Close; });
     manager.setPreventClose(true);
     PostMessageW(runner.window, WM_CLOSE, 0, 0);
     EXPECT_TRUE(runLoopUntil([&] { return requests == 1; }));
@@ -140,8 +141,8 @@ TEST(ForeignLoop, ShowsTheApplicationAndTellsItOfAPreventedClose) {
 TEST(ForeignLoop, TakesTheLoginLinkOfASecondStart) {
     RunnerWindow runner;
     QStringList links;
-    QObject::connect(&runner.controller->engine()->plugins().deepLinks, &DeepLinks::linkOpened,
-                     [&](const QString& link) { links << link; });
+    const auto subscription = runner.controller->engine()->plugins().deepLinks.links.listen(
+        [&](const QString& link) { links << link; });
     handOverLink(runner.window, {"--verbose", "tolvenarx://login?token=t&airport=a"});
     EXPECT_TRUE(runLoopUntil([&] { return !links.isEmpty(); }));
     EXPECT_EQ(links, QStringList{QStringLiteral("tolvenarx://login?token=t&airport=a")});

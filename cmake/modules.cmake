@@ -30,10 +30,9 @@ function(vossik_module name)
   register_module(${name} ${folder} USES ${arg_USES})
 endfunction()
 
-# vossik_tests(NAME [USES modules] [LIBRARIES outside libraries] [PROPERTIES of its tests]): one test program
-# for a folder.
+# vossik_tests(NAME [USES modules] [LIBRARIES outside libraries]): one test program for a folder.
 function(vossik_tests name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES;PROPERTIES")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES")
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   if(WIN32)
     list(FILTER sources EXCLUDE REGEX "_linux\\.cpp$")
@@ -44,8 +43,14 @@ function(vossik_tests name)
   set_target_properties(${name}_tests PROPERTIES AUTOMOC ON)
   target_precompile_headers(${name}_tests REUSE_FROM vossik_precompiled)
   target_link_libraries(${name}_tests PRIVATE vossik_common ${arg_USES} ${arg_LIBRARIES} test_main)
-  gtest_discover_tests(${name}_tests TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    PROPERTIES TIMEOUT 60 ${arg_PROPERTIES})
+  if(WIN32)
+    # Under Wine a program takes longer to start than most tests to run, so one start runs them all.
+    add_test(NAME ${name} COMMAND ${name}_tests)
+    set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  else()
+    gtest_discover_tests(${name}_tests TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+      PROPERTIES TIMEOUT 60)
+  endif()
 endfunction()
 
 function(write_module_list)

@@ -29,12 +29,11 @@ public:
         : m_report(QString::fromStdString(arguments.at(0)))
         , m_window(plugins.windowManager)
         , m_geometry(engine.messenger(), "com.tolvenarx.app/windows_window_geometry")
-        , m_power(engine.messenger(), "com.tolvenarx.app/desktop_power") {
+        , m_power(engine.messenger(), "com.tolvenarx.app/desktop_power")
+        , m_links(plugins.deepLinks.links.listen([this](const QString& link) { write(link); })) {
         m_report.open(QFile::WriteOnly | QFile::Append);
         m_power.setMethodCallHandler(
             [this](const MethodCall& call, MethodResult&) { write(QString::fromStdString(call.method)); });
-        QObject::connect(&plugins.deepLinks, &DeepLinks::linkOpened, &m_context,
-                         [this](const QString& link) { write(link); });
         m_window.ensureInitialized();
         QStringList received;
         for (const std::string& argument : arguments)
@@ -78,8 +77,8 @@ private:
     WindowManager& m_window;
     MethodChannel m_geometry;
     MethodChannel m_power;
+    Subscription m_links;
     std::deque<std::string> m_steps;
-    QObject m_context;
 };
 
 } // namespace

@@ -30,10 +30,11 @@ display_server=$!
 read -r display <"$scratch/display"
 export DISPLAY=:$display
 
-# What is started first hands its output to Wine's service processes, which stay: it must have none of ours.
+# Wine's service processes keep the output of the first program, and stay: it must have none of ours.
 quietly() { "$@" </dev/null >/dev/null 2>&1 9>&-; }
 if [ ! -f "$WINEPREFIX/system.reg" ]; then
   quietly wineboot -i
+  quietly wine winecfg -v win10
   quietly wine reg add 'HKCU\Software\Wine\X11 Driver' /v Managed /d N /f
 fi
 quietly wineserver -w
@@ -46,10 +47,11 @@ echo "Tests under Wine"
   threads=$(x86_64-w64-mingw32-g++-posix -print-file-name=libwinpthread-1.dll)
   WINEPATH="$(windows_path "$libraries/bin");$(windows_path "$(dirname "$runtime")")"
   WINEPATH+=";$(windows_path "$(dirname "$(realpath "$threads")")")"
+  WINEPATH+=";$(windows_path "$build/bin/data")" # for the tests that are linked to the application library
   # Wine takes the first four letters from these names, and drops all that begin with QT_.
   export WINEPATH WINEQT_QPA_PLATFORM=offscreen WINEQT_FORCE_STDERR_LOGGING=1
   export WINEQT_QPA_FONTDIR='Z:\usr\share\fonts\truetype\dejavu'
-  ctest --test-dir "$build" -j"$(nproc)" --timeout 60 --output-on-failure 9>&-
+  ctest --test-dir "$build" -j"$(nproc)" --output-on-failure 9>&-
 )
 
 echo "The packaged program"

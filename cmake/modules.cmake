@@ -11,8 +11,7 @@ endfunction()
 # Files that end in _windows.cpp or _linux.cpp are built on that system alone.
 function(vossik_module name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "SHARED" "" "USES;LIBRARIES")
-  # The headers are named for the sake of classes with Q_OBJECT, whose header need not have a .cpp of its name.
-  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp ${CMAKE_CURRENT_SOURCE_DIR}/*.h)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
   if(WIN32)
     list(FILTER sources EXCLUDE REGEX "_linux\\.cpp$")
   else()
@@ -43,14 +42,9 @@ function(vossik_tests name)
   set_target_properties(${name}_tests PROPERTIES AUTOMOC ON)
   target_precompile_headers(${name}_tests REUSE_FROM vossik_precompiled)
   target_link_libraries(${name}_tests PRIVATE vossik_common ${arg_USES} ${arg_LIBRARIES} test_main)
-  if(WIN32)
-    # Under Wine a program takes longer to start than most tests to run, so one start runs them all.
-    add_test(NAME ${name} COMMAND ${name}_tests)
-    set_tests_properties(${name} PROPERTIES TIMEOUT 300)
-  else()
-    gtest_discover_tests(${name}_tests TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-      PROPERTIES TIMEOUT 60)
-  endif()
+  # The whole program is one test, since starting it costs more than most of its cases.
+  add_test(NAME ${name} COMMAND ${name}_tests)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
 
 function(write_module_list)

@@ -1,5 +1,13 @@
-# What is decided when the product is built. No secret has a default here.
+# What is decided when the product is built. The code reads it from "foundation/product_settings.h", which is
+# made from app/foundation/product_settings.h.in. No secret has a default here.
 set(VOSSIK_PROFILE development CACHE STRING "development or release")
 set_property(CACHE VOSSIK_PROFILE PROPERTY STRINGS development release)
-set(VOSSIK_VERSION 1.0.0 CACHE STRING "Version shown to users")
-set(VOSSIK_BUILD_NUMBER 1 CACHE STRING "Build number")
+set(VOSSIK_VERSION 2.0.0 CACHE STRING "Version shown to users")
+set(VOSSIK_BUILD_NUMBER 741 CACHE STRING "Build number")
+set(VOSSIK_DEFAULT_AIRPORT_ID AIRPORT_000000000001 CACHE STRING "The airport of a client that knows no other")
+
+string(REPEAT "[0-9A-F]" 12 digits)
+if(NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^AIRPORT_${digits}$")
+  message(FATAL_ERROR "VOSSIK_DEFAULT_AIRPORT_ID is AIRPORT_ and 12 hexadecimal digits in capitals, "
+    "not \"${VOSSIK_DEFAULT_AIRPORT_ID}\".")
+endif()

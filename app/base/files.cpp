@@ -23,15 +23,6 @@ namespace {
     throw SystemError(QStringLiteral("%1 %2: %3").arg(QString::fromLatin1(what), path, reason));
 }
 
-// QSaveFile flushes too, but takes no notice when the disk refuses.
-bool flushToDisk(int descriptor) {
-#ifdef Q_OS_WIN
-    return _commit(descriptor) == 0;
-#else
-    return fsync(descriptor) == 0;
-#endif
-}
-
 // The new name of a file is safe only once its folder is on the disk; Windows sees to that itself.
 void flushFolder([[maybe_unused]] const QString& folder) {
 #ifndef Q_OS_WIN
@@ -58,16 +49,27 @@ QByteArray readFile(const QString& path) {
     return content;
 }
 
+// QFile's own flush() hands the data to the system, which may keep it for half a minute.
+void flushToDisk(QFileDevice& file) {
+    if (!file.flush())
+        fail("cannot write", file.fileName(), file.errorString());
+#ifdef Q_OS_WIN
+    const bool isFlushed = _commit(file.handle()) == 0;
+#else
+    const bool isFlushed = fsync(file.handle()) == 0;
+#endif
+    if (!isFlushed)
+        fail("cannot write", file.fileName(), qt_error_string(errno));
+}
+
 void writeFileDurably(const QString& path, QByteArrayView content) {
     const QString folder = QFileInfo(path).absolutePath();
     if (!QDir().mkpath(folder))
         fail("cannot make", folder, QStringLiteral("the system refused"));
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || file.write(content.data(), content.size()) != content.size() ||
-        !file.flush())
+    if (!file.open(QIODevice::WriteOnly) || file.write(content.data(), content.size()) != content.size())
         fail("cannot write", path, file.errorString());
-    if (!flushToDisk(file.handle()))
-        fail("cannot write", path, qt_error_string(errno));
+    flushToDisk(file);
     if (!file.commit())
         fail("cannot replace", path, file.errorString());
     flushFolder(QFileInfo(QFileInfo(path).canonicalFilePath()).path());

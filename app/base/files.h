@@ -2,16 +2,20 @@
 #pragma once
 
 #include <QByteArray>
+#include <QFileDevice>
 #include <QString>
 
 namespace vossik {
 
-// Both throw a SystemError that names the file and the reason.
+// All throw a SystemError that names the file and the reason.
 
 QByteArray readFile(const QString& path);
 
 // Replaces the file, making its folder when that is missing. A process killed at any moment leaves the old
 // content or the new one. Returns when the disk has it, so large or frequent writes belong on a worker.
 void writeFileDurably(const QString& path, QByteArrayView content);
+
+// Returns when the disk has all that was written to the open file.
+void flushToDisk(QFileDevice& file);
 
 } // namespace vossik

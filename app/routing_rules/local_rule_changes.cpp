@@ -1,11 +1,10 @@
 #include "routing_rules/local_rule_changes.h"
 
-#include "base/error.h"
 #include "routing_rules/rule_entry_validator.h"
 #include "routing_rules/rule_normalization.h"
-#include "routing_rules/worker_values.h"
 
 #include <QStringBuilder>
+#include <algorithm>
 
 namespace vossik {
 
@@ -16,15 +15,6 @@ List filtered(const List& list, Condition condition) {
     List kept;
     std::copy_if(list.begin(), list.end(), std::back_inserter(kept), condition);
     return kept;
-}
-
-Json workerList(const QSet<QString>& texts) {
-    return QStringList(texts.begin(), texts.end());
-}
-
-QSet<QString> readWorkerSet(const Json* value) {
-    const QStringList texts = readWorkerStringList(value);
-    return {texts.begin(), texts.end()};
 }
 
 } // namespace
@@ -43,21 +33,6 @@ QStringList HostReasons::summaries() const {
     return texts;
 }
 
-Json HostReasons::toWorkerMap() const {
-    // The hosts are known to differ, and searching each among the others takes too long.
-    Json::object_t map;
-    for (const auto& [host, reason] : m_reasons)
-        map.Json::object_t::Container::emplace_back(key(host), reason);
-    return map;
-}
-
-HostReasons HostReasons::fromWorkerMap(const Json* value) {
-    HostReasons reasons;
-    for (const auto& [host, reason] : readWorkerMap(value).items())
-        reasons.add(QString::fromStdString(host), textForm(reason));
-    return reasons;
-}
-
 QList<RuleEntry> LocalChangeReport::survivingEntries(const QList<RuleEntry>& entries) const {
     return filtered(entries, [this](const RuleEntry& entry) {
         return !unsupportedHosts.contains(entry.host) && !skippedDirectives.contains(entry.host) &&
@@ -71,14 +46,17 @@ QList<RuleEntry> LocalChangeReport::syncableEntries(const QList<RuleEntry>& entr
                  [this](const RuleEntry& entry) { return !localOnlyHosts.contains(entry.host); }));
 }
 
-RoutingRulesPack applyLocalChanges(const RoutingRulesPack& pack, const RuleEntryMutation& changes,
-                                   SystemTime now, LocalChangeReport* report) {
+MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntryMutation& changes,
+                                    SystemTime now) {
+    LocalChangeReport report;
     struct Addition {
         RuleAction action;
         ParsedRule rule;
     };
     QList<Addition> additions;
+    additions.reserve(changes.add.size() + changes.update.size());
     QSet<QString> replacedKeys;
+    replacedKeys.reserve(changes.count());
     for (const QString& host : changes.remove)
         replacedKeys.insert(RoutingRulesParse::entryKey(host));
     for (const QList<RuleEntry>& entries : {changes.update, changes.add}) {
@@ -86,16 +64,13 @@ RoutingRulesPack applyLocalChanges(const RoutingRulesPack& pack, const RuleEntry
             ParseStats stats;
             auto rule = RoutingRulesParse::parseLine(entry.host, stats);
             if (!rule) {
-                if (report)
-                    (stats.directives > 0 ? report->skippedDirectives : report->unsupportedHosts)
-                        .insert(entry.host);
+                (stats.directives > 0 ? report.skippedDirectives : report.unsupportedHosts)
+                    .insert(entry.host);
                 continue;
             }
-            if (report) {
-                const auto check = RuleEntryValidator::checkUploadable(rule->text, entry.host);
-                if (!check.isUploadable())
-                    report->localOnlyHosts.add(entry.host, check.reason);
-            }
+            const UploadCheck check = RuleEntryValidator::checkUploadable(rule->text, entry.host);
+            if (!check.isUploadable())
+                report.localOnlyHosts.add(entry.host, check.reason);
             replacedKeys.insert(RoutingRulesParse::matchFormKey(rule->text));
             additions.append({entry.action, *std::move(rule)});
         }
@@ -113,6 +88,7 @@ RoutingRulesPack applyLocalChanges(const RoutingRulesPack& pack, const RuleEntry
     }
     // What is left in the lists has other keys, so only the additions can repeat each other.
     QSet<std::pair<int, QString>> added;
+    added.reserve(additions.size());
     for (const auto& [action, rule] : additions) {
         const std::pair place(int(action), rule.text);
         if (added.contains(place))
@@ -120,50 +96,19 @@ RoutingRulesPack applyLocalChanges(const RoutingRulesPack& pack, const RuleEntry
         added.insert(place);
         changed.listOf(action, rule.kind) += rule.text;
     }
-    return changed;
+    return {changed, report};
 }
 
 RoutingRulesPack applyPendingChanges(RoutingRulesPack pack, const QList<RuleEntryMutation>& changes,
                                      SystemTime now) {
     for (const RuleEntryMutation& change : changes)
-        pack = applyLocalChanges(pack, change, now);
+        pack = applyLocalChanges(pack, change, now).rules;
     return pack;
 }
 
 QStringList removableHosts(const QStringList& hosts) {
     return filtered(hosts,
                     [](const QString& host) { return RuleEntryValidator::checkHost(host).isUploadable(); });
-}
-
-Json applyEntryMutationInWorker(const Json& request, SystemTime now) {
-    const auto current = RoutingRulesPack::fromWorkerPayload(readWorkerMap(member(request, "current")));
-    LocalChangeReport report;
-    const RoutingRulesPack changed =
-        applyLocalChanges(current, RuleEntryMutation::fromWorkerMap(request), now, &report);
-    return {{"rules", changed.toWorkerPayload()},
-            {"unsupported_hosts", workerList(report.unsupportedHosts)},
-            {"skipped_directives", workerList(report.skippedDirectives)},
-            {"server_rejected_hosts", report.serverRejectedHosts.toWorkerMap()},
-            {"local_only_hosts", report.localOnlyHosts.toWorkerMap()}};
-}
-
-Json applyEntryMutationBatchInWorker(const Json& request, SystemTime now) {
-    auto pack = RoutingRulesPack::fromWorkerPayload(readWorkerMap(member(request, "current")));
-    const Json* mutations = member(request, "mutations");
-    if (!mutations || !mutations->is_array())
-        throw FormatError(QStringLiteral("Invalid rule entry mutation batch"));
-    for (const Json& mutation : *mutations)
-        pack = applyLocalChanges(pack, RuleEntryMutation::fromWorkerMap(mutation), now);
-    return pack.toWorkerPayload();
-}
-
-MaterializeResult MaterializeResult::fromWorkerMap(const Json& answer) {
-    return {
-        .rules = RoutingRulesPack::fromWorkerPayload(readWorkerMap(member(answer, "rules"))),
-        .report = {.unsupportedHosts = readWorkerSet(member(answer, "unsupported_hosts")),
-                   .skippedDirectives = readWorkerSet(member(answer, "skipped_directives")),
-                   .serverRejectedHosts = HostReasons::fromWorkerMap(member(answer, "server_rejected_hosts")),
-                   .localOnlyHosts = HostReasons::fromWorkerMap(member(answer, "local_only_hosts"))}};
 }
 
 } // namespace vossik

@@ -1,5 +1,5 @@
 // Folds the user's own rule entries into a pack, so that they take effect on this device at once, and tells
-// what became of each entry.
+// what became of each entry. All values here are plain data that workers can take and give.
 #pragma once
 
 #include "routing_rules/routing_rules_pack.h"
@@ -16,9 +16,6 @@ public:
     // Each host followed by its reason in full-width brackets.
     QStringList summaries() const;
 
-    Json toWorkerMap() const;
-    static HostReasons fromWorkerMap(const Json* value);
-
 private:
     QList<std::pair<QString, QString>> m_reasons;
     QSet<QString> m_hosts;
@@ -26,7 +23,7 @@ private:
 
 struct LocalChangeReport {
     QSet<QString> unsupportedHosts;  // no rules at all
-    QSet<QString> skippedDirectives; // lines such as MATCH, which are no match forms
+    QSet<QString> skippedDirectives; // lines such as MATCH, which have no match form
     HostReasons serverRejectedHosts; // filled by those who ask the service
     HostReasons localOnlyHosts;      // applied, but the service would not keep them
 
@@ -36,26 +33,19 @@ struct LocalChangeReport {
     QList<RuleEntry> syncableEntries(const QList<RuleEntry>& entries) const;
 };
 
+struct MaterializeResult {
+    RoutingRulesPack rules;
+    LocalChangeReport report;
+};
+
 // An entry replaces what the pack holds under the same key, in whatever list.
-RoutingRulesPack applyLocalChanges(const RoutingRulesPack& pack, const RuleEntryMutation& changes,
-                                   SystemTime now, LocalChangeReport* report = nullptr);
+MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntryMutation& changes,
+                                    SystemTime now);
 // One after another.
 RoutingRulesPack applyPendingChanges(RoutingRulesPack pack, const QList<RuleEntryMutation>& changes,
                                      SystemTime now);
 
 // The hosts that can be removed from the service's groups, because it could keep them.
 QStringList removableHosts(const QStringList& hosts);
-
-// Entry points for background workers: plain data in, plain data out.
-Json applyEntryMutationInWorker(const Json& request, SystemTime now);
-Json applyEntryMutationBatchInWorker(const Json& request, SystemTime now);
-
-// What applyEntryMutationInWorker answers.
-struct MaterializeResult {
-    RoutingRulesPack rules;
-    LocalChangeReport report;
-
-    static MaterializeResult fromWorkerMap(const Json& answer);
-};
 
 } // namespace vossik

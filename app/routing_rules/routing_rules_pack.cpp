@@ -1,9 +1,9 @@
 #include "routing_rules/routing_rules_pack.h"
 
 #include "base/text.h"
-#include "routing_rules/worker_values.h"
 
 #include <QtEndian>
+#include <algorithm>
 
 namespace vossik {
 
@@ -36,8 +36,6 @@ class Reader {
 public:
     explicit Reader(QByteArrayView bytes)
         : m_bytes(bytes) {}
-
-    qsizetype position() const { return m_position; }
 
     QByteArrayView take(qsizetype count) {
         const qsizetype rest = m_bytes.size() - m_position;
@@ -220,29 +218,6 @@ QByteArray RoutingRulesPack::encodeBinary() const {
         appendList(bytes, proxyIps);
     }
     return bytes;
-}
-
-Json RoutingRulesPack::toWorkerPayload() const {
-    Json payload{{"version", version},
-                 {"airport_id", airportId},
-                 {"fetched_at_us", fetchedAt.time_since_epoch().count()}};
-    for (const ListField& field : listFields)
-        payload[field.key] = this->*field.list;
-    return payload;
-}
-
-RoutingRulesPack RoutingRulesPack::fromWorkerPayload(const Json& payload) {
-    readWorkerMap(&payload);
-    const auto version = textOf(member(payload, "version"));
-    const auto airportId = textOf(member(payload, "airport_id"));
-    const auto fetchedAt = intOf(member(payload, "fetched_at_us"));
-    if (!version || !airportId || !fetchedAt)
-        throw FormatError(QStringLiteral("Invalid routing rules worker payload"));
-    RoutingRulesPack pack{*version, *airportId, Instant(microseconds(*fetchedAt))};
-    for (const ListField& field : listFields)
-        pack.*field.list = readWorkerStringList(member(payload, field.key),
-                                                QStringLiteral("Invalid routing rules worker list"));
-    return pack;
 }
 
 std::optional<RoutingRulesPack> RoutingRulesPack::fromLegacyJson(const Json& map, SystemTime now) {

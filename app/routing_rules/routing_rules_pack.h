@@ -37,10 +37,6 @@ struct RoutingRulesPack {
     static RoutingRulesPack decodeBinary(QByteArrayView bytes);
     QByteArray encodeBinary() const;
 
-    // Plain data for a background worker; reading fails with FormatError.
-    Json toWorkerPayload() const;
-    static RoutingRulesPack fromWorkerPayload(const Json& payload);
-
     // A stored pack of the time before ".rlrb" files; none without version or airport.
     static std::optional<RoutingRulesPack> fromLegacyJson(const Json& map, SystemTime now);
     // The lists that the service sent within its answer.

@@ -24,12 +24,6 @@ RuleAction parseRuleAction(const Json* value) {
     throw FormatError(QStringLiteral("Unknown rule entry action: ") + text);
 }
 
-RuleAction ruleActionAt(std::int64_t index) {
-    if (index < 0 || index > int(RuleAction::block))
-        throw FormatError(QStringLiteral("Unknown rule entry action"));
-    return static_cast<RuleAction>(index);
-}
-
 QString wireText(RuleAction action) {
     switch (action) {
     case RuleAction::direct:

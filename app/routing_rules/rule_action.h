@@ -8,7 +8,6 @@
 
 namespace vossik {
 
-// The order is the index by which workers exchange it.
 enum class RuleAction { direct, proxy, block };
 
 // "direct", "proxy", "block" or "reject" in any letter case, blanks around it allowed; none for anything
@@ -17,9 +16,6 @@ std::optional<RuleAction> ruleActionOf(QStringView word);
 
 // The same for a JSON member; anything else, absence included, is a FormatError.
 RuleAction parseRuleAction(const Json* value);
-
-// The action of an index from a worker; any other is a FormatError.
-RuleAction ruleActionAt(std::int64_t index);
 
 // The lower-case word that the service receives; it enters digests.
 QString wireText(RuleAction action);

@@ -20,10 +20,6 @@ struct RuleEntry {
     // The form of the service and of stored queues; it does not carry `deliverable`.
     Json toJson() const;
     static RuleEntry fromJson(const Json& map);
-
-    // The form for background workers.
-    Json toWorkerMap() const;
-    static RuleEntry fromWorkerMap(const Json& value);
 };
 
 // One change of a list of entries; hosts to remove are rule texts.
@@ -35,10 +31,6 @@ struct RuleEntryMutation {
     bool operator==(const RuleEntryMutation&) const = default;
 
     qsizetype count() const { return add.size() + remove.size() + update.size(); }
-
-    Json toWorkerMap() const;
-    // Reads the three lists, whatever else the map holds.
-    static RuleEntryMutation fromWorkerMap(const Json& map);
 };
 
 } // namespace vossik

@@ -66,14 +66,13 @@ UploadCheck domainForm(QStringView prefix, QStringView value) {
         return localOnly(QStringLiteral("域名超过 253 字节"));
     if (const auto c = firstContained(u"/\\:* ", name))
         return localOnly(u"域名不能包含 \"" % *c % u'"');
-    const QString lower = asciiLower(name);
-    for (const QStringView label : QStringView(lower).tokenize(u'.')) {
+    for (const QStringView label : name.tokenize(u'.')) {
         if (label.isEmpty())
             return localOnly(QStringLiteral("域名有空的分段（连续的点）"));
         if (isLongerThan(label, 63))
-            return localOnly(u"域名分段 \"" % label % u"\" 超过 63 字节");
+            return localOnly(u"域名分段 \"" % asciiLower(label) % u"\" 超过 63 字节");
     }
-    return {prefix % lower};
+    return {prefix % asciiLower(name)};
 }
 
 UploadCheck keywordForm(QStringView prefix, QStringView value) {

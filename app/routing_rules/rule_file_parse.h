@@ -4,8 +4,6 @@
 
 #include "routing_rules/rule_entry.h"
 
-#include <QHash>
-
 namespace vossik {
 
 struct RuleFileParseResult {
@@ -13,8 +11,6 @@ struct RuleFileParseResult {
     QList<RuleEntry> uploadableEntries;
     QStringList rejectedLines;
     QStringList serverRejectedLines; // each with the reason why it stays on this device
-    qsizetype localOnlyCount = 0;
-    QStringList localOnlySamples;
     qsizetype skippedLines = 0;
     QStringList skippedDirectiveSamples;
     qsizetype duplicateLines = 0;
@@ -24,35 +20,15 @@ struct RuleFileParseResult {
 
     bool operator==(const RuleFileParseResult&) const = default;
 
-    Json toMap() const;
-    static RuleFileParseResult fromMap(const Json& map);
+    qsizetype localOnlyCount() const { return serverRejectedLines.size(); }
+    QStringList localOnlySamples() const { return serverRejectedLines.mid(0, 5); }
 };
 
-class RuleFileParse {
-public:
-    static constexpr qsizetype maximumSize = 5'242'880;
-    static constexpr qsizetype maximumEntries = 200'000;
+constexpr qsizetype maximumRuleFileSize = 5'242'880;
 
-    // Fails with a FormatError when the text or the number of its entries is too large. Lines without an
-    // action of their own get the default one.
-    static RuleFileParseResult run(QStringView content, RuleAction defaultAction);
-
-private:
-    explicit RuleFileParse(RuleAction defaultAction)
-        : m_defaultAction(defaultAction) {}
-
-    void addLine(QStringView rawLine);
-    void addToService(const RuleEntry& entry, const QString& line);
-
-    RuleAction m_defaultAction;
-    RuleFileParseResult m_result;
-    QHash<QString, qsizetype> m_entryByKey;
-    QHash<QString, qsizetype> m_uploadableByServiceForm;
-};
-
-// Entry points for background workers: {"default_action": index, "content": text} or
-// {"bytes": bytes, "default_action": index}, answered with the map of RuleFileParseResult.
-Json parseRuleFileText(const Json& payload);
-Json parseRuleFileBytes(const Json& payload);
+// Lines without an action of their own get the default one. Fails with a FormatError when the file or the
+// number of its entries is too large, or when bytes are no UTF-8.
+RuleFileParseResult parseRuleFileText(QStringView content, RuleAction defaultAction);
+RuleFileParseResult parseRuleFileBytes(QByteArrayView bytes, RuleAction defaultAction);
 
 } // namespace vossik

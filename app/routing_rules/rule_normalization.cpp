@@ -5,12 +5,11 @@
 #include "routing_rules/rule_entry_validator.h"
 
 #include <QStringBuilder>
+#include <algorithm>
 
 namespace vossik {
 
 namespace {
-
-using Indexes = std::optional<QList<qsizetype>>;
 
 // None unless `value` is an index of the batch.
 std::optional<qsizetype> readIndex(const Json* value, qsizetype count) {
@@ -18,7 +17,7 @@ std::optional<qsizetype> readIndex(const Json* value, qsizetype count) {
     return index && *index >= 0 && *index < count ? std::optional<qsizetype>(*index) : std::nullopt;
 }
 
-Indexes readIndexes(const Json& object, qsizetype count) {
+std::optional<QList<qsizetype>> readIndexes(const Json& object, qsizetype count) {
     const Json* list = member(object, "indexes");
     if (!list || !list->is_array())
         return std::nullopt;

@@ -9,7 +9,6 @@
 #include "routing_rules/rule_entry.h"
 
 #include <QHash>
-#include <QSet>
 
 namespace vossik {
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "routing_rules/rule_action.h"
 
+#include <QSet>
 #include <QStringBuilder>
 #include <algorithm>
 
@@ -109,6 +110,20 @@ bool isAddressOrBlock(QStringView text) {
     return prefixLength && *prefixLength >= 0 && *prefixLength <= (isFour ? 32 : 128);
 }
 
+bool looksLikeDomain(QStringView text) {
+    if (text.size() < 3 || text.size() > 253 || text.startsWith(u'.') || text.endsWith(u'.'))
+        return false;
+    bool hasDot = false;
+    bool isNumeric = true;
+    for (const QChar c : text) {
+        if (QStringView(u" \t/\\?#,:").contains(c))
+            return false;
+        hasDot |= c == u'.';
+        isNumeric &= c == u'.' || isDigit(c);
+    }
+    return hasDot && !isNumeric;
+}
+
 bool isGeoName(QStringView text) {
     return !text.isEmpty() && std::all_of(text.begin(), text.end(), [](QChar c) {
         return isAsciiLetterOrDigit(c) || c == u'_' || c == u'-' || c == u'!';
@@ -212,20 +227,6 @@ bool RoutingRulesParse::isRegexp(QStringView rule) {
 bool RoutingRulesParse::isEmptyOrComment(QStringView trimmedLine) {
     return trimmedLine.isEmpty() || trimmedLine.startsWith(u'#') || trimmedLine.startsWith(u';') ||
            trimmedLine.startsWith(u"//");
-}
-
-bool RoutingRulesParse::looksLikeDomain(QStringView text) {
-    if (text.size() < 3 || text.size() > 253 || text.startsWith(u'.') || text.endsWith(u'.'))
-        return false;
-    bool hasDot = false;
-    bool isNumeric = true;
-    for (const QChar c : text) {
-        if (QStringView(u" \t/\\?#,:").contains(c))
-            return false;
-        hasDot |= c == u'.';
-        isNumeric &= c == u'.' || isDigit(c);
-    }
-    return hasDot && !isNumeric;
 }
 
 std::optional<ParsedRule> RoutingRulesParse::parseLine(QStringView line, ParseStats& stats) {

@@ -5,7 +5,6 @@
 
 #include "base/log_line.h"
 
-#include <QSet>
 #include <QStringList>
 #include <optional>
 
@@ -17,8 +16,6 @@ enum class RuleKind { domain, ip };
 struct ParsedRule {
     RuleKind kind;
     QString text;
-
-    bool operator==(const ParsedRule&) const = default;
 };
 
 // Rules without repetitions, in order of first appearance.
@@ -51,7 +48,6 @@ struct RoutingRulesParse {
 
     static bool isRegexp(QStringView rule);
     static bool isEmptyOrComment(QStringView trimmedLine);
-    static bool looksLikeDomain(QStringView text);
 };
 
 // A text of more than `limit` characters cut to that length, its last three being "...".

@@ -1,6 +1,8 @@
 #include "routing_rules/rule_tiers.h"
 
+#include <QSet>
 #include <QStringBuilder>
+#include <algorithm>
 
 namespace vossik {
 

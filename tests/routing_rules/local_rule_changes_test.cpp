@@ -1,5 +1,7 @@
 #include "routing_rules/local_rule_changes.h"
 
+#include "tests/routing_rules/errors.h"
+
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -20,15 +22,6 @@ RuleEntry entry(const char* host, RuleAction action) {
     return {QString::fromUtf8(host), action};
 }
 
-std::string errorOf(const std::function<void()>& function) {
-    try {
-        function();
-    } catch (const FormatError& error) {
-        return error.message().toStdString();
-    }
-    return "no error";
-}
-
 } // namespace
 
 TEST(LocalRuleChanges, AnEntryReplacesItsLikeInEveryList) {
@@ -42,7 +35,7 @@ TEST(LocalRuleChanges, AnEntryReplacesItsLikeInEveryList) {
                                             entry("new.test", RuleAction::block)},
                                     .remove = texts({"gone.test", "regexp:A", "absent.test"}),
                                     .update = {entry("new.test", RuleAction::block)}};
-    const RoutingRulesPack changed = applyLocalChanges(pack, changes, now);
+    const RoutingRulesPack changed = applyLocalChanges(pack, changes, now).rules;
 
     RoutingRulesPack expected = pack;
     expected.version = QStringLiteral("local-1700000000000005");
@@ -61,11 +54,7 @@ TEST(LocalRuleChanges, TheReportTellsWhatBecomesOfEachEntry) {
                                    entry("MATCH,PROXY", RuleAction::proxy),
                                    entry("not a rule", RuleAction::proxy), entry("a.test", RuleAction::proxy),
                                    entry("+.a.test", RuleAction::proxy)};
-    const Json request{{"current", RoutingRulesPack().toWorkerPayload()},
-                       {"add", RuleEntryMutation{.add = entries}.toWorkerMap()["add"]},
-                       {"remove", Json::array()},
-                       {"update", Json::array()}};
-    const auto result = MaterializeResult::fromWorkerMap(applyEntryMutationInWorker(request, now));
+    const MaterializeResult result = applyLocalChanges({}, {.add = entries}, now);
 
     EXPECT_EQ(result.rules.proxyDomains, texts({"keyword:a b", "domain:a.test", "domain:+.a.test"}));
     EXPECT_EQ(result.report.unsupportedHosts, QSet<QString>{QStringLiteral("not a rule")});
@@ -79,30 +68,6 @@ TEST(LocalRuleChanges, TheReportTellsWhatBecomesOfEachEntry) {
     refused.serverRejectedHosts.add(QStringLiteral("a.test"), QStringLiteral("why"));
     EXPECT_EQ(refused.survivingEntries({entries[3]}), QList<RuleEntry>());
     EXPECT_EQ(removableHosts(texts({"a.test", "keyword:a b", "#"})), texts({"a.test"}));
-}
-
-TEST(LocalRuleChanges, WorkersRefuseOtherDataThanTheirs) {
-    const Json current = RoutingRulesPack().toWorkerPayload();
-    const RuleEntryMutation change{.add = {entry("a.test", RuleAction::block)}};
-    const auto batch = [&current](const Json& mutations) {
-        return applyEntryMutationBatchInWorker({{"current", current}, {"mutations", mutations}}, now);
-    };
-    EXPECT_EQ(batch(Json::array()), current);
-    EXPECT_EQ(batch(Json::array({change.toWorkerMap()}))["block_domains"], Json::array({"domain:a.test"}));
-
-    EXPECT_EQ(errorOf([&] { batch(Json::object()); }), "Invalid rule entry mutation batch");
-    EXPECT_EQ(errorOf([&] { batch({1}); }), "Invalid rule file worker map");
-    Json wrong = change.toWorkerMap();
-    wrong["remove"] = {1};
-    EXPECT_EQ(errorOf([&] { RuleEntryMutation::fromWorkerMap(wrong); }), "Invalid rule file worker strings");
-    wrong["add"] = nullptr;
-    EXPECT_EQ(errorOf([&] { RuleEntryMutation::fromWorkerMap(wrong); }), "Invalid rule entry worker list");
-    for (const auto& [action, message] : {std::pair{Json(3), "Unknown rule entry action"},
-                                          std::pair{Json("1"), "Invalid rule entry worker payload"}}) {
-        EXPECT_EQ(
-            errorOf([&, &action = action] { RuleEntry::fromWorkerMap({{"host", "a"}, {"action", action}}); }),
-            message);
-    }
 }
 
 TEST(RuleEntry, IsReadLooselyFromJsonButForItsAction) {

@@ -1,5 +1,7 @@
 #include "routing_rules/routing_rules_pack.h"
 
+#include "tests/routing_rules/errors.h"
+
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -20,12 +22,7 @@ RoutingRulesPack somePack() {
 }
 
 std::string decodeError(const QByteArray& bytes) {
-    try {
-        RoutingRulesPack::decodeBinary(bytes);
-    } catch (const Error& error) {
-        return error.text().toStdString();
-    }
-    return "decoded";
+    return errorOf([&bytes] { RoutingRulesPack::decodeBinary(bytes); });
 }
 
 // A pack without texts up to the time, which follows.
@@ -92,38 +89,11 @@ TEST(RoutingRulesPack, HeaderTextsThatDoNotFitAreNotWritten) {
     pack.airportId = QString(255, u'a');
     EXPECT_EQ(RoutingRulesPack::decodeBinary(pack.encodeBinary()).airportId, pack.airportId);
     pack.airportId += u'a';
-    try {
-        pack.encodeBinary();
-        FAIL();
-    } catch (const ArgumentError& error) {
-        EXPECT_EQ(error.message(),
-                  QStringLiteral("airport_id too long for binary cache format (256 > 255 bytes)"));
-    }
+    EXPECT_EQ(errorOf([&pack] { pack.encodeBinary(); }),
+              "airport_id too long for binary cache format (256 > 255 bytes)");
     pack = somePack();
     pack.version = QString(65'536, u'v');
     EXPECT_THROW(pack.encodeBinary(), ArgumentError);
-}
-
-TEST(RoutingRulesPack, WorkersGetPlainDataAndRefuseAnyOther) {
-    const Json payload = somePack().toWorkerPayload();
-    EXPECT_EQ(RoutingRulesPack::fromWorkerPayload(payload), somePack());
-    const auto error = [](const Json& changed) {
-        try {
-            RoutingRulesPack::fromWorkerPayload(changed);
-        } catch (const FormatError& error) {
-            return error.message().toStdString();
-        }
-        return std::string("read");
-    };
-    EXPECT_EQ(error(Json::array()), "Invalid rule file worker map");
-    for (const auto& [name, wrong, message] :
-         {std::tuple{"version", Json(1), "Invalid routing rules worker payload"},
-          std::tuple{"fetched_at_us", Json("1"), "Invalid routing rules worker payload"},
-          std::tuple{"block_ips", Json{"a", 1}, "Invalid routing rules worker list"}}) {
-        Json changed = payload;
-        changed[name] = wrong;
-        EXPECT_EQ(error(changed), message);
-    }
 }
 
 TEST(RoutingRulesPack, JsonListsAreReadLoosely) {

@@ -78,7 +78,7 @@ TEST(RuleNormalization, NegotiatesOrFallsBackWithALogLine) {
     EXPECT_EQ(normalization.applyPlan(entriesOf(hosts), plan), entriesOf(hosts.first(3)));
     EXPECT_EQ(log, QStringList());
 
-    answer["fold"][0]["into"] = 3;
+    answer["fold"][0] = {{"into", 2}, {"indexes", {1}}};
     EXPECT_FALSE(await(normalization.negotiate(hosts)));
     answer = nullptr;
     EXPECT_FALSE(await(normalization.negotiate(hosts)));

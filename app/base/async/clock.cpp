@@ -70,6 +70,10 @@ SystemClock::SystemClock() {
     QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] { callNext(); });
 }
 
+QDateTime utcDateTime(system_clock::time_point time) {
+    return QDateTime::fromMSecsSinceEpoch(floor<milliseconds>(time.time_since_epoch()).count(), Qt::UTC);
+}
+
 system_clock::time_point SystemClock::now() const {
     return floor<microseconds>(system_clock::now());
 }

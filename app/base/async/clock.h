@@ -3,6 +3,7 @@
 
 #include "base/async/task.h"
 
+#include <QDateTime>
 #include <QTimer>
 #include <chrono>
 #include <functional>
@@ -66,6 +67,9 @@ private:
 
     std::multimap<std::chrono::nanoseconds, Entry> m_entries;
 };
+
+// The same moment for texts and screens, in UTC and whole milliseconds.
+QDateTime utcDateTime(std::chrono::system_clock::time_point time);
 
 class SystemClock final : public Clock {
 public:

@@ -1,0 +1,24 @@
+#include "foundation/airport_config.h"
+
+#include "foundation/product_settings.h"
+
+namespace vossik {
+
+void AirportConfig::setConfig(AirportProfile profile) {
+    m_current = profile;
+    m_updates.emit(profile);
+}
+
+Subscription AirportConfig::listen(std::function<void(const AirportProfile&)> listener) {
+    return m_updates.listen(std::move(listener));
+}
+
+QString AirportConfig::effectiveAirportId() const {
+    return m_currentAirportId.isEmpty() ? product::defaultAirportId.toString() : m_currentAirportId;
+}
+
+CachedAirportConfig::CachedAirportConfig(Json config, std::chrono::system_clock::time_point obtainedAt)
+    : m_config(std::move(config))
+    , m_obtainedAt(obtainedAt) {}
+
+} // namespace vossik

@@ -1,0 +1,54 @@
+#include "foundation/encrypted_log.h"
+
+#include "base/async/clock.h"
+#include "base/text.h"
+#include "foundation/crypto.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QStandardPaths>
+
+namespace vossik {
+
+namespace {
+
+constexpr QByteArrayView formatTag = "tvlog1";
+
+} // namespace
+
+QString logFolder() {
+    QString folder = qEnvironmentVariable("APPDATA");
+    if (folder.isEmpty())
+        folder = QStandardPaths::writableLocation(QStandardPaths::AppDataLocation);
+    return QDir::fromNativeSeparators(folder) + QStringLiteral("/Tolvenar/logs");
+}
+
+QByteArray sealRecord(QByteArrayView key, QByteArrayView nonce, QByteArrayView plaintext) {
+    return formatTag.toByteArray() + '.' + nonce.toByteArray().toBase64(QByteArray::Base64UrlEncoding) + '.' +
+           sealAesGcm(key, nonce, plaintext).toBase64(QByteArray::Base64UrlEncoding);
+}
+
+std::optional<QByteArray> openRecord(QByteArrayView key, QByteArrayView record) {
+    const QList<QByteArray> parts = record.toByteArray().split('.');
+    if (parts.size() != 3 || parts[0] != formatTag)
+        return std::nullopt;
+    const std::optional<QByteArray> nonce = decodeBase64Url(parts[1]);
+    const std::optional<QByteArray> sealed = decodeBase64Url(parts[2]);
+    return nonce && sealed ? openAesGcm(key, *nonce, *sealed) : std::nullopt;
+}
+
+QString timedLine(std::chrono::system_clock::time_point now, const QString& text) {
+    return QStringLiteral("[%1] %2").arg(utcDateTime(now).toString(Qt::ISODateWithMs), text);
+}
+
+void appendToLog(const QString& path, qint64 limit, const QByteArray& record) {
+    QFile file(path);
+    QIODevice::OpenMode mode = QIODevice::Append;
+    if (file.size() > limit)
+        mode = QIODevice::WriteOnly | QIODevice::Truncate;
+    if (QDir().mkpath(QFileInfo(path).path()) && file.open(mode))
+        file.write(record + '\n');
+}
+
+} // namespace vossik

@@ -1,0 +1,166 @@
+#include "foundation/preferences_store.h"
+
+#include "base/async/worker.h"
+#include "base/error.h"
+#include "base/files.h"
+#include "foundation/storage_helpers.h"
+
+#include <QFileInfo>
+
+namespace vossik {
+
+namespace {
+
+template <class T>
+std::optional<T> ofType(const Json* value, std::optional<T> (*read)(const Json*), const char* type) {
+    const std::optional<T> result = read(value);
+    if (value && !result)
+        throw TypeError(QStringLiteral("the stored value is no %1").arg(QLatin1StringView(type)));
+    return result;
+}
+
+std::optional<double> realOf(const Json* value) {
+    return value && value->is_number() ? std::optional(value->get<double>()) : std::nullopt;
+}
+
+} // namespace
+
+PreferencesStore::PreferencesStore(QString path, LogLine log)
+    : m_path(std::move(path))
+    , m_log(std::move(log)) {}
+
+Task<> PreferencesStore::open() {
+    return m_disk.add([this] { return openFile(); });
+}
+
+Task<> PreferencesStore::reload() {
+    return m_disk.add([this] { return load(); });
+}
+
+QStringList PreferencesStore::keys() const {
+    QStringList keys;
+    for (const auto& [key, value] : m_values)
+        keys += key;
+    return keys;
+}
+
+const Json* PreferencesStore::value(const QString& key) const {
+    const auto found = m_values.find(key);
+    return found == m_values.end() ? nullptr : &found->second;
+}
+
+std::optional<bool> PreferencesStore::readBool(const QString& key) const {
+    return ofType(value(key), boolOf, "truth value");
+}
+
+std::optional<std::int64_t> PreferencesStore::readInteger(const QString& key) const {
+    return ofType(value(key), intOf, "integer");
+}
+
+std::optional<double> PreferencesStore::readReal(const QString& key) const {
+    return ofType(value(key), realOf, "number");
+}
+
+std::optional<QString> PreferencesStore::readText(const QString& key) const {
+    return ofType(value(key), textOf, "text");
+}
+
+std::optional<QStringList> PreferencesStore::readStringList(const QString& key) {
+    const auto found = m_values.find(key);
+    return vossik::readStringList(found == m_values.end() ? nullptr : &found->second);
+}
+
+Task<bool> PreferencesStore::write(QString key, Json value) {
+    return change({std::move(key), std::move(value)});
+}
+
+Task<bool> PreferencesStore::remove(QString key) {
+    return change({std::move(key), std::nullopt});
+}
+
+Task<> PreferencesStore::flush() {
+    return m_disk.add([]() -> Task<> { co_return; });
+}
+
+std::optional<PreferencesStore::Values> PreferencesStore::readValues(const QString& path) {
+    if (!QFileInfo::exists(path))
+        return std::nullopt;
+    const Json content = parseJsonOrThrow(readFile(path));
+    if (!content.is_object())
+        throw FormatError(QStringLiteral("the preferences file holds no object"));
+    Values values;
+    for (const auto& [name, value] : content.items())
+        values.insert_or_assign(QString::fromStdString(name), value);
+    return values;
+}
+
+void PreferencesStore::writeValues(const QString& path, const Values& values) {
+    Json::object_t content;
+    for (const auto& [name, value] : values)
+        content.emplace_back(key(name), value);
+    writeFileDurably(path, jsonBytes(Json(std::move(content))));
+}
+
+void PreferencesStore::apply(const Change& change, Values& values) {
+    if (change.value)
+        values.insert_or_assign(change.key, *change.value);
+    else
+        values.erase(change.key);
+}
+
+Task<> PreferencesStore::openFile() {
+    if (!m_isOpen)
+        co_await load();
+}
+
+Task<> PreferencesStore::load() {
+    std::optional<Values> found = co_await onWorker([path = m_path] { return readValues(path); });
+    // A file that is gone may come back with its drive: keep what is known of it.
+    if (found) {
+        m_saved = *std::move(found);
+        m_isOpen = true;
+    }
+    applyWaiting();
+}
+
+Task<bool> PreferencesStore::change(Change change) {
+    apply(change, m_values);
+    m_waiting.push_back(std::move(change));
+    if (!m_nextWrite)
+        m_nextWrite = m_disk.add([this] { return writeWaiting(); });
+    return *m_nextWrite;
+}
+
+Task<bool> PreferencesStore::writeWaiting() {
+    m_nextWrite.reset();
+    const auto count = static_cast<std::ptrdiff_t>(m_waiting.size());
+    bool isWritten = false;
+    try {
+        co_await openFile();
+        Values values = m_values;
+        co_await onWorker([path = m_path, values] { writeValues(path, values); });
+        m_saved = std::move(values);
+        m_isOpen = isWritten = true;
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[Preferences] Cannot write: %1").arg(errorText(std::current_exception())));
+    }
+    m_waiting.erase(m_waiting.begin(), m_waiting.begin() + count);
+    if (!isWritten) {
+        applyWaiting();
+        // The disk may have the change all the same.
+        try {
+            co_await load();
+        } catch (const std::exception&) {
+            m_log(QStringLiteral("[Preferences] Cannot read: %1").arg(errorText(std::current_exception())));
+        }
+    }
+    co_return isWritten;
+}
+
+void PreferencesStore::applyWaiting() {
+    m_values = m_saved;
+    for (const Change& change : m_waiting)
+        apply(change, m_values);
+}
+
+} // namespace vossik

@@ -1,0 +1,496 @@
+#include "foundation/secure_storage.h"
+
+#include "base/async/worker.h"
+#include "base/error.h"
+#include "base/text.h"
+#include "foundation/crypto.h"
+#include "foundation/sealed_values.h"
+
+#include <algorithm>
+#include <array>
+
+namespace vossik {
+
+namespace {
+
+constexpr std::array sensitiveNames = std::to_array<QStringView>({
+    u"security_master_key",
+    u"security_master_key_salt",
+    u"security_key_timestamp",
+    u"security_key_id",
+    u"security_key_info",
+    u"security_aes_key_hash",
+    u"security_rsa_public_key",
+    u"security_rsa_private_key",
+    u"security_crash_dump_key",
+    u"security_error_journal_key",
+    u"security_refresh_credential",
+    u"auth_api_token",
+    u"auth_api_auth_data",
+    u"auth_panel_cookie",
+    u"auth_v2_session_token",
+    u"auth_remembered_password",
+    u"lan_proxy_user",
+    u"lan_proxy_pass",
+    u"device_id",
+    u"device_name",
+    u"device_registered_at",
+    u"user_id",
+    u"airport_config",
+    u"airport_config_timestamp",
+    u"runtime_airport_id",
+    u"middleware_nodes",
+    u"api_domain_nodes",
+    u"api_domain_sticky",
+    u"subscription_nodes_snapshot",
+    u"v3_bootstrap_cache",
+    u"entry_pool_snapshot",
+    u"user_subscriptions",
+    u"payment_plan_order_submission_fences",
+    u"chain_proxy_enabled",
+    u"security_client_identity_pending_operation",
+    u"security_client_identity_key_bundle",
+    u"security_client_identity_auth_operations",
+    u"security_desktop_qr_login_operation",
+    u"security_client_mutation_operations",
+});
+
+// Whoever takes one of these for absent repeats an order or loses an identity.
+constexpr std::array protectedEntries = std::to_array<QStringView>({
+    u"secure_security_client_identity_pending_operation",
+    u"secure_security_client_identity_key_bundle",
+    u"secure_security_client_identity_auth_operations",
+    u"secure_security_desktop_qr_login_operation",
+    u"secure_security_client_mutation_operations",
+    u"secure_payment_plan_order_submission_fences",
+    u"secure_chain_proxy_enabled",
+});
+
+const QString saltEntry = QStringLiteral("secure_install_salt_v2");
+const QString saltRecoveryEntry = QStringLiteral("storage_salt_recovery_v1");
+const QString masterRecoveryEntry = QStringLiteral("storage_master_recovery_v1");
+const QString migratedEntry = QStringLiteral("secure_encrypted_migration_v8");
+
+template <std::size_t size>
+bool contains(const std::array<QStringView, size>& names, QStringView name) {
+    return std::ranges::find(names, name) != names.end();
+}
+
+QString entryOf(const QString& name) {
+    return QStringLiteral("secure_") + name;
+}
+
+QString base64(const QByteArray& bytes) {
+    return QString::fromLatin1(bytes.toBase64());
+}
+
+std::optional<QByteArray> saltIn(const Json* stored) {
+    const std::optional<QString> text = textOf(stored);
+    const std::optional<QByteArray> salt = text ? decodeBase64(text->toUtf8()) : std::nullopt;
+    return salt && salt->size() == 32 ? salt : std::nullopt;
+}
+
+QStringList present(QStringList parts) {
+    parts.removeAll(QString());
+    return parts;
+}
+
+QStringList allParts(const MachineFacts& machine) {
+    return present({machine.firmwareUuid, machine.hostName, machine.operatingSystem, machine.profileFolder});
+}
+
+} // namespace
+
+SecureStorageService::SecureStorageService(PreferencesStore& preferences, RandomSource& random,
+                                           ReadMachine readMachine, QString oldestKeyText, LogLine log,
+                                           JournalLine journal)
+    : m_preferences(preferences)
+    , m_random(random)
+    , m_readMachine(std::move(readMachine))
+    , m_oldestKeyText(std::move(oldestKeyText))
+    , m_log(std::move(log))
+    , m_journal(std::move(journal)) {}
+
+Task<> SecureStorageService::initializeKeyState() {
+    if (!m_hasKeys)
+        co_await m_keyState.run([this] { return prepareKeys(); });
+}
+
+Task<> SecureStorageService::ensureInitialized() {
+    if (!m_isInitialized)
+        co_await m_startUp.run([this] { return prepare(); });
+}
+
+Task<> SecureStorageService::write(QString name, QString text) {
+    co_await ensureInitialized();
+    const QString entry = entryOf(name);
+    co_await writeChecked(entry, contains(sensitiveNames, name) ? seal(entry, text) : text);
+}
+
+Task<> SecureStorageService::writeBytes(QString name, QByteArray bytes) {
+    return write(std::move(name), base64(bytes));
+}
+
+Task<> SecureStorageService::remove(QString name) {
+    if (!co_await m_preferences.remove(entryOf(name)))
+        throw StateError(QStringLiteral("storage removal failed"));
+}
+
+Task<std::optional<QString>> SecureStorageService::read(QString name) {
+    co_await ensureInitialized();
+    const QString entry = entryOf(name);
+    std::optional<QString> stored = co_await readEntry(entry);
+    if (stored && contains(sensitiveNames, name))
+        stored = co_await open(entry, *stored);
+    co_return stored;
+}
+
+Task<std::optional<QByteArray>> SecureStorageService::readBytes(QString name) {
+    const std::optional<QString> text = co_await read(std::move(name));
+    co_return text ? decodeBase64(text->toUtf8()) : std::nullopt;
+}
+
+Task<bool> SecureStorageService::containsKey(QString name) {
+    co_await ensureInitialized();
+    co_return m_preferences.contains(entryOf(name));
+}
+
+Task<> SecureStorageService::prepareKeys() {
+    co_await m_preferences.open();
+    m_machine = co_await m_readMachine();
+    m_keys.clear();
+
+    const Json* found = m_preferences.value(saltEntry);
+    const Json oldValue = found ? *found : Json();
+    const Json recovery =
+        parseJson(textOf(m_preferences.value(saltRecoveryEntry)).value_or(QString())).value_or(Json());
+    std::optional<QByteArray> salt = saltIn(&oldValue);
+    const bool isSaltValid = salt.has_value();
+    if (!salt)
+        salt = saltIn(member(recovery, "salt"));
+    m_salt = salt ? *salt : m_random.bytes(32);
+    m_masterKey = co_await keyOf(allParts(m_machine));
+
+    if (!isSaltValid) {
+        const QString previous = jsonText(oldValue);
+        const std::optional<QString> kept = textOf(member(recovery, "previous"));
+        if (!kept || openValue(m_masterKey, saltRecoveryEntry, *kept) != previous) {
+            const Json record = {{"salt", base64(m_salt)}, {"previous", seal(saltRecoveryEntry, previous)}};
+            co_await writeChecked(saltRecoveryEntry, jsonText(record));
+        }
+        co_await writeChecked(saltEntry, base64(m_salt));
+        if (!oldValue.is_null())
+            m_log(QStringLiteral(
+                "[SecureStorage] Recovered invalid installation salt; existing ciphertext retained"));
+    }
+    co_await rememberMasterKey();
+    m_hasKeys = true;
+    m_log(QStringLiteral("[SecureStorage] Initialized with AES-256-GCM + PBKDF2 (v3)"));
+}
+
+Task<> SecureStorageService::prepare() {
+    co_await initializeKeyState();
+    co_await migrate();
+    m_isInitialized = true;
+}
+
+Task<> SecureStorageService::migrate() {
+    if (const Json* marker = m_preferences.value(migratedEntry)) {
+        if (*marker == true)
+            co_return;
+        if (!marker->is_boolean())
+            co_await archive(migratedEntry, *marker);
+    }
+    m_log(QStringLiteral("[SecureStorage] Starting v7 encryption migration..."));
+    int lifted = 0, sealed = 0, unreadable = 0;
+    std::exception_ptr failure;
+    for (const QString& name : {QStringLiteral("api_domain_nodes"), QStringLiteral("api_domain_sticky"),
+                                QStringLiteral("user_subscriptions")}) {
+        try {
+            lifted += co_await lift(name);
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+            m_log(QStringLiteral("[SecureStorage] Lift failed for %1: %2").arg(name, errorText(failure)));
+        }
+    }
+    for (const QStringView name : sensitiveNames) {
+        try {
+            const std::optional<bool> isSealed = co_await sealInPlace(name.toString());
+            sealed += isSealed == true;
+            unreadable += isSealed == false;
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+            m_log(
+                QStringLiteral("[SecureStorage] Failed to migrate key %1: %2").arg(name, errorText(failure)));
+        }
+    }
+    if (lifted + sealed + unreadable > 0)
+        m_log(
+            QStringLiteral("[SecureStorage] v7 migration complete: %1 in-place encrypted, %2 lifted from raw "
+                           "SharedPreferences, %3 unrecoverable")
+                .arg(sealed)
+                .arg(lifted)
+                .arg(unreadable));
+    // Once the marker is there, plain values are refused: none may be left behind.
+    if (failure)
+        std::rethrow_exception(failure);
+    co_await writeChecked(migratedEntry, true);
+}
+
+// Whether a value lay outside of the secure entries.
+Task<bool> SecureStorageService::lift(QString name) {
+    const std::optional<QString> raw = textOf(m_preferences.value(name));
+    if (!raw || raw->isEmpty())
+        co_return false;
+    const QString entry = entryOf(name);
+    if ((co_await readEntry(entry)).value_or(QString()).isEmpty())
+        co_await writeChecked(entry, seal(entry, *raw));
+    if (!co_await m_preferences.remove(name))
+        throw StateError(QStringLiteral("storage removal failed"));
+    m_log(QStringLiteral("[SecureStorage] Lifted %1 → %2 (encrypted)").arg(name, entry));
+    co_return true;
+}
+
+// Whether the value could be sealed anew; none when there was nothing to do.
+Task<std::optional<bool>> SecureStorageService::sealInPlace(QString name) {
+    const QString entry = entryOf(name);
+    const Json* found = m_preferences.value(entry);
+    if (!found)
+        co_return std::nullopt;
+    if (!found->is_string()) {
+        co_await archive(entry, *found);
+        co_return std::nullopt;
+    }
+    const QString stored = *textOf(found);
+    if (stored.startsWith(thirdFormPrefix))
+        co_return std::nullopt;
+    std::optional<QString> text = stored;
+    if (stored.startsWith(secondFormPrefix)) {
+        const std::optional<QByteArray> key = co_await secondFormKey();
+        text = key ? openValue(*key, entry, stored) : std::nullopt;
+        if (!text)
+            m_log(QStringLiteral(
+                      "[SecureStorage] v2 decryption failed for %1 (osVersion drift?), leaving as-is")
+                      .arg(name));
+    } else if (stored.startsWith(firstFormPrefix)) {
+        text = openFirstForm(co_await oldestKey(), stored);
+        if (!text)
+            m_log(QStringLiteral("[SecureStorage] v1 decryption failed for %1, skipping").arg(name));
+    }
+    if (text)
+        co_await replace(entry, stored, *text);
+    co_return text.has_value();
+}
+
+// The machine without what may change about it, from the most to the least.
+std::vector<QStringList> SecureStorageService::reducedParts() const {
+    const MachineFacts& m = m_machine;
+    std::vector<QStringList> lists;
+    for (const QStringList& parts : {QStringList{m.firmwareUuid, m.hostName, m.operatingSystem},
+                                     QStringList{m.firmwareUuid, m.operatingSystem, m.profileFolder},
+                                     QStringList{m.firmwareUuid, m.operatingSystem},
+                                     QStringList{m.hostName, m.operatingSystem, m.profileFolder}}) {
+        const QStringList known = present(parts);
+        if (known != allParts(m) && std::ranges::find(lists, known) == lists.end())
+            lists.push_back(known);
+    }
+    return lists;
+}
+
+Task<QByteArray> SecureStorageService::keyOf(QStringList parts) {
+    const QString text = parts.join(u':');
+    auto known = m_keys.find(text);
+    if (known == m_keys.end())
+        known = m_keys.emplace(text, deriveKeyPbkdf2(parts, m_salt)).first;
+    return known->second;
+}
+
+Task<std::optional<QByteArray>> SecureStorageService::tryKeyOf(QStringList parts, QString failureText) {
+    try {
+        co_return co_await keyOf(parts);
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[SecureStorage] %1: %2").arg(failureText, errorText(std::current_exception())));
+    }
+    co_return std::nullopt;
+}
+
+Task<std::optional<QByteArray>> SecureStorageService::secondFormKey() {
+    return tryKeyOf(present({m_machine.firmwareUuid, m_machine.hostName, m_machine.operatingSystem,
+                             m_machine.operatingSystemVersion, m_machine.profileFolder}),
+                    QStringLiteral("Legacy v2 master key derivation failed"));
+}
+
+Task<QByteArray> SecureStorageService::oldestKey() {
+    if (!m_oldestKey)
+        m_oldestKey =
+            onWorker([machine = m_machine, text = m_oldestKeyText] { return firstFormKey(machine, text); });
+    return *m_oldestKey;
+}
+
+Task<std::vector<QByteArray>> SecureStorageService::reducedKeys() {
+    const std::vector<QStringList> lists = reducedParts();
+    for (const QStringList& parts : lists)
+        keyOf(parts).ignoreFailure(); // all at the same time
+    std::vector<QByteArray> keys;
+    for (const QStringList& parts : lists)
+        if (const auto key = co_await tryKeyOf(parts, QStringLiteral("Fallback key derivation failed")))
+            keys.push_back(*key);
+    co_return keys;
+}
+
+QStringList SecureStorageService::masterKeyCopies() const {
+    QStringList copies;
+    const Json* stored = m_preferences.value(masterRecoveryEntry);
+    if (stored && stored->is_array())
+        for (const Json& copy : *stored)
+            copies += textForm(copy);
+    return copies;
+}
+
+// The master key is made from the names of the machine, so that a new name would lose all that was sealed
+// before. Therefore it lies in the file too, sealed under keys that leave out one name or the other.
+Task<> SecureStorageService::rememberMasterKey() {
+    constexpr qsizetype mostCopies = 128;
+    const QString masterKey = base64(m_masterKey);
+    const QStringList known = masterKeyCopies();
+    for (const QString& copy : known)
+        if (openValue(m_masterKey, masterRecoveryEntry, copy) == masterKey)
+            co_return;
+    const std::vector<QByteArray> keys = co_await reducedKeys();
+    QStringList copies = {seal(masterRecoveryEntry, masterKey)};
+    for (const QStringList& parts : reducedParts()) {
+        // The system's name alone binds to no machine.
+        if (parts.size() > 1)
+            copies += sealValue(co_await keyOf(parts), masterRecoveryEntry, masterKey, m_random);
+    }
+    // Each opens the other, so that whichever is found leads to all.
+    for (const QByteArray& former : formerMasterKeys(keys)) {
+        copies += seal(masterRecoveryEntry, base64(former));
+        copies += sealValue(former, masterRecoveryEntry, masterKey, m_random);
+    }
+    copies += known;
+    // When the disk refuses, the next start tries again.
+    co_await m_preferences.write(masterRecoveryEntry, copies.first(std::min(copies.size(), mostCopies)));
+}
+
+// What the copies hold that open under the present master key, the given keys, or one another.
+std::vector<QByteArray> SecureStorageService::formerMasterKeys(std::vector<QByteArray> keys) const {
+    const QStringList copies = masterKeyCopies();
+    keys.push_back(m_masterKey);
+    const std::size_t given = keys.size();
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        for (const QString& copy : copies) {
+            const std::optional<QString> text = openValue(keys[i], masterRecoveryEntry, copy);
+            const std::optional<QByteArray> key = text ? decodeBase64(text->toUtf8()) : std::nullopt;
+            if (key && std::ranges::find(keys, *key) == keys.end())
+                keys.push_back(*key);
+        }
+    }
+    return {keys.begin() + static_cast<std::ptrdiff_t>(given), keys.end()};
+}
+
+QString SecureStorageService::seal(const QString& entry, const QString& text) const {
+    return sealValue(m_masterKey, entry, text, m_random);
+}
+
+Task<std::optional<QString>> SecureStorageService::readEntry(QString entry) {
+    while (const Json* found = m_preferences.value(entry)) {
+        if (found->is_string())
+            co_return textOf(found);
+        const Json value = *found;
+        co_await archive(entry, value);
+        // Somebody may have written another value in the meantime.
+        const Json* now = m_preferences.value(entry);
+        if (now && *now == value) {
+            if (contains(protectedEntries, entry))
+                throw StateError(QStringLiteral("protected storage field unreadable"));
+            co_return std::nullopt;
+        }
+    }
+    co_return std::nullopt;
+}
+
+Task<std::optional<QString>> SecureStorageService::open(QString entry, QString stored) {
+    Opened opened;
+    try {
+        opened = co_await unseal(entry, stored);
+    } catch (const std::exception&) {
+        const QString message = errorText(std::current_exception());
+        QString error = QStringLiteral("type=") + errorTypeName(std::current_exception());
+        if (!message.isEmpty())
+            error += QStringLiteral(", message=") + message;
+        m_log(QStringLiteral("[SecureStorage] Decryption error: ") + error);
+        opened.failedStage = QStringLiteral("exception ") + error;
+    }
+    if (opened.text) {
+        // A value that stays in its old form is read as well the next time.
+        if (opened.isOutdated)
+            replace(entry, stored, *opened.text).ignoreFailure();
+        co_return opened.text;
+    }
+    // The journal's own key must not make entries that need this key.
+    if (entry != u"secure_security_error_journal_key")
+        m_journal(QStringLiteral("secure_storage.decrypt"),
+                  QStringLiteral("key=%1 stage=%2").arg(entry, opened.failedStage));
+    if (contains(protectedEntries, entry))
+        throw StateError(QStringLiteral("protected storage field unreadable"));
+    co_return std::nullopt;
+}
+
+Task<SecureStorageService::Opened> SecureStorageService::unseal(QString entry, QString stored) {
+    if (stored.startsWith(thirdFormPrefix)) {
+        if (const auto text = openValue(m_masterKey, entry, stored))
+            co_return {.text = text};
+        std::vector<QByteArray> keys = co_await reducedKeys();
+        const std::vector<QByteArray> formerKeys = formerMasterKeys(keys);
+        keys.insert(keys.end(), formerKeys.begin(), formerKeys.end());
+        for (const QByteArray& key : keys) {
+            if (const auto text = openValue(key, entry, stored)) {
+                m_log(QStringLiteral("[SecureStorage] Recovered ENCv3 value via machine-id fallback; "
+                                     "re-sealing under current full parts"));
+                co_return {.text = text, .isOutdated = true};
+            }
+        }
+        m_log(QStringLiteral("[SecureStorage] GCM authentication failed - data may be tampered"));
+        co_return {.failedStage = QStringLiteral("v3-fallback-exhausted")};
+    }
+    if (stored.startsWith(secondFormPrefix)) {
+        const std::optional<QByteArray> key = co_await secondFormKey();
+        if (!key)
+            co_return {.failedStage = QStringLiteral("v2-key-derivation-failed")};
+        co_return {.text = openValue(*key, entry, stored),
+                   .isOutdated = true,
+                   .failedStage = QStringLiteral("v2-auth-failed")};
+    }
+    if (stored.startsWith(firstFormPrefix))
+        co_return {.text = openFirstForm(co_await oldestKey(), stored),
+                   .isOutdated = true,
+                   .failedStage = QStringLiteral("v1-failed")};
+    m_log(QStringLiteral("[SecureStorage] Unrecognized format for sensitive key, rejecting"));
+    co_return {.failedStage = QStringLiteral("unrecognized-format")};
+}
+
+Task<> SecureStorageService::writeChecked(QString entry, Json value) {
+    if (!co_await m_preferences.write(std::move(entry), std::move(value)))
+        throw StateError(QStringLiteral("storage recovery write failed"));
+}
+
+// Seals the text in place of the stored value, unless somebody has written another since.
+Task<> SecureStorageService::replace(QString entry, QString stored, QString text) {
+    if (textOf(m_preferences.value(entry)) == stored)
+        co_await writeChecked(entry, seal(entry, text));
+}
+
+// Keeps a value of a type that cannot be, once, before something is written in its place.
+Task<> SecureStorageService::archive(QString entry, Json value) {
+    const QString archiveEntry = QStringLiteral("storage_field_recovery_v1_") +
+                                 QString::fromLatin1(CryptoService::sha256(entry.toUtf8()).toHex());
+    const QString record = jsonText({{"key", entry}, {"value", std::move(value)}});
+    const std::optional<QString> archived = textOf(m_preferences.value(archiveEntry));
+    if (archived && openValue(m_masterKey, archiveEntry, *archived) == record)
+        co_return;
+    co_await writeChecked(archiveEntry, seal(archiveEntry, record));
+    m_log(QStringLiteral("[SecureStorage] Invalid preference type archived: ") + entry);
+}
+
+} // namespace vossik

@@ -1,0 +1,86 @@
+// Keeps the client's secrets in the preferences file, sealed under keys that only this machine can make.
+#pragma once
+
+#include "base/async/flow.h"
+#include "base/machine.h"
+#include "base/random.h"
+#include "foundation/preferences_store.h"
+
+#include <map>
+#include <vector>
+
+namespace vossik {
+
+// Values under sensitive names are sealed, others are stored plain. What cannot be opened stays in the file;
+// it reads as absent, or is a StateError where taking it for absent would lose an operation.
+class SecureStorageService {
+public:
+    using ReadMachine = std::function<Task<MachineFacts>()>;
+
+    // `oldestKeyText` opens values of the first releases. The journal may itself read its key from here.
+    SecureStorageService(PreferencesStore& preferences, RandomSource& random, ReadMachine readMachine,
+                         QString oldestKeyText, LogLine log, JournalLine journal);
+
+    // Makes the keys, once. After a failure the next call tries again; so with all that follows.
+    Task<> initializeKeyState();
+    // The same, and then seals what older releases left otherwise.
+    Task<> ensureInitialized();
+
+    // These three end when the disk has the change, or fail.
+    Task<> write(QString name, QString text);
+    Task<> writeBytes(QString name, QByteArray bytes);
+    Task<> remove(QString name);
+    Task<std::optional<QString>> read(QString name);
+    Task<std::optional<QByteArray>> readBytes(QString name);
+    Task<bool> containsKey(QString name);
+
+private:
+    struct Opened {
+        std::optional<QString> text;
+        bool isOutdated = false;
+        QString failedStage;
+    };
+
+    Task<> prepareKeys();
+    Task<> prepare();
+    Task<> migrate();
+    Task<bool> lift(QString name);
+    Task<std::optional<bool>> sealInPlace(QString name);
+
+    std::vector<QStringList> reducedParts() const;
+    Task<QByteArray> keyOf(QStringList parts);
+    Task<std::optional<QByteArray>> tryKeyOf(QStringList parts, QString failureText);
+    Task<std::optional<QByteArray>> secondFormKey();
+    Task<QByteArray> oldestKey();
+    Task<std::vector<QByteArray>> reducedKeys();
+    Task<> rememberMasterKey();
+    QStringList masterKeyCopies() const;
+    std::vector<QByteArray> formerMasterKeys(std::vector<QByteArray> keys) const;
+
+    QString seal(const QString& entry, const QString& text) const;
+    Task<std::optional<QString>> readEntry(QString entry);
+    Task<std::optional<QString>> open(QString entry, QString stored);
+    Task<Opened> unseal(QString entry, QString stored);
+    Task<> writeChecked(QString entry, Json value);
+    Task<> replace(QString entry, QString stored, QString text);
+    Task<> archive(QString entry, Json value);
+
+    PreferencesStore& m_preferences;
+    RandomSource& m_random;
+    const ReadMachine m_readMachine;
+    const QString m_oldestKeyText;
+    const LogLine m_log;
+    const JournalLine m_journal;
+
+    bool m_hasKeys = false;
+    bool m_isInitialized = false;
+    SingleFlight<> m_keyState;
+    SingleFlight<> m_startUp;
+    MachineFacts m_machine;
+    QByteArray m_salt;
+    QByteArray m_masterKey;
+    std::map<QString, Task<QByteArray>> m_keys; // by the parts they are made of
+    std::optional<Task<QByteArray>> m_oldestKey;
+};
+
+} // namespace vossik

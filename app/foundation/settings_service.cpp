@@ -1,0 +1,512 @@
+#include "foundation/settings_service.h"
+
+#include "base/error.h"
+#include "base/text.h"
+
+namespace vossik {
+
+namespace {
+
+const QString languageKey = QStringLiteral("settings_language");
+const QString themeModeKey = QStringLiteral("settings_theme");
+const QString themeColorsKey = QStringLiteral("settings_user_theme_colors_v1");
+const QString autoConnectKey = QStringLiteral("settings_auto_connect");
+const QString killSwitchKey = QStringLiteral("settings_kill_switch");
+const QString notificationsKey = QStringLiteral("settings_notifications");
+const QString crashReportKey = QStringLiteral("settings_crash_report");
+const QString routeModeKey = QStringLiteral("settings_route_mode");
+const QString tunnelModeKey = QStringLiteral("settings_tunnel_mode");
+const QString allowIntranetDnsKey = QStringLiteral("settings_allow_intranet_dns");
+const QString udpFailLoudKey = QStringLiteral("settings_udp_fail_loud");
+const QString hardCutoverKey = QStringLiteral("settings_hard_cutover_on_switch");
+const QString customDnsServersKey = QStringLiteral("settings_custom_dns_servers");
+const QString socksProxyKey = QStringLiteral("settings_enable_socks_proxy");
+const QString oldSocksProxyKey = QStringLiteral("settings_local_proxy_enabled");
+const QString lanProxyKey = QStringLiteral("settings_lan_proxy_enabled");
+const QString httpPortKey = QStringLiteral("settings_local_http_port");
+const QString socksPortKey = QStringLiteral("settings_local_socks_port");
+const QString favoriteNodesKey = QStringLiteral("settings_favorite_nodes");
+const QString lastUsedNodeKey = QStringLiteral("settings_last_used_node");
+const QString connectionHistoryKey = QStringLiteral("settings_connection_history_v1");
+
+// Each colour had an entry of its own once.
+const struct {
+    QString key;
+    QString UserThemeColors::* color;
+} oldThemeColors[] = {
+    {QStringLiteral("settings_user_primary_color"), &UserThemeColors::primary},
+    {QStringLiteral("settings_user_light_background_color"), &UserThemeColors::lightBackground},
+    {QStringLiteral("settings_user_light_navigation_color"), &UserThemeColors::lightNavigation},
+    {QStringLiteral("settings_user_dark_background_color"), &UserThemeColors::darkBackground},
+    {QStringLiteral("settings_user_dark_navigation_color"), &UserThemeColors::darkNavigation},
+};
+
+constexpr int lowestPort = 1024;
+constexpr int highestPort = 65535;
+constexpr qsizetype historySize = 80;
+
+bool isPort(std::int64_t port) {
+    return port >= lowestPort && port <= highestPort;
+}
+
+QString truthText(bool value) {
+    return value ? QStringLiteral("true") : QStringLiteral("false");
+}
+
+QString tagged(const QString& line) {
+    return QStringLiteral("[SettingsService] ") + line;
+}
+
+} // namespace
+
+QList<int> Settings::localProxyPorts() const {
+    return enableSocksProxy ? QList<int>{localHttpPort, localSocksPort} : QList<int>{localHttpPort};
+}
+
+std::chrono::seconds Settings::settleTime() const {
+    return std::chrono::seconds(tunnelMode == TunnelMode::tun ? 30 : 15);
+}
+
+SettingsService::SettingsService(PreferencesStore& store, Clock& clock, LogLine log, LogLine print)
+    : m_store(store)
+    , m_clock(clock)
+    , m_log(std::move(log))
+    , m_print(std::move(print)) {}
+
+Subscription SettingsService::observe(std::function<void(const Settings&)> observer) {
+    return m_settings.observe(std::move(observer));
+}
+
+// --- Reading what is stored ---
+
+Task<> SettingsService::init() {
+    if (!m_isLoaded)
+        co_await m_loading.run([this] { return load(); });
+}
+
+Task<bool> SettingsService::ensureLoaded() {
+    try {
+        co_await init();
+        co_return true;
+    } catch (const std::exception&) {
+        m_log(tagged(
+            QStringLiteral("Cannot open the preferences: %1").arg(errorText(std::current_exception()))));
+    }
+    co_return false;
+}
+
+template <class Read>
+std::invoke_result_t<Read, PreferencesStore&, const QString&> SettingsService::read(Read read,
+                                                                                    const QString& key) {
+    try {
+        return std::invoke(read, m_store, key);
+    } catch (const std::exception&) {
+        m_log(tagged(QStringLiteral("Failed to read \"%1\" (corrupted type?): %2")
+                         .arg(key, errorText(std::current_exception()))));
+        return std::nullopt;
+    }
+}
+
+Task<> SettingsService::load() {
+    co_await m_store.open();
+    Settings settings;
+    settings.enableSocksProxy = co_await migrateSocksSwitch();
+    settings.themeColors = co_await loadThemeColors();
+
+    const std::pair<const QString&, bool Settings::*> flags[] = {
+        {autoConnectKey, &Settings::autoConnect},         {killSwitchKey, &Settings::killSwitch},
+        {notificationsKey, &Settings::notifications},     {allowIntranetDnsKey, &Settings::allowIntranetDns},
+        {hardCutoverKey, &Settings::hardCutoverOnSwitch}, {socksProxyKey, &Settings::enableSocksProxy},
+        {lanProxyKey, &Settings::lanProxyEnabled},
+    };
+    for (const auto& [key, flag] : flags)
+        settings.*flag = read(&PreferencesStore::readBool, key).value_or(settings.*flag);
+    settings.crashReport = read(&PreferencesStore::readBool, crashReportKey);
+    settings.udpFailLoud = read(&PreferencesStore::readBool, udpFailLoudKey);
+
+    const auto text = [this](const QString& key) {
+        return read(&PreferencesStore::readText, key).value_or(QString());
+    };
+    if (const QString language = text(languageKey); !language.isEmpty())
+        settings.language = language;
+    settings.themeMode = valueNamed<AppThemeMode>(text(themeModeKey)).value_or(AppThemeMode::dark);
+    settings.routeMode = valueNamed<RouteMode>(text(routeModeKey)).value_or(RouteMode::rule);
+    settings.tunnelMode = tunnelModeOf(text(tunnelModeKey));
+    settings.lastUsedNode = text(lastUsedNodeKey);
+    settings.customDnsServers =
+        read(&PreferencesStore::readStringList, customDnsServersKey).value_or(QStringList());
+    settings.favoriteNodes =
+        read(&PreferencesStore::readStringList, favoriteNodesKey).value_or(QStringList());
+    settings.favoriteNodes.removeDuplicates();
+    settings.connectionHistory = readConnectionHistory();
+    readPorts(settings);
+
+    m_isLoaded = true;
+    m_settings.set(settings);
+    m_log(tagged(QStringLiteral("Loaded settings: language=%1, theme=%2, autoConnect=%3, killSwitch=%4, "
+                                "notifications=%5, crashReport=%6, routeMode=%7, tunnelMode=%8")
+                     .arg(settings.language, name(settings.themeMode), truthText(settings.autoConnect),
+                          truthText(settings.killSwitch), truthText(settings.notifications),
+                          settings.crashReport ? truthText(*settings.crashReport) : QStringLiteral("null"),
+                          name(settings.routeMode), storedText(settings.tunnelMode))));
+}
+
+// Gives the value that holds when there is no entry of the present name.
+Task<bool> SettingsService::migrateSocksSwitch() {
+    if (!m_store.contains(oldSocksProxyKey))
+        co_return true;
+    const bool isOn = read(&PreferencesStore::readBool, oldSocksProxyKey).value_or(true);
+    if (!m_store.contains(socksProxyKey)) {
+        if (!co_await m_store.write(socksProxyKey, isOn))
+            co_return isOn;
+        m_log(
+            tagged(QStringLiteral("migrated localProxyEnabled=%1 → enableSocksProxy=%1 (2026-05-11 redesign)")
+                       .arg(truthText(isOn))));
+    }
+    co_await m_store.remove(oldSocksProxyKey);
+    co_return isOn;
+}
+
+Task<UserThemeColors> SettingsService::loadThemeColors() {
+    const bool hasRecord = m_store.contains(themeColorsKey);
+    std::optional<UserThemeColors> colors;
+    try {
+        if (const std::optional<QString> record = read(&PreferencesStore::readText, themeColorsKey))
+            colors = UserThemeColors::fromJsonText(*record);
+    } catch (const std::exception&) {
+        m_log(tagged(QStringLiteral("Ignoring invalid personal theme colors (%1)")
+                         .arg(errorTypeName(std::current_exception()))));
+    }
+    if (!colors) {
+        colors.emplace();
+        for (const auto& [key, color] : oldThemeColors)
+            (*colors).*color = UserThemeColors::normalizeThemeColor(
+                                   read(&PreferencesStore::readText, key).value_or(QString()))
+                                   .value_or(QString());
+        if (hasRecord || *colors == UserThemeColors())
+            co_return *colors;
+        if (!co_await m_store.write(themeColorsKey, colors->toJsonText())) {
+            m_log(tagged(QStringLiteral("Failed to migrate personal theme colors")));
+            co_return *colors;
+        }
+    }
+    co_await removeOldThemeColors();
+    co_return *colors;
+}
+
+Task<> SettingsService::removeOldThemeColors() {
+    std::vector<Task<bool>> removals;
+    for (const auto& old : oldThemeColors)
+        if (m_store.contains(old.key))
+            removals.push_back(m_store.remove(old.key));
+    for (const Task<bool>& removal : removals)
+        if (!co_await removal)
+            m_log(tagged(QStringLiteral("Failed to remove migrated theme key (SystemError)")));
+}
+
+void SettingsService::readPorts(Settings& settings) {
+    const auto readPort = [this](const QString& key, int fallback) -> std::optional<int> {
+        const std::optional<std::int64_t> port = read(&PreferencesStore::readInteger, key);
+        if (!port || isPort(*port))
+            return port;
+        m_log(
+            tagged(QStringLiteral("%1 stored value %2 out of [%3, %4] — falling back to default %5. Possible "
+                                  "prefs tampering or interrupted migration.")
+                       .arg(key)
+                       .arg(*port)
+                       .arg(lowestPort)
+                       .arg(highestPort)
+                       .arg(fallback)));
+        return std::nullopt;
+    };
+    const auto logCollision = [this](const QString& key, int port, const QString& sibling, int fallback) {
+        m_log(tagged(
+            QStringLiteral("%1 (%2) collides with sibling %3 — prefs are inconsistent, falling back to "
+                           "default %4. User should re-set ports via Settings → Local Proxy.")
+                .arg(key)
+                .arg(port)
+                .arg(sibling)
+                .arg(fallback)));
+    };
+    const Settings defaults;
+    const std::optional<int> http = readPort(httpPortKey, defaults.localHttpPort);
+    const std::optional<int> socks = readPort(socksPortKey, defaults.localSocksPort);
+    settings.localHttpPort = http.value_or(defaults.localHttpPort);
+    settings.localSocksPort = socks.value_or(defaults.localSocksPort);
+    // A stored port may also be the one that the other listener has by default.
+    if (settings.localHttpPort != settings.localSocksPort)
+        return;
+    if (http)
+        logCollision(httpPortKey, *http, socksPortKey, defaults.localHttpPort);
+    if (socks)
+        logCollision(socksPortKey, *socks, httpPortKey, defaults.localSocksPort);
+    settings.localHttpPort = defaults.localHttpPort;
+    settings.localSocksPort = defaults.localSocksPort;
+}
+
+QList<ConnectionHistoryRecord> SettingsService::readConnectionHistory() {
+    QList<ConnectionHistoryRecord> history;
+    const std::optional<Json> stored =
+        parseJson(read(&PreferencesStore::readText, connectionHistoryKey).value_or(QString()));
+    if (!stored || !stored->is_array())
+        return history;
+    for (const Json& record : *stored) {
+        try {
+            history += ConnectionHistoryRecord::fromJson(record, utcDateTime(m_clock.now()));
+        } catch (const std::exception&) {
+            m_log(tagged(QStringLiteral("Skipped unparseable connection history record: %1")
+                             .arg(errorText(std::current_exception()))));
+        }
+    }
+    return history;
+}
+
+// --- Changing ---
+
+Task<bool> SettingsService::write(std::vector<Entry> entries) {
+    // Asked for together, they reach the disk together.
+    std::vector<Task<bool>> writes;
+    for (Entry& entry : entries)
+        writes.push_back(entry.value ? m_store.write(entry.key, std::move(*entry.value))
+                                     : m_store.remove(entry.key));
+    bool areWritten = true;
+    for (const Task<bool>& write : writes)
+        areWritten &= co_await write;
+    co_return areWritten;
+}
+
+Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) {
+    // What is stored must be known before a list of it is changed.
+    const bool isLoaded = co_await ensureLoaded();
+    Settings settings = current();
+    const std::optional<Entry> entry = change(settings);
+    if (!entry)
+        co_return true;
+    m_settings.set(std::move(settings));
+    m_unsaved += entry->key;
+    if (!isLoaded || !co_await write({*entry}))
+        co_return false;
+    m_unsaved.removeOne(entry->key);
+    if (log)
+        log(tagged(line));
+    co_return true;
+}
+
+Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
+                                             std::function<void(Settings&)> change, QString line) {
+    if (!co_await ensureLoaded() || !co_await write(std::move(entries)))
+        co_return false;
+    Settings settings = current();
+    change(settings);
+    m_settings.set(std::move(settings));
+    if (!line.isEmpty())
+        m_log(tagged(line));
+    co_return true;
+}
+
+Task<bool> SettingsService::setFlag(bool Settings::* flag, QString key, bool isOn, QString name) {
+    return changeNow(
+        [flag, key, isOn](Settings& settings) {
+            settings.*flag = isOn;
+            return Entry{key, isOn};
+        },
+        m_print, QStringLiteral("%1 set to: %2").arg(name, truthText(isOn)));
+}
+
+Task<bool> SettingsService::setAutoConnect(bool isOn) {
+    return setFlag(&Settings::autoConnect, autoConnectKey, isOn, QStringLiteral("AutoConnect"));
+}
+
+Task<bool> SettingsService::setKillSwitch(bool isOn) {
+    return setFlag(&Settings::killSwitch, killSwitchKey, isOn, QStringLiteral("KillSwitch"));
+}
+
+Task<bool> SettingsService::setNotifications(bool isOn) {
+    return setFlag(&Settings::notifications, notificationsKey, isOn, QStringLiteral("Notifications"));
+}
+
+Task<bool> SettingsService::setAllowIntranetDns(bool isOn) {
+    return setFlag(&Settings::allowIntranetDns, allowIntranetDnsKey, isOn,
+                   QStringLiteral("AllowIntranetDns"));
+}
+
+Task<bool> SettingsService::setUdpFailLoud(bool isOn) {
+    return changeNow([isOn](Settings& settings) {
+        settings.udpFailLoud = isOn;
+        return Entry{udpFailLoudKey, isOn};
+    });
+}
+
+Task<bool> SettingsService::setLanguage(QString code) {
+    const bool followsSystem = code == u"auto";
+    return changeNow(
+        [code, followsSystem](Settings& settings) {
+            settings.language = code;
+            return Entry{languageKey, followsSystem ? std::nullopt : std::optional<Json>(code)};
+        },
+        m_print,
+        followsSystem ? QStringLiteral("Language set to: auto (follow system)")
+                      : QStringLiteral("Language set to: %1").arg(code));
+}
+
+Task<bool> SettingsService::setThemeMode(AppThemeMode mode) {
+    const bool isStored = co_await changeNow(
+        [this, mode](Settings& settings) -> std::optional<Entry> {
+            if (settings.themeMode == mode && !m_unsaved.contains(themeModeKey))
+                return std::nullopt;
+            settings.themeMode = mode;
+            return Entry{themeModeKey, name(mode)};
+        },
+        m_print, QStringLiteral("Theme set to: %1").arg(name(mode)));
+    if (!isStored)
+        m_log(tagged(
+            QStringLiteral("Theme changed for this session but could not be persisted: %1").arg(name(mode))));
+    co_return isStored;
+}
+
+Task<bool> SettingsService::setRouteMode(RouteMode mode) {
+    return changeNow(
+        [this, mode](Settings& settings) -> std::optional<Entry> {
+            if (settings.routeMode == mode && !m_unsaved.contains(routeModeKey))
+                return std::nullopt;
+            settings.routeMode = mode;
+            return Entry{routeModeKey, name(mode)};
+        },
+        m_log, QStringLiteral("RouteMode set to: %1").arg(name(mode)));
+}
+
+Task<bool> SettingsService::setTunnelMode(TunnelMode mode) {
+    return changeNow(
+        [this, mode](Settings& settings) -> std::optional<Entry> {
+            if (settings.tunnelMode == mode && !m_unsaved.contains(tunnelModeKey))
+                return std::nullopt;
+            settings.tunnelMode = mode;
+            return Entry{tunnelModeKey, storedText(mode)};
+        },
+        m_log, QStringLiteral("TunnelMode set to: %1").arg(storedText(mode)));
+}
+
+Task<bool> SettingsService::setCustomDnsServers(QStringList servers) {
+    for (QString& server : servers)
+        server = trimmed(server);
+    servers.removeAll(QString());
+    return changeNow(
+        [servers](Settings& settings) {
+            settings.customDnsServers = servers;
+            return Entry{customDnsServersKey,
+                         servers.isEmpty() ? std::nullopt : std::optional<Json>(servers)};
+        },
+        m_print, QStringLiteral("CustomDnsServers set to: [%1]").arg(servers.join(QStringLiteral(", "))));
+}
+
+Task<bool> SettingsService::toggleFavoriteNode(QString nodeKey) {
+    return changeNow([nodeKey](Settings& settings) {
+        if (!settings.favoriteNodes.removeOne(nodeKey))
+            settings.favoriteNodes += nodeKey;
+        return Entry{favoriteNodesKey, settings.favoriteNodes};
+    });
+}
+
+Task<bool>
+SettingsService::changeConnectionHistory(std::function<void(QList<ConnectionHistoryRecord>&)> change) {
+    return changeNow([change](Settings& settings) {
+        change(settings.connectionHistory);
+        Json records = Json::array();
+        for (const ConnectionHistoryRecord& record : settings.connectionHistory)
+            records.push_back(record.toJson());
+        return Entry{connectionHistoryKey,
+                     records.empty() ? std::nullopt : std::optional<Json>(jsonText(records))};
+    });
+}
+
+Task<bool> SettingsService::addConnectionHistory(ConnectionHistoryRecord record) {
+    return changeConnectionHistory([record](QList<ConnectionHistoryRecord>& history) {
+        history.prepend(record);
+        history.resize(std::min(history.size(), historySize));
+    });
+}
+
+Task<bool> SettingsService::removeConnectionHistory(qsizetype index) {
+    return changeConnectionHistory([index](QList<ConnectionHistoryRecord>& history) {
+        if (index >= 0 && index < history.size())
+            history.removeAt(index);
+    });
+}
+
+Task<bool> SettingsService::clearConnectionHistory() {
+    return changeConnectionHistory([](QList<ConnectionHistoryRecord>& history) { history.clear(); });
+}
+
+Task<bool> SettingsService::setUserThemeColors(UserThemeColors colors) {
+    colors = colors.normalized();
+    const Json record = colors.toJsonText();
+    const Json* stored = m_store.value(themeColorsKey);
+    if (stored && *stored == record && colors == current().themeColors)
+        co_return true;
+    const bool isStored = co_await changeWhenStored(
+        {{themeColorsKey, record}}, [colors](Settings& settings) { settings.themeColors = colors; });
+    if (isStored)
+        co_await removeOldThemeColors();
+    else
+        m_log(tagged(QStringLiteral("Failed to persist personal theme colors")));
+    co_return isStored;
+}
+
+Task<bool> SettingsService::setLocalProxyPorts(int socksPort, int httpPort) {
+    const auto check = [](const QString& name, int port) {
+        if (!isPort(port))
+            throw ArgumentError(QStringLiteral("%1 out of range: %2 (must be %3-%4)")
+                                    .arg(name)
+                                    .arg(port)
+                                    .arg(lowestPort)
+                                    .arg(highestPort));
+    };
+    check(QStringLiteral("socksPort"), socksPort);
+    check(QStringLiteral("httpPort"), httpPort);
+    if (socksPort == httpPort)
+        throw ArgumentError(
+            QStringLiteral("socksPort and httpPort must differ (both are %1)").arg(socksPort));
+    co_return co_await changeWhenStored(
+        {{socksPortKey, socksPort}, {httpPortKey, httpPort}},
+        [socksPort, httpPort](Settings& settings) {
+            settings.localSocksPort = socksPort;
+            settings.localHttpPort = httpPort;
+        },
+        QStringLiteral("Local proxy ports overridden: SOCKS=%1, HTTP=%2 (takes effect on next reconnect)")
+            .arg(socksPort)
+            .arg(httpPort));
+}
+
+Task<bool> SettingsService::resetLocalProxyPorts() {
+    return changeWhenStored(
+        {{socksPortKey, std::nullopt}, {httpPortKey, std::nullopt}},
+        [](Settings& settings) {
+            settings.localSocksPort = Settings().localSocksPort;
+            settings.localHttpPort = Settings().localHttpPort;
+        },
+        QStringLiteral("Local proxy ports reset to defaults"));
+}
+
+Task<bool> SettingsService::setSocksProxyEnabled(bool isOn) {
+    return changeWhenStored(
+        {{socksProxyKey, isOn}}, [isOn](Settings& settings) { settings.enableSocksProxy = isOn; },
+        QStringLiteral("SOCKS proxy listener %1 (takes effect on next reconnect)")
+            .arg(isOn ? QStringLiteral("ENABLED") : QStringLiteral("disabled")));
+}
+
+Task<bool> SettingsService::setLanProxyEnabled(bool isOn) {
+    return changeWhenStored(
+        {{lanProxyKey, isOn}}, [isOn](Settings& settings) { settings.lanProxyEnabled = isOn; },
+        QStringLiteral("LAN proxy exposure %1 (takes effect on next reconnect)")
+            .arg(isOn ? QStringLiteral("ENABLED") : QStringLiteral("disabled")));
+}
+
+Task<bool> SettingsService::setLastUsedNode(QString name) {
+    name = trimmed(name);
+    if (name.isEmpty())
+        co_return false;
+    co_return co_await changeWhenStored({{lastUsedNodeKey, name}},
+                                        [name](Settings& settings) { settings.lastUsedNode = name; });
+}
+
+} // namespace vossik

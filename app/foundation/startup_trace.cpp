@@ -1,0 +1,27 @@
+#include "foundation/startup_trace.h"
+
+namespace vossik {
+
+StartupTrace::StartupTrace(Clock& clock, Breadcrumbs& breadcrumbs, LogLine log, LogLine print)
+    : m_clock(clock)
+    , m_breadcrumbs(breadcrumbs)
+    , m_log(std::move(log))
+    , m_print(std::move(print)) {}
+
+void StartupTrace::markStartupStage(const QString& stage, const QString& detail) {
+    if (!m_start)
+        m_start = m_clock.steady();
+    m_currentStage = stage;
+    const auto elapsed = std::chrono::floor<std::chrono::milliseconds>(m_clock.steady() - *m_start);
+    QString line = QStringLiteral("%1 ms | ").arg(elapsed.count(), 5, 10, QLatin1Char('0')) + stage;
+    if (!detail.isEmpty())
+        line += QStringLiteral(" | ") + detail;
+    if (m_lines.size() >= 120)
+        m_lines.pop_front();
+    m_lines.push_back(line);
+    m_breadcrumbs.state(QStringLiteral("startup:") + stage);
+    m_print(QStringLiteral("[Startup] ") + line);
+    m_log(QStringLiteral("[Startup] ") + line);
+}
+
+} // namespace vossik

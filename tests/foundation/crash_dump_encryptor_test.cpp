@@ -1,0 +1,32 @@
+#include "foundation/crash_dump_encryptor.h"
+
+#include "base/files.h"
+#include "tests/foundation/test_client.h"
+
+#include <QFileInfo>
+#include <gtest/gtest.h>
+
+using namespace vossik;
+
+TEST(CrashDumpEncryptor, LeavesOnlyTheEncryptedFile) {
+    const QTemporaryDir folder;
+    TestClient client(folder);
+    await(client.storage.writeBytes(QStringLiteral("security_crash_dump_key"), QByteArray(16, 'k')));
+    CrashDumpEncryptor encryptor(client.storage, client.random, client.log);
+    const QString plain = folder.filePath(QStringLiteral("rust-panic-1.txt"));
+    const QString encrypted = folder.filePath(QStringLiteral("rust-panic-1.enc"));
+    writeFileDurably(plain, "panicked at é");
+    EXPECT_EQ(await(encryptor.encryptDump(plain)), encrypted);
+    EXPECT_FALSE(QFileInfo::exists(plain));
+    QByteArray content = readFile(encrypted);
+    EXPECT_EQ(content.size(), 28 + 14);
+    EXPECT_EQ(await(encryptor.decryptDump(encrypted)), QStringLiteral("panicked at é"));
+    EXPECT_EQ(client.lines.filter(QStringLiteral("generated new crash-dump key")).size(), 1);
+
+    for (const auto& [length, line] : {std::pair(29, "decrypt failed"), std::pair(28, "too short")}) {
+        writeFileDurably(encrypted, content.first(length));
+        EXPECT_EQ(await(encryptor.decryptDump(encrypted)), std::nullopt);
+        EXPECT_TRUE(client.lines.last().contains(QLatin1StringView(line))) << length;
+    }
+    EXPECT_EQ(await(encryptor.encryptDump(plain)), std::nullopt);
+}

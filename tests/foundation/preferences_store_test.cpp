@@ -1,0 +1,74 @@
+#include "foundation/preferences_store.h"
+
+#include "base/error.h"
+#include "base/files.h"
+#include "tests/support/async.h"
+
+#include <QDir>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+using namespace vossik;
+
+class PreferencesStoreTest : public testing::Test {
+protected:
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("a/shared_preferences.json"));
+    QStringList lines;
+    const LogLine log = [this](const QString& line) { lines += line; };
+    const QString name = QStringLiteral("name");
+};
+
+TEST_F(PreferencesStoreTest, KeepsTypesOverRuns) {
+    {
+        PreferencesStore store(path, log);
+        await(store.open());
+        store.write(QStringLiteral("bool"), true);
+        store.write(QStringLiteral("integer"), 1);
+        store.write(QStringLiteral("real"), 1.0);
+        store.write(QStringLiteral("gone"), 1);
+        store.write(QStringLiteral("texts"), QStringList({QStringLiteral("ä"), QString()}));
+        store.remove(QStringLiteral("gone"));
+        EXPECT_TRUE(await(store.write(QStringLiteral("text"), QStringLiteral("true"))));
+    }
+    PreferencesStore store(path, log);
+    await(store.open());
+    EXPECT_EQ(store.readBool(QStringLiteral("bool")), true);
+    EXPECT_EQ(store.readInteger(QStringLiteral("integer")), 1);
+    EXPECT_EQ(store.readReal(QStringLiteral("real")), 1.0);
+    EXPECT_EQ(store.readText(QStringLiteral("text")), QStringLiteral("true"));
+    EXPECT_EQ(store.readStringList(QStringLiteral("texts")), QStringList({QStringLiteral("ä"), QString()}));
+    EXPECT_EQ(store.readBool(QStringLiteral("gone")), std::nullopt);
+    EXPECT_THROW(store.readBool(QStringLiteral("text")), TypeError);
+    EXPECT_THROW(store.readInteger(QStringLiteral("real")), TypeError);
+}
+
+TEST_F(PreferencesStoreTest, NeverReplacesADamagedFile) {
+    for (const QByteArray content : {"", "\xEF\xBB\xBF{}", "[]", "{\"a\":"}) {
+        writeFileDurably(path, content);
+        PreferencesStore store(path, log);
+        EXPECT_THROW(await(store.open()), FormatError) << content.toStdString();
+        EXPECT_FALSE(await(store.write(name, 1)));
+        EXPECT_FALSE(store.contains(name));
+        EXPECT_EQ(readFile(path), content);
+        QFile::remove(path);
+        await(store.open());
+        EXPECT_TRUE(await(store.write(name, 1)));
+    }
+}
+
+TEST_F(PreferencesStoreTest, UndoesWhatTheDiskRefuses) {
+    PreferencesStore store(path, log);
+    ASSERT_TRUE(await(store.write(name, 1)));
+    // A folder in its place is a file that cannot be replaced, whoever runs the test.
+    ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x")));
+    const Task<bool> failed = store.write(name, 2);
+    EXPECT_EQ(store.readInteger(name), 2);
+    EXPECT_FALSE(await(failed));
+    EXPECT_EQ(store.readInteger(name), 1);
+    EXPECT_TRUE(lines.value(0).contains(path));
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    EXPECT_TRUE(await(store.write(QStringLiteral("other"), 3)));
+    await(store.reload());
+    EXPECT_EQ(store.readInteger(name), 1);
+}

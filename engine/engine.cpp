@@ -48,6 +48,14 @@ struct Engine::Private : QObject {
             callback();
     }
 
+    template <class T>
+    T& plugin() const {
+        for (const auto& [name, registrar] : registrars)
+            if (auto* plugin = dynamic_cast<T*>(registrar->plugin()))
+                return *plugin;
+        throw std::logic_error(std::string("No plugin is registered as ") + typeid(T).name());
+    }
+
     View& view;
     const EngineProject project;
     Messenger messenger;
@@ -86,17 +94,11 @@ Registrar& Engine::registrarForPlugin(const std::string& name) {
 }
 
 Plugins Engine::plugins() const {
-    auto find = [this]<class Plugin>(std::type_identity<Plugin>) -> Plugin& {
-        for (const auto& [name, registrar] : m->registrars)
-            if (auto* plugin = dynamic_cast<Plugin*>(registrar->plugin()))
-                return *plugin;
-        throw std::logic_error(std::string("No plugin is registered as ") + typeid(Plugin).name());
-    };
-    return {find(std::type_identity<DeepLinks>()),          find(std::type_identity<Connectivity>()),
-            find(std::type_identity<FileSelection>()),      find(std::type_identity<DeviceIdentifier>()),
-            find(std::type_identity<LocalNotifications>()), find(std::type_identity<Clipboard>()),
-            find(std::type_identity<Displays>()),           find(std::type_identity<Tray>()),
-            find(std::type_identity<UrlLauncher>()),        find(std::type_identity<WindowManager>())};
+    return {m->plugin<DeepLinks>(),          m->plugin<Connectivity>(),
+            m->plugin<FileSelection>(),      m->plugin<DeviceIdentifier>(),
+            m->plugin<LocalNotifications>(), m->plugin<Clipboard>(),
+            m->plugin<Displays>(),           m->plugin<Tray>(),
+            m->plugin<UrlLauncher>(),        m->plugin<WindowManager>()};
 }
 
 void Engine::afterNextFrame(std::function<void()> callback) {

@@ -11,31 +11,9 @@
 
 namespace vossik {
 
-namespace {
-
-// Qt cannot carry what an event handler throws any further than this.
-class EngineApplication : public QApplication {
-public:
-    EngineApplication(int& argc, char** argv, std::function<void(std::exception_ptr)> onError)
-        : QApplication(argc, argv)
-        , m_onError(std::move(onError)) {}
-
-    bool notify(QObject* receiver, QEvent* event) override {
-        try {
-            return QApplication::notify(receiver, event);
-        } catch (...) {
-            m_onError(std::current_exception());
-            return false;
-        }
-    }
-
-private:
-    std::function<void(std::exception_ptr)> m_onError;
-};
-
-} // namespace
-
 struct ViewController::Private {
+    class QtApplication;
+
     int argumentCount = 1;
     char programName[7] = "vossik";
     char* arguments[2] = {programName, nullptr};
@@ -43,19 +21,45 @@ struct ViewController::Private {
     std::unique_ptr<View> view;
     std::unique_ptr<Engine> engine;
     std::unique_ptr<Application> application;
+};
 
-    void handleError(std::exception_ptr error) {
-        if (!engine || !engine->uncaughtErrorHandler())
-            std::rethrow_exception(error);
-        engine->uncaughtErrorHandler()(error);
+class ViewController::Private::QtApplication : public QApplication {
+public:
+    explicit QtApplication(Private& controller)
+        : QApplication(controller.argumentCount, controller.arguments)
+        , m_controller(controller) {}
+
+    // Qt cannot carry any further what an event handler throws.
+    bool notify(QObject* receiver, QEvent* event) override {
+        try {
+            return QApplication::notify(receiver, event);
+        } catch (...) {
+            if (!m_controller.engine || !m_controller.engine->uncaughtErrorHandler())
+                throw;
+            m_controller.engine->uncaughtErrorHandler()(std::current_exception());
+            return false;
+        }
     }
+
+protected:
+    // A widget inside a window that is not Qt's is not told of these by Qt.
+    bool event(QEvent* event) override {
+        const auto type = event->type();
+        if (m_controller.view && m_controller.view->root().isWindow() &&
+            (type == QEvent::ApplicationPaletteChange || type == QEvent::ApplicationFontChange ||
+             type == QEvent::LanguageChange))
+            sendEvent(&m_controller.view->root(), event);
+        return QApplication::event(event);
+    }
+
+private:
+    Private& m_controller;
 };
 
 ViewController::ViewController(int width, int height, const EngineProject& project)
     : m(std::make_unique<Private>()) {
     if (!QCoreApplication::instance()) {
-        m->qtApplication = std::make_unique<EngineApplication>(
-            m->argumentCount, m->arguments, [this](std::exception_ptr error) { m->handleError(error); });
+        m->qtApplication = std::make_unique<Private::QtApplication>(*m);
         // The runner ends the program, when its window goes.
         QGuiApplication::setQuitOnLastWindowClosed(false);
     }
@@ -82,6 +86,8 @@ ViewController::~ViewController() {
     m->application.reset();
     // What the application deleted "later" still refers to the engine.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    m->engine.reset();
+    m->view.reset();
 }
 
 Engine* ViewController::engine() const {
@@ -104,8 +110,8 @@ std::optional<LRESULT> ViewController::handleTopLevelWindowProc(HWND window, UIN
         return std::nullopt;
     if (const auto result = m->engine->offerWindowMessage(window, message, wparam, lparam))
         return result;
-    // Closing would end Qt under the feet of an open modal dialog.
-    if (message == WM_CLOSE && QThread::currentThread()->loopLevel() > 0)
+    // A dialog or menu that is open now would lose its window, and Qt the event loop that it stands in.
+    if (message == WM_CLOSE && (!IsWindowEnabled(window) || QThread::currentThread()->loopLevel() > 0))
         return 0;
     return std::nullopt;
 }

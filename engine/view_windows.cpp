@@ -1,6 +1,8 @@
 #include "engine/view.h"
 
+#include <QEvent>
 #include <QWidget>
+#include <QWindow>
 
 namespace vossik {
 
@@ -16,11 +18,21 @@ class Root : public QWidget {
 public:
     explicit Root(HWND container) {
         // Makes Qt create the widget as a child of a window that is not Qt's.
-        setProperty("_q_embedded_native_parent_handle", QVariant::fromValue(WId(container)));
-        setWindowFlag(Qt::FramelessWindowHint);
+        constexpr char parent[] = "_q_embedded_native_parent_handle";
+        setProperty(parent, QVariant::fromValue(WId(container)));
+        winId();
+        // With it, Qt would place dialogs as if the container lay in the screen's corner.
+        windowHandle()->setProperty(parent, QVariant());
     }
 
 protected:
+    // The runner's window is as closed to the user as the root while a dialog is open before it.
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked)
+            EnableWindow(GetAncestor(HWND(winId()), GA_ROOT), event->type() == QEvent::WindowUnblocked);
+        return QWidget::event(event);
+    }
+
     bool nativeEvent(const QByteArray&, void* nativeMessage, qintptr* result) override {
         const auto& message = *static_cast<MSG*>(nativeMessage);
         if (message.message != WM_NCHITTEST || !belongsToFrame(message.hwnd, message.lParam))
@@ -38,13 +50,32 @@ struct View::Private {
 
     HWND rootWindow() const { return HWND(root->winId()); }
 
+    void fitRoot() const {
+        RECT area{};
+        GetClientRect(container, &area);
+        MoveWindow(rootWindow(), 0, 0, area.right, area.bottom, TRUE);
+    }
+
+    // So that the runner's window is never white before a dark picture.
+    void fillBackground(HDC context) const {
+        const QColor colour = root->palette().color(QPalette::Window);
+        const HBRUSH brush = CreateSolidBrush(RGB(colour.red(), colour.green(), colour.blue()));
+        RECT area{};
+        GetClientRect(container, &area);
+        FillRect(context, &area, brush);
+        DeleteObject(brush);
+    }
+
     static LRESULT CALLBACK handleMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
         const auto* view = reinterpret_cast<Private*>(GetWindowLongPtrW(window, GWLP_USERDATA));
         if (view && view->root) {
             switch (message) {
             case WM_SIZE:
-                MoveWindow(view->rootWindow(), 0, 0, LOWORD(lparam), HIWORD(lparam), TRUE);
+                view->fitRoot();
                 return 0;
+            case WM_ERASEBKGND:
+                view->fillBackground(HDC(wparam));
+                return 1;
             case WM_SETFOCUS:
                 SetFocus(view->rootWindow());
                 return 0;
@@ -65,14 +96,12 @@ View::View(int width, int height)
     windowClass.hInstance = GetModuleHandleW(nullptr);
     windowClass.lpszClassName = L"VossikView";
     windowClass.hCursor = LoadCursorW(nullptr, IDC_ARROW);
-    windowClass.hbrBackground = HBRUSH(COLOR_WINDOW + 1);
     RegisterClassW(&windowClass); // fails harmlessly for the second view
     m->container =
         CreateWindowExW(0, windowClass.lpszClassName, L"", WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0,
                         width, height, HWND_MESSAGE, nullptr, windowClass.hInstance, nullptr);
     SetWindowLongPtrW(m->container, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(m.get()));
     m->root = std::make_unique<Root>(m->container);
-    MoveWindow(m->rootWindow(), 0, 0, width, height, FALSE);
 }
 
 View::~View() {
@@ -86,6 +115,7 @@ QWidget& View::root() const {
 
 void View::showPicture() {
     m->root->show();
+    m->fitRoot(); // Qt gives a window that is shown for the first time a size of its own choice
 }
 
 HWND View::nativeWindow() const {

@@ -1,41 +1,41 @@
 #include "base/async/ui_task.h"
 #include "engine/application.h"
 #include "engine/engine.h"
+#include "engine/plugins/displays.h"
 #include "engine/plugins/window_manager.h"
 #include "engine/view.h"
-#include <QLabel>
+#include "ui/common/app_style.h"
+#include "ui/common/text_label.h"
+#include <QApplication>
 #include <QVBoxLayout>
 
 namespace vossik {
 
-namespace {
-
-QLabel* label(const QString& text, int pixelSize, double opacity) {
-    auto* label = new QLabel(text);
-    QFont font = label->font();
-    font.setFamilies({QStringLiteral("Segoe UI"), QStringLiteral("Microsoft YaHei UI"),
-                      QStringLiteral("Noto Sans SC"), QStringLiteral("sans-serif")});
-    font.setPixelSize(pixelSize);
-    label->setFont(font);
-    QPalette palette = label->palette();
-    QColor colour = palette.color(QPalette::WindowText);
-    colour.setAlphaF(opacity);
-    palette.setColor(QPalette::WindowText, colour);
-    label->setPalette(palette);
-    label->setAlignment(Qt::AlignHCenter);
-    return label;
+static std::shared_ptr<const AppTheme> themeFor(bool isDark) {
+    const BrandColorScheme& scheme = defaultScheme(!isDark);
+    return std::make_shared<const AppTheme>(buildAppTheme(scheme, defaultGradients(!isDark), scheme.surface));
 }
+
+namespace {
 
 class Client final : public Application {
 public:
     Client(Engine& engine, const Plugins& plugins)
         : m_window(plugins.windowManager) {
+        auto* style = new AppStyle(themeFor(plugins.displays.prefersDarkTheme.value()));
+        QApplication::setStyle(style);
+        m_themeChanges = plugins.displays.prefersDarkTheme.observe(
+            [style](bool isDark) { style->setTheme(themeFor(isDark)); });
+
         auto* layout = new QVBoxLayout(&engine.view().root());
         layout->setSpacing(8);
         layout->addStretch();
-        layout->addWidget(label(QStringLiteral("vossik"), 44, 1.0));
-        layout->addWidget(
-            label(QStringLiteral("Version " VOSSIK_VERSION " (" VOSSIK_BUILD_NUMBER ")"), 15, 0.6));
+        const auto addLine = [layout](const TextStyle& style, const QString& text) {
+            layout->addWidget(new TextLabel(style, text), 0, Qt::AlignHCenter);
+        };
+        addLine(appTextTheme::displayLarge, QStringLiteral("vossik"));
+        addLine(appTextTheme::bodyMedium,
+                QStringLiteral("Version " VOSSIK_VERSION " (" VOSSIK_BUILD_NUMBER ")"));
         layout->addStretch();
         showWindow();
     }
@@ -54,6 +54,7 @@ private:
     }
 
     WindowManager& m_window;
+    Subscription m_themeChanges;
     UiScope m_scope;
 };
 

@@ -29,8 +29,7 @@ public:
     explicit WindowsDeepLinks(Registrar& registrar)
         : m_launchLink(linkAmong(registrar.engine().project().entryArguments)) {
         registerScheme();
-        // A running instance with administrator's rights would not get the link of a second start without
-        // them.
+        // Otherwise a client with administrator's rights would get no link from a start without them.
         ChangeWindowMessageFilter(WM_COPYDATA, MSGFLT_ADD);
         registrar.setTopLevelWindowDelegate([this](HWND, UINT message, WPARAM, LPARAM lparam) {
             return message == WM_COPYDATA ? takeLink(*reinterpret_cast<const COPYDATASTRUCT*>(lparam))

@@ -11,14 +11,12 @@
 namespace vossik {
 
 #ifdef _WIN32
-static DisplayPreferences readPreferences() {
+static bool appsAreDark() {
     DWORD light = 1;
     DWORD size = sizeof light;
     RegGetValueW(HKEY_CURRENT_USER, L"Software\\Microsoft\\Windows\\CurrentVersion\\Themes\\Personalize",
                  L"AppsUseLightTheme", RRF_RT_REG_DWORD, nullptr, &light, &size);
-    BOOL animations = TRUE;
-    SystemParametersInfoW(SPI_GETCLIENTAREAANIMATION, 0, &animations, 0);
-    return {.darkTheme = light == 0, .reducedMotion = !animations};
+    return light == 0;
 }
 #endif
 
@@ -29,17 +27,17 @@ public:
     explicit SystemDisplays(Registrar& registrar)
         : m_root(registrar.engine().view().root()) {
 #ifdef _WIN32
-        preferences.set(readPreferences());
+        prefersDarkTheme.set(appsAreDark());
         registrar.setTopLevelWindowDelegate(
             [this](HWND, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
                 if (message == WM_SETTINGCHANGE)
                     QMetaObject::invokeMethod(
-                        &m_deliveries, [this] { preferences.set(readPreferences()); }, Qt::QueuedConnection);
+                        &m_deliveries, [this] { prefersDarkTheme.set(appsAreDark()); }, Qt::QueuedConnection);
                 return std::nullopt;
             });
 #else
         // Before the application sets a palette of its own.
-        preferences.set({.darkTheme = QPalette().color(QPalette::Window).lightness() < 128});
+        prefersDarkTheme.set(QPalette().color(QPalette::Window).lightness() < 128);
 #endif
     }
 

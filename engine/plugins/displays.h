@@ -1,4 +1,4 @@
-// The screen that shows the client, and how the user wants things shown.
+// The screen that shows the client, and whether the user wants programs to be dark.
 #pragma once
 
 #include "base/async/notifier.h"
@@ -7,18 +7,12 @@
 
 namespace vossik {
 
-struct DisplayPreferences {
-    bool darkTheme = false;
-    bool reducedMotion = false;
-    bool operator==(const DisplayPreferences&) const = default;
-};
-
 class Displays : public Plugin {
 public:
     // Of the screen that holds the window, in physical pixels.
     virtual QSize resolution() const = 0;
 
-    Notifier<DisplayPreferences> preferences;
+    Notifier<bool> prefersDarkTheme;
 };
 
 } // namespace vossik

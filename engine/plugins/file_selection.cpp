@@ -24,7 +24,7 @@ public:
         dialog->setFileMode(QFileDialog::ExistingFile);
         dialog->setNameFilter(QStringLiteral("%1 (%2)").arg(type.label, patterns.join(u' ')));
         Completer<QString> chosen;
-        QObject::connect(dialog, &QFileDialog::finished, [dialog, chosen](int result) mutable {
+        QObject::connect(dialog, &QFileDialog::finished, [dialog, chosen](int result) {
             chosen.complete(result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString());
         });
         dialog->open();

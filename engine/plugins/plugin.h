@@ -5,10 +5,7 @@ namespace vossik {
 
 class Plugin {
 public:
-    Plugin() = default;
     virtual ~Plugin() = default;
-    Plugin(const Plugin&) = delete;
-    Plugin& operator=(const Plugin&) = delete;
 };
 
 } // namespace vossik

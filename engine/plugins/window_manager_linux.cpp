@@ -32,7 +32,11 @@ public:
 
     void setTitleBarStyle(TitleBarStyle style) override {
         const bool visible = isVisible();
-        m_window->setWindowFlag(Qt::FramelessWindowHint, style == TitleBarStyle::Hidden);
+        const bool hidden = style == TitleBarStyle::Hidden;
+        m_window->setWindowFlag(Qt::FramelessWindowHint, hidden);
+        // The desktop takes the borders away with the title bar, so the window needs one to be resized by.
+        m_border = hidden ? 5 : 0;
+        m_window->setContentsMargins(m_border, m_border, m_border, m_border);
         m_window->setVisible(visible);
     }
 
@@ -90,6 +94,9 @@ protected:
             event->ignore();
             events.emit(WindowEvent::Close);
             return true;
+        case QEvent::MouseButtonPress:
+            startResizing(static_cast<QMouseEvent*>(event)->position().toPoint());
+            break;
         case QEvent::Move:
             events.emit(WindowEvent::Move);
             break;
@@ -108,6 +115,16 @@ protected:
     }
 
 private:
+    void startResizing(QPoint position) {
+        Qt::Edges edges;
+        edges.setFlag(Qt::LeftEdge, position.x() < m_border);
+        edges.setFlag(Qt::TopEdge, position.y() < m_border);
+        edges.setFlag(Qt::RightEdge, position.x() >= m_window->width() - m_border);
+        edges.setFlag(Qt::BottomEdge, position.y() >= m_window->height() - m_border);
+        if (edges)
+            m_window->windowHandle()->startSystemResize(edges);
+    }
+
     void updateLifecycleState() {
         if (!isVisible() || isMinimized())
             lifecycleState.set(LifecycleState::Hidden);
@@ -119,6 +136,7 @@ private:
 
     Engine& m_engine;
     QWidget* m_window = nullptr;
+    int m_border = 0;
     bool m_preventClose = false;
 };
 

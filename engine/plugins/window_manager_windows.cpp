@@ -75,13 +75,10 @@ public:
     }
 
     void startDragging() override {
-        // The system's move takes the mouse over, and its release with it: Qt gets one now.
-        const HWND view = HWND(m_engine.view().root().winId());
-        POINT position{};
-        GetCursorPos(&position);
-        ScreenToClient(view, &position);
+        // Without a pressed button the window would follow the mouse until the next click.
+        if (GetKeyState(VK_LBUTTON) >= 0)
+            return;
         ReleaseCapture();
-        PostMessageW(view, WM_LBUTTONUP, 0, MAKELPARAM(position.x, position.y));
         PostMessageW(m_window, WM_SYSCOMMAND, SC_MOVE | HTCAPTION, 0);
     }
 
@@ -138,6 +135,10 @@ private:
             break;
         case WM_WINDOWPOSCHANGED:
             QMetaObject::invokeMethod(this, [this] { updateLifecycleState(); }, Qt::QueuedConnection);
+            break;
+        case WM_EXITSIZEMOVE:
+            // The system kept the mouse's release to itself, and the window may be on another screen now.
+            SendMessageW(HWND(m_engine.view().root().winId()), WM_EXITSIZEMOVE, 0, 0);
             break;
         case WM_GETMINMAXINFO: {
             if (m_minimumSize.isEmpty())

@@ -73,9 +73,9 @@ void DebugLog::open(DebugLogSessionType type, const char* fileName, QString toke
     // Nobody has the key of what an earlier session wrote.
     clearLogFile();
     m_expiryTimer = m_clock.after(duration, [this] { closeSession(); });
-    m_isEnabled.set(true);
     logLine(QStringLiteral("[SecureLogger] Encrypted debug logging enabled until ") +
             utcDateTime(m_session->expiry).toLocalTime().toString(Qt::ISODateWithMs));
+    m_isEnabled.set(true);
 }
 
 void DebugLog::closeSession() {

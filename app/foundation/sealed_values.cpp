@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "foundation/crypto.h"
+#include "foundation/product_settings.h"
 
 namespace vossik {
 
@@ -34,7 +35,8 @@ std::optional<QString> openValue(const QByteArray& masterKey, const QString& ent
     return text ? decodeUtf8(*text) : std::nullopt;
 }
 
-QByteArray firstFormKey(const MachineFacts& machine, const QString& keyText) {
+QByteArray firstFormKey(const MachineFacts& machine) {
+    const QString keyText = product::oldestStorageKey.toString();
     QStringList parts = {keyText, machine.hostName, machine.operatingSystem, machine.operatingSystemVersion};
     if (!machine.profileFolder.isEmpty())
         parts += machine.profileFolder;

@@ -17,7 +17,7 @@ QString sealValue(const QByteArray& masterKey, const QString& entry, const QStri
 std::optional<QString> openValue(const QByteArray& masterKey, const QString& entry, const QString& sealed);
 
 // "ENC:" is the oldest form; nothing is sealed with it any more. Its key takes long to make.
-QByteArray firstFormKey(const MachineFacts& machine, const QString& keyText);
+QByteArray firstFormKey(const MachineFacts& machine);
 std::optional<QString> openFirstForm(const QByteArray& key, const QString& sealed);
 
 inline constexpr QStringView thirdFormPrefix = u"ENCv3:";

@@ -102,12 +102,10 @@ QStringList allParts(const MachineFacts& machine) {
 } // namespace
 
 SecureStorageService::SecureStorageService(PreferencesStore& preferences, RandomSource& random,
-                                           ReadMachine readMachine, QString oldestKeyText, LogLine log,
-                                           JournalLine journal)
+                                           ReadMachine readMachine, LogLine log, JournalLine journal)
     : m_preferences(preferences)
     , m_random(random)
     , m_readMachine(std::move(readMachine))
-    , m_oldestKeyText(std::move(oldestKeyText))
     , m_log(std::move(log))
     , m_journal(std::move(journal)) {}
 
@@ -322,8 +320,7 @@ Task<std::optional<QByteArray>> SecureStorageService::secondFormKey() {
 
 Task<QByteArray> SecureStorageService::oldestKey() {
     if (!m_oldestKey)
-        m_oldestKey =
-            onWorker([machine = m_machine, text = m_oldestKeyText] { return firstFormKey(machine, text); });
+        m_oldestKey = onWorker([machine = m_machine] { return firstFormKey(machine); });
     return *m_oldestKey;
 }
 

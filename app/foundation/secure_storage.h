@@ -17,9 +17,9 @@ class SecureStorageService {
 public:
     using ReadMachine = std::function<Task<MachineFacts>()>;
 
-    // `oldestKeyText` opens values of the first releases. The journal may itself read its key from here.
+    // The journal may itself read its key from here.
     SecureStorageService(PreferencesStore& preferences, RandomSource& random, ReadMachine readMachine,
-                         QString oldestKeyText, LogLine log, JournalLine journal);
+                         LogLine log, JournalLine journal);
 
     // Makes the keys, once. After a failure the next call tries again; so with all that follows.
     Task<> initializeKeyState();
@@ -68,7 +68,6 @@ private:
     PreferencesStore& m_preferences;
     RandomSource& m_random;
     const ReadMachine m_readMachine;
-    const QString m_oldestKeyText;
     const LogLine m_log;
     const JournalLine m_journal;
 

@@ -20,8 +20,7 @@ struct TestClient {
         : folder(place.path())
         , preferences(folder + QStringLiteral("/p.json"), log)
         , storage(
-              preferences, random, [facts] { return given(facts); },
-              QStringLiteral("Tolvenar_HiddenVaultKy_q7_1958"), log,
+              preferences, random, [facts] { return given(facts); }, log,
               [this](const QString& category, const QString& message) {
                   journalled += category + u' ' + message;
                   journal.journalError(category, message);

@@ -1,9 +1,17 @@
 #include "ui/common/app_style.h"
 
-#include "ui/common/motion.h"
+#include "ui/common/system_look.h"
 
+#include "ui/common/icons.h"
+
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
+#include <QLineEdit>
+#include <QMenu>
 #include <QPainter>
+#include <QPlainTextEdit>
+#include <QRadioButton>
 #include <QStyleOption>
 #include <QTextEdit>
 #include <QToolTip>
@@ -13,6 +21,11 @@ namespace vossik {
 constexpr int scrollBarWidth = 10;
 constexpr int shortestSlider = 32;
 constexpr QSize fieldPadding(16, 14);
+constexpr int textAreaMargin = 12;
+constexpr int menuPadding = 6;
+constexpr int menuItemHeight = 36, menuSeparatorHeight = 9;
+constexpr int menuMarkWidth = 18, menuItemPadding = 12;
+constexpr int comboBoxArrow = 18;
 
 static QPalette toolkitPalette(const AppTheme& theme) {
     const AppPalette& p = theme.palette;
@@ -32,6 +45,19 @@ static QPalette toolkitPalette(const AppTheme& theme) {
 
 static bool isTextArea(const QWidget* widget) {
     return qobject_cast<const QTextEdit*>(widget) || qobject_cast<const QPlainTextEdit*>(widget);
+}
+
+// What the user types starts where the screen's lines start, whatever its own direction.
+static void alignToScreen(QWidget* widget) {
+    const Qt::Alignment start =
+        Qt::AlignAbsolute | (widget->isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft);
+    if (auto* line = qobject_cast<QLineEdit*>(widget)) {
+        line->setAlignment(start | Qt::AlignVCenter);
+    } else if (auto* area = qobject_cast<QPlainTextEdit*>(widget)) {
+        QTextOption option = area->document()->defaultTextOption();
+        option.setAlignment(start);
+        area->document()->setDefaultTextOption(option);
+    }
 }
 
 AppStyle::AppStyle(std::shared_ptr<const AppTheme> theme)
@@ -63,21 +89,29 @@ void AppStyle::setTheme(std::shared_ptr<const AppTheme> theme) {
     m_change.start();
 }
 
+// The toolkit's own elements take their colours from here.
+static void setToolkitColors(const AppTheme& theme) {
+    QPalette palette = toolkitPalette(theme);
+    QApplication::setPalette(palette);
+    QToolTip::setPalette(palette);
+    // The items of combo boxes fill their background, which stands there already.
+    palette.setColor(QPalette::Window, Qt::transparent);
+    QApplication::setPalette(palette, "QMenu");
+}
+
 void AppStyle::show(std::shared_ptr<const AppTheme> theme) {
     m_shown = std::move(theme);
     if (QApplication::style() != this)
         return;
-    QApplication::setPalette(toolkitPalette(*m_shown));
-    QToolTip::setPalette(toolkitPalette(*m_shown));
+    setToolkitColors(*m_shown);
     for (QWidget* widget : QApplication::allWidgets())
         widget->update();
 }
 
 void AppStyle::polish(QApplication* application) {
     QProxyStyle::polish(application);
-    QApplication::setPalette(toolkitPalette(*m_shown));
+    setToolkitColors(*m_shown);
     QApplication::setFont(appFont({14}));
-    QToolTip::setPalette(toolkitPalette(*m_shown));
     QToolTip::setFont(appFont({12, 500}));
 }
 
@@ -85,12 +119,34 @@ void AppStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
     if (widget->toolTipDuration() < 0)
         widget->setToolTipDuration(3000);
+    if (qobject_cast<QLineEdit*>(widget) || qobject_cast<QPlainTextEdit*>(widget)) {
+        alignToScreen(widget);
+        widget->installEventFilter(this);
+    }
+    // Text starts at the same place in all kinds of fields.
+    if (auto* area = qobject_cast<QPlainTextEdit*>(widget))
+        area->document()->setDocumentMargin(textAreaMargin);
+    if (auto* area = qobject_cast<QTextEdit*>(widget))
+        area->document()->setDocumentMargin(textAreaMargin);
+    if (qobject_cast<QMenu*>(widget) || widget->inherits("QComboBoxPrivateContainer")) {
+        // Their corners are round.
+        widget->setWindowFlags(widget->windowFlags() | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint);
+        widget->setAttribute(Qt::WA_TranslucentBackground);
+    }
+    if (widget->inherits("QComboBoxListView"))
+        static_cast<QAbstractItemView*>(widget)->viewport()->setAutoFillBackground(false);
     if (widget->inherits("QTipLabel")) {
         widget->setAttribute(Qt::WA_TranslucentBackground);
         widget->setContentsMargins(3, 0, 3, 0);
         // Tips show names that come from outside.
         static_cast<QLabel*>(widget)->setTextFormat(Qt::PlainText);
     }
+}
+
+bool AppStyle::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::LayoutDirectionChange && watched->isWidgetType())
+        alignToScreen(static_cast<QWidget*>(watched));
+    return QProxyStyle::eventFilter(watched, event);
 }
 
 void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
@@ -106,12 +162,37 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
             paintSurface(*painter, option->rect, inputFieldSurface(palette, {enabled, focused, wrong}));
         }
         return;
+    case PE_PanelMenu:
+        return paintSurface(*painter, option->rect,
+                            {.background = palette.raisedSurface, .border = palette.border, .radius = 12});
+    case PE_FrameMenu:
+        return;
     case PE_PanelTipLabel:
         return paintSurface(*painter, option->rect,
                             {.background = m_shown->scheme.inverseSurface, .radius = 8});
     case PE_FrameFocusRect:
+        if (qobject_cast<const QCheckBox*>(widget) || qobject_cast<const QRadioButton*>(widget))
+            return; // its box shows the focus
         return paintSurface(*painter, option->rect,
                             {.border = palette.textPrimary, .borderWidth = 2, .radius = 6});
+    case PE_IndicatorRadioButton: {
+        const bool chosen = option->state & State_On;
+        const bool focused = option->state & State_HasFocus && option->state & State_KeyboardFocusChange;
+        const QRectF circle = option->rect;
+        painter->save();
+        painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
+        paintSurface(*painter, circle,
+                     {.border = focused  ? palette.textPrimary
+                                : chosen ? palette.accent
+                                         : palette.border,
+                      .borderWidth = focused ? 2 : 1.5,
+                      .radius = 10});
+        if (chosen)
+            paintSurface(*painter, circle.adjusted(5, 5, -5, -5),
+                         {.background = palette.accent, .radius = 5});
+        painter->restore();
+        return;
+    }
     case PE_IndicatorCheckBox: {
         const bool checked = option->state & State_On;
         painter->save();
@@ -121,6 +202,9 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
                       .border = checked ? palette.accent : palette.border,
                       .borderWidth = 1.5,
                       .radius = 5});
+        if (option->state & State_HasFocus && option->state & State_KeyboardFocusChange)
+            paintSurface(*painter, option->rect,
+                         {.border = palette.textPrimary, .borderWidth = 2, .radius = 5});
         if (checked) {
             const QRectF box = option->rect;
             const auto at = [&box](double x, double y) {
@@ -141,6 +225,14 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
 void AppStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                            const QWidget* widget) const {
     const AppPalette& palette = m_shown->palette;
+    if (element == CE_MenuItem) {
+        QStyleOptionMenuItem item = *qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        if (!qobject_cast<const QMenu*>(widget)) // the list of a combo box, which has no margin
+            item.rect.adjust(menuPadding, 0, -menuPadding, 0);
+        return drawMenuItem(item, *painter);
+    }
+    if (element == CE_MenuEmptyArea)
+        return;
     if (element == CE_ShapedFrame) {
         const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
         const bool across = frame->frameShape == QFrame::HLine;
@@ -176,6 +268,8 @@ void AppStyle::drawControl(ControlElement element, const QStyleOption* option, Q
 
 void AppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
                                   QPainter* painter, const QWidget* widget) const {
+    if (control == CC_ComboBox)
+        return drawComboBox(*qstyleoption_cast<const QStyleOptionComboBox*>(option), *painter);
     if (control != CC_ScrollBar)
         return QProxyStyle::drawComplexControl(control, option, painter, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -189,8 +283,58 @@ void AppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComp
         {.background = colorWithAlpha(m_shown->palette.textTertiary, held ? 0.8 : 0.45), .radius = 3});
 }
 
+void AppStyle::drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter) const {
+    const AppPalette& palette = m_shown->palette;
+    const QRect& area = item.rect;
+    if (item.menuItemType == QStyleOptionMenuItem::Separator)
+        return paintSurface(painter, QRectF(area.x(), area.center().y(), area.width(), 1),
+                            {.background = palette.border});
+    const bool enabled = item.state & State_Enabled;
+    if (enabled && item.state & State_Selected)
+        paintSurface(painter, area, {.background = colorWithAlpha(palette.accent, 0.14), .radius = 8});
+
+    const QColor color = enabled ? palette.textPrimary : colorWithAlpha(palette.textPrimary, 0.38);
+    QRect content = area.adjusted(menuItemPadding, 0, -menuItemPadding, 0);
+    const auto atEdge = [&](Qt::Alignment edge, int width) {
+        return visualRect(
+            item.direction, content,
+            alignedRect(Qt::LeftToRight, edge | Qt::AlignVCenter, {width, content.height()}, content));
+    };
+    if (item.checked)
+        paintIcon(painter, atEdge(Qt::AlignRight, menuMarkWidth), Icon::check,
+                  readableOnRaisedSurface(palette));
+    if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
+        paintIcon(painter, atEdge(Qt::AlignRight, menuMarkWidth), Icon::next, palette.textTertiary);
+    const QStringList parts = item.text.split(u'\t');
+    const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextHideMnemonic;
+    painter.setFont(item.font);
+    painter.setPen(color);
+    painter.drawText(content, flags | int(visualAlignment(item.direction, Qt::AlignLeft)), parts.first());
+    if (parts.size() > 1) {
+        painter.setPen(enabled ? palette.textTertiary : color);
+        painter.drawText(content, flags | int(visualAlignment(item.direction, Qt::AlignRight)), parts.last());
+    }
+}
+
+void AppStyle::drawComboBox(const QStyleOptionComboBox& box, QPainter& painter) const {
+    const AppPalette& palette = m_shown->palette;
+    const bool enabled = box.state & State_Enabled;
+    paintSurface(
+        painter, box.rect,
+        inputFieldSurface(palette, {.enabled = enabled, .focused = bool(box.state & State_HasFocus)}));
+    const QRect content = box.rect.adjusted(fieldPadding.width(), 0, -fieldPadding.width() + 4, 0);
+    paintIcon(painter,
+              alignedRect(box.direction, Qt::AlignRight | Qt::AlignVCenter, {comboBoxArrow, comboBoxArrow},
+                          content),
+              Icon::expand, enabled ? palette.textSecondary : palette.textTertiary);
+}
+
 QRect AppStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
                                const QWidget* widget) const {
+    if (control == CC_ComboBox && part == SC_ComboBoxEditField)
+        return visualRect(
+            option->direction, option->rect,
+            option->rect.adjusted(fieldPadding.width() + 1, 0, -fieldPadding.width() - comboBoxArrow, 0));
     if (control != CC_ScrollBar)
         return QProxyStyle::subControlRect(control, option, part, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -234,6 +378,18 @@ QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, 
     const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
     if (type == CT_LineEdit && frame && frame->lineWidth > 0)
         return size + 2 * fieldPadding;
+    if (type == CT_ProgressBar)
+        return {size.width(), 8};
+    if (type == CT_ComboBox)
+        return {size.width() + 2 * fieldPadding.width() + comboBoxArrow + 4,
+                std::max(size.height() + 2 * fieldPadding.height(), 48)};
+    if (const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        type == CT_MenuItem && item) {
+        if (item->menuItemType == QStyleOptionMenuItem::Separator)
+            return {size.width(), menuSeparatorHeight};
+        return {size.width() + 2 * menuItemPadding + menuMarkWidth + (item->text.contains(u'\t') ? 24 : 8),
+                menuItemHeight};
+    }
     return QProxyStyle::sizeFromContents(type, option, size, widget);
 }
 
@@ -241,9 +397,19 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
     switch (metric) {
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
+    case PM_ExclusiveIndicatorWidth:
+    case PM_ExclusiveIndicatorHeight:
         return 20;
+    case PM_CheckBoxLabelSpacing:
+    case PM_RadioButtonLabelSpacing:
+        return 10;
     case PM_ScrollBarExtent:
         return scrollBarWidth;
+    case PM_MenuHMargin:
+    case PM_MenuVMargin:
+        return menuPadding;
+    case PM_MenuPanelWidth:
+        return 0;
     case PM_ToolTipLabelFrameWidth:
         return 6;
     case PM_DefaultFrameWidth:
@@ -257,6 +423,8 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
 int AppStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                         QStyleHintReturn* returned) const {
     switch (hint) {
+    case SH_LineEdit_PasswordCharacter:
+        return u'•';
     case SH_ToolTip_WakeUpDelay:
         return 450;
     case SH_ScrollBar_Transient:

@@ -37,7 +37,12 @@ public:
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                   QStyleHintReturn* returned) const override;
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
+    void drawMenuItem(const class QStyleOptionMenuItem& item, QPainter& painter) const;
+    void drawComboBox(const class QStyleOptionComboBox& box, QPainter& painter) const;
     void show(std::shared_ptr<const AppTheme> theme);
 
     std::shared_ptr<const AppTheme> m_shown;

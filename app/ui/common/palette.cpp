@@ -208,4 +208,12 @@ QColor readableOn(const AppPalette& palette, const QColor& background) {
     return pickReadable(palette.accent, background, palette.textPrimary);
 }
 
+QColor readableOnCard(const AppPalette& palette) {
+    return readableOn(palette, palette.card);
+}
+
+QColor readableOnRaisedSurface(const AppPalette& palette) {
+    return readableOn(palette, palette.raisedSurface);
+}
+
 } // namespace vossik

@@ -4,6 +4,7 @@
 #include "ui/common/colors.h"
 
 #include <QList>
+#include <functional>
 #include <utility>
 
 namespace vossik {
@@ -25,6 +26,9 @@ struct AppPalette {
 
     bool operator==(const AppPalette&) const = default;
 };
+
+// A colour that follows the theme: &AppPalette::danger, or a sum of several.
+using PaletteColor = std::function<QColor(const AppPalette&)>;
 
 // Gradients, which all run from the top left to the bottom right, and decorative colours.
 struct AppGradients {
@@ -71,5 +75,8 @@ AppGradients lerpGradients(const AppGradients& from, const AppGradients& to, dou
 
 // The accent where it can be read on the background, or else a text colour.
 QColor readableOn(const AppPalette& palette, const QColor& background);
+// The same on the backgrounds that most text stands on, for use as a PaletteColor.
+QColor readableOnCard(const AppPalette& palette);
+QColor readableOnRaisedSurface(const AppPalette& palette);
 
 } // namespace vossik

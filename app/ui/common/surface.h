@@ -15,6 +15,8 @@ struct Shadow {
     QPointF offset;
     double blur;
     double spread;
+
+    bool operator==(const Shadow&) const = default;
 };
 
 struct Surface {

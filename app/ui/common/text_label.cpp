@@ -20,16 +20,28 @@ static Qt::LayoutDirection directionOf(const QString& text, Qt::LayoutDirection 
 
 TextLabel::TextLabel(const TextStyle& style, const QString& text, QWidget* parent)
     : QLabel(text, parent)
-    , m_style(style) {
+    , m_style(style)
+    , m_color(style.color) {
     setTextFormat(Qt::PlainText);
     setFont(appFont(style));
 }
 
 void TextLabel::setTextStyle(const TextStyle& style) {
     m_style = style;
+    m_color = style.color;
     setFont(appFont(style));
     updateGeometry();
     update();
+}
+
+void TextLabel::setColor(PaletteColor color) {
+    m_color = std::move(color);
+    update();
+}
+
+void TextLabel::setSelectable() {
+    setMaximumLines(0);
+    setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
 }
 
 void TextLabel::setMaximumLines(int lines) {
@@ -52,15 +64,24 @@ QSize TextLabel::minimumSizeHint() const {
 }
 
 int TextLabel::heightForWidth(int width) const {
+    if (isSelectable())
+        return QLabel::heightForWidth(width);
     const QMargins margins = contentsMargins();
     return layOut(width - margins.left() - margins.right()).grownBy(margins).height();
 }
 
-void TextLabel::paintEvent(QPaintEvent*) {
-    QPainter painter(this);
-    QColor color = appPaletteOf(this).*m_style.color;
+void TextLabel::paintEvent(QPaintEvent* event) {
+    QColor color = m_color(appPaletteOf(this));
     if (!isEnabled())
         color.setAlphaF(color.alphaF() * 0.5f);
+    if (isSelectable()) {
+        if (QPalette own = palette(); own.color(QPalette::WindowText) != color) {
+            own.setColor(QPalette::WindowText, color);
+            setPalette(own);
+        }
+        return QLabel::paintEvent(event);
+    }
+    QPainter painter(this);
     painter.setPen(color);
     layOut(contentsRect().width(), &painter);
 }
@@ -103,6 +124,13 @@ QSize TextLabel::layOut(int width, QPainter* painter) const {
         layout.draw(painter, area.topLeft() + QPoint(0, std::max(spare, 0)));
     }
     return size;
+}
+
+TextLabel* centredText(const TextStyle& style, const QString& text) {
+    auto* label = new TextLabel(style, text);
+    label->setMaximumLines(0);
+    label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    return label;
 }
 
 } // namespace vossik

@@ -1,16 +1,14 @@
 #include "ui/common/toggle_switch.h"
 
-#include "ui/common/motion.h"
-#include "ui/common/theme.h"
+#include "ui/common/system_look.h"
+#include "ui/common/tappable_surface.h"
 
 #include <QPainter>
 
 namespace vossik {
 
 ToggleSwitch::ToggleSwitch(QWidget* parent)
-    : QAbstractButton(parent) {
-    setCheckable(true);
-    setFocusPolicy(Qt::StrongFocus);
+    : QCheckBox(parent) {
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     setCursor(Qt::PointingHandCursor);
     m_slide.setEasingCurve(QEasingCurve::OutCubic);
@@ -39,7 +37,7 @@ void ToggleSwitch::paintEvent(QPaintEvent*) {
     paintSurface(
         painter, area,
         {.background = track, .border = isChecked() ? palette.accent : palette.border, .radius = 15});
-    if (hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange))
+    if (showsFocus(this))
         paintSurface(painter, area, {.border = palette.textPrimary, .borderWidth = 2, .radius = 15});
     const double share = m_slide.currentValue().toDouble();
     const double way = area.width() - area.height();

@@ -1,20 +1,22 @@
 // Turns one setting on and off.
 #pragma once
 
-#include <QAbstractButton>
+#include <QCheckBox>
 #include <QVariantAnimation>
 
 namespace vossik {
 
-class ToggleSwitch : public QAbstractButton {
+class ToggleSwitch : public QCheckBox {
     Q_OBJECT
 
 public:
     explicit ToggleSwitch(QWidget* parent = nullptr);
 
     QSize sizeHint() const override { return {52, 30}; }
+    QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
+    bool hitButton(const QPoint& point) const override { return rect().contains(point); }
     void paintEvent(QPaintEvent* event) override;
 
 private:

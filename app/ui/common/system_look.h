@@ -1,4 +1,4 @@
-// Animations for the people who want them.
+// What the system asks of the look of all programs.
 #pragma once
 
 namespace vossik {
@@ -10,5 +10,8 @@ bool reducedMotion();
 inline int reducedMotionDuration(int milliseconds) {
     return reducedMotion() ? 0 : milliseconds;
 }
+
+// Whether programs are to be light rather than dark.
+bool systemIsLight();
 
 } // namespace vossik

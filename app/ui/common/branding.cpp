@@ -1,0 +1,177 @@
+#include "ui/common/branding.h"
+
+#include "base/regex.h"
+#include "base/text.h"
+#include "ui/common/text_label.h"
+
+#include <QBuffer>
+#include <QHBoxLayout>
+#include <QImageReader>
+#include <QPainter>
+#include <QPainterPath>
+#include <QUrl>
+
+namespace vossik {
+
+constexpr QColor builtInPrimary(0x5B, 0x59, 0xC9);
+constexpr QColor bootBackground(0x0B, 0x0D, 0x11);
+
+std::optional<QColor> parseBrandColor(const QString& text) {
+    static const QRegularExpression form = regex(u"^#[0-9A-Fa-f]{6}$");
+    return form.match(text).hasMatch() ? std::optional(QColor(text)) : std::nullopt;
+}
+
+static QColor colorOr(const std::optional<QString>& text, const QColor& otherwise) {
+    return parseBrandColor(text.value_or(QString())).value_or(otherwise);
+}
+
+void BrandingStore::setInputs(const std::optional<AirportBranding>& brand, const UserThemeColors& user) {
+    if (brand == m_brand && user == m_user)
+        return;
+    m_brand = brand;
+    m_user = user;
+    m_changes.emit({});
+}
+
+Subscription BrandingStore::observe(std::function<void()> changed) {
+    return m_changes.listen([changed = std::move(changed)](std::monostate) { changed(); });
+}
+
+QString BrandingStore::displayName() const {
+    const QString name = m_brand ? trimmed(m_brand->appName) : QString();
+    return name.isEmpty() ? QStringLiteral("vossik") : name;
+}
+
+BrandColorScheme BrandingStore::schemeForBrightness(bool isLight) const {
+    BrandColorScheme scheme = defaultScheme(isLight);
+    if (isUntouched())
+        return scheme;
+    const AirportBranding brand = m_brand.value_or(AirportBranding());
+    scheme.accent = colorOr(m_user.primary, colorOr(brand.primaryColor, builtInPrimary));
+    scheme.onAccent = blackOrWhiteOn(scheme.accent);
+    scheme.second = colorOr(brand.secondaryColor, scheme.second);
+    scheme.third = colorOr(brand.accentColor, QColor(0x10, 0xB9, 0x81));
+    scheme.error = colorOr(brand.errorColor, scheme.error);
+    if (isLight) {
+        scheme.background =
+            colorOr(m_user.lightBackground, colorOr(brand.lightCanvasColor, scheme.background));
+        scheme.surface = colorOr(brand.lightSurfaceColor, scheme.surface);
+        scheme.raisedSurface = colorOr(brand.lightSurfaceRaisedColor, *scheme.raisedSurface);
+        scheme.outline = colorOr(brand.lightBorderColor, *scheme.outline);
+        return scheme;
+    }
+    const QColor surface = colorOr(brand.surfaceColor, bootBackground);
+    scheme.background = colorOr(m_user.darkBackground, surface);
+    if (m_brand || parseBrandColor(m_user.primary)) {
+        scheme.surface = surface;
+        scheme.raisedSurface = colorOr(brand.cardColor, QColor(0x11, 0x14, 0x19));
+    }
+    scheme.onSurface = colorOr(brand.textPrimaryColor, scheme.onSurface);
+    scheme.onSurfaceMuted = colorOr(brand.textSecondaryColor, *scheme.onSurfaceMuted);
+    return scheme;
+}
+
+AppGradients BrandingStore::gradientsForBrightness(bool isLight) const {
+    AppGradients gradients = defaultGradients(isLight);
+    if (isUntouched())
+        return gradients;
+    const AirportBranding brand = m_brand.value_or(AirportBranding());
+    const QColor primary = schemeForBrightness(isLight).accent;
+    const QColor start = parseBrandColor(m_user.primary) ? primary : colorOr(brand.gradientStart, primary);
+    const QColor end =
+        colorOr(brand.gradientEnd, colorOr(brand.secondaryColor, gradients.brandGradient.last()));
+    gradients.brandGradient = {start, end};
+    gradients.accentGradient.first() = primary;
+    return gradients;
+}
+
+QColor BrandingStore::backgroundForBrightness(bool isLight) const {
+    const std::optional<QString> brand = !m_brand  ? std::nullopt
+                                         : isLight ? m_brand->lightSurfaceColor
+                                                   : m_brand->surfaceColor;
+    const QColor untouchedDark =
+        m_brand || !m_user.primary.isEmpty() ? bootBackground : QColor(0x11, 0x14, 0x19);
+    return colorOr(isLight ? m_user.lightBackground : m_user.darkBackground,
+                   colorOr(brand, isLight ? QColor(Qt::white) : untouchedDark));
+}
+
+BrandLogo::BrandLogo(FetchImage fetch, Look look, QWidget* parent)
+    : QWidget(parent)
+    , m_fetch(std::move(fetch))
+    , m_look(look) {
+    setObjectName(QStringLiteral("boot_brand_logo"));
+    setFixedSize(look.size, look.size);
+}
+
+void BrandLogo::show(const QString& logoLink, const QString& name) {
+    m_name = name;
+    update();
+    if (logoLink == m_link)
+        return;
+    m_link = logoLink;
+    m_logo = {};
+    const QUrl link(logoLink, QUrl::StrictMode);
+    if (link.isValid() && !link.host().isEmpty() && (link.scheme() == u"https" || link.scheme() == u"http"))
+        load(link);
+}
+
+UiTask BrandLogo::load(QUrl link) {
+    const QString asked = m_link;
+    QByteArray bytes;
+    try {
+        bytes = co_await m_fetch(link);
+    } catch (const std::exception&) {
+        co_return; // the letter stays
+    }
+    if (asked != m_link)
+        co_return;
+    QBuffer buffer(&bytes);
+    QImageReader reader(&buffer);
+    const int pixels = std::clamp(int(std::ceil(m_look.size * devicePixelRatioF())), 2, 512);
+    reader.setScaledSize(reader.size().scaled(pixels, pixels, Qt::KeepAspectRatio));
+    m_logo = reader.read();
+    update();
+}
+
+void BrandLogo::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    QPainterPath shape;
+    shape.addRoundedRect(rect(), m_look.radius, m_look.radius);
+    if (!m_logo.isNull()) {
+        const QSizeF size = QSizeF(m_logo.size()).scaled(this->size(), Qt::KeepAspectRatio);
+        painter.setClipPath(shape);
+        painter.drawImage(QRectF({(width() - size.width()) / 2, (height() - size.height()) / 2}, size),
+                          m_logo);
+        return;
+    }
+    painter.fillPath(shape, builtInPrimary);
+    QFont font = appFont({int(std::lround(m_look.letterSize)), 800});
+    painter.setFont(font);
+    painter.setPen(Qt::white);
+    painter.drawText(rect(), Qt::AlignCenter,
+                     m_name.isEmpty() ? QStringLiteral("T") : cutCodePoints(m_name, 1).toUpper());
+}
+
+BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, QWidget* parent)
+    : QWidget(parent) {
+    const QString name = store.displayName();
+    setAccessibleName(name);
+    auto* logo = new BrandLogo(std::move(fetch));
+    logo->show(store.brand() ? store.brand()->logoUrl.value_or(QString()) : QString(), name);
+    auto* label = new TextLabel({28, 700, 1.1, &AppPalette::textPrimary, -0.4}, name);
+    label->setColor([](const AppPalette&) { return QColor(0xF4, 0xF6, 0xF8); });
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(24, 0, 24, 0);
+    row->setSpacing(14);
+    row->addStretch();
+    row->addWidget(logo);
+    row->addWidget(label);
+    row->addStretch();
+}
+
+void BootBrandScreen::paintEvent(QPaintEvent*) {
+    QPainter(this).fillRect(rect(), bootBackground);
+}
+
+} // namespace vossik

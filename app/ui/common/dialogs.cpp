@@ -1,0 +1,184 @@
+#include "ui/common/dialogs.h"
+
+#include "ui/common/app_button.h"
+#include "ui/common/progress_ring.h"
+#include "ui/common/system_look.h"
+#include "ui/common/text_label.h"
+
+#include <QGraphicsOpacityEffect>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QPropertyAnimation>
+#include <QVBoxLayout>
+
+namespace vossik {
+
+constexpr QMargins dialogInsets(40, 24, 40, 24);
+constexpr int dialogPadding = 24;
+
+DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::function<void()> dismissed)
+    : QWidget(context->window())
+    , m_isDismissible(isDismissible)
+    , m_dismissed(std::move(dismissed))
+    , m_focusBefore(window()->focusWidget()) {
+    setFocusPolicy(Qt::NoFocus);
+    window()->installEventFilter(this);
+    connect(context, &QObject::destroyed, this, &DialogBarrier::close);
+}
+
+DialogBarrier::~DialogBarrier() {
+    m_dismissed();
+}
+
+void DialogBarrier::open(QWidget* dialog) {
+    m_dialog = dialog;
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(dialogInsets);
+    layout->addWidget(dialog, 0, Qt::AlignCenter);
+    resize(window()->size());
+    raise();
+    show();
+    // Also a dialog without buttons takes the keyboard from the page below.
+    setFocus();
+    focusNextPrevChild(true);
+
+    if (const int duration = reducedMotionDuration(100)) {
+        auto* opacity = new QGraphicsOpacityEffect(this);
+        setGraphicsEffect(opacity);
+        auto* appear = new QPropertyAnimation(opacity, "opacity", this);
+        appear->setDuration(duration);
+        appear->setStartValue(0.0);
+        appear->setEndValue(1.0);
+        connect(appear, &QPropertyAnimation::finished, this, [this] { setGraphicsEffect(nullptr); });
+        appear->start(QAbstractAnimation::DeleteWhenStopped);
+    }
+}
+
+void DialogBarrier::close() {
+    if (isHidden() && m_dialog)
+        return;
+    hide();
+    if (m_focusBefore)
+        m_focusBefore->setFocus();
+    deleteLater();
+}
+
+void DialogBarrier::paintEvent(QPaintEvent*) {
+    QPainter(this).fillRect(rect(), QColor(0, 0, 0, 0x8A));
+}
+
+void DialogBarrier::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape && m_isDismissible)
+        close();
+    // Nothing that is typed here reaches the page below.
+    event->accept();
+}
+
+void DialogBarrier::mousePressEvent(QMouseEvent* event) {
+    if (m_isDismissible && m_dialog && !m_dialog->geometry().contains(event->pos()))
+        close();
+}
+
+bool DialogBarrier::focusNextPrevChild(bool next) {
+    QWidget* const start = isAncestorOf(window()->focusWidget()) ? window()->focusWidget() : this;
+    QWidget* widget = start;
+    do {
+        widget = next ? widget->nextInFocusChain() : widget->previousInFocusChain();
+        if (isAncestorOf(widget) && widget->isVisibleTo(this) && widget->isEnabled() &&
+            widget->focusPolicy() & Qt::TabFocus) {
+            widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+            return true;
+        }
+    } while (widget != start);
+    return true;
+}
+
+bool DialogBarrier::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Resize)
+        resize(window()->size());
+    return false;
+}
+
+DialogSurface::DialogSurface(QWidget* parent)
+    : Panel(
+          [](const AppPalette& palette) {
+              return Surface{.background = palette.card, .border = palette.border, .radius = 24};
+          },
+          parent)
+    , m_column(new ScrollColumn(this)) {
+    setObjectName(QStringLiteral("app_dialog_surface"));
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+}
+
+void DialogSurface::resizeEvent(QResizeEvent*) {
+    m_column->setGeometry(rect().adjusted(dialogPadding, dialogPadding, -dialogPadding, -dialogPadding));
+}
+
+void DialogSurface::setPreferredWidth(int width) {
+    m_preferredWidth = width;
+    updateGeometry();
+}
+
+QSize DialogSurface::sizeHint() const {
+    return {m_preferredWidth, heightForWidth(m_preferredWidth)};
+}
+
+int DialogSurface::heightForWidth(int width) const {
+    const QLayout& content = m_column->content();
+    const int inner = width - 2 * dialogPadding;
+    return 2 * dialogPadding + (content.hasHeightForWidth() ? content.totalHeightForWidth(inner)
+                                                            : content.totalSizeHint().height());
+}
+
+constexpr BadgeLook dialogBadge{.border = 0.35};
+
+ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<void(bool)> close,
+                                     QWidget* parent)
+    : QWidget(parent) {
+    const PaletteColor tone = question.isDestructive ? &AppPalette::danger : &AppPalette::info;
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(new Badge(new IconLabel(question.icon, 28, tone), tone, dialogBadge), 0,
+                      Qt::AlignHCenter);
+    column->addSpacing(20);
+    column->addWidget(centredText(appTextTheme::dialogTitle, question.title));
+    column->addSpacing(12);
+    column->addWidget(centredText(appTextTheme::dialogContent, question.message));
+    column->addSpacing(24);
+
+    auto* cancel = new DialogButton(question.cancelLabel);
+    auto* confirm = new DialogButton(question.confirmLabel, true, question.isDestructive);
+    connect(cancel, &QPushButton::clicked, this, [close] { close(false); });
+    connect(confirm, &QPushButton::clicked, this, [close] { close(true); });
+    auto* row = new QHBoxLayout;
+    row->setSpacing(12);
+    row->addWidget(cancel, 1);
+    row->addWidget(confirm, 1);
+    column->addLayout(row);
+}
+
+Task<bool> askToConfirm(const QWidget* context, Question question) {
+    const auto answer = co_await showAppDialog<bool>(context, [&question](std::function<void(bool)> close) {
+        auto* surface = new DialogSurface;
+        surface->setAccessibleName(question.title);
+        surface->content().addWidget(new ConfirmDialogBody(question, std::move(close)));
+        return surface;
+    });
+    co_return answer.value_or(false);
+}
+
+BusyDialogBody::BusyDialogBody(const QString& title, QWidget* parent)
+    : QWidget(parent) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(new Badge(new ProgressRing(28, 2, &AppPalette::info), &AppPalette::info, dialogBadge),
+                      0, Qt::AlignHCenter);
+    column->addSpacing(20);
+    column->addWidget(centredText(appTextTheme::dialogTitle, title));
+}
+
+} // namespace vossik

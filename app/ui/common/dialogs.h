@@ -1,0 +1,110 @@
+// Dialogs: what stands above the page in the same window until the user has answered.
+#pragma once
+
+#include "base/async/task.h"
+#include "ui/common/icons.h"
+#include "ui/common/panel.h"
+
+#include <QPointer>
+
+namespace vossik {
+
+// Covers the window around a dialog, and keeps the keyboard inside it.
+class DialogBarrier : public QWidget {
+    Q_OBJECT
+
+public:
+    // The dialog closes with `context`, the widget that asks for it. `dismissed` runs when it ends
+    // without an answer.
+    DialogBarrier(const QWidget* context, bool isDismissible, std::function<void()> dismissed);
+    ~DialogBarrier() override;
+
+    void open(QWidget* dialog);
+    void close();
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    bool m_isDismissible;
+    std::function<void()> m_dismissed;
+    QPointer<QWidget> m_dialog;
+    QPointer<QWidget> m_focusBefore;
+};
+
+// Shows the dialog that `build` makes, above the window of `context`. `build` gets the function that closes
+// the dialog with an answer; the answer is none when the user dismisses it (Escape, or a press beside it).
+//
+//   const auto name = co_await showAppDialog<QString>(this, [](auto close) { return new NameDialog(close);
+//   });
+template <class T>
+Task<std::optional<T>>
+showAppDialog(const QWidget* context,
+              const std::type_identity_t<std::function<QWidget*(std::function<void(T)>)>>& build,
+              bool isDismissible = true) {
+    Completer<std::optional<T>> answer;
+    QPointer<DialogBarrier> barrier =
+        new DialogBarrier(context, isDismissible, [answer]() mutable { answer.complete(std::nullopt); });
+    barrier->open(build([answer, barrier](T value) mutable {
+        answer.complete(std::move(value));
+        if (barrier)
+            barrier->close();
+    }));
+    return answer.task();
+}
+
+// The box that a dialog's content stands in. It scrolls when the window is too low for it.
+class DialogSurface : public Panel {
+    Q_OBJECT
+
+public:
+    explicit DialogSurface(QWidget* parent = nullptr);
+
+    QVBoxLayout& content() const { return m_column->content(); }
+    // How wide it is where the window has room for it; 400 unless set.
+    void setPreferredWidth(int width);
+
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return {0, 0}; }
+    int heightForWidth(int width) const override;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    ScrollColumn* m_column;
+    int m_preferredWidth = 400;
+};
+
+struct Question {
+    Icon icon = Icon::help;
+    QString title;
+    QString message;
+    QString confirmLabel;
+    QString cancelLabel;
+    bool isDestructive = false; // what is confirmed takes something away
+};
+
+class ConfirmDialogBody : public QWidget {
+    Q_OBJECT
+
+public:
+    ConfirmDialogBody(const Question& question, std::function<void(bool)> close, QWidget* parent = nullptr);
+};
+
+// Whether the user confirms; dismissing the dialog is a no.
+Task<bool> askToConfirm(const QWidget* context, Question question);
+
+// Says that the user has to wait.
+class BusyDialogBody : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit BusyDialogBody(const QString& title, QWidget* parent = nullptr);
+};
+
+} // namespace vossik

@@ -1,0 +1,112 @@
+#include "ui/common/error_display.h"
+
+#include "base/error.h"
+#include "base/regex.h"
+#include "base/text.h"
+#include "foundation/failures.h"
+#include "foundation/identifiers.h"
+#include "foundation/redaction.h"
+#include "ui/common/feedback_toast.h"
+
+namespace vossik {
+
+// A text that a screen shows as a failure, without one that was thrown.
+class ShownText : public Error {
+public:
+    using Error::Error;
+    QString typeName() const override { return QStringLiteral("String"); }
+};
+
+static const EncryptedHttpException* asServiceError(const std::exception_ptr& error) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const EncryptedHttpException& failure) {
+        return &failure;
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+static QString orUnknown(const QString& detail) {
+    return detail.isEmpty() ? QStringLiteral("未知错误") : detail;
+}
+
+ErrorDisplay::ErrorDisplay(ErrorSources& sources, Clock& clock, RandomSource& random)
+    : m_sources(sources)
+    , m_clock(clock)
+    , m_random(random) {}
+
+UserVisibleError ErrorDisplay::describeUserVisibleError(const std::exception_ptr& error,
+                                                        const QString& scenario, bool withErrorPrefix) {
+    using namespace std::chrono_literals;
+    const EncryptedHttpException* serviceError = asServiceError(error);
+    const QString raw = trimmed(serviceError ? serviceError->message() : errorText(error));
+    QString shown = redactSensitiveText(raw);
+    QString entry;
+    for (const auto& [host, label] : m_sources.entryLabels()) {
+        shown.replace(host, label);
+        if (entry.isEmpty() && raw.contains(host))
+            entry = label;
+    }
+    static const QRegularExpression blanks = regex(u"\\s+");
+    shown = trimmed(shown.replace(blanks, QStringLiteral(" ")));
+
+    auto attempts = m_sources.lastEntryAttemptSummary();
+    if (attempts && m_clock.now() - attempts->recordedAt >= 60s)
+        attempts.reset();
+
+    UserVisibleError result;
+    result.message = m_sources.userFacingApiMessage(error, attempts, withErrorPrefix, raw, shown);
+    const auto attached = m_sources.traceIdOf(error);
+    result.traceId = attached ? *attached : newTraceId(scenario);
+
+    const QString name = trimmed(scenario);
+    const QString type = errorTypeName(error);
+    const QString tag = cutCodePoints(name.isEmpty() ? QStringLiteral("user-visible-error") : name, 96);
+    const QString typeTag = cutCodePoints(type, 96);
+    const QString detail = cutCodePoints(orUnknown(shown), 512);
+    m_sources.appendErrorJournalLine(tag, QStringLiteral("trace_id=") + result.traceId +
+                                              QStringLiteral(" type=") + typeTag +
+                                              QStringLiteral(" detail=") + detail);
+    m_sources.reportErrorEvent(result.traceId, tag, typeTag, detail);
+
+    QStringList lines;
+    if (!name.isEmpty())
+        lines += QStringLiteral("场景: ") + name;
+    if (!entry.isEmpty())
+        lines += QStringLiteral("入口: ") + entry;
+    lines += QStringLiteral("关联ID: ") + result.traceId;
+    lines += QStringLiteral("错误类型: ") + type;
+    if (serviceError && serviceError->httpStatus)
+        lines += QStringLiteral("status: ") + QString::number(*serviceError->httpStatus);
+    if (attempts) {
+        QString line =
+            QStringLiteral("尝试入口数: %1/%2").arg(attempts->attemptedEntries).arg(attempts->totalEntries);
+        if (attempts->dnsFailures > 0)
+            line += QStringLiteral(" (DNS 失败 %1)").arg(attempts->dnsFailures);
+        lines += line;
+    }
+    lines += QStringLiteral("详情: ") + orUnknown(shown);
+    result.details = lines.join(u'\n');
+    return result;
+}
+
+QString ErrorDisplay::newTraceId(const QString& scenario) {
+    return makeIdentifier(scenario, m_random, 48);
+}
+
+QString ErrorDisplay::appendTraceIdLine(const std::exception_ptr& error, const QString& scenario,
+                                        const QString& message, const QString& label) {
+    if (extractTraceId(message))
+        return message;
+    return message + u'\n' + label + QStringLiteral(": ") + describeUserVisibleError(error, scenario).traceId;
+}
+
+void ErrorDisplay::showErrorWithTraceId(const QWidget* context, const QString& text) {
+    showAppSnackBar(context,
+                    appendTraceIdLine(std::make_exception_ptr(ShownText(text)), QStringLiteral("ui-snackbar"),
+                                      text, traceIdLabel(context)),
+                    SnackBarKind::error);
+}
+
+} // namespace vossik

@@ -1,0 +1,77 @@
+// How failures reach the user: as a short text without host names or personal data, with a trace identifier
+// under which the error journal and the service's reports have the same failure.
+#pragma once
+
+#include "base/async/clock.h"
+#include "base/random.h"
+#include "ui/common/trace_id.h"
+
+#include <QList>
+#include <exception>
+
+class QWidget;
+
+namespace vossik {
+
+// How the last request fared on its way through the service's entries.
+struct EntryAttemptSummary {
+    int totalEntries = 0;
+    int dnsFailures = 0;
+    int attemptedEntries = 0;
+    std::chrono::system_clock::time_point recordedAt;
+};
+
+// What the display of errors needs of the transport, the journal and the reports.
+class ErrorSources {
+public:
+    virtual ~ErrorSources() = default;
+
+    struct EntryLabel {
+        QString host;
+        QString label; // "mw#1"
+    };
+    virtual QList<EntryLabel> entryLabels() const = 0;
+    virtual std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const = 0;
+    // The identifier that the transport gave the failure, if it did.
+    virtual std::optional<QString> traceIdOf(const std::exception_ptr& error) const = 0;
+    // `rawText` is the failure's message, `shownDetail` the same as it may be shown.
+    virtual QString userFacingApiMessage(const std::exception_ptr& error,
+                                         const std::optional<EntryAttemptSummary>& attempts,
+                                         bool withErrorPrefix, const QString& rawText,
+                                         const QString& shownDetail) const = 0;
+
+    // Both return at once and keep their own failures to themselves.
+    virtual void appendErrorJournalLine(const QString& tag, const QString& text) = 0;
+    virtual void reportErrorEvent(const QString& traceId, const QString& context, const QString& errorType,
+                                  const QString& message) = 0;
+};
+
+struct UserVisibleError {
+    QString message;
+    QString traceId;
+    QString details; // several lines
+};
+
+class ErrorDisplay {
+public:
+    ErrorDisplay(ErrorSources& sources, Clock& clock, RandomSource& random);
+
+    // Writes the failure into the journal and the reports. The scenario names what failed: "device-list".
+    UserVisibleError describeUserVisibleError(const std::exception_ptr& error, const QString& scenario,
+                                              bool withErrorPrefix = false);
+    QString newTraceId(const QString& scenario);
+
+    // The message with a line "label: identifier", unless it has one.
+    QString appendTraceIdLine(const std::exception_ptr& error, const QString& scenario,
+                              const QString& message, const QString& label);
+
+    // Shows a text in the window of `context`, with a trace identifier.
+    void showErrorWithTraceId(const QWidget* context, const QString& text);
+
+private:
+    ErrorSources& m_sources;
+    Clock& m_clock;
+    RandomSource& m_random;
+};
+
+} // namespace vossik

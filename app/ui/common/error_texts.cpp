@@ -1,0 +1,169 @@
+#include "ui/common/error_texts.h"
+
+#include "base/error.h"
+#include "base/text.h"
+#include "foundation/failures.h"
+
+#include <QSet>
+
+namespace vossik {
+
+static bool containsAny(const QString& text, std::initializer_list<QStringView> parts) {
+    return std::ranges::any_of(parts, [&text](QStringView part) { return text.contains(part); });
+}
+
+QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings) {
+    const QString text = errorText(error).toLower();
+    if (containsAny(text, {u"timed out", u"timeout"}))
+        return strings.networkErrorTryLater();
+    if (containsAny(text, {u"failed host lookup", u"socketexception", u"connection reset",
+                           u"connection refused", u"dns"}))
+        return strings.networkError();
+    if (containsAny(text, {u"formatexception", u"unexpected character", u"http 5"}))
+        return strings.serverError();
+    return strings.networkErrorTryLater();
+}
+
+QString sessionAwareErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings) {
+    if (containsAny(errorText(error), {u"2002", u"3003", u"请重新登录", u"尚未同步", u"登录已过期"}))
+        return strings.loginSessionExpired();
+    return networkErrorMessage(error, strings);
+}
+
+static QString kindMessage(const AppLocalizations& strings, const ConnectFailure& failure) {
+    switch (failure.kind) {
+        using enum ConnectionFailureKind;
+    case unknown:
+        break;
+    case cleanupPending:
+        return strings.previousConnectionShuttingDown();
+    case macTunCleanupUnconfirmed:
+        return strings.tunCleanupUnconfirmed();
+    case macTunHelperUnavailable:
+        return strings.macosTunHelperMissing();
+    case localPortInUse: {
+        QStringList ports;
+        for (const int port : failure.ports)
+            ports += QString::number(port);
+        return ports.isEmpty() ? strings.localProxyPortInUse()
+                               : strings.localProxyPortsInUse(ports.join(QStringLiteral(", ")));
+    }
+    case startupRecoveryRequired:
+        return strings.previousNodeSwitchNotRecovered();
+    case systemProxyRestoreFailed:
+        return strings.macosProxyRestoreFailed();
+    case windowsSystemProxyRestoreFailed:
+        return strings.windowsProxyRestoreFailed();
+    case coreUnavailable:
+    case corePanic:
+    case engineState:
+        return strings.bundledEngineStartFailed();
+    case hostPreparationFailed:
+        return strings.connectionPrepareFailed();
+    case nodeConfiguration:
+        return strings.nodeConfigInvalid();
+    case capabilityMissing:
+        return strings.nodeNeedsUnsupportedFeature();
+    case routeFailed:
+        return strings.routeFailed();
+    case authOrPolicy:
+        return strings.connectionBlockedByPolicy();
+    case realityHandshake:
+    case tlsHandshake:
+    case handshake:
+        return strings.secureHandshakeFailed();
+    case warmupTimeout:
+        return strings.engineWarmupIncomplete();
+    case connectTimeout:
+        return strings.connectionTimedOut();
+    case dnsFailure:
+        return strings.nodeAddressUnresolved();
+    case noNetwork:
+        return strings.networkUnavailable();
+    case connectionRefused:
+        return strings.nodeRefusedConnection();
+    case connectionReset:
+        return strings.connectionResetDuringSetup();
+    case listenerFailed:
+        return strings.localProxyListenerFailed();
+    case vpnPermissionDenied:
+        return strings.vpnPermissionDenied();
+    case vpnEstablishmentTimeout:
+        return strings.systemVpnStartTimeout();
+    case tunUnavailable:
+        return strings.tunCannotStartOnDevice();
+    case tunRouteFailure:
+        return strings.tunPhysicalRouteFailed();
+    case tunDnsFailure:
+        return strings.tunLocalDnsFailed();
+    case tunDataPlaneFailure:
+        return strings.tunTrafficProcessingFailed();
+    case tunResourceGuard:
+        return strings.tunStoppedMemoryOrLoop();
+    case chainCoreUnsupported:
+        return strings.twoHopUnsupported();
+    case chainExitUnavailable:
+        return strings.personalExitUnavailable();
+    case chainEntryProtocolUnsupported:
+        return strings.airportNodeNotChainable();
+    case chainExitProtocolUnsupported:
+        return strings.nodeNotChainExit();
+    case routingRegexUnsupported:
+        return strings.engineNoRegexRouting();
+    case openWrtTunUnavailable:
+        return strings.routerTunDataPlaneDown();
+    case openWrtDataPlaneFailure:
+        return strings.routerDataPlaneForwardFailed();
+    case ruleMetadataUnavailable:
+        return strings.routingRuleMetadataLoadFailed();
+    }
+    return strings.connectionFailedTryAnotherNode();
+}
+
+QString connectFailureMessage(const AppLocalizations& strings, const ConnectFailure& failure) {
+    return kindMessage(strings, failure) + u' ' + strings.diagnosticCode(failure.code);
+}
+
+QString ellipsize(const QString& text, qsizetype units) {
+    return units <= 0 || text.size() <= units ? text : cutUnits(text, units) + u'…';
+}
+
+QString shortErrorText(const std::exception_ptr& error) {
+    return ellipsize(errorText(error), 160);
+}
+
+void recordNetworkEvent(Breadcrumbs& diagnostics, const QString& text) {
+    diagnostics.record(text, QStringLiteral("network"));
+}
+
+constexpr std::initializer_list<QStringView> lookupFailures{
+    u"failed host lookup", u"no address associated with hostname", u"temporary failure in name resolution",
+    u"name or service not known"};
+
+bool isTransientNetworkError(const std::exception_ptr& error) {
+    try {
+        std::rethrow_exception(error);
+    } catch (const EncryptedHttpException& failure) {
+        const QString text = failure.text().toLower();
+        return failure.isClockFailure || failure.isIntegrityFailure || failure.code() == 0 ||
+               failure.code() == 2001 || containsAny(text, lookupFailures) ||
+               containsAny(text, {u"all middleware attempts failed", u"no middleware available",
+                                  u"subscription", u"订阅内容失败", u"获取订阅"});
+    } catch (const HttpNetworkException& failure) {
+        static const QSet<int> codes{1234, 10050, 10051, 10057, 10061, 10064, 10065};
+        const QString text = failure.message().toLower();
+        return failure.isTransient || containsAny(text, lookupFailures) ||
+               containsAny(text, {u"operation not permitted", u"nodename nor servname",
+                                  u"network is unreachable", u"host is unreachable", u"no route to host",
+                                  u"connection refused", u"network is down", u"host is down"}) ||
+               (failure.systemError && codes.contains(*failure.systemError));
+    } catch (const ArgumentError& failure) {
+        // A WebSocket was closed with a code that programs may not send.
+        const QString& text = failure.message();
+        return text.contains(u"close code") && text.contains(u"1000") && text.contains(u"3000-4999");
+    } catch (...) {
+        return false;
+    }
+}
+
+} // namespace vossik

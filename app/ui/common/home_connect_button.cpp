@@ -1,0 +1,101 @@
+#include "ui/common/home_connect_button.h"
+
+#include "ui/common/icons.h"
+#include "ui/common/system_look.h"
+
+#include <QPainter>
+
+namespace vossik {
+
+constexpr double radius = 16;
+constexpr int padding = 20;
+
+HomeConnectButton::HomeConnectButton(QWidget* parent)
+    : Localized({}, parent)
+    , m_glow(new ShadowLayer(this, radius))
+    , m_ring(new ProgressRing(24, 2.2, &AppPalette::textSecondary, this)) {
+    setObjectName(QStringLiteral("home_connect_button"));
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    m_ring->hide();
+    m_slide.setStartValue(0.0);
+    m_slide.setEndValue(1.0);
+    m_slide.setEasingCurve(QEasingCurve::OutCubic);
+    connect(&m_slide, &QVariantAnimation::valueChanged, this, [this] { update(); });
+}
+
+void HomeConnectButton::setState(const HomeConnectState& state) {
+    if (state == m_state)
+        return;
+    if (state.isConnected != m_state.isConnected) {
+        m_slide.setDuration(isVisible() ? reducedMotionDuration(150) : 0);
+        m_slide.setDirection(state.isConnected ? QVariantAnimation::Forward : QVariantAnimation::Backward);
+        m_slide.start();
+    }
+    m_state = state;
+    setEnabled(!isBusy() || isRetry());
+    m_ring->setVisible(isBusy() && !isRetry());
+    if (const AppLocalizations* strings = appStringsOf(this))
+        retranslate(*strings);
+    update();
+}
+
+void HomeConnectButton::setScale(double scale) {
+    m_width = scale < 0.8 ? 232 : scale < 0.95 ? 252 : 280;
+    updateGeometry();
+}
+
+void HomeConnectButton::retranslate(const AppLocalizations& strings) {
+    setText(isRetry()                 ? strings.retry()
+            : m_state.isConnecting    ? strings.connectingLabel()
+            : m_state.isDisconnecting ? strings.disconnectLabel() + u'…'
+            : m_state.isConnected     ? strings.disconnectLabel()
+                                      : strings.connect());
+}
+
+void HomeConnectButton::paintEvent(QPaintEvent*) {
+    const AppPalette palette = appPaletteOf(this);
+    QPainter painter(this);
+    m_glow->setShadows(isHovered() ? QList<Shadow>{{colorWithAlpha(palette.accent, 0.14), {0, 9}, 26, 0}}
+                                   : QList<Shadow>{});
+    paintBox(painter,
+             {.background = palette.raisedSurface,
+              .border = m_state.isConnected ? colorWithAlpha(palette.accent, 0.42) : palette.border,
+              .radius = radius},
+             palette.accent);
+
+    const QRect content = rect().adjusted(padding, 0, -padding, 0);
+    const auto atEnd = [&](QSize size) {
+        return QStyle::alignedRect(layoutDirection(), Qt::AlignRight | Qt::AlignVCenter, size, content);
+    };
+    if (isRetry()) {
+        paintIcon(painter, atEnd({25, 25}), Icon::refresh, palette.textSecondary);
+    } else if (isBusy()) {
+        m_ring->move(atEnd(m_ring->size()).topLeft());
+    } else {
+        const double share = m_slide.currentValue().toDouble();
+        const QRect track = atEnd({52, 30});
+        const auto between = [share](const QColor& off, const QColor& on) {
+            return blendColors(off, on, share);
+        };
+        paintSurface(painter, track,
+                     {.background = between(colorWithAlpha(palette.textSecondary, 0.17),
+                                            colorWithAlpha(palette.accent, 0.18)),
+                      .border = between(colorWithAlpha(palette.textSecondary, 0.34),
+                                        colorWithAlpha(palette.accent, 0.65)),
+                      .radius = 15});
+        const double way = (track.width() - 30) * (isRightToLeft() ? 1 - share : share);
+        paintSurface(painter, {track.x() + 3 + way, track.y() + 3.0, 24, 24},
+                     {.background = between(palette.textSecondary, palette.accent), .radius = 12});
+    }
+
+    const QFont font = appFont({16, 600});
+    const int labelWidth = content.width() - 52 - 12;
+    painter.setFont(font);
+    painter.setPen(isBusy() ? palette.textSecondary : palette.textPrimary);
+    painter.drawText(QStyle::alignedRect(layoutDirection(), Qt::AlignLeft, {labelWidth, height()}, content),
+                     int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |
+                         Qt::TextSingleLine,
+                     QFontMetrics(font, this).elidedText(text(), Qt::ElideRight, labelWidth));
+}
+
+} // namespace vossik

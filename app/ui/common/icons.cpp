@@ -1,0 +1,71 @@
+#include "ui/common/icons.h"
+
+#include "ui/common/theme.h"
+
+#include <QPainter>
+#include <QPainterPath>
+#include <QRawFont>
+
+// The resource lies in a static library, from which nothing else would pull it in.
+static void initializeIconFont() {
+    Q_INIT_RESOURCE(icons);
+}
+
+namespace vossik {
+
+// Some letters of the font show a direction of reading.
+static bool followsText(Icon icon) {
+    constexpr Icon pointing[] = {Icon::back,   Icon::forward, Icon::next,        Icon::undo, Icon::send,
+                                 Icon::signIn, Icon::signOut, Icon::openOutside, Icon::list, Icon::rules};
+    return std::ranges::find(pointing, icon) != std::end(pointing);
+}
+
+static QPainterPath iconShape(Icon icon) {
+    constexpr int unitSize = 240;
+    static const QRawFont font = [] {
+        initializeIconFont();
+        return QRawFont(QStringLiteral(":/ui/icons/lucide.ttf"), unitSize, QFont::PreferNoHinting);
+    }();
+    const QList<quint32> glyphs = font.glyphIndexesForString(QString(QChar(char16_t(icon))));
+    QTransform toUnit;
+    toUnit.scale(1.0 / unitSize, 1.0 / unitSize);
+    toUnit.translate(0, font.ascent());
+    return glyphs.isEmpty() ? QPainterPath() : toUnit.map(font.pathForGlyph(glyphs.first()));
+}
+
+void paintIcon(QPainter& painter, const QRectF& rectangle, Icon icon, const QColor& color) {
+    const double size = std::min(rectangle.width(), rectangle.height());
+    const bool mirrored = painter.layoutDirection() == Qt::RightToLeft && followsText(icon);
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.translate(rectangle.center() + QPointF(mirrored ? size / 2 : -size / 2, -size / 2));
+    painter.scale(mirrored ? -size : size, size);
+    painter.fillPath(iconShape(icon), color);
+    painter.restore();
+}
+
+IconLabel::IconLabel(Icon icon, int size, PaletteColor color, QWidget* parent)
+    : QWidget(parent)
+    , m_icon(icon)
+    , m_color(std::move(color)) {
+    setFixedSize(size, size);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+}
+
+void IconLabel::setIcon(Icon icon) {
+    m_icon = icon;
+    update();
+}
+
+void IconLabel::setColor(PaletteColor color) {
+    m_color = std::move(color);
+    update();
+}
+
+void IconLabel::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setOpacity(isEnabled() ? 1 : 0.5);
+    paintIcon(painter, rect(), m_icon, m_color(appPaletteOf(this)));
+}
+
+} // namespace vossik

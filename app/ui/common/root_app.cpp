@@ -1,0 +1,85 @@
+#include "ui/common/root_app.h"
+
+#include "l10n/localization.h"
+#include "ui/common/system_look.h"
+
+#include <QApplication>
+#include <QVBoxLayout>
+
+namespace vossik {
+
+RootApp::RootApp(SettingsService& settings, AirportConfig& airport, BrandingStore& store, QWidget* parent)
+    : QWidget(parent)
+    , m_settings(settings)
+    , m_store(store) {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    const auto takeInputs = [this, &airport] {
+        const auto& profile = airport.current();
+        m_store.setInputs(profile ? std::optional(profile->branding) : std::nullopt,
+                          m_settings.current().themeColors);
+    };
+    takeInputs();
+    m_style = new AppStyle(currentTheme());
+    QApplication::setStyle(m_style);
+    setWindowTitle(m_store.displayName());
+    showLanguage();
+
+    m_storeChange = store.observe([this] {
+        showTheme();
+        setWindowTitle(m_store.displayName());
+    });
+    m_airportChange = airport.listen([takeInputs](const auto&) { takeInputs(); });
+    m_settingsChange = settings.observe([this, takeInputs](const auto&) {
+        takeInputs();
+        showTheme();
+        showLanguage();
+    });
+    window()->installEventFilter(this);
+}
+
+RootApp::~RootApp() = default;
+
+void RootApp::setScreen(QWidget* screen) {
+    if (m_screen) {
+        m_screen->hide();
+        m_screen->deleteLater(); // it may be what asks for the other one
+    }
+    m_screen = screen;
+    layout()->addWidget(screen);
+    screen->lower(); // dialogs and notices stay above it
+}
+
+std::shared_ptr<const AppTheme> RootApp::currentTheme() {
+    const AppThemeMode mode = m_settings.current().themeMode;
+    const bool isLight = mode == AppThemeMode::system ? systemIsLight() : mode == AppThemeMode::light;
+    return m_themes.cachedAppTheme(m_store.schemeForBrightness(isLight),
+                                   m_store.gradientsForBrightness(isLight),
+                                   m_store.backgroundForBrightness(isLight));
+}
+
+void RootApp::showTheme() {
+    m_style->setTheme(currentTheme());
+}
+
+void RootApp::showLanguage() {
+    const QString& setting = m_settings.current().language;
+    if (setting == m_language)
+        return;
+    m_language = setting;
+    const auto chosen = localeFromLanguageSetting(setting);
+    const Locale locale = resolveLocale(chosen ? QList{*chosen} : systemLocales());
+    m_toolkitTexts = std::make_unique<ToolkitTexts>(locale);
+    QCoreApplication::installTranslator(m_toolkitTexts.get());
+    // Dialogs and notices stand in the window itself, beside the frame.
+    showInLocale(*window(), locale);
+}
+
+bool RootApp::eventFilter(QObject*, QEvent* event) {
+    // A window inside the runner's does not hear of every change of the system's look.
+    if (event->type() == QEvent::ThemeChange || event->type() == QEvent::WindowActivate)
+        showTheme();
+    return false;
+}
+
+} // namespace vossik

@@ -1,0 +1,35 @@
+// Fills a page whose content could not be loaded or is empty, and offers to load it again.
+#pragma once
+
+#include "ui/common/icons.h"
+#include "ui/common/panel.h"
+
+namespace vossik {
+
+struct PageState {
+    Icon icon = Icon::error;
+    PaletteColor iconColor = &AppPalette::danger;
+    QString title; // may be empty
+    QString message;
+    QString actionLabel;
+    QString actionKey; // the button's object name
+    bool isMessageSelectable = true;
+};
+
+class StatePanel : public ScrollColumn {
+    Q_OBJECT
+
+public:
+    explicit StatePanel(const PageState& state, QWidget* parent = nullptr);
+
+    // For what could not be loaded; the message can be copied.
+    static StatePanel* failed(const QString& message, const QString& retryLabel, const QString& actionKey);
+    // For what is empty.
+    static StatePanel* empty(Icon icon, const QString& title, const QString& message,
+                             const QString& refreshLabel, const QString& actionKey);
+
+Q_SIGNALS:
+    void actionRequested();
+};
+
+} // namespace vossik

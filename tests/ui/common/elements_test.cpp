@@ -1,0 +1,252 @@
+#include "ui/common/dialogs.h"
+#include "ui/common/form_fields.h"
+#include "ui/common/home_connect_button.h"
+#include "ui/common/root_app.h"
+#include "ui/common/traffic_speed_text.h"
+
+#include "base/error.h"
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using namespace vossik;
+using namespace std::chrono_literals;
+
+namespace {
+
+void press(QWidget* widget, int key) {
+    QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+    QCoreApplication::sendEvent(widget, &event);
+}
+
+QPushButton* buttonNamed(const QWidget& window, const QString& text) {
+    for (auto* button : window.findChildren<QPushButton*>())
+        if (button->text() == text)
+            return button;
+    return nullptr;
+}
+
+} // namespace
+
+TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
+    QWidget window;
+    auto* field = new QLineEdit(&window);
+    auto* page = new QWidget(&window);
+    window.show();
+    window.activateWindow();
+    field->setFocus();
+    const auto ask = [&] {
+        return askToConfirm(page, {.title = QStringLiteral("Sure?"),
+                                   .confirmLabel = QStringLiteral("Yes"),
+                                   .cancelLabel = QStringLiteral("No")});
+    };
+
+    auto answer = ask();
+    QPushButton* yes = buttonNamed(window, QStringLiteral("Yes"));
+    QPushButton* no = buttonNamed(window, QStringLiteral("No"));
+    EXPECT_EQ(window.focusWidget(), no);
+    press(no, Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), yes);
+    press(yes, Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), no) << "the keyboard left the dialog";
+    press(yes, Qt::Key_Return);
+    EXPECT_TRUE(await(answer));
+    EXPECT_EQ(window.focusWidget(), field);
+
+    settle();
+    answer = ask();
+    press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
+    EXPECT_FALSE(await(answer));
+
+    settle();
+    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); });
+    EXPECT_NE(window.focusWidget(), field) << "the page below still gets keys";
+
+    settle();
+    answer = ask();
+    delete page;
+    EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
+}
+
+TEST(HomeConnectButton, CanBePressedExceptWhileItWorks) {
+    QWidget window;
+    showInLocale(window, {QStringLiteral("en"), {}});
+    HomeConnectButton button(&window);
+    const struct {
+        HomeConnectState state;
+        const char* label;
+        bool isEnabled;
+    } cases[] = {{{.isConnected = true}, "Disconnect", true},
+                 {{.isConnected = true, .isConnecting = true}, "Connecting…", false},
+                 {{.isDisconnecting = true}, "Disconnect…", false},
+                 {{.isDisconnecting = true, .canRetryCleanup = true}, "Retry", true},
+                 {{}, "Connect", true}};
+    for (const auto& c : cases) {
+        button.setState(c.state);
+        EXPECT_EQ(button.text().toStdString(), c.label);
+        EXPECT_EQ(button.isEnabled(), c.isEnabled) << c.label;
+    }
+}
+
+TEST(VerificationCodeField, OffersACodeOnlyWhenOneCanBeSent) {
+    QWidget window;
+    showInLocale(window, {QStringLiteral("en"), {}});
+    VerificationCodeField field(&window);
+    field.setCountdown(42);
+    auto* send = field.findChild<QPushButton*>();
+    EXPECT_EQ(send->text(), QStringLiteral("42s"));
+    EXPECT_FALSE(send->isEnabled());
+    field.setCountdown(0);
+    EXPECT_EQ(send->text(), QStringLiteral("Send Code"));
+    EXPECT_TRUE(send->isEnabled());
+    field.setSending(true);
+    EXPECT_FALSE(send->isEnabled());
+}
+
+TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
+    QWidget window;
+    showInLocale(window, {QStringLiteral("en"), {}});
+    auto* fields = new ResetFields(&window);
+    int submitted = 0;
+    QObject::connect(fields->newPassword, &FormTextField::submitted, [&submitted] { ++submitted; });
+    window.show();
+    fields->code->setFocus();
+    press(&fields->code->editor(), Qt::Key_Return);
+    EXPECT_EQ(window.focusWidget(), &fields->newPassword->editor());
+    press(&fields->newPassword->editor(), Qt::Key_Return);
+    EXPECT_EQ(submitted, 1);
+}
+
+TEST(TrafficSpeedText, ShowsWhatFlows) {
+    const struct {
+        double bytes;
+        const char* text;
+    } cases[] = {{1023, "1023 B/s"}, {1024, "1 KB/s"}, {1048575, "1024 KB/s"}, {1048576, "1.0 MB/s"}};
+    for (const auto& c : cases)
+        EXPECT_EQ(formatSpeed(c.bytes).toStdString(), c.text);
+
+    Notifier<LiveSpeeds> speeds;
+    TrafficSpeedText text(speeds, QStringLiteral("a"));
+    EXPECT_TRUE(text.sizeHint().isEmpty());
+    speeds.set({{QStringLiteral("a"), {0, 2048}}, {QStringLiteral("b"), {1, 1}}});
+    EXPECT_EQ(text.text(), QStringLiteral("↑0 B/s  ↓2 KB/s"));
+}
+
+// The order in which a screen has its members: what runs ends before what it writes to.
+TEST(Screens, EndTheirTimersAndTasksBeforeTheirFields) {
+    class Screen : public QWidget {
+    public:
+        Screen(FakeClock& clock, Notifier<int>& value, Task<QString> text)
+            : m_field(new QLineEdit(this))
+            , m_timer(clock.every(1s, [this] { m_field->setText(QStringLiteral("tick")); }))
+            , m_subscription(value.observe([this](int) { m_field->clear(); })) {
+            load(std::move(text));
+        }
+        UiScope& uiScope() { return m_scope; }
+
+    private:
+        UiTask load(Task<QString> text) { m_field->setText(co_await text); }
+
+        QLineEdit* m_field;
+        Timer m_timer;
+        Subscription m_subscription;
+        UiScope m_scope;
+    };
+
+    FakeClock clock;
+    Notifier<int> value;
+    Completer<QString> text;
+    auto screen = std::make_unique<Screen>(clock, value, text.task());
+    clock.advance(1s);
+    EXPECT_EQ(screen->findChild<QLineEdit*>()->text(), QStringLiteral("tick"));
+    screen.reset();
+    clock.advance(5s);
+    value.set(1);
+    text.complete(QStringLiteral("late"));
+    settle();
+}
+
+TEST(Branding, BuildsColoursFromTheServiceAndTheUser) {
+    EXPECT_EQ(parseBrandColor(QStringLiteral("#5b59c9")), QColor(0x5B, 0x59, 0xC9));
+    for (const char16_t* wrong : {u"5B59C9", u"#5B59C", u"#5B59C9FF", u"#5B59CG", u""})
+        EXPECT_FALSE(parseBrandColor(QString::fromUtf16(wrong)));
+
+    BrandingStore store;
+    int changes = 0;
+    const auto subscription = store.observe([&changes] { ++changes; });
+    EXPECT_EQ(store.schemeForBrightness(false), defaultScheme(false));
+    EXPECT_EQ(store.backgroundForBrightness(false), QColor(0x11, 0x14, 0x19));
+    EXPECT_EQ(store.displayName(), QStringLiteral("vossik"));
+
+    UserThemeColors user{.primary = QStringLiteral("#FFE000")};
+    store.setInputs({}, user);
+    store.setInputs({}, user);
+    EXPECT_EQ(changes, 1);
+    EXPECT_EQ(store.schemeForBrightness(true).accent, QColor(0xFF, 0xE0, 0));
+    EXPECT_EQ(store.schemeForBrightness(true).onAccent, QColor(Qt::black));
+    EXPECT_EQ(store.backgroundForBrightness(false), QColor(0x0B, 0x0D, 0x11));
+
+    user = {.darkBackground = QStringLiteral("#102030")};
+    const AirportBranding brand{.appName = QStringLiteral(" "),
+                                .primaryColor = QStringLiteral("#112233"),
+                                .gradientStart = QStringLiteral("#445566"),
+                                .surfaceColor = QStringLiteral("nonsense")};
+    store.setInputs(brand, user);
+    EXPECT_EQ(store.displayName(), QStringLiteral("vossik"));
+    EXPECT_EQ(store.gradientsForBrightness(false).brandGradient.first(), QColor(0x44, 0x55, 0x66));
+    EXPECT_EQ(store.backgroundForBrightness(false), QColor(0x10, 0x20, 0x30));
+    EXPECT_EQ(store.schemeForBrightness(false).background, QColor(0x10, 0x20, 0x30));
+}
+
+TEST(BrandLogo, AsksOnlyForWebLinksAndKeepsTheLetterOnFailure) {
+    QStringList asked;
+    BrandLogo logo([&asked](QUrl link) -> Task<QByteArray> {
+        asked += link.toString();
+        throw Error(QStringLiteral("offline"));
+    });
+    for (const char16_t* link : {u"ftp://example.com/a.png", u"a.png", u"", u"https://example.com/a.png"})
+        logo.show(QString::fromUtf16(link), QStringLiteral("name"));
+    settle();
+    EXPECT_EQ(asked, QStringList(QStringLiteral("https://example.com/a.png")));
+}
+
+TEST(RootApp, FollowsSettingsAndBranding) {
+    const QTemporaryDir folder;
+    PreferencesStore preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {});
+    FakeClock clock;
+    SettingsService settings(preferences, clock, [](const QString&) {}, [](const QString&) {});
+    await(settings.setLanguage(QStringLiteral("pt")));
+    AirportConfig airport;
+    BrandingStore store;
+    RootApp root(settings, airport, store);
+    struct Page : Localized<QWidget> {
+        void retranslate(const AppLocalizations& strings) override {
+            ++translations;
+            text = strings.connect();
+        }
+        int translations = 0;
+        QString text;
+    };
+    auto* page = new Page;
+    root.setScreen(page);
+    root.show();
+    EXPECT_EQ(appStringsOf(page)->localeName(), QStringLiteral("en")) << "Portuguese is not on offer";
+    EXPECT_EQ(appPaletteOf(page).canvas, defaultScheme(false).background);
+
+    settings.setLanguage(QStringLiteral("ar"));
+    EXPECT_TRUE(page->isRightToLeft());
+    EXPECT_EQ(page->text, lookupStringsForLocale({QStringLiteral("ar"), {}}).connect());
+    const int translations = page->translations;
+    settings.setAutoConnect(true);
+    settings.setThemeMode(AppThemeMode::light);
+    EXPECT_EQ(page->translations, translations);
+    runUntil([page] { return appPaletteOf(page).canvas == defaultScheme(true).background; });
+
+    AirportProfile profile;
+    profile.branding.appName = QStringLiteral("Blue");
+    airport.setConfig(profile);
+    EXPECT_EQ(root.windowTitle(), QStringLiteral("Blue"));
+    await(settings.setLanguage(QStringLiteral("en")));
+}

@@ -1,0 +1,205 @@
+#include "ui/common/download_link.h"
+#include "ui/common/error_texts.h"
+#include "ui/common/feedback_toast.h"
+
+#include "foundation/failures.h"
+#include "l10n/localization.h"
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "tests/support/seeded_random.h"
+
+#include <gmock/gmock.h>
+
+using namespace vossik;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct Sources : ErrorSources {
+    QList<EntryLabel> entryLabels() const override {
+        return {{QStringLiteral("api.example.com"), QStringLiteral("mw#1")},
+                {QStringLiteral("other.example.com"), QStringLiteral("mw#2")}};
+    }
+    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return attempts; }
+    std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return attached; }
+    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
+                                 const QString&, const QString& shownDetail) const override {
+        return shownDetail;
+    }
+    void appendErrorJournalLine(const QString& tag, const QString& text) override {
+        journal += tag + u'|' + text;
+    }
+    void reportErrorEvent(const QString& traceId, const QString& context, const QString& type,
+                          const QString& message) override {
+        reports += QStringList{traceId, context, type, message};
+    }
+
+    std::optional<EntryAttemptSummary> attempts;
+    std::optional<QString> attached;
+    QStringList journal;
+    QList<QStringList> reports;
+};
+
+class ErrorDisplayTest : public testing::Test {
+protected:
+    ErrorDisplayTest() { showInLocale(window, {QStringLiteral("en"), {}}); }
+
+    FeedbackToast* notice() const {
+        for (auto* toast : window.findChildren<FeedbackToast*>())
+            if (!toast->isHidden())
+                return toast;
+        return nullptr;
+    }
+
+    Sources sources;
+    FakeClock clock;
+    SeededRandom random{1};
+    ErrorDisplay errors{sources, clock, random};
+    QWidget window;
+};
+
+std::exception_ptr failure(const QString& text) {
+    return std::make_exception_ptr(Error(text));
+}
+
+} // namespace
+
+TEST_F(ErrorDisplayTest, NoticeJournalAndReportCarryOneTraceId) {
+    errors.showErrorWithTraceId(&window, QStringLiteral("It failed"));
+    ASSERT_TRUE(notice());
+    const QString id = extractTraceId(notice()->accessibleName()).value_or(QString());
+    EXPECT_TRUE(id.startsWith(u"ui-snackbar-")) << id.toStdString();
+    EXPECT_EQ(sources.journal, QStringList(QStringLiteral("ui-snackbar|trace_id=") + id +
+                                           QStringLiteral(" type=String detail=It failed")));
+    ASSERT_EQ(sources.reports.size(), 1);
+    EXPECT_EQ(sources.reports.first().first(), id);
+
+    const QString marked = QStringLiteral("Again\nTrace ID : known-1");
+    errors.showErrorWithTraceId(&window, marked);
+    EXPECT_EQ(notice()->accessibleName(), marked);
+    EXPECT_EQ(sources.reports.size(), 1);
+}
+
+TEST_F(ErrorDisplayTest, HidesHostsAndTellsFreshAttemptsOnly) {
+    sources.attached = QStringLiteral("attached-1");
+    sources.attempts = EntryAttemptSummary{4, 1, 3, clock.now() - 59s};
+    auto refused = EncryptedHttpException(5, QStringLiteral("no  answer from\nhttp api.example.com"));
+    refused.httpStatus = 503;
+    const auto error = std::make_exception_ptr(refused);
+    EXPECT_EQ(errors.describeUserVisibleError(error, QStringLiteral(" list ")).details,
+              QStringLiteral("场景: list\n入口: mw#1\n关联ID: attached-1\n错误类型: EncryptedHttpException\n"
+                             "status: 503\n尝试入口数: 3/4 (DNS 失败 1)\n详情: no answer from http mw#1"));
+    clock.setNow(clock.now() + 1s);
+    EXPECT_FALSE(errors.describeUserVisibleError(error, {}).details.contains(u"尝试入口数"));
+    EXPECT_TRUE(errors.describeUserVisibleError(failure({}), {}).details.endsWith(u"详情: 未知错误"));
+}
+
+TEST_F(ErrorDisplayTest, AddsATraceLineWhereThereIsNone) {
+    const auto append = [this](const QString& message) {
+        return errors.appendTraceIdLine(failure(QStringLiteral("x")), QStringLiteral("device-list"), message,
+                                        QStringLiteral("Trace ID"));
+    };
+    for (const QString& marked : {QStringLiteral("a\n关联ID: b-1"), QStringLiteral("Trace ID:9")})
+        EXPECT_EQ(append(marked), marked);
+    for (const QString& unmarked : {QStringLiteral("trace id: 9"), QStringLiteral("Trace ID: -"),
+                                    QStringLiteral("Trace ID：9"), QString()})
+        EXPECT_TRUE(append(unmarked).startsWith(unmarked + QStringLiteral("\nTrace ID: device-list-")));
+    EXPECT_NE(append({}), append({}));
+}
+
+TEST_F(ErrorDisplayTest, ShowsANoticeOnceAndReplacesOthers) {
+    const QString text = QStringLiteral("Saved");
+    showAppSnackBar(&window, text, SnackBarKind::success);
+    FeedbackToast* first = notice();
+    showAppSnackBar(&window, text, SnackBarKind::success);
+    EXPECT_EQ(notice(), first);
+    showAppSnackBar(&window, text, SnackBarKind::warning);
+    EXPECT_TRUE(first->isHidden());
+    EXPECT_NE(notice(), nullptr);
+
+    const struct {
+        int window, left, width;
+    } cases[] = {{960, 560, 380}, {959, 16, 927}, {400, 16, 368}};
+    for (const auto& c : cases) {
+        window.resize(c.window, 700);
+        QResizeEvent resized(window.size(), {});
+        QCoreApplication::sendEvent(&window, &resized);
+        EXPECT_EQ(notice()->width(), c.width);
+        EXPECT_EQ(notice()->x(), c.left);
+    }
+}
+
+TEST_F(ErrorDisplayTest, CopiesTheTraceIdAndMarksItForAWhile) {
+    showAppSnackBar(&window, QStringLiteral("a\nTrace ID: b-1"), SnackBarKind::error);
+    window.show();
+    auto* copy = window.findChild<QPushButton*>(QStringLiteral("app_feedback_copy_trace"));
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->accessibleName(), QStringLiteral("Copy trace ID"));
+    copy->click();
+    copy->click();
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), QStringLiteral("b-1"));
+    EXPECT_EQ(copy->accessibleName(), QStringLiteral("Copied to clipboard"));
+    QList<QTimer*> running;
+    for (QTimer* timer : notice()->findChildren<QTimer*>())
+        if (timer->isActive() && timer->intervalAsDuration() == 3s)
+            running += timer;
+    ASSERT_EQ(running.size(), 1);
+    running.first()->start(0);
+    runUntil([copy] { return copy->accessibleName() == u"Copy trace ID"; });
+}
+
+TEST_F(ErrorDisplayTest, RefusesDownloadsFromElsewhere) {
+    struct Links : DownloadLinks {
+        std::optional<QUrl> allowedDownloadUrl(const QString& link) const override {
+            return link.startsWith(u"https:") ? std::optional(QUrl(link)) : std::nullopt;
+        }
+        bool openOutside(const QUrl&) override { throw Error(QStringLiteral("no browser")); }
+    } links;
+    openDownloadLink(&window, QStringLiteral("http://example.com/a"), links, errors);
+    EXPECT_TRUE(notice()->accessibleName().startsWith(u"The download link is invalid.\n"));
+    openDownloadLink(&window, QStringLiteral("https://example.com/a"), links, errors);
+    EXPECT_TRUE(notice()->accessibleName().startsWith(u"Could not open the download link.\n"));
+}
+
+TEST(ErrorTexts, NameTheKindOfFailure) {
+    const AppLocalizations& strings = lookupStringsForLocale({QStringLiteral("en"), {}});
+    const struct {
+        const char16_t* error;
+        QString shown;
+    } cases[] = {{u"FormatException: timed out", strings.networkErrorTryLater()},
+                 {u"SocketException: x", strings.networkError()},
+                 {u"HTTP 503", strings.serverError()},
+                 {u"HTTP 404", strings.networkErrorTryLater()},
+                 {u"timeout (2002)", strings.loginSessionExpired()}};
+    for (const auto& c : cases)
+        EXPECT_EQ(sessionAwareErrorMessage(failure(QString::fromUtf16(c.error)), strings), c.shown);
+
+    using enum ConnectionFailureKind;
+    EXPECT_EQ(connectFailureMessage(strings, {localPortInUse, QStringLiteral("TV-C104"), {1080, 1081}}),
+              strings.localProxyPortsInUse(QStringLiteral("1080, 1081")) +
+                  QStringLiteral(" Diagnostic code: TV-C104"));
+    EXPECT_TRUE(connectFailureMessage(strings, {tlsHandshake, QStringLiteral("TV-C307"), {}})
+                    .startsWith(strings.secureHandshakeFailed()));
+}
+
+TEST(ErrorTexts, AreCutBetweenCharacters) {
+    EXPECT_EQ(ellipsize(QStringLiteral("ab😀c"), 3), QStringLiteral("ab…"));
+    EXPECT_EQ(ellipsize(QStringLiteral("abc"), 3), QStringLiteral("abc"));
+}
+
+TEST(ErrorTexts, TellTransientNetworkFailures) {
+    const auto socket = [](int code, const char16_t* text) {
+        return std::make_exception_ptr(
+            HttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://subscription.example.com"),
+                                 code, false, QString::fromUtf16(text)));
+    };
+    const auto service = [](int code, const char16_t* text) {
+        return std::make_exception_ptr(EncryptedHttpException(code, QString::fromUtf16(text)));
+    };
+    EXPECT_TRUE(isTransientNetworkError(socket(10061, u"x")));
+    EXPECT_FALSE(isTransientNetworkError(socket(10060, u"x")));
+    EXPECT_TRUE(isTransientNetworkError(socket(1, u"No route to host")));
+    EXPECT_TRUE(isTransientNetworkError(service(2001, u"x")));
+    EXPECT_FALSE(isTransientNetworkError(service(7, u"x")));
+    EXPECT_FALSE(isTransientNetworkError(failure(QStringLiteral("no route to host"))));
+}

@@ -1,0 +1,160 @@
+// Shows every shared element of the screens. With --shots FOLDER it writes pictures of all sheets in each
+// theme, language and width class; QT_SCALE_FACTOR=1.5 shows them as on a screen with 144 dpi.
+#include "sheets.h"
+#include "ui/common/root_app.h"
+#include "ui/common/tappable_surface.h"
+
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QComboBox>
+#include <QCommandLineParser>
+#include <QDir>
+#include <QElapsedTimer>
+#include <QHBoxLayout>
+#include <QLineEdit>
+#include <QPainter>
+#include <QPointer>
+#include <QTemporaryDir>
+
+using namespace vossik;
+
+namespace {
+
+class Gallery {
+public:
+    Gallery()
+        : m_preferences(m_folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
+        , m_settings(
+              m_preferences, m_clock, [](const QString&) {}, [](const QString&) {})
+        , m_window(m_settings, m_airport, m_store) {
+        m_settings.setLanguage(QStringLiteral("en"));
+        m_window.setAutoFillBackground(true);
+    }
+
+    void show(const Sheet& sheet) {
+        delete m_window.findChild<QWidget*>(QStringLiteral("app_feedback_toast"));
+        m_window.setScreen(sheet.build(&m_window));
+    }
+
+    void openWindow() {
+        auto* bar = new QWidget(&m_window);
+        auto* row = new QHBoxLayout(bar);
+        const auto choice = [row](const QStringList& items, std::function<void(int)> chosen) {
+            auto* box = new QComboBox;
+            box->addItems(items);
+            row->addWidget(box);
+            QObject::connect(box, &QComboBox::currentIndexChanged, box, std::move(chosen));
+        };
+        QStringList names;
+        for (const Sheet& sheet : gallerySheets())
+            names += sheet.name;
+        choice(names, [this](int index) { show(gallerySheets().at(m_sheet = index)); });
+        choice({QStringLiteral("dark"), QStringLiteral("light")}, [this](int index) {
+            m_settings.setThemeMode(index ? AppThemeMode::light : AppThemeMode::dark);
+        });
+        choice(languages, [this](int index) { m_settings.setLanguage(languages.at(index)); });
+        m_languageChange = m_settings.observe(&Settings::language,
+                                              [this](const QString&) { show(gallerySheets().at(m_sheet)); });
+        static_cast<QVBoxLayout*>(m_window.layout())->insertWidget(0, bar);
+        m_window.resize(1000, 760);
+        show(gallerySheets().first());
+        m_window.show();
+    }
+
+    void writeShots(const QDir& folder) {
+        m_window.show();
+        m_window.activateWindow();
+        for (const AppThemeMode theme : {AppThemeMode::dark, AppThemeMode::light}) {
+            for (const QString& language : languages) {
+                m_settings.setThemeMode(theme);
+                m_settings.setLanguage(language);
+                wait(50);
+                for (const int width : {420, 760, 1080}) {
+                    for (const Sheet& sheet : gallerySheets()) {
+                        m_window.resize(width, sheet.height);
+                        show(sheet);
+                        wait(260);
+                        const QString name = QStringLiteral("%1-%2-%3-%4.png")
+                                                 .arg(sheet.name,
+                                                      theme == AppThemeMode::dark ? QStringLiteral("dark")
+                                                                                  : QStringLiteral("light"),
+                                                      language)
+                                                 .arg(width);
+                        m_window.grab().save(folder.filePath(name));
+                        if (width == 760 && language == u"en")
+                            pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + name));
+                    }
+                }
+            }
+        }
+    }
+
+private:
+    static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
+                                              QStringLiteral("ar")};
+
+    // Each element as it looks when the keyboard has reached it.
+    QPixmap pictureOfFocus() {
+        QPixmap picture = m_window.grab();
+        QPainter painter(&picture);
+        m_window.setAttribute(Qt::WA_KeyboardFocusChange);
+        QList<QPointer<QWidget>> widgets;
+        for (QWidget* widget : m_window.findChildren<QWidget*>())
+            widgets += widget;
+        for (const QPointer<QWidget>& widget : widgets) { // a notice may go meanwhile
+            if (!widget || !widget->isVisible() || !widget->isEnabled() ||
+                !(widget->focusPolicy() & Qt::TabFocus))
+                continue;
+            widget->setFocus(Qt::TabFocusReason);
+            wait(qobject_cast<QLineEdit*>(widget) ? 200 : 0);
+            QWidget* shown =
+                widget->parentWidget()->focusProxy() == widget ? widget->parentWidget() : widget.data();
+            if (!qobject_cast<QAbstractScrollArea*>(shown) || shown->height() < 200)
+                painter.drawPixmap(shown->mapTo(&m_window, QPoint()), shown->grab());
+        }
+        return picture;
+    }
+
+    // Until animations have ended.
+    static void wait(int milliseconds) {
+        QElapsedTimer timer;
+        timer.start();
+        do
+            QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
+        while (timer.elapsed() < milliseconds);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+
+    const QTemporaryDir m_folder;
+    SystemClock m_clock;
+    PreferencesStore m_preferences;
+    SettingsService m_settings;
+    AirportConfig m_airport;
+    BrandingStore m_store;
+    RootApp m_window;
+    int m_sheet = 0;
+    Subscription m_languageChange;
+};
+
+} // namespace
+
+int main(int argc, char** argv) {
+    QApplication application(argc, argv);
+    QCommandLineParser arguments;
+    const QCommandLineOption shots(QStringLiteral("shots"), QStringLiteral("Write pictures into a folder."),
+                                   QStringLiteral("folder"));
+    arguments.addOption(shots);
+    arguments.addHelpOption();
+    arguments.process(application);
+
+    Gallery gallery;
+    if (arguments.isSet(shots)) {
+        const QDir folder(arguments.value(shots));
+        if (!folder.mkpath(QStringLiteral(".")))
+            return 1;
+        gallery.writeShots(folder);
+        return 0;
+    }
+    gallery.openWindow();
+    return QApplication::exec();
+}

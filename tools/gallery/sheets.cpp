@@ -1,0 +1,360 @@
+#include "sheets.h"
+
+#include "ui/common/actions.h"
+#include "ui/common/branding.h"
+#include "ui/common/dialogs.h"
+#include "ui/common/error_texts.h"
+#include "ui/common/feedback_toast.h"
+#include "ui/common/form_fields.h"
+#include "ui/common/home_connect_button.h"
+#include "ui/common/layout.h"
+#include "ui/common/page_header_bar.h"
+#include "ui/common/state_panel.h"
+#include "ui/common/toggle_switch.h"
+#include "ui/common/trace_id.h"
+#include "ui/common/traffic_speed_text.h"
+#include "ui/common/window_buttons.h"
+
+#include <QComboBox>
+#include <QHBoxLayout>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QProgressBar>
+#include <QRadioButton>
+#include <QTextEdit>
+
+namespace vossik {
+
+namespace {
+
+// A sheet's column of sections, on a page with the paddings of its window.
+class Page : public ScrollColumn {
+public:
+    explicit Page(QWidget* window)
+        : ScrollColumn(window) {
+        content().setContentsMargins(pagePaddingInsets(window));
+        content().setSpacing(sectionSpacing(window));
+        content().addStretch();
+    }
+
+    QVBoxLayout& section(const QString& title) {
+        auto* card = new HoverLiftCard;
+        auto* column = new QVBoxLayout(card);
+        column->setContentsMargins(20, 16, 20, 20);
+        column->setSpacing(12);
+        column->addWidget(new TextLabel(appTextTheme::titleMedium, title));
+        content().insertWidget(content().count() - 1, card);
+        return *column;
+    }
+};
+
+// Side by side, in as many rows as the window needs.
+QWidget* row(const QWidget* window, const QList<QWidget*>& widgets, int spacing = 12) {
+    auto* holder = new QWidget;
+    auto* column = new QVBoxLayout(holder);
+    column->setContentsMargins({});
+    column->setSpacing(12);
+    const int room = window->width() - 2 * pagePadding(window) - 40;
+    QHBoxLayout* line = nullptr;
+    int used = 0;
+    for (QWidget* widget : widgets) {
+        const int width = widget->sizeHint().width() + spacing;
+        if (!line || used + width > room) {
+            line = new QHBoxLayout;
+            line->setSpacing(spacing);
+            line->addStretch();
+            column->addLayout(line);
+            used = 0;
+        }
+        line->insertWidget(line->count() - 1, widget);
+        used += width;
+    }
+    return holder;
+}
+
+template <class T>
+T* disabled(T* widget) {
+    widget->setEnabled(false);
+    return widget;
+}
+
+template <class T>
+T* hovered(T* widget) {
+    widget->setAttribute(Qt::WA_UnderMouse);
+    return widget;
+}
+
+template <class T>
+T* pressed(T* widget) {
+    widget->setDown(true);
+    return widget;
+}
+
+template <class T>
+T* checked(T* widget) {
+    widget->setChecked(true);
+    return widget;
+}
+
+AppButton* withIcon(AppButton* button, Icon icon) {
+    button->setIcon(icon, 18);
+    return button;
+}
+
+void addSignIn(Page& page, const AppLocalizations& strings) {
+    QVBoxLayout& form = page.section(QStringLiteral("SignInFields"));
+    auto* email = new FormTextField(Icon::mail, strings.email());
+    email->setText(QStringLiteral("someone@example.com"));
+    auto* signIn = new SignInFields(true);
+    signIn->remember->setChecked(true);
+    form.addWidget(email);
+    form.addWidget(signIn);
+    form.addWidget(new PrimaryActionButton(strings.login()));
+    auto* failure = new InlineErrorBlock(strings.copyDiagnostics());
+    failure->setError(strings.loginStatusCheckFailed(), QStringLiteral("details"));
+    form.addWidget(failure);
+}
+
+void addConnectButtons(Page& page, const QList<HomeConnectState>& states) {
+    QVBoxLayout& connect = page.section(QStringLiteral("HomeConnectButton"));
+    for (const HomeConnectState& state : states) {
+        auto* button = new HomeConnectButton;
+        button->setState(state);
+        connect.addWidget(button);
+    }
+}
+
+void addTiles(Page& page, const QWidget* window, const AppLocalizations& strings) {
+    page.section(QStringLiteral("SelectableTile"))
+        .addWidget(row(window, {checked(new SelectableTile(strings.globalMode())),
+                                new SelectableTile(strings.ruleMode()),
+                                disabled(new SelectableTile(strings.ruleMode()))}));
+}
+
+// A bit of everything, side by side where the window has room.
+QWidget* overview(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* sheet = new QWidget(window);
+    auto* columns = new QHBoxLayout(sheet);
+    columns->setContentsMargins({});
+    columns->setSpacing(0);
+    auto* first = new Page(window);
+    addConnectButtons(*first, {{}, {.isConnecting = true}, {.isConnected = true}});
+    addTiles(*first, window, strings);
+    columns->addWidget(first, 1);
+    if (isWideWidth(window)) {
+        auto* second = new Page(window);
+        addSignIn(*second, strings);
+        columns->addWidget(second, 1);
+    }
+    showAppSnackBar(window, strings.diagnosticInfoCopied(), SnackBarKind::success);
+    return sheet;
+}
+
+QWidget* buttons(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* page = new Page(window);
+    QVBoxLayout& kinds = page->section(QStringLiteral("AppButton"));
+    for (const ButtonKind kind : {ButtonKind::filled, ButtonKind::outlined, ButtonKind::text})
+        kinds.addWidget(row(window, {new AppButton(kind, strings.connect()),
+                                     hovered(new AppButton(kind, strings.connect())),
+                                     pressed(new AppButton(kind, strings.connect())),
+                                     disabled(new AppButton(kind, strings.connect())),
+                                     withIcon(new AppButton(kind, strings.refresh()), Icon::refresh)}));
+    kinds.addWidget(row(window, {new AppButton(Icon::settings, strings.settings()),
+                                 hovered(new AppButton(Icon::history, strings.connectionHistoryTitle())),
+                                 disabled(new AppButton(Icon::copy, strings.copyLink())),
+                                 new AppButton(Icon::back, strings.cancel())}));
+
+    QVBoxLayout& dialog = page->section(QStringLiteral("DialogButton"));
+    dialog.addWidget(
+        row(window, {new DialogButton(strings.cancel()), new DialogButton(strings.confirm(), true),
+                     new DialogButton(strings.clearAll(), true, true),
+                     disabled(new DialogButton(strings.confirm(), true))}));
+
+    QVBoxLayout& primary = page->section(QStringLiteral("PrimaryActionButton"));
+    auto* busy = new PrimaryActionButton(strings.login());
+    busy->setBusy(true);
+    primary.addWidget(new PrimaryActionButton(strings.login()));
+    primary.addWidget(busy);
+    primary.addWidget(disabled(new PrimaryActionButton(strings.login())));
+
+    addTiles(*page, window, strings);
+    return page;
+}
+
+QWidget* fields(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* page = new Page(window);
+    addSignIn(*page, strings);
+
+    QVBoxLayout& registration = page->section(QStringLiteral("RegistrationFields"));
+    auto* fields = new RegistrationFields({.hasInviteCode = true,
+                                           .hasVerificationCode = true,
+                                           .information = strings.enterEmailVerificationCode()});
+    fields->code->setCountdown(42);
+    fields->newPassword->setText(QStringLiteral("secret"));
+    fields->newPassword->setWrong(true);
+    registration.addWidget(fields);
+    registration.addWidget(new RegistrationFields({.blockingNotice = strings.networkErrorTryLater()}));
+    registration.addWidget(disabled(new FormTextField(Icon::user, strings.email())));
+
+    QVBoxLayout& plain =
+        page->section(QStringLiteral("QLineEdit, QComboBox, QCheckBox, QRadioButton, ToggleSwitch"));
+    auto* line = new QLineEdit;
+    line->setPlaceholderText(strings.searchNodes());
+    auto* box = new QComboBox;
+    box->addItems({strings.globalMode(), strings.ruleMode()});
+    auto* area = new QPlainTextEdit(strings.enterEmailVerificationCode());
+    area->setFixedHeight(84);
+    auto* progress = new QProgressBar;
+    progress->setTextVisible(false);
+    progress->setValue(40);
+    plain.addWidget(line);
+    plain.addWidget(box);
+    plain.addWidget(area);
+    plain.addWidget(progress);
+    plain.addWidget(row(window, {new QCheckBox(strings.rememberAccount()),
+                                 checked(new QCheckBox(strings.rememberAccount())),
+                                 disabled(checked(new QCheckBox(strings.rememberAccount())))}));
+    plain.addWidget(
+        row(window, {checked(new QRadioButton(strings.globalMode())), new QRadioButton(strings.ruleMode())}));
+    plain.addWidget(row(window, {new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
+    return page;
+}
+
+QWidget* home(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* page = new Page(window);
+    addConnectButtons(*page, {{},
+                              {.isConnecting = true},
+                              {.isConnected = true},
+                              {.isDisconnecting = true},
+                              {.isDisconnecting = true, .canRetryCleanup = true}});
+
+    QVBoxLayout& small =
+        page->section(QStringLiteral("WindowDotButton, WindowCaptionButton, TrafficSpeedText"));
+    static Notifier<LiveSpeeds> speeds({{QStringLiteral("node"), {2048, 3.5 * 1024 * 1024}}});
+    const auto faint = [](const AppPalette& palette) { return colorWithAlpha(palette.textPrimary, 0.1); };
+    const auto half = [](const AppPalette& palette) { return colorWithAlpha(palette.textPrimary, 0.7); };
+    const QString close = strings.cancel();
+    small.addWidget(
+        row(window,
+            {new WindowDotButton(QStringLiteral("window_control_close"), close, 0xFFFF5F57, Icon::close),
+             new WindowDotButton(QStringLiteral("window_control_minimize"), close, 0xFFFFBD2E, Icon::minus),
+             new WindowDotButton(QStringLiteral("window_control_zoom"), close, 0xFF28C840, Icon::plus),
+             new WindowCaptionButton(close, Icon::minus, {faint, half}),
+             new WindowCaptionButton(close, Icon::maximize, {faint, half}),
+             new WindowCaptionButton(close, Icon::close, {faint, half}),
+             new TrafficSpeedText(speeds, QStringLiteral("node"))},
+            0));
+
+    QVBoxLayout& type = page->section(QStringLiteral("appTextTheme"));
+    for (const TextStyle& style :
+         {appTextTheme::displayLarge, appTextTheme::displayMedium, appTextTheme::titleLarge,
+          appTextTheme::titleMedium, appTextTheme::bodyLarge, appTextTheme::bodyMedium,
+          appTextTheme::bodySmall, appTextTheme::labelSmall}) {
+        auto* label = new TextLabel(style, strings.connectionTimedOut());
+        label->setMaximumLines(2);
+        type.addWidget(label);
+    }
+    return page;
+}
+
+QWidget* subPage(QWidget* window, QWidget* content) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* page = new QWidget;
+    auto* column = new QVBoxLayout(page);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    auto* header = new PageHeaderBar(strings.connectionHistoryTitle(), pagePadding(window));
+    header->setTrailing(new AppButton(Icon::refresh, strings.refresh()));
+    column->addWidget(header);
+    column->addWidget(content, 1);
+    return page;
+}
+
+QWidget* failure(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    showAppSnackBar(window,
+                    strings.networkErrorTryLater() + u'\n' + traceIdLabel(window) +
+                        QStringLiteral(": device-list-0f8fad5b-d9cb-469f-a165-70867728950e"),
+                    SnackBarKind::error);
+    return subPage(window, StatePanel::failed(strings.networkErrorTryLater() + u'\n' + traceIdLabel(window) +
+                                                  QStringLiteral(": device-list-0f8fad5b-d9cb-469f"),
+                                              strings.retry(), QStringLiteral("announcement_retry_button")));
+}
+
+QWidget* empty(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    showAppSnackBar(window, strings.diagnosticInfoCopied(), SnackBarKind::success);
+    return subPage(window, StatePanel::empty(Icon::history, strings.noConnectionRecords(),
+                                             strings.localUsageRecordsNotice(), strings.refresh(),
+                                             QStringLiteral("announcement_refresh_button")));
+}
+
+QWidget* question(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    QWidget* page = buttons(window);
+    askToConfirm(page, {.icon = Icon::remove,
+                        .title = strings.clearAll(),
+                        .message = strings.clearAllConnectionHistory(),
+                        .confirmLabel = strings.clearAll(),
+                        .cancelLabel = strings.cancel(),
+                        .isDestructive = true});
+    return page;
+}
+
+QWidget* waiting(QWidget* window) {
+    QWidget* page = fields(window);
+    showAppDialog<bool>(page, [window](auto) {
+        auto* surface = new DialogSurface;
+        surface->setPreferredWidth(320);
+        surface->content().addWidget(new BusyDialogBody(appStringsOf(window)->connectingLabel()));
+        return surface;
+    });
+    return page;
+}
+
+QWidget* menu(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    auto* page = new Page(window);
+    auto* menu = new QMenu(page);
+    menu->addAction(strings.copyLink())->setShortcut(QKeySequence::Copy);
+    menu->addAction(strings.refresh())->setEnabled(false);
+    menu->addSeparator();
+    QAction* mode = menu->addAction(strings.globalMode());
+    mode->setCheckable(true);
+    mode->setChecked(true);
+    menu->setActiveAction(mode);
+    menu->addMenu(strings.settings())->addAction(strings.cancel());
+    auto* picture = new QLabel;
+    menu->ensurePolished();
+    menu->resize(menu->sizeHint());
+    picture->setPixmap(menu->grab());
+    page->section(QStringLiteral("QMenu")).addWidget(picture);
+    return page;
+}
+
+QWidget* boot(QWidget* window) {
+    static const BrandingStore store;
+    return new BootBrandScreen(store, {}, window);
+}
+
+} // namespace
+
+const QList<Sheet>& gallerySheets() {
+    static const QList<Sheet> sheets{{QStringLiteral("overview"), overview, 600},
+                                     {QStringLiteral("buttons"), buttons, 920},
+                                     {QStringLiteral("fields"), fields, 1520},
+                                     {QStringLiteral("home"), home, 1240},
+                                     {QStringLiteral("failure"), failure},
+                                     {QStringLiteral("empty"), empty},
+                                     {QStringLiteral("question"), question},
+                                     {QStringLiteral("waiting"), waiting},
+                                     {QStringLiteral("menu"), menu},
+                                     {QStringLiteral("boot"), boot}};
+    return sheets;
+}
+
+} // namespace vossik

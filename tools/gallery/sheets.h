@@ -1,0 +1,20 @@
+// The sheets of the gallery: each shows some shared elements in all their states.
+#pragma once
+
+#include <QList>
+#include <QString>
+#include <functional>
+
+class QWidget;
+
+namespace vossik {
+
+struct Sheet {
+    QString name;
+    std::function<QWidget*(QWidget* window)> build;
+    int height = 760; // that shows all of it
+};
+
+const QList<Sheet>& gallerySheets();
+
+} // namespace vossik

@@ -77,7 +77,8 @@ TEST(Theme, ChangesOnTheWholeScreen) {
 
     style->setTheme(dark);
     QDeadlineTimer limit(5000);
-    while (appPaletteOf(&child) != dark->palette && !limit.hasExpired())
+    // Widgets hear of their new colours one event later than the style knows them.
+    while (child.palette().window().color() != dark->palette.canvas && !limit.hasExpired())
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
     EXPECT_EQ(appPaletteOf(&child), dark->palette);
     EXPECT_EQ(child.palette().window().color(), dark->palette.canvas);

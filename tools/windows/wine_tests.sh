@@ -32,13 +32,14 @@ export DISPLAY=:$display
 
 # Wine's service processes keep the output of the first program, and stay: it must have none of ours.
 quietly() { "$@" </dev/null >/dev/null 2>&1 9>&-; }
+quietly wineserver -k || true # one that an interrupted run has left
 if [ ! -f "$WINEPREFIX/system.reg" ]; then
   quietly wineboot -i
   quietly wine winecfg -v win10
   quietly wine reg add 'HKCU\Software\Wine\X11 Driver' /v Managed /d N /f
 fi
 quietly wineserver -w
-quietly wineserver -p
+quietly wineserver -p || { echo "Wine's server does not start in $WINEPREFIX" >&2; exit 1; }
 quietly wine cmd /c exit
 
 echo "Tests under Wine"
@@ -72,6 +73,7 @@ for ((second = 0; second < 60; ++second)); do
   import -window root "$picture"
   # A picture of nothing but background, or of an empty window, has one or two colours.
   if [ "$(identify -format %k "$picture")" -gt 16 ]; then
+    mogrify -trim +repage "$picture"
     echo "Its window: $picture"
     exit 0
   fi

@@ -58,6 +58,63 @@ std::optional<std::int64_t> numberAsInt(const Json& value) {
     return std::nullopt;
 }
 
+// Builds the value of a JSON text out of the library's parsing events.
+class JsonReader {
+public:
+    Json take() { return std::move(m_root); }
+    std::size_t errorPosition() const { return m_errorPosition; }
+
+    bool null() { return add(nullptr); }
+    bool boolean(bool value) { return add(value); }
+    bool number_integer(std::int64_t value) { return add(value); }
+    bool number_unsigned(std::uint64_t value) { return add(value); }
+    bool number_float(double value, const std::string&) { return add(value); }
+    bool string(std::string& text) { return add(std::move(text)); }
+    bool binary(Json::binary_t&) { return false; }
+    bool start_object(std::size_t) { return start(true); }
+    bool start_array(std::size_t) { return start(false); }
+    bool key(std::string& name) {
+        m_open.back().key = std::move(name);
+        return true;
+    }
+    bool end_object() { return end(); }
+    bool end_array() { return end(); }
+    bool parse_error(std::size_t position, const std::string&, const std::exception&) {
+        m_errorPosition = position;
+        return false;
+    }
+
+private:
+    struct Container {
+        bool isObject;
+        std::string key;
+        JsonMembers members;
+        Json::array_t elements;
+    };
+    bool start(bool isObject) {
+        m_open.push_back({.isObject = isObject});
+        return true;
+    }
+    bool add(Json value) {
+        if (m_open.empty())
+            m_root = std::move(value);
+        else if (Container& parent = m_open.back(); parent.isObject)
+            parent.members.put(std::move(parent.key), std::move(value));
+        else
+            parent.elements.push_back(std::move(value));
+        return true;
+    }
+    bool end() {
+        Container done = std::move(m_open.back());
+        m_open.pop_back();
+        return add(done.isObject ? done.members.take() : Json(std::move(done.elements)));
+    }
+
+    std::vector<Container> m_open;
+    Json m_root;
+    std::size_t m_errorPosition = 0;
+};
+
 Json sortedByKey(const Json& value) {
     if (value.is_array()) {
         Json list = Json::array();
@@ -84,10 +141,10 @@ Json sortedByKey(const Json& value) {
 std::optional<Json> parseJson(QByteArrayView text, JsonLimits limits) {
     if (startsWithByteOrderMark(text) || tooDeepAt(text, limits.depth) >= 0)
         return std::nullopt;
-    Json value = Json::parse(text.begin(), text.end(), nullptr, false);
-    if (value.is_discarded())
+    JsonReader reader;
+    if (!Json::sax_parse(text.begin(), text.end(), &reader))
         return std::nullopt;
-    return value;
+    return reader.take();
 }
 
 std::optional<Json> parseJson(QStringView text, JsonLimits limits) {
@@ -99,12 +156,36 @@ Json parseJsonOrThrow(QByteArrayView text, JsonLimits limits) {
         throw FormatError(QStringLiteral("JSON text begins with a byte-order mark"));
     if (const qsizetype at = tooDeepAt(text, limits.depth); at >= 0)
         throw FormatError(QStringLiteral("JSON nested too deeply at byte %1").arg(at));
-    try {
-        return Json::parse(text.begin(), text.end());
-    } catch (const Json::parse_error& error) {
-        // The library's own message quotes the content, which may be secret.
-        throw FormatError(QStringLiteral("invalid JSON at byte %1").arg(error.byte));
+    JsonReader reader;
+    // The library's own message quotes the content, which may be secret.
+    if (!Json::sax_parse(text.begin(), text.end(), &reader))
+        throw FormatError(QStringLiteral("invalid JSON at byte %1").arg(reader.errorPosition()));
+    return reader.take();
+}
+
+void JsonMembers::put(std::string name, Json value) {
+    constexpr std::size_t fewMembers = 16;
+    std::size_t place = 0;
+    if (m_members.size() < fewMembers) {
+        while (place < m_members.size() && m_members[place].first != name)
+            ++place;
+    } else {
+        while (m_places.size() < m_members.size())
+            m_places.emplace(m_members[m_places.size()].first, m_places.size());
+        place = m_places.try_emplace(name, m_members.size()).first->second;
     }
+    if (place == m_members.size())
+        m_members.emplace_back(std::move(name), std::move(value));
+    else
+        m_members[place].second = std::move(value);
+}
+
+Json JsonMembers::take() {
+    Json::object_t object;
+    object.reserve(m_members.size());
+    for (auto& [name, value] : m_members)
+        object.Json::object_t::Container::emplace_back(std::move(name), std::move(value));
+    return object;
 }
 
 QByteArray jsonBytes(const Json& value) {

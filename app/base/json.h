@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <nlohmann/json.hpp>
 #include <optional>
+#include <unordered_map>
 
 namespace nlohmann {
 
@@ -53,6 +54,19 @@ std::optional<Json> parseJson(QByteArrayView text, JsonLimits limits = {});
 std::optional<Json> parseJson(QStringView text, JsonLimits limits = {});
 // The same, failing with a FormatError that tells the kind and the byte offset, never the content.
 Json parseJsonOrThrow(QByteArrayView text, JsonLimits limits = {});
+
+// Gathers the members of an object whose keys come from outside. `Json` itself searches them one after
+// another, which for a hundred thousand keys takes minutes.
+class JsonMembers {
+public:
+    // A name that comes again keeps its place and gets the new value.
+    void put(std::string name, Json value);
+    Json take();
+
+private:
+    std::vector<std::pair<std::string, Json>> m_members;
+    std::unordered_map<std::string, std::size_t> m_places;
+};
 
 // Compact text; escapes only the quote, the backslash and control characters.
 QByteArray jsonBytes(const Json& value);

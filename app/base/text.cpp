@@ -184,6 +184,13 @@ std::optional<QByteArray> decodeBase64Url(QByteArrayView text) {
     return decodeBase64With(text, QByteArray::Base64UrlEncoding);
 }
 
+std::optional<QByteArray> decodeAnyBase64(QStringView text) {
+    QByteArray encoded = text.toUtf8().replace('-', '+').replace('_', '/');
+    while (encoded.size() % 4 != 0)
+        encoded += '=';
+    return decodeBase64(encoded);
+}
+
 std::optional<QByteArray> decodeHex(QByteArrayView text) {
     if (text.size() % 2 != 0)
         return std::nullopt;

@@ -43,6 +43,8 @@ std::optional<QString> decodeUtf8(QByteArrayView bytes);
 // Strict base64 of the standard alphabet with its padding; the URL-safe form may lack the padding.
 std::optional<QByteArray> decodeBase64(QByteArrayView text);
 std::optional<QByteArray> decodeBase64Url(QByteArrayView text);
+// Base64 of either alphabet, with or without its padding.
+std::optional<QByteArray> decodeAnyBase64(QStringView text);
 
 // Hexadecimal of either letter case; none when the length is odd or a digit is wrong.
 std::optional<QByteArray> decodeHex(QByteArrayView text);

@@ -134,10 +134,7 @@ QStringList tarrickTransportPref(const Json* value) {
 }
 
 QString base64UrlToHex(const QString& text) {
-    QByteArray encoded = text.toUtf8().replace('-', '+').replace('_', '/');
-    while (encoded.size() % 4 != 0)
-        encoded += '=';
-    const auto bytes = decodeBase64(encoded);
+    const auto bytes = decodeAnyBase64(text);
     // The text may be a secret, so the failure does not quote it.
     if (!bytes)
         throw failure(QStringLiteral("tls.publicKey base64url decode failed: not base64"));

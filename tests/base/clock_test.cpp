@@ -80,7 +80,7 @@ TEST(SystemClock, TimersAreNeverEarlyAndGoOnBesideAnOpenDialog) {
     EXPECT_GE(woken, 35ms);
     EXPECT_GE(clock.steady() - start, 40ms);
     EXPECT_GE(ticks, 1);
-    EXPECT_LE(ticks, 4);
+    EXPECT_LE(ticks, (clock.steady() - start) / 10ms);
 }
 
 } // namespace

@@ -35,6 +35,18 @@ TEST(JsonValue, StrictReadingRefusesAndNeverQuotes) {
     }
 }
 
+TEST(JsonValue, KeepsTheLastOfEqualKeysInTheFirstOnesPlace) {
+    for (const int count : {3, 100}) {
+        QByteArray text = "{";
+        for (int i = 0; i < count; ++i)
+            text += "\"k" + QByteArray::number(i) + "\":0,";
+        const auto value = parseJson(QByteArrayView(text + R"("k1":1,"k2":2})"));
+        ASSERT_TRUE(value);
+        EXPECT_EQ(value->size(), count);
+        EXPECT_TRUE(jsonBytes(*value).startsWith(R"({"k0":0,"k1":1,"k2":2)"));
+    }
+}
+
 TEST(JsonValue, LooseReaders) {
     const Json object = {{"int", 3},     {"real", 3.9},  {"text", " 12 "},  {"word", "x"},
                          {"yes", "YES"}, {"flag", true}, {"null", nullptr}, {"list", {1, "a", 2.0}}};

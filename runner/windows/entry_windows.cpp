@@ -48,9 +48,9 @@ void prepareConsole() {
     }
 }
 
-int runMainWindow() {
+int runMainWindow(const std::vector<std::string>& arguments) {
     EngineProject project(L"data");
-    project.entryArguments = CollectEntrypointArguments();
+    project.entryArguments = arguments;
     EngineHostWindow window(project);
     if (!window.create(WindowTitle, {10, 10}, {1280, 720}))
         return 1;
@@ -71,11 +71,12 @@ int runMainWindow() {
 int WINAPI wWinMain(HINSTANCE, HINSTANCE, wchar_t*, int) {
     using namespace vossik;
     HardenDllSearchPath();
-    if (!becomeOnlyInstance(CollectEntrypointArguments()))
+    const std::vector<std::string> arguments = CollectEntrypointArguments();
+    if (!becomeOnlyInstance(arguments))
         return 0;
     prepareConsole();
     CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
-    const int exitCode = runMainWindow();
+    const int exitCode = runMainWindow(arguments);
     // An ordinary exit would free what a worker that is stuck in a native call still uses.
     if (closeWorkers())
         TerminateProcess(GetCurrentProcess(), UINT(exitCode));

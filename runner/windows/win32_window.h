@@ -41,10 +41,6 @@ private:
     HWND m_content = nullptr;
 };
 
-bool IsWindowsVersionAtLeast(WORD major, WORD minor, WORD servicePackMajor);
-bool IsWindows7();
-void ApplySystemThemeToWindow(HWND window);
-
 // Which part of a window without system frame lies under a point, both in screen pixels.
 LRESULT FramelessHitTest(const RECT& window, POINT point);
 

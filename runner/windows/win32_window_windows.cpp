@@ -58,8 +58,6 @@ LRESULT CALLBACK FramelessHitTestProc(HWND window, UINT message, WPARAM wparam, 
     return DefSubclassProc(window, message, wparam, lparam);
 }
 
-} // namespace
-
 bool IsWindowsVersionAtLeast(WORD major, WORD minor, WORD servicePackMajor) {
     OSVERSIONINFOEXW version{};
     version.dwOSVersionInfoSize = sizeof(version);
@@ -87,6 +85,8 @@ void ApplySystemThemeToWindow(HWND window) {
     const BOOL dark = light == 0;
     DwmSetWindowAttribute(window, ImmersiveDarkMode, &dark, sizeof(dark));
 }
+
+} // namespace
 
 LRESULT FramelessHitTest(const RECT& window, POINT point) {
     const bool top = point.y < window.top + FramelessBorder;

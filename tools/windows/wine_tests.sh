@@ -48,7 +48,6 @@ echo "Tests under Wine"
   threads=$(x86_64-w64-mingw32-g++-posix -print-file-name=libwinpthread-1.dll)
   WINEPATH="$(windows_path "$libraries/bin");$(windows_path "$(dirname "$runtime")")"
   WINEPATH+=";$(windows_path "$(dirname "$(realpath "$threads")")")"
-  WINEPATH+=";$(windows_path "$build/bin/data")" # for the tests that are linked to the application library
   # Wine takes the first four letters from these names, and drops all that begin with QT_.
   export WINEPATH WINEQT_QPA_PLATFORM=offscreen WINEQT_FORCE_STDERR_LOGGING=1
   export WINEQT_QPA_FONTDIR='Z:\usr\share\fonts\truetype\dejavu'
@@ -56,6 +55,7 @@ echo "Tests under Wine"
 )
 
 echo "The packaged program"
+rm -f "$build"/package/*.zip
 cmake --build "$build" --target package 9>&- >"$scratch/package.log" || { cat "$scratch/package.log"; exit 1; }
 unzip -q "$build"/package/vossik-*.zip -d "$scratch"
 cd "$scratch"/vossik-*/

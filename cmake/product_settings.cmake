@@ -13,3 +13,11 @@ if(NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^AIRPORT_${digits}$")
   message(FATAL_ERROR "VOSSIK_DEFAULT_AIRPORT_ID is AIRPORT_ and 12 hexadecimal digits in capitals, "
     "not \"${VOSSIK_DEFAULT_AIRPORT_ID}\".")
 endif()
+
+set(VOSSIK_CORE_SIGNER "" CACHE STRING "SHA-1 thumbprint of the certificate that signs the native core library")
+string(REPEAT "[0-9A-F]" 40 digits)
+if(VOSSIK_CORE_SIGNER STREQUAL "" AND VOSSIK_PROFILE STREQUAL "release")
+  message(FATAL_ERROR "A release needs VOSSIK_CORE_SIGNER: without it the client loads any library as its core.")
+elseif(VOSSIK_CORE_SIGNER AND NOT VOSSIK_CORE_SIGNER MATCHES "^${digits}$")
+  message(FATAL_ERROR "VOSSIK_CORE_SIGNER is 40 hexadecimal digits in capitals, not \"${VOSSIK_CORE_SIGNER}\".")
+endif()

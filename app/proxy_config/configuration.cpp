@@ -55,7 +55,9 @@ QStringList ProxyConfig::apiDnsServers() const {
 }
 
 Json ProxyConfig::assemble(const ProxyConfigRequest& request, const Surroundings& surroundings) {
-    Json configuration;
+    Json configuration = Json::object();
+    // An object that grows copies its members, and the rules are many.
+    configuration.get_ref<Json::object_t&>().reserve(16);
     configuration["L"]["lv"] = "warning";
     configuration["D"] =
         buildDns(request.allowIntranetDns, surroundings.apiDnsServers, request.routing, surroundings.print);

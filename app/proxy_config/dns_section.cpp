@@ -6,9 +6,9 @@ namespace {
 
 // A name server that answers for domestic domains alone.
 Json domesticServer(const char* address, std::optional<int> port) {
-    static const QStringList domains =
-        QStringList{QStringLiteral("geosite:cn"), QStringLiteral("geosite:apple-cn"),
-                    QStringLiteral("geosite:google-cn"), QStringLiteral("geosite:tld-cn")} +
+    static const RuleTextList domains =
+        RuleTextList{QStringLiteral("geosite:cn"), QStringLiteral("geosite:apple-cn"),
+                     QStringLiteral("geosite:google-cn"), QStringLiteral("geosite:tld-cn")} +
         builtinDomesticDomains();
     Json server;
     server["a"] = address;

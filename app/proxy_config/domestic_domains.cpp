@@ -2,9 +2,9 @@
 
 namespace vossik {
 
-const QStringList& builtinDomesticDomains() {
-    static const QStringList domains = [] {
-        QStringList list;
+const RuleTextList& builtinDomesticDomains() {
+    static const RuleTextList domains = [] {
+        RuleTextList list;
         for (const char* domain : {
                  "amemv.com",       "bdurl.net",        "bdxiguaimg.com",    "bdxiguastatic.com",
                  "bdxiguavod.com",  "bytecdn.cn",       "bytecdntp.com",     "bytedance.com",
@@ -19,7 +19,7 @@ const QStringList& builtinDomesticDomains() {
                  "volccdn.com",     "volcengine.com",   "volces.com",        "zijieapi.com",
                  "zijieimg.com",
              })
-            list += QStringLiteral("domain:") + QString::fromLatin1(domain);
+            list.push_back(QByteArray("domain:") + domain);
         return list;
     }();
     return domains;

@@ -143,7 +143,7 @@ private:
 };
 
 // Domains that always go direct in rule mode and are resolved by domestic name servers.
-const QStringList& builtinDomesticDomains();
+const RuleTextList& builtinDomesticDomains();
 
 // "none", "reality" or "tls".
 QString normalizedSecurity(const ServerNode& node);

@@ -13,14 +13,12 @@ const char* const directTag = "d0";
 const char* const blockTag = "x0";
 
 void append(Json& rules, const char* matcher, Json value, const char* tag) {
-    Json rule;
-    rule["tp"] = "f";
-    rule[matcher] = std::move(value);
-    rule["ot"] = tag;
+    Json rule{{"tp", "f"}, {matcher, nullptr}, {"ot", tag}};
+    rule[matcher] = std::move(value); // last, since an object that grows copies its members
     rules.push_back(std::move(rule));
 }
 
-void appendFilled(Json& rules, const char* matcher, const QStringList& values, const char* tag) {
+void appendFilled(Json& rules, const char* matcher, const RuleTextList& values, const char* tag) {
     if (!values.isEmpty())
         append(rules, matcher, values, tag);
 }
@@ -34,7 +32,7 @@ struct ParsedPack {
 // Each list is logged under its name between `before` and `after`.
 ParsedPack parsePack(const RoutingRulesPack& pack, const QString& before, const QString& after,
                      const LogLine& log) {
-    const auto parse = [&](const QStringList& domains, const QStringList& ips, const QString& list) {
+    const auto parse = [&](const RuleTextList& domains, const RuleTextList& ips, const QString& list) {
         return RoutingRulesParse::parseRules(domains + ips, before + list + after, log);
     };
     ParsedPack parsed;
@@ -139,7 +137,7 @@ qsizetype ProxyConfig::countRegexpRules(const Json& ruleList) {
         if (!domains)
             continue;
         count += std::count_if(domains->begin(), domains->end(), [](const Json& domain) {
-            return domain.is_string() && domain.get_ref<const std::string&>().starts_with("regexp:");
+            return domain.is_string() && RoutingRulesParse::isRegexp(domain.get_ref<const std::string&>());
         });
     }
     return count;

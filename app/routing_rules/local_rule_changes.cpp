@@ -81,8 +81,9 @@ MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntr
     changed.version = u"local-" % QString::number(changed.fetchedAt.time_since_epoch().count());
     for (const RuleAction action : {RuleAction::direct, RuleAction::proxy, RuleAction::block}) {
         for (const RuleKind kind : {RuleKind::domain, RuleKind::ip}) {
-            changed.listOf(action, kind).removeIf([&replacedKeys](const QString& rule) {
-                return replacedKeys.contains(RoutingRulesParse::entryKey(rule));
+            RuleTextList& rules = changed.listOf(action, kind);
+            rules = filtered(rules, [&replacedKeys](std::string_view rule) {
+                return !replacedKeys.contains(RoutingRulesParse::entryKey(QString::fromUtf8(rule)));
             });
         }
     }
@@ -94,7 +95,7 @@ MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntr
         if (added.contains(place))
             continue;
         added.insert(place);
-        changed.listOf(action, rule.kind) += rule.text;
+        changed.listOf(action, rule.kind).push_back(rule.text.toUtf8());
     }
     return {changed, report};
 }

@@ -25,13 +25,6 @@ Instant instantOfSeconds(std::int64_t count) {
     return Instant(seconds(count));
 }
 
-QString strictUtf8(QByteArrayView bytes) {
-    auto text = decodeUtf8(bytes);
-    if (!text)
-        throw FormatError(QStringLiteral("malformed UTF-8"));
-    return *std::move(text);
-}
-
 class Reader {
 public:
     explicit Reader(QByteArrayView bytes)
@@ -57,8 +50,16 @@ public:
     }
 
     template <class Length>
+    QByteArrayView takeUtf8() {
+        const QByteArrayView text = take(takeInteger<Length>());
+        if (!text.isValidUtf8())
+            throw FormatError(QStringLiteral("malformed UTF-8"));
+        return text;
+    }
+
+    template <class Length>
     QString takeText() {
-        return strictUtf8(take(takeInteger<Length>()));
+        return decodeUtf8(takeUtf8<Length>()).value();
     }
 
     Instant takeInstant() {
@@ -76,7 +77,7 @@ public:
         return instantOfSeconds((std::int64_t(high) << 32) + low);
     }
 
-    QStringList takeList() {
+    RuleTextList takeList() {
         const auto count = takeInteger<quint32>();
         const qsizetype rest = m_bytes.size() - m_position;
         const qsizetype upperBound = rest / qsizetype(sizeof(quint16));
@@ -87,10 +88,10 @@ public:
                     .arg(upperBound)
                     .arg(rest));
         }
-        QStringList texts;
-        texts.reserve(count);
+        RuleTextList texts;
         for (quint32 i = 0; i < count; ++i)
-            texts += takeText<quint16>();
+            texts.push_back(takeUtf8<quint16>());
+        texts.squeeze();
         return texts;
     }
 
@@ -105,16 +106,15 @@ void append(QByteArray& bytes, Integer value) {
     bytes.append(reinterpret_cast<const char*>(&littleEndian), sizeof littleEndian);
 }
 
-void appendList(QByteArray& bytes, const QStringList& texts) {
+void appendList(QByteArray& bytes, const RuleTextList& texts) {
     const qsizetype countAt = bytes.size();
     quint32 count = 0;
     append(bytes, count);
-    for (const QString& text : texts) {
-        const QByteArray utf8 = text.toUtf8();
-        if (utf8.size() > longestText)
+    for (const std::string_view text : texts) {
+        if (text.size() > longestText)
             continue;
-        append(bytes, quint16(utf8.size()));
-        bytes += utf8;
+        append(bytes, quint16(text.size()));
+        bytes.append(text);
         ++count;
     }
     qToLittleEndian(count, bytes.data() + countAt);
@@ -133,7 +133,7 @@ QByteArray headerText(const QString& text, qsizetype limit, QStringView name) {
 
 struct ListField {
     const char* key;
-    QStringList RoutingRulesPack::* list;
+    RuleTextList RoutingRulesPack::* list;
 };
 
 constexpr ListField listFields[] = {
@@ -159,7 +159,7 @@ QStringList normaliseRuleList(const Json* value) {
 
 } // namespace
 
-QStringList& RoutingRulesPack::listOf(RuleAction action, RuleKind kind) {
+RuleTextList& RoutingRulesPack::listOf(RuleAction action, RuleKind kind) {
     const bool isDomain = kind == RuleKind::domain;
     switch (action) {
     case RuleAction::direct:
@@ -211,7 +211,7 @@ QByteArray RoutingRulesPack::encodeBinary() const {
     append(bytes, quint16(versionText.size()));
     bytes += versionText;
     append(bytes, qint64(duration_cast<seconds>(fetchedAt.time_since_epoch()).count()));
-    for (const QStringList& list : {directDomains, directIps, blockDomains, proxyDomains})
+    for (const RuleTextList& list : {directDomains, directIps, blockDomains, proxyDomains})
         appendList(bytes, list);
     if (hasNewerLists) {
         appendList(bytes, blockIps);
@@ -261,11 +261,10 @@ bool RoutingRulesPack::hasAnyEntries() const {
 
 RoutingRulesPack RoutingRulesPack::withoutDisabledAirportGroups(const QSet<QString>& disabledGroups) const {
     RoutingRulesPack pack = *this;
-    const auto drop = [&disabledGroups](const QString& group, QStringList& domains, QStringList& ips) {
+    const auto drop = [&disabledGroups](const QString& group, RuleTextList& domains, RuleTextList& ips) {
         if (!disabledGroups.contains(group))
             return;
-        domains.clear();
-        ips.clear();
+        domains = ips = {};
     };
     drop(QStringLiteral("airport_direct"), pack.directDomains, pack.directIps);
     drop(QStringLiteral("airport_block"), pack.blockDomains, pack.blockIps);

@@ -6,9 +6,9 @@
 #include "base/json.h"
 #include "routing_rules/rule_action.h"
 #include "routing_rules/rule_text.h"
+#include "routing_rules/rule_text_list.h"
 
 #include <QSet>
-#include <QStringList>
 #include <chrono>
 #include <optional>
 
@@ -21,16 +21,16 @@ struct RoutingRulesPack {
     QString version;
     QString airportId;
     Instant fetchedAt;
-    QStringList directDomains;
-    QStringList directIps;
-    QStringList blockDomains;
-    QStringList proxyDomains;
-    QStringList blockIps;
-    QStringList proxyIps;
+    RuleTextList directDomains;
+    RuleTextList directIps;
+    RuleTextList blockDomains;
+    RuleTextList proxyDomains;
+    RuleTextList blockIps;
+    RuleTextList proxyIps;
 
     bool operator==(const RoutingRulesPack&) const = default;
 
-    QStringList& listOf(RuleAction action, RuleKind kind);
+    RuleTextList& listOf(RuleAction action, RuleKind kind);
 
     // The bytes of ".rlrb" files. Decoding fails with RoutingRulesBinaryDecodeException or FormatError,
     // encoding with ArgumentError when the version or the airport is too long.

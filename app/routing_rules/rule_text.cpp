@@ -106,8 +106,11 @@ bool isAddressOrBlock(QStringView text) {
         return false;
     if (slash < 0)
         return true;
-    const auto prefixLength = parseInteger(text.mid(slash + 1));
-    return prefixLength && *prefixLength >= 0 && *prefixLength <= (isFour ? 32 : 128);
+    // The core gets the text as it is, and refuses all rules for one blank.
+    const QStringView digits = text.mid(slash + 1);
+    const auto prefixLength = parseInteger(digits);
+    return prefixLength && std::all_of(digits.begin(), digits.end(), isDigit) &&
+           *prefixLength <= (isFour ? 32 : 128);
 }
 
 bool looksLikeDomain(QStringView text) {
@@ -220,8 +223,8 @@ QString clipped(QStringView text, qsizetype limit) {
     return cutUnits(text, limit - 3) % u"...";
 }
 
-bool RoutingRulesParse::isRegexp(QStringView rule) {
-    return rule.startsWith(u"regexp:");
+bool RoutingRulesParse::isRegexp(std::string_view rule) {
+    return rule.starts_with("regexp:");
 }
 
 bool RoutingRulesParse::isEmptyOrComment(QStringView trimmedLine) {
@@ -265,14 +268,14 @@ std::optional<ParsedRule> RoutingRulesParse::parseLine(QStringView line, ParseSt
     return reject(text, stats);
 }
 
-ParsedRuleSet RoutingRulesParse::parseRules(const QStringList& lines, const QString& label,
+ParsedRuleSet RoutingRulesParse::parseRules(const RuleTextList& lines, const QString& label,
                                             const LogLine& log) {
     ParseStats stats{.label = label};
     ParsedRuleSet rules;
     QSet<QString> seen;
     seen.reserve(lines.size());
-    for (const QString& line : lines) {
-        std::optional<ParsedRule> rule = parseLine(line, stats);
+    for (const std::string_view line : lines) {
+        std::optional<ParsedRule> rule = parseLine(QString::fromUtf8(line), stats);
         if (!rule)
             continue;
         if (rule->kind == RuleKind::domain)
@@ -280,7 +283,7 @@ ParsedRuleSet RoutingRulesParse::parseRules(const QStringList& lines, const QStr
         const qsizetype known = seen.size();
         seen.insert(rule->text);
         if (seen.size() > known)
-            (rule->kind == RuleKind::domain ? rules.domains : rules.ips) += std::move(rule->text);
+            (rule->kind == RuleKind::domain ? rules.domains : rules.ips).push_back(rule->text.toUtf8());
     }
     logStats(stats, log);
     return rules;
@@ -293,7 +296,7 @@ QString RoutingRulesParse::entryKey(QStringView text) {
 }
 
 QString RoutingRulesParse::matchFormKey(const QString& rule) {
-    return isRegexp(rule) ? rule : rule.toLower();
+    return rule.startsWith(u"regexp:") ? rule : rule.toLower();
 }
 
 } // namespace vossik

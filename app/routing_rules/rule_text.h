@@ -4,8 +4,8 @@
 #pragma once
 
 #include "base/log_line.h"
+#include "routing_rules/rule_text_list.h"
 
-#include <QStringList>
 #include <optional>
 
 namespace vossik {
@@ -20,8 +20,8 @@ struct ParsedRule {
 
 // Rules without repetitions, in order of first appearance.
 struct ParsedRuleSet {
-    QStringList domains;
-    QStringList ips;
+    RuleTextList domains;
+    RuleTextList ips;
 };
 
 // What became of the lines of one list.
@@ -37,7 +37,7 @@ struct ParseStats {
 
 struct RoutingRulesParse {
     // Reads one rule a line and logs what was skipped or converted, if anything was.
-    static ParsedRuleSet parseRules(const QStringList& lines, const QString& label, const LogLine& log);
+    static ParsedRuleSet parseRules(const RuleTextList& lines, const QString& label, const LogLine& log);
 
     static std::optional<ParsedRule> parseLine(QStringView line, ParseStats& stats);
 
@@ -46,7 +46,7 @@ struct RoutingRulesParse {
     // The same for a text that already is in match form.
     static QString matchFormKey(const QString& rule);
 
-    static bool isRegexp(QStringView rule);
+    static bool isRegexp(std::string_view rule);
     static bool isEmptyOrComment(QStringView trimmedLine);
 };
 

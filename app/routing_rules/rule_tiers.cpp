@@ -8,17 +8,22 @@ namespace vossik {
 
 namespace {
 
-QSet<QString> textsOf(const ParsedRuleSet& rules) {
-    QSet<QString> texts(rules.domains.begin(), rules.domains.end());
-    texts.unite(QSet<QString>(rules.ips.begin(), rules.ips.end()));
+// Refers to the texts of the rules.
+using TextSet = QSet<QByteArrayView>;
+
+TextSet textsOf(const ParsedRuleSet& rules) {
+    TextSet texts(rules.domains.begin(), rules.domains.end());
+    texts.unite(TextSet(rules.ips.begin(), rules.ips.end()));
     return texts;
 }
 
-QStringList sharedTexts(const ParsedRuleSet& rules, const QSet<QString>& others) {
+QStringList sharedTexts(const ParsedRuleSet& rules, const TextSet& others) {
     QStringList shared;
-    for (const QStringList& list : {rules.domains, rules.ips}) {
-        std::copy_if(list.begin(), list.end(), std::back_inserter(shared),
-                     [&others](const QString& rule) { return others.contains(rule); });
+    for (const RuleTextList& list : {rules.domains, rules.ips}) {
+        for (const std::string_view rule : list) {
+            if (others.contains(rule))
+                shared += QString::fromUtf8(rule);
+        }
     }
     return shared;
 }
@@ -45,8 +50,8 @@ void reportTierOverlaps(const ParsedRuleSet& block, const ParsedRuleSet& direct,
         log(u"[RoutingRulesParse] " % tiers % u" = " % QString::number(shared.size()) % u" entries (" %
             winner % u"). Samples: " % quotedList(shared.first(std::min<qsizetype>(shared.size(), 3))));
     };
-    const QSet<QString> directTexts = textsOf(direct);
-    const QSet<QString> proxyTexts = textsOf(proxy);
+    const TextSet directTexts = textsOf(direct);
+    const TextSet proxyTexts = textsOf(proxy);
     report(u"block ∩ direct", sharedTexts(block, directTexts),
            winners.blockAgainstDirect % u" wins by tier order");
     report(u"block ∩ proxy", sharedTexts(block, proxyTexts), winners.blockAgainstProxy % u" wins");
@@ -55,7 +60,7 @@ void reportTierOverlaps(const ParsedRuleSet& block, const ParsedRuleSet& direct,
 
 void reportCnDirectShadowing(const ParsedRuleSet& airportBlock, const ParsedRuleSet& airportProxy,
                              const LogLine& log) {
-    const QSet<QString> cnDirect = textsOf(cnDirectRules());
+    const TextSet cnDirect = textsOf(cnDirectRules());
     const auto report = [&log, &cnDirect](QStringView tier, const ParsedRuleSet& rules) {
         const QStringList shadowed = sharedTexts(rules, cnDirect);
         if (shadowed.isEmpty())
@@ -69,8 +74,9 @@ void reportCnDirectShadowing(const ParsedRuleSet& airportBlock, const ParsedRule
 }
 
 void UserDomainRules::append(const QString& outboundTag, const ParsedRuleSet& rules) {
-    Json domains = Json::array();
-    for (const QString& rule : rules.domains) {
+    Json routingRule{{"tp", "f"}, {"do", Json::array()}, {"ot", outboundTag}};
+    Json& domains = routingRule["do"]; // filled in its place, since an object that grows copies its members
+    for (const std::string_view rule : rules.domains) {
         if (RoutingRulesParse::isRegexp(rule)) {
             if (m_regexpBudget < 1) {
                 ++m_droppedCount;
@@ -81,7 +87,7 @@ void UserDomainRules::append(const QString& outboundTag, const ParsedRuleSet& ru
         domains.push_back(rule);
     }
     if (!domains.empty())
-        m_ruleList.push_back({{"tp", "f"}, {"do", std::move(domains)}, {"ot", outboundTag}});
+        m_ruleList.push_back(std::move(routingRule));
 }
 
 } // namespace vossik

@@ -13,9 +13,12 @@ constexpr std::pair<const char*, const char*> listedKinds[] = {{"protocol_templa
 } // namespace
 
 int Bundles::loadMany(const std::string& text) {
+    if (text.size() > largestLoad) {
+        throw Failure("the envelopes exceed 5 MiB");
+    }
     const Json envelopes = decode(text);
-    if (text.size() > largestLoad || !envelopes.is_array()) {
-        throw Failure("expected a list of envelopes of at most 5 MiB");
+    if (!envelopes.is_array()) {
+        throw Failure("the envelopes are no list");
     }
     for (const Json& envelope : envelopes) {
         if (textOf(envelope, "bundle_id").empty() || textOf(envelope, "payload_kind").empty()) {

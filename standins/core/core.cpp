@@ -1,22 +1,15 @@
 #include "core.h"
 #include <cstdlib>
 #include <openssl/crypto.h>
+#ifdef _WIN32
+#include <windows.h>
+#endif
 
 namespace standin {
 
 extern const char* const builtInControl;
 
 namespace {
-// Keeps the lifecycle state while a call is on its way.
-struct Transition {
-    Transition(std::atomic<int>& state, int value)
-        : state(state) {
-        state = value;
-    }
-    ~Transition() { state = 0; }
-    std::atomic<int>& state;
-};
-
 // What a test wants reported otherwise.
 void patch(Json& value, const Json& changes) {
     if (changes.is_object()) {
@@ -40,7 +33,12 @@ Core::Core()
         const auto work = asio::make_work_guard(*loop);
         loop->run();
     });
-#ifndef _WIN32 // there the system has ended all other threads by then
+#ifdef _WIN32
+    // The library must stay for its threads, which the system ends before anything else at the end.
+    HMODULE library = nullptr;
+    GetModuleHandleExA(GET_MODULE_HANDLE_EX_FLAG_PIN | GET_MODULE_HANDLE_EX_FLAG_FROM_ADDRESS,
+                       reinterpret_cast<const char*>(&Core::instance), &library);
+#else
     // What is set up first is cleaned up last: the threads must end before what they use.
     OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
     std::atexit([] {
@@ -53,12 +51,22 @@ Core::Core()
 #endif
 }
 
+Core::Passage Core::enter(State state) {
+    std::unique_lock turn(m_turn);
+    m_passing = state;
+    return {std::move(turn), m_passing};
+}
+
 void Core::setup(const std::string& name) {
-    const std::scoped_lock lifecycle(m_lifecycleMutex);
     const std::filesystem::path folder = pathOf(name);
-    if (folder == m_folder) {
-        return;
+    const auto isSetUp = [&] {
+        const std::scoped_lock lock(m_mutex);
+        return folder == m_folder;
+    };
+    if (isSetUp()) {
+        return; // at once, even while a start hangs
     }
+    const std::scoped_lock turn(m_turn);
     if (running()) {
         throw Failure("engine already running");
     }
@@ -77,14 +85,12 @@ void Core::setup(const std::string& name) {
 }
 
 void Core::begin(const std::string& configuration) {
-    const std::scoped_lock lifecycle(m_lifecycleMutex);
     if (m_folder.empty()) {
         throw Failure("runtime not initialized");
     }
     if (running()) {
         throw Failure("engine already running");
     }
-    const Transition starting(m_transition, 1);
     if (const auto dead = engine()) {
         dead->stop();
     }
@@ -117,8 +123,6 @@ void Core::begin(const std::string& configuration) {
 }
 
 void Core::end() {
-    const std::scoped_lock lifecycle(m_lifecycleMutex);
-    const Transition stopping(m_transition, 3);
     tun.stop();
     if (const auto engine = this->engine()) {
         engine->stop();
@@ -146,9 +150,9 @@ std::shared_ptr<Engine> Core::runningEngine() const {
     return engine;
 }
 
-int Core::lifecycle() const {
-    const int transition = m_transition;
-    return transition != 0 ? transition : running() ? 2 : 0;
+Core::State Core::state() const {
+    const State passing = m_passing;
+    return passing != State::Idle ? passing : running() ? State::Running : State::Idle;
 }
 
 Json Core::capabilities() {
@@ -215,7 +219,7 @@ Json Core::capabilities() {
 
 Json Core::runtimeStatus() {
     static constexpr const char* phases[] = {"idle", "starting", "running", "stopping"};
-    const int state = lifecycle();
+    const int state = static_cast<int>(this->state());
     Json result = {{"contract_version", 3},        {"minimum_client_contract_version", 3},
                    {"core_version", version},      {"shutdown_phase", phases[state]},
                    {"shutdown_phase_code", state}, {"tun_data_plane", tun.status()},

@@ -16,10 +16,20 @@ public:
     // Never destroyed, so that a late call finds it; its threads end with the process.
     static Core& instance();
 
+    enum class State { Idle, Starting, Running, Stopping };
+
+    // Held by a start or a stop from beginning to end: the next one waits for it, and the state tells of it.
+    struct Passage {
+        std::unique_lock<std::mutex> turn;
+        std::atomic<State>& state;
+        ~Passage() { state = State::Idle; }
+    };
+    Passage enter(State state);
+
     void setup(const std::string& folder);
     void begin(const std::string& configuration);
     void end();
-    int lifecycle() const; // 0 idle, 1 starting, 2 running, 3 stopping
+    State state() const;
     // The engine, also one that has died; none before the first start and after an end.
     std::shared_ptr<Engine> engine() const;
     bool running() const;
@@ -47,9 +57,9 @@ public:
 private:
     Core();
 
-    std::thread m_thread;        // runs the services
-    std::mutex m_lifecycleMutex; // held by begin and end from start to finish
-    std::atomic<int> m_transition = 0;
+    std::thread m_thread; // runs the services
+    std::mutex m_turn;
+    std::atomic<State> m_passing = State::Idle;
     mutable std::mutex m_mutex;
     std::shared_ptr<Engine> m_engine;
     std::shared_ptr<const GeoData> m_geo = std::make_shared<GeoData>();

@@ -12,8 +12,6 @@ namespace http = beast::http;
 namespace websocket = beast::websocket;
 using namespace std::chrono_literals;
 
-std::string hexText(const unsigned char* bytes, size_t size);
-
 struct Daemon::Service {
     tcp::acceptor acceptor;
     std::function<Json()> snapshot;

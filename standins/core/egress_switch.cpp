@@ -4,8 +4,6 @@
 
 namespace standin {
 
-std::string hexText(const unsigned char* bytes, size_t size);
-
 namespace {
 constexpr const char* contract = "host_replay@1";
 constexpr const char* protocolScope = "xray_outbound@1";

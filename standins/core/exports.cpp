@@ -5,6 +5,7 @@
 #include "vlkcore.h"
 #include <csignal>
 #include <cstring>
+#include <fstream>
 #include <sstream>
 
 using namespace standin;
@@ -110,7 +111,8 @@ std::string written(const Json& value) {
     return encode(value);
 }
 
-// A function that gives an empty optional has no result. A scripted text goes out as it is, "false" as null.
+// A function that gives an empty optional, or fails, has no result; only a status has a last error to it. A
+// scripted text goes out as it is, "false" as null.
 template <class Function>
 char* text(const char* name, Function function) {
     try {
@@ -120,13 +122,15 @@ char* text(const char* name, Function function) {
                 result = written(*answer);
             }
         });
+        if (scripted == false) {
+            return nullptr;
+        }
         if (!scripted.is_null()) {
             result = scripted.is_string() ? scripted.get<std::string>() : encode(scripted);
-            return scripted == false ? nullptr : give(*result);
         }
         return result ? give(*result) : nullptr;
     } catch (const std::exception& failure) {
-        lastError = failure.what();
+        Core::instance().log.write(Log::Level::Warning, std::string(name) + ": " + failure.what());
         return nullptr;
     }
 }
@@ -158,19 +162,22 @@ int32_t vlk_setup(const char* data_dir) {
     return number("vlk_setup", [&](Core& core) { core.setup(argument(data_dir)); });
 }
 int32_t vlk_begin(const char* config_json) {
+    const auto passage = Core::instance().enter(Core::State::Starting);
     return number("vlk_begin", [&](Core& core) { core.begin(argument(config_json)); });
 }
 int32_t vlk_begin_file(const char* path) {
+    const auto passage = Core::instance().enter(Core::State::Starting);
     return number("vlk_begin_file", [&](Core& core) { core.begin(contentOf(path)); });
 }
 int32_t vlk_end(void) {
+    const auto passage = Core::instance().enter(Core::State::Stopping);
     return number("vlk_end", [](Core& core) { core.end(); });
 }
 int32_t vlk_state(void) {
     return number("vlk_state", [](Core& core) { return core.running(); });
 }
 int32_t vlk_lifecycle_state(void) {
-    return number("vlk_lifecycle_state", [](Core& core) { return core.lifecycle(); });
+    return number("vlk_lifecycle_state", [](Core& core) { return static_cast<int>(core.state()); });
 }
 char* vlk_ver(void) {
     return text("vlk_ver", [](Core&) { return std::optional<std::string>(version); });
@@ -326,10 +333,8 @@ int32_t vlk_terminate_all_sessions(void) {
 }
 int32_t vlk_set_udp_fail_loud(int32_t on) {
     return number("vlk_set_udp_fail_loud", [&](Core& core) {
-        if (core.running()) {
-            throw Failure("engine already running");
-        }
-        core.udpFailLoud = on != 0;
+        // The running engine keeps its policy.
+        return core.running() ? -1 : (core.udpFailLoud = on != 0, 0);
     });
 }
 int32_t vlk_get_udp_fail_loud(void) {

@@ -5,24 +5,6 @@
 
 namespace standin {
 
-std::string lowerCase(std::string text) {
-    for (char& unit : text) {
-        if (unit >= 'A' && unit <= 'Z') {
-            unit += 'a' - 'A';
-        }
-    }
-    return text;
-}
-
-std::string hexText(const unsigned char* bytes, size_t size) {
-    std::string text;
-    for (size_t i = 0; i < size; ++i) {
-        text += "0123456789abcdef"[bytes[i] >> 4];
-        text += "0123456789abcdef"[bytes[i] & 15];
-    }
-    return text;
-}
-
 GeoFile GeoFile::read(const std::filesystem::path& path) {
     GeoFile result;
     std::ifstream file(path, std::ios::binary);

@@ -27,6 +27,4 @@ struct GeoData {
     Json capability() const;
 };
 
-std::string lowerCase(std::string text);
-
 } // namespace standin

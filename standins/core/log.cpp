@@ -1,6 +1,7 @@
 #include "log.h"
 #include "support.h"
 #include <ctime>
+#include <fstream>
 
 namespace standin {
 
@@ -26,7 +27,6 @@ void Log::setFolder(const std::filesystem::path& folder) {
     std::error_code ignored;
     std::filesystem::create_directories(path.parent_path(), ignored);
     m_path = path;
-    m_file = std::ofstream(m_path, std::ios::app | std::ios::binary);
     append(Level::Notice, std::string("vlkcore ") + version +
                               " is a stand-in for development: it takes unsigned policy bundles, encrypts "
                               "nothing and must never be shipped");
@@ -55,12 +55,13 @@ void Log::write(Level level, const std::string& text) {
 }
 
 void Log::append(Level level, const std::string& text) {
-    std::error_code failed;
-    if (const auto size = std::filesystem::file_size(m_path, failed); !failed && size > largestFile) {
-        m_file = std::ofstream(m_path, std::ios::trunc | std::ios::binary);
-    }
+    std::error_code missing;
+    const auto size = std::filesystem::file_size(m_path, missing);
+    const auto mode = !missing && size > largestFile ? std::ios::trunc : std::ios::app;
     static constexpr const char* names[] = {"debug", "info", "warning", "notice"};
-    m_file << timeText() << ' ' << names[static_cast<int>(level)] << ' ' << text << '\n' << std::flush;
+    // Opened for each line, so that the folder can be cleared at any time.
+    std::ofstream(m_path, mode | std::ios::binary)
+        << timeText() + ' ' + names[static_cast<int>(level)] + ' ' + text + '\n';
 }
 
 } // namespace standin

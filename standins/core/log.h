@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <fstream>
 #include <mutex>
 #include <string>
 
@@ -23,7 +22,6 @@ private:
 
     std::mutex m_mutex;
     std::filesystem::path m_path;
-    std::ofstream m_file;
     bool m_enabled = false;
     Level m_least = Level::Info;
 };

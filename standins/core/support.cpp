@@ -30,6 +30,24 @@ bool flagOf(const Json& object, const char* key) {
     return found != object.end() && found->is_boolean() && found->get<bool>();
 }
 
+std::string lowerCase(std::string text) {
+    for (char& unit : text) {
+        if (unit >= 'A' && unit <= 'Z') {
+            unit += 'a' - 'A';
+        }
+    }
+    return text;
+}
+
+std::string hexText(const unsigned char* bytes, size_t size) {
+    std::string text;
+    for (size_t i = 0; i < size; ++i) {
+        text += "0123456789abcdef"[bytes[i] >> 4];
+        text += "0123456789abcdef"[bytes[i] & 15];
+    }
+    return text;
+}
+
 int64_t unixMilliseconds() {
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();

@@ -35,6 +35,8 @@ std::string textOf(const Json& object, const char* key);
 int64_t numberOf(const Json& object, const char* key, int64_t fallback = 0);
 bool flagOf(const Json& object, const char* key);
 
+std::string lowerCase(std::string text); // of ASCII letters alone
+std::string hexText(const unsigned char* bytes, size_t size);
 int64_t unixMilliseconds();
 std::string randomHex(size_t bytes);
 

@@ -10,13 +10,15 @@ namespace {
 ProxyConfigRequest requestWithRules(int count) {
     RoutingRulesPack pack;
     for (int i = 0; i < count; ++i)
-        (i % 2 ? pack.directDomains : pack.proxyDomains) +=
-            QStringLiteral("domain:host-%1.example.com").arg(i);
+        (i % 2 ? pack.directDomains : pack.proxyDomains)
+            .push_back("domain:host-" + QByteArray::number(i) + ".example.com");
     ProxyConfigRequest request{.node = ServerNode({.name = QStringLiteral("N"),
                                                    .server = QStringLiteral("example.com"),
                                                    .port = 443,
                                                    .type = QStringLiteral("vless")})};
     request.routing.rulesPack = pack;
+    request.connectionSessionId = QStringLiteral("session");
+    request.h2ProfilesDocument = request.tlsClientHelloSpecsDocument = QStringLiteral("{}");
     return request;
 }
 

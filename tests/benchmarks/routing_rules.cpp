@@ -77,7 +77,7 @@ void decodePack(benchmark::State& state) {
 void parseDecodedPack(benchmark::State& state) {
     const RoutingRulesPack pack = packOf(parseRuleFileText(ruleFile(), RuleAction::proxy).entries);
     for (auto _ : state) {
-        for (const QStringList& list :
+        for (const RuleTextList& list :
              {pack.directDomains + pack.directIps, pack.proxyDomains + pack.proxyIps})
             benchmark::DoNotOptimize(RoutingRulesParse::parseRules(list, QString(), [](const QString&) {}));
     }

@@ -198,7 +198,7 @@ TEST(RoutingSection, LaysOutItsTiers) {
     EXPECT_TRUE(
         lines.contains(u"[ProxyConfig] Global mode suppresses user routing overrides for subscription s1 "
                        u"(direct/proxy rules ignored; block kept)"_qs));
-    settings.rulesPack->blockDomains.clear();
+    settings.rulesPack->blockDomains = {};
     EXPECT_EQ(ProxyConfig::buildRouting(settings, false, silent)["ds"], "in");
 }
 

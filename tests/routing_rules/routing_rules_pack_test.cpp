@@ -45,10 +45,10 @@ TEST(RoutingRulesPack, TheBinaryFormKeepsAllButFractionsOfASecond) {
     pack.proxyIps = {QStringLiteral("10.0.0.0/8"), QString(70'000, u'x'), QStringLiteral("::1")};
     const QByteArray bytes = pack.encodeBinary();
     EXPECT_EQ(bytes[4], 2);
-    pack.proxyIps.removeAt(1);
+    pack.proxyIps = {QStringLiteral("10.0.0.0/8"), QStringLiteral("::1")};
     pack.fetchedAt -= 123456us;
     EXPECT_EQ(RoutingRulesPack::decodeBinary(bytes), pack);
-    EXPECT_EQ(RoutingRulesPack::decodeBinary(somePack().encodeBinary() + "surplus").blockIps, QStringList());
+    EXPECT_EQ(RoutingRulesPack::decodeBinary(somePack().encodeBinary() + "surplus").blockIps, RuleTextList());
 }
 
 TEST(RoutingRulesPack, DamagedBytesAreRefusedWithTheirFault) {
@@ -107,8 +107,8 @@ TEST(RoutingRulesPack, JsonListsAreReadLoosely) {
     EXPECT_EQ(pack->version, QStringLiteral("3"));
     EXPECT_EQ(pack->airportId, QStringLiteral("12"));
     EXPECT_EQ(pack->fetchedAt, Instant(1'600'000'000s));
-    EXPECT_EQ(pack->directDomains, (QStringList{QStringLiteral("a.test"), QStringLiteral("5")}));
-    EXPECT_EQ(pack->proxyIps, QStringList());
+    EXPECT_EQ(pack->directDomains, (RuleTextList{QStringLiteral("a.test"), QStringLiteral("5")}));
+    EXPECT_EQ(pack->proxyIps, RuleTextList());
 
     map["fetched_at"] = "yesterday";
     EXPECT_EQ(RoutingRulesPack::fromLegacyJson(map, now)->fetchedAt, now);
@@ -126,8 +126,8 @@ TEST(RoutingRulesPack, IsFreshForAnHourAndLosesDisabledGroups) {
 
     EXPECT_EQ(pack.withoutDisabledAirportGroups({QStringLiteral("other")}), pack);
     RoutingRulesPack expected = pack;
-    expected.directDomains.clear();
-    expected.directIps.clear();
+    expected.directDomains = {};
+    expected.directIps = {};
     EXPECT_EQ(pack.withoutDisabledAirportGroups({QStringLiteral("airport_direct")}), expected);
     EXPECT_TRUE(expected.hasAnyEntries());
     EXPECT_FALSE(RoutingRulesPack::emptyLocalFile(QStringLiteral("a"), now).hasAnyEntries());

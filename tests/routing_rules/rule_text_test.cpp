@@ -14,8 +14,10 @@ Parsed parse(const QStringList& lines) {
     Parsed result;
     const ParsedRuleSet rules = RoutingRulesParse::parseRules(
         lines, QStringLiteral("list"), [&result](const QString& line) { result.log += line; });
-    result.domains = rules.domains;
-    result.ips = rules.ips;
+    for (const std::string_view rule : rules.domains)
+        result.domains += QString::fromUtf8(rule);
+    for (const std::string_view rule : rules.ips)
+        result.ips += QString::fromUtf8(rule);
     return result;
 }
 
@@ -58,10 +60,11 @@ TEST(RuleText, WhatIsNoRuleIsRejectedAndNeverReadAsSomethingElse) {
     const QString longName = QString(250, u'a') + QStringLiteral(".com");
     for (const QString& line :
          {QStringLiteral("IP-CIDR,10.0.0.0/33,DIRECT"), QStringLiteral("IP-CIDR6,2001:db8::/129"),
-          QStringLiteral("IP-CIDR,example.test"), QStringLiteral("10.0.0.0/8/8"), QStringLiteral("256.1.1.1"),
-          QStringLiteral("geosite:bad tag"), QStringLiteral("GEOSITE,a@b@c"), QStringLiteral("domain:"),
-          QStringLiteral("DOMAIN,,DIRECT"), QStringLiteral("AND,((DOMAIN,a)),DIRECT"), QStringLiteral("ab"),
-          QStringLiteral("a.test."), QStringLiteral("https://a.test"), longName}) {
+          QStringLiteral("IP-CIDR,example.test"), QStringLiteral("10.0.0.0/8/8"),
+          QStringLiteral("10.0.0.0/ 8"), QStringLiteral("256.1.1.1"), QStringLiteral("geosite:bad tag"),
+          QStringLiteral("GEOSITE,a@b@c"), QStringLiteral("domain:"), QStringLiteral("DOMAIN,,DIRECT"),
+          QStringLiteral("AND,((DOMAIN,a)),DIRECT"), QStringLiteral("ab"), QStringLiteral("a.test."),
+          QStringLiteral("https://a.test"), longName}) {
         const Parsed parsed = parse({line});
         EXPECT_EQ(parsed.domains + parsed.ips, QStringList()) << line.toStdString();
         EXPECT_TRUE(parsed.log.join(u'|').startsWith(u"[RoutingRulesParse] list: accepted=0 rejected=1; "))

@@ -65,6 +65,7 @@ private:
 } // namespace
 
 void startOnWorker(std::unique_ptr<WorkerJob> job) {
+    isEventLoopThread(); // or the first worker to deliver a result would be taken for the event loop
     WorkerPool::instance().start(std::move(job));
 }
 

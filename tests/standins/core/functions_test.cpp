@@ -105,11 +105,17 @@ TEST(Functions, AStartThatFailsSaysWhy) {
 
 TEST(Functions, FollowTheScriptOfATest) {
     const Core core;
-    core.control(control("vlk_begin", {{"result", 7}, {"error", "scripted"}, {"delay_ms", 50}}));
-    const auto started = std::chrono::steady_clock::now();
-    EXPECT_EQ(core.VLK(begin)("{}"), 7);
-    EXPECT_GE(std::chrono::steady_clock::now() - started, 50ms);
-    EXPECT_EQ(core.lastError(), "scripted");
+    core.control(control("vlk_begin", {{"result", 7}, {"error", "scripted"}, {"delay_ms", 300}}));
+    std::thread slow([&] {
+        EXPECT_EQ(core.VLK(begin)("{}"), 7);
+        EXPECT_EQ(core.lastError(), "scripted");
+    });
+    EXPECT_TRUE(soon([&] { return core.VLK(lifecycle_state)() == 1; }));
+    EXPECT_EQ(core.VLK(setup)(core.folder().c_str()), 0); // does not wait for the start
+    EXPECT_EQ(core.VLK(lifecycle_state)(), 1);
+    EXPECT_EQ(core.VLK(end)(), 0); // does
+    EXPECT_EQ(core.VLK(lifecycle_state)(), 0);
+    slow.join();
 
     core.control(control("vlk_qd", {{"results", {100, 5}}}));
     EXPECT_EQ(core.VLK(qd)(), 100);
@@ -139,11 +145,12 @@ TEST(Functions, EndTheProcessWhereAsked) {
     };
     EXPECT_EXIT(run("after"), testing::ExitedWithCode(86), "");
 
-    QTemporaryDir crashes;
-    const std::string folder = crashes.path().toStdString();
+    // The process that is to die runs this test anew, and is to use the same folder.
+    const QTemporaryDir crashes;
+    const std::string folder = qEnvironmentVariable("STANDIN_CRASHES", crashes.path()).toStdString();
+    qputenv("STANDIN_CRASHES", folder.c_str());
     const Library core(VLKCORE_qa);
     EXPECT_EQ(core.VLK(set_crash_dir)(folder.c_str()), 0);
-    testing::GTEST_FLAG(death_test_style) = "fast";
     EXPECT_DEATH(core.VLK(debug_panic)(), "");
     ASSERT_FALSE(std::filesystem::is_empty(folder));
     EXPECT_THAT(std::filesystem::directory_iterator(folder)->path().filename().string(),

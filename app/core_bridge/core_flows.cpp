@@ -1,0 +1,74 @@
+#include "core_bridge/core_flows.h"
+
+#include "base/text.h"
+
+#include <algorithm>
+
+namespace vossik {
+
+namespace {
+
+constexpr int largestQuery = 200;
+constexpr qsizetype largestAcknowledgement = 500;
+constexpr std::int64_t largestRevision = 4294967295;
+
+std::optional<Json> readKey(const QString& key) {
+    const qsizetype colon = key.lastIndexOf(u':');
+    const QString flowId = key.left(colon);
+    const QString revisionText = key.mid(colon + 1);
+    const auto isDigit = [](QChar c) { return c >= u'0' && c <= u'9'; };
+    const auto isHexDigit = [&](QChar c) { return isDigit(c) || (c >= u'a' && c <= u'f'); };
+    if (colon != 32 || !std::ranges::all_of(flowId, isHexDigit) ||
+        !std::ranges::all_of(revisionText, isDigit))
+        return std::nullopt;
+    const std::int64_t revision = parseInteger(revisionText).value_or(0);
+    if (revision < 1 || revision > largestRevision)
+        return std::nullopt;
+    return Json{{"flow_id", flowId}, {"record_revision", revision}};
+}
+
+} // namespace
+
+CoreFlows::CoreFlows(RustFfiBindings& bindings)
+    : m_bindings(bindings) {}
+
+std::optional<Json> CoreFlows::recentFlowsJson(int limit) {
+    if (!m_bindings.isLoaded())
+        return std::nullopt;
+    const int count = std::clamp(limit, 1, largestQuery);
+    std::optional<Json> document =
+        m_bindings.readJson("queryRecentFlows", m_bindings.functions().vlk_query_recent_flows, count);
+    if (document && document->contains("flows")) {
+        Json& flows = (*document)["flows"];
+        if (flows.is_array() && flows.size() > std::size_t(count))
+            flows.erase(flows.begin(), flows.end() - count);
+    }
+    return document;
+}
+
+std::optional<Json> CoreFlows::pendingFlowsJson(int limit) {
+    if (!canAcknowledge())
+        return recentFlowsJson(limit);
+    return m_bindings.readJson("queryPendingFlows", m_bindings.functions().vlk_query_pending_flows,
+                               std::clamp(limit, 1, largestQuery));
+}
+
+bool CoreFlows::canAcknowledge() const {
+    // Bound together with the query of the pending ones.
+    return m_bindings.isLoaded() && m_bindings.functions().vlk_acknowledge_uploaded_flows;
+}
+
+bool CoreFlows::acknowledgeUploadedFlows(const QStringList& keys) {
+    if (!canAcknowledge() || keys.isEmpty() || keys.size() > largestAcknowledgement)
+        return false;
+    Json document = Json::array();
+    for (const QString& key : keys) {
+        std::optional<Json> entry = readKey(key);
+        if (!entry)
+            return false;
+        document.push_back(std::move(*entry));
+    }
+    return m_bindings.functions().vlk_acknowledge_uploaded_flows(jsonBytes(document).constData()) >= 0;
+}
+
+} // namespace vossik

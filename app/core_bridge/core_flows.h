@@ -1,0 +1,25 @@
+// The records that the native core keeps of closed connections.
+#pragma once
+
+#include "core_bridge/rust_ffi_bindings.h"
+
+namespace vossik {
+
+// All of it answers "nothing" while the library is not loaded.
+class CoreFlows {
+public:
+    explicit CoreFlows(RustFfiBindings& bindings);
+
+    // An object whose "flows" are the latest closed connections, at most 200.
+    std::optional<Json> recentFlowsJson(int limit);
+    // The same for those not acknowledged yet; the recent ones when the core cannot tell them apart.
+    std::optional<Json> pendingFlowsJson(int limit = 200);
+    bool canAcknowledge() const;
+    // Takes up to 500 keys "<32 hexadecimal digits>:<revision>". One bad key rejects all.
+    bool acknowledgeUploadedFlows(const QStringList& keys);
+
+private:
+    RustFfiBindings& m_bindings;
+};
+
+} // namespace vossik

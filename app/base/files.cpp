@@ -6,6 +6,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QSaveFile>
+#include <QThread>
 #include <cerrno>
 
 #ifdef Q_OS_WIN
@@ -18,6 +19,13 @@
 namespace vossik {
 
 namespace {
+
+// Windows replaces no file that a virus scanner or a backup has open, which they do for moments.
+#ifdef Q_OS_WIN
+constexpr int mostTries = 10;
+#else
+constexpr int mostTries = 1;
+#endif
 
 [[noreturn]] void fail(const char* what, const QString& path, const QString& reason) {
     throw SystemError(QStringLiteral("%1 %2: %3").arg(QString::fromLatin1(what), path, reason));
@@ -66,12 +74,17 @@ void writeFileDurably(const QString& path, QByteArrayView content) {
     const QString folder = QFileInfo(path).absolutePath();
     if (!QDir().mkpath(folder))
         fail("cannot make", folder, QStringLiteral("the system refused"));
-    QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || file.write(content.data(), content.size()) != content.size())
-        fail("cannot write", path, file.errorString());
-    flushToDisk(file);
-    if (!file.commit())
-        fail("cannot replace", path, file.errorString());
+    for (int tries = 1;; ++tries) {
+        QSaveFile file(path);
+        if (!file.open(QIODevice::WriteOnly) || file.write(content.data(), content.size()) != content.size())
+            fail("cannot write", path, file.errorString());
+        flushToDisk(file);
+        if (file.commit())
+            break;
+        if (tries == mostTries)
+            fail("cannot replace", path, file.errorString());
+        QThread::msleep(100);
+    }
     flushFolder(QFileInfo(QFileInfo(path).canonicalFilePath()).path());
 }
 

@@ -75,7 +75,10 @@ Task<bool> PreferencesStore::write(QString key, Json value) {
 }
 
 Task<bool> PreferencesStore::remove(QString key) {
-    return change({std::move(key), std::nullopt});
+    // A disk that takes no change has this one all the same.
+    if (m_isOpen && m_waiting.empty() && !contains(key))
+        co_return true;
+    co_return co_await change({std::move(key), std::nullopt});
 }
 
 Task<> PreferencesStore::flush() {

@@ -211,9 +211,13 @@ Task<> SecureStorageService::migrate() {
             m_log(QStringLiteral("[SecureStorage] Lift failed for %1: %2").arg(name, errorText(failure)));
         }
     }
-    for (const QStringView name : sensitiveNames) {
+    // Asked for together, they reach the disk together.
+    std::vector<std::pair<QStringView, Task<std::optional<bool>>>> values;
+    for (const QStringView name : sensitiveNames)
+        values.emplace_back(name, sealInPlace(name.toString()));
+    for (const auto& [name, value] : values) {
         try {
-            const std::optional<bool> isSealed = co_await sealInPlace(name.toString());
+            const std::optional<bool> isSealed = co_await value;
             sealed += isSealed == true;
             unreadable += isSealed == false;
         } catch (const std::exception&) {

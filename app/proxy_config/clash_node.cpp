@@ -179,6 +179,8 @@ void readShadowsocks2022(ServerNodeFields& node, const Json& map) {
 
 void readHysteria2(ServerNodeFields& node, const Json& map) {
     node.credential = text(map, {"password"});
+    // One of digits alone comes as a number, which the outbound refuses.
+    putGiven(node.settings, "password", node.credential);
     node.network = QStringLiteral("udp");
     const Json* serverName = firstMember(map, {"sni", "peer"});
     node.settings["sni"] = serverName ? *serverName : Json();

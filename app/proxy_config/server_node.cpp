@@ -44,6 +44,14 @@ QString fieldsText(const ServerNodeFields& fields) {
                      *fields.tvCaps}));
 }
 
+// A vmess link keeps under "id" what is the user's, the same for every node of an account.
+std::optional<QString> ownIdKey(const ServerNode& node) {
+    auto key = ServerNode::nodeIdKey(node.settings());
+    if (key == QStringLiteral("id:") + trimmed(node.credential().value_or(QString())))
+        key.reset();
+    return key;
+}
+
 } // namespace
 
 struct ServerNode::Record {
@@ -156,8 +164,8 @@ bool ServerNode::isSameNode(const ServerNode& a, const ServerNode& b) {
     const auto coredIdB = readOptionalText(member(b.settings(), "cored_id"));
     if (coredIdA && coredIdB)
         return coredIdA == coredIdB;
-    const auto idA = nodeIdKey(a.settings());
-    const auto idB = nodeIdKey(b.settings());
+    const auto idA = ownIdKey(a);
+    const auto idB = ownIdKey(b);
     if (idA && idB)
         return idA == idB;
     return a.type() == b.type() && a.server() == b.server() && a.port() == b.port() &&

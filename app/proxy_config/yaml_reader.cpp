@@ -72,6 +72,8 @@ public:
 private:
     static constexpr std::size_t mostCopiedBytes = 32 << 20;
     static constexpr std::size_t bytesOfValue = 64;
+    // A map in a list of the document, like an entry of "proxies", counts only with keys that are texts.
+    static constexpr std::size_t depthOfEntries = 2;
 
     struct Anchor {
         Json value;
@@ -85,7 +87,7 @@ private:
         int height = 1;
         Json::array_t elements;
         JsonMembers members;
-        // A key whose value is still to come; null when it is no text.
+        // A key whose value is still to come; a list or a map when both are to be left out.
         std::optional<Json> key;
         bool hasOtherKeys = false;
     };
@@ -112,7 +114,7 @@ private:
         Json value;
         if (!done.isMap)
             value = std::move(done.elements);
-        else if (!done.hasOtherKeys || m_open.empty())
+        else if (!done.hasOtherKeys || m_open.size() != depthOfEntries)
             value = done.members.take();
         m_bytes += bytesOfValue;
         keep(done.anchor, value, m_bytes - done.bytesBefore, done.height);
@@ -144,7 +146,9 @@ private:
             parent.elements.push_back(std::move(value));
         } else if (!parent.key) {
             parent.hasOtherKeys |= !value.is_string();
-            parent.key = value.is_string() ? std::move(value) : Json();
+            if (value.is_primitive() && !value.is_string())
+                value = textForm(value);
+            parent.key = std::move(value);
         } else {
             if (parent.key->is_string())
                 parent.members.put(std::move(parent.key->get_ref<std::string&>()), std::move(value));

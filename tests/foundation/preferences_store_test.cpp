@@ -67,6 +67,8 @@ TEST_F(PreferencesStoreTest, UndoesWhatTheDiskRefuses) {
     EXPECT_FALSE(await(failed));
     EXPECT_EQ(store.readInteger(name), 1);
     EXPECT_TRUE(lines.value(0).contains(path));
+    EXPECT_FALSE(await(store.remove(name)));
+    EXPECT_TRUE(await(store.remove(QStringLiteral("never there"))));
     ASSERT_TRUE(QDir(path).removeRecursively());
     EXPECT_TRUE(await(store.write(QStringLiteral("other"), 3)));
     await(store.reload());

@@ -54,7 +54,7 @@ TEST_F(SecureStorageTest, OpensAllFormsAndSealsTheOldOnesAnew) {
         EXPECT_EQ(client.read(token), QStringLiteral("token-é"));
         EXPECT_EQ(client.read(QStringLiteral("device_id")), QStringLiteral("device-é"));
         EXPECT_EQ(client.read(QStringLiteral("user_id")), text);
-        settle();
+        await(client.preferences.flush());
         EXPECT_EQ(client.stored(tokenEntry), thirdForm);
         EXPECT_TRUE(client.stored(QStringLiteral("secure_device_id"))->startsWith(thirdFormPrefix));
         EXPECT_TRUE(client.stored(QStringLiteral("secure_user_id"))->startsWith(thirdFormPrefix));
@@ -100,7 +100,15 @@ TEST_F(SecureStorageTest, ReplacesADamagedSaltAndKeepsWhatItSealed) {
     QString replaced;
     {
         TestClient client(folder, machine);
-        EXPECT_EQ(client.read(token), std::nullopt);
+        const Task<std::optional<QString>> reading = client.storage.read(token);
+        // A crash at any moment leaves the damaged salt, or the record that keeps both it and the new one.
+        runUntil([&] {
+            const Json file = parseJsonOrThrow(readFile(folder.filePath(QStringLiteral("p.json"))));
+            EXPECT_TRUE(textOf(member(file, key(saltEntry))) == damaged ||
+                        member(file, "storage_salt_recovery_v1"));
+            return reading.isFinished();
+        });
+        EXPECT_EQ(await(reading), std::nullopt);
         EXPECT_EQ(client.journalled,
                   QStringList(QStringLiteral(
                       "secure_storage.decrypt key=secure_auth_api_token stage=v3-fallback-exhausted")));

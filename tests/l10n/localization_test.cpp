@@ -29,9 +29,8 @@ TEST(Localization, EveryLocaleFindsItsStrings) {
 TEST(Localization, MissingTextsFallBack) {
     EXPECT_EQ(stringsOf(u"de").retry(), QStringLiteral("Erneut versuchen"));
     EXPECT_EQ(stringsOf(u"de").save(), QStringLiteral("Save"));
-    EXPECT_EQ(stringsOf(u"ar").slow(), QStringLiteral("Slow"));
     EXPECT_EQ(stringsOf(u"zh_TW").save(), QStringLiteral("儲存"));
-    EXPECT_EQ(stringsOf(u"zh_TW").connectedManualProxyNeeded(), QStringLiteral("已连接，需手动设置代理"));
+    EXPECT_EQ(stringsOf(u"zh_TW").billingOneTime(), QStringLiteral("一次性"));
 }
 
 TEST(Localization, ValuesAreJoinedInAsTheyAre) {

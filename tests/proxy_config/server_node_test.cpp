@@ -45,8 +45,8 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
          u"shadowsocks s 1 p c - -", u"{}"},
         {QStringLiteral(R"({"type":"shadowsocks","server":"s","port":1,"password":"p","cipher":"c"})"),
          u"shadowsocks s 1 - - - -", u"{}"},
-        {QStringLiteral(R"({"type":"hysteria2","server":"s","port":1.9,"password":"p"})"),
-         u"hysteria2 s 1 p - - udp", uR"({"sni":null})"},
+        {QStringLiteral(R"({"type":"hysteria2","server":"s","port":1.9,"password":12})"),
+         u"hysteria2 s 1 12 - - udp", uR"({"password":"12","sni":null})"},
         {QStringLiteral(R"({"type":"wireguard","server":"s","port":1,"private-key":"k","reserved":"x"})"),
          u"wireguard s 1 k - - -",
          uR"({"reserved":null,"privateKey":"k","secretKey":"k","publicKey":"","endpoint":"s:1",)"
@@ -134,6 +134,14 @@ TEST(ServerNode, IsFoundAgainInARefreshedList) {
     EXPECT_EQ(ServerNode::findRefreshed({other, named}, named)->name(), u"A");
     EXPECT_FALSE(ServerNode::findRefreshed({named, named}, named));
     EXPECT_FALSE(ServerNode::findRefreshed({other}, named));
+
+    // The links of one account all hold the same id, the user's.
+    QList<ServerNode> links;
+    for (const char* server : {"a", "b"})
+        links += ServerNode::fromLinkVmess(
+            u"vmess://"_qs +
+            QString::fromLatin1((R"({"id":"u","add":")" + QByteArray(server) + R"("})").toBase64()));
+    EXPECT_EQ(ServerNode::findRefreshed(links, links[1]), links[1]);
 }
 
 TEST(ServerNode, DropsWhatIsNoServer) {

@@ -44,14 +44,14 @@ TEST(SubscriptionContent, IsReadAsADocumentOrAsLinks) {
 
 TEST(SubscriptionContent, KeepsWhatLooksLikeANumber) {
     const auto nodes = ServerNode::parseProxiesDocument(
-        u"proxies: [{type: ss, port: 0443, password: 0123, cipher: 1e5, a: 12, b: 1.5, c: \"7\", d: ~, e: True}]"_qs,
+        u"proxies: [{type: ss, port: 0443, password: 0123, cipher: 1e5, a: 12, b: 1.5, c: \"7\", d: ~, e: True, f: {1: 2}}]"_qs,
         [](const QString&) {});
     ASSERT_EQ(nodes.size(), 1);
     EXPECT_EQ(nodes[0].port(), 443);
     EXPECT_EQ(nodes[0].credential(), u"0123"_qs);
     EXPECT_EQ(nodes[0].method(), u"1e5"_qs);
-    EXPECT_TRUE(
-        jsonText(nodes[0].settings()).endsWith(u"\"a\":12,\"b\":1.5,\"c\":\"7\",\"d\":null,\"e\":true}"));
+    EXPECT_TRUE(jsonText(nodes[0].settings())
+                    .endsWith(u"\"a\":12,\"b\":1.5,\"c\":\"7\",\"d\":null,\"e\":true,\"f\":{\"1\":2}}"));
 }
 
 TEST(SubscriptionContent, ExpandsAliasesWithinBounds) {

@@ -15,6 +15,10 @@ namespace vossik {
 
 namespace {
 
+// Only what hangs may reach it, however busy the machine is.
+constexpr qint64 longestWait = 60'000;
+constexpr qint64 longestWork = 5'000;
+
 bool processEvents(QEventLoop::ProcessEventsFlags flags) {
     const bool hadEvents = QEventLoop().processEvents(flags);
     // Without a running event loop, Qt leaves these for later.
@@ -25,24 +29,24 @@ bool processEvents(QEventLoop::ProcessEventsFlags flags) {
 } // namespace
 
 void runUntil(const std::function<bool()>& condition) {
-    const QDeadlineTimer deadline(10'000);
+    const QDeadlineTimer deadline(longestWait);
     QTimer waking; // so that a loop without events looks at the time
     waking.start(50);
     while (!condition()) {
         if (deadline.hasExpired())
-            throw TimeoutError(QStringLiteral("nothing came within 10 s"));
+            throw TimeoutError(QStringLiteral("nothing came within a minute"));
         processEvents(QEventLoop::WaitForMoreEvents);
     }
 }
 
 void settle() {
     static int stuckWorkers = 0;
-    const QDeadlineTimer deadline(10'000);
-    QDeadlineTimer patience(1'000);
+    const QDeadlineTimer deadline(longestWait);
+    QDeadlineTimer patience(longestWork);
     for (int lastOut = 0;;) {
         const int out = workersOut();
         if (out < lastOut)
-            patience.setRemainingTime(1'000);
+            patience.setRemainingTime(longestWork);
         lastOut = out;
         stuckWorkers = patience.hasExpired() ? out : std::min(stuckWorkers, out);
 

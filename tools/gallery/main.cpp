@@ -91,7 +91,7 @@ public:
 
 private:
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
-                                              QStringLiteral("ar")};
+                                              QStringLiteral("zh_TW"), QStringLiteral("ar")};
 
     // Each element as it looks when the keyboard has reached it.
     QPixmap pictureOfFocus() {
@@ -117,6 +117,7 @@ private:
 
     // Until animations have ended.
     static void wait(int milliseconds) {
+        QCoreApplication::processEvents(); // the first picture of a sheet can take longer than they do
         QElapsedTimer timer;
         timer.start();
         do

@@ -47,7 +47,8 @@ PrimaryActionButton::PrimaryActionButton(const QString& title, QWidget* parent)
 void PrimaryActionButton::setBusy(bool isBusy) {
     m_isBusy = isBusy;
     m_ring->setVisible(isBusy);
-    setAttribute(Qt::WA_TransparentForMouseEvents, isBusy);
+    // It keeps the keyboard's place, which a disabled button loses.
+    blockSignals(isBusy);
     setCursor(isBusy ? Qt::ArrowCursor : Qt::PointingHandCursor);
     update();
 }

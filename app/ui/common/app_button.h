@@ -42,6 +42,8 @@ class DialogButton : public AppButton {
 public:
     explicit DialogButton(const QString& label, bool isFilled = false, bool isDestructive = false,
                           QWidget* parent = nullptr);
+    // Two of them share the width of a dialog, however long their labels are.
+    QSize minimumSizeHint() const override { return {48, 48}; }
 };
 
 } // namespace vossik

@@ -110,6 +110,7 @@ void AppStyle::show(std::shared_ptr<const AppTheme> theme) {
 
 void AppStyle::polish(QApplication* application) {
     QProxyStyle::polish(application);
+    application->installEventFilter(this);
     setToolkitColors(*m_shown);
     QApplication::setFont(appFont({14}));
     QToolTip::setFont(appFont({12, 500}));
@@ -119,10 +120,7 @@ void AppStyle::polish(QWidget* widget) {
     QProxyStyle::polish(widget);
     if (widget->toolTipDuration() < 0)
         widget->setToolTipDuration(3000);
-    if (qobject_cast<QLineEdit*>(widget) || qobject_cast<QPlainTextEdit*>(widget)) {
-        alignToScreen(widget);
-        widget->installEventFilter(this);
-    }
+    alignToScreen(widget);
     // Text starts at the same place in all kinds of fields.
     if (auto* area = qobject_cast<QPlainTextEdit*>(widget))
         area->document()->setDocumentMargin(textAreaMargin);
@@ -144,8 +142,14 @@ void AppStyle::polish(QWidget* widget) {
 }
 
 bool AppStyle::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::LayoutDirectionChange && watched->isWidgetType())
-        alignToScreen(static_cast<QWidget*>(watched));
+    if (watched->isWidgetType()) {
+        auto* widget = static_cast<QWidget*>(watched);
+        if (event->type() == QEvent::LayoutDirectionChange)
+            alignToScreen(widget);
+        // Who takes the pointer again no longer looks for the keyboard's place.
+        if (event->type() == QEvent::MouseButtonPress)
+            widget->window()->setAttribute(Qt::WA_KeyboardFocusChange, false);
+    }
     return QProxyStyle::eventFilter(watched, event);
 }
 

@@ -96,7 +96,8 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     m_end.setSingleShot(true);
     m_end.setInterval(kind == SnackBarKind::error || kind == SnackBarKind::warning ? 6s : 4s);
     connect(&m_end, &QTimer::timeout, this, [this] {
-        if (isAncestorOf(QApplication::focusWidget()))
+        const QWidget* focused = QApplication::focusWidget();
+        if (isAncestorOf(focused) && showsFocus(focused))
             m_end.start(); // somebody is using it by keyboard
         else
             dismiss();
@@ -119,7 +120,7 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     const bool isLight = appThemeOf(this).scheme.isLight;
     m_shadow->setShadows({{colorWithAlpha(Qt::black, isLight ? 0.16 : 0.38), {0, 12}, 30, -4}});
     window->installEventFilter(this);
-    place();
+    appear(0);
     raise();
     show();
     m_entrance.start();
@@ -172,9 +173,8 @@ void FeedbackToast::copyTraceId() {
 void FeedbackToast::showCopied(bool isCopied) {
     m_copy->setIcon(isCopied ? Icon::check : Icon::copy, 18);
     m_copy->setIconColor(isCopied ? m_tone : PaletteColor(&AppPalette::textSecondary));
-    m_copy->setName(
-        isCopied ? pickZhEn(this, QStringLiteral("已复制到剪贴板"), QStringLiteral("Copied to clipboard"))
-                 : copyTraceIdLabel(this));
+    const AppLocalizations* strings = appStringsOf(this);
+    m_copy->setName(isCopied && strings ? strings->copiedToClipboard() : copyTraceIdLabel(this));
 }
 
 void FeedbackToast::retranslate(const AppLocalizations&) {

@@ -33,6 +33,10 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     void retranslate(const AppLocalizations& strings) override;
+    // Keeps the keyboard's place while it works, for what the user does next.
+    bool focusNextPrevChild(bool next) override {
+        return (!isEnabled() && isVisible()) || TappableSurface::focusNextPrevChild(next);
+    }
 
 private:
     bool isBusy() const { return m_state.isConnecting || m_state.isDisconnecting; }

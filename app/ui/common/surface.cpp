@@ -17,14 +17,19 @@ static QPainterPath rounded(const QRectF& rectangle, double radius) {
     return path;
 }
 
-// A blurred box of this size, as an image that reaches `reach` beyond it on every side.
+// How many pixels of the screen a unit takes.
+static double scaleOf(const QTransform& toDevice) {
+    return std::max(std::hypot(toDevice.m11(), toDevice.m12()), 0.01);
+}
+
+// A blurred opaque box of this size, as an image that reaches `reach` beyond it on every side.
 static QPixmap blurredBox(QSize size, double radius, double deviation, int reach, const QColor& color) {
     const QString key = QStringLiteral("shadow %1 %2 %3 %4 %5")
                             .arg(size.width())
                             .arg(size.height())
                             .arg(radius)
                             .arg(deviation)
-                            .arg(color.rgba());
+                            .arg(color.rgb());
     QPixmap pixmap;
     if (QPixmapCache::find(key, &pixmap))
         return pixmap;
@@ -40,8 +45,7 @@ static QPixmap blurredBox(QSize size, double radius, double deviation, int reach
             const double distance = std::hypot(std::max(across, 0.0), std::max(down, 0.0)) +
                                     std::min(std::max(across, down), 0.0) - corner;
             const double share = std::erfc(distance / (deviation * std::numbers::sqrt2)) / 2;
-            line[x] =
-                qRgba(color.red(), color.green(), color.blue(), int(std::lround(color.alpha() * share)));
+            line[x] = qRgba(color.red(), color.green(), color.blue(), int(std::lround(255 * share)));
         }
     }
     pixmap = QPixmap::fromImage(image);
@@ -50,19 +54,28 @@ static QPixmap blurredBox(QSize size, double radius, double deviation, int reach
 }
 
 static void paintShadow(QPainter& painter, const QRectF& rectangle, double radius, const Shadow& shadow) {
-    const double deviation = std::max(shadow.blur / 2, 0.5);
+    // Everything is in pixels of the screen: between them, the parts of the image would show their seams.
+    const QTransform toDevice = painter.deviceTransform();
+    const double scale = scaleOf(toDevice);
+    const double deviation = std::max(shadow.blur / 2 * scale, 0.5);
     const int reach = int(std::ceil(3 * deviation));
     const double growth = shadow.spread;
-    const QRect box = rectangle.translated(shadow.offset).adjusted(-growth, -growth, growth, growth).toRect();
+    const QRect box =
+        toDevice.mapRect(rectangle.translated(shadow.offset).adjusted(-growth, -growth, growth, growth))
+            .toRect();
     if (box.isEmpty())
         return;
     // Only the edges differ, so one small image serves boxes of every larger size.
-    const int edge = reach + int(std::ceil(radius + deviation));
+    const int edge = reach + int(std::ceil(radius * scale + deviation));
     const QSize size = box.size().boundedTo({2 * edge + 1, 2 * edge + 1});
-    const QPixmap image = blurredBox(size, radius + growth, deviation, reach, shadow.color);
+    const QPixmap image = blurredBox(size, (radius + growth) * scale, deviation, reach, shadow.color);
     const int across = (image.width() - 1) / 2, down = (image.height() - 1) / 2;
+    painter.save();
+    painter.setTransform(toDevice.inverted(), true);
+    painter.setOpacity(painter.opacity() * shadow.color.alphaF());
     qDrawBorderPixmap(&painter, box.adjusted(-reach, -reach, reach, reach), {across, down, across, down},
                       image);
+    painter.restore();
 }
 
 void paintSurface(QPainter& painter, const QRectF& rectangle, const Surface& surface) {
@@ -86,7 +99,7 @@ void paintSurface(QPainter& painter, const QRectF& rectangle, const Surface& sur
         painter.restore();
     }
 
-    const double scale = std::max(std::hypot(toDevice.m11(), toDevice.m12()), 0.01);
+    const double scale = scaleOf(toDevice);
     const double width = std::max(std::round(surface.borderWidth * scale), 1.0) / scale;
     const bool bordered = surface.border.alpha() > 0 && surface.borderWidth > 0;
     const QPainterPath shape = rounded(outer, surface.radius);

@@ -7,9 +7,15 @@
 namespace vossik {
 
 TappableSurface::TappableSurface(const QString& label, QWidget* parent)
-    : QPushButton(label, parent) {
+    : QPushButton(parent) {
+    setText(label);
     setAttribute(Qt::WA_Hover);
     setCursor(Qt::PointingHandCursor);
+}
+
+void TappableSurface::setText(const QString& text) {
+    QPushButton::setText(text);
+    setShortcut({});
 }
 
 void TappableSurface::setRadius(double radius) {
@@ -26,8 +32,12 @@ QSize TappableSurface::minimumSizeHint() const {
 }
 
 void TappableSurface::keyPressEvent(QKeyEvent* event) {
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        return click();
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
+        // A key that is held would also press what the first press leads to.
+        if (!event->isAutoRepeat())
+            click();
+        return;
+    }
     QPushButton::keyPressEvent(event);
 }
 

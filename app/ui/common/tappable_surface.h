@@ -15,6 +15,9 @@ class TappableSurface : public QPushButton {
 public:
     explicit TappableSurface(const QString& label = {}, QWidget* parent = nullptr);
 
+    // The text is shown as it is: an "&" in it makes no shortcut.
+    void setText(const QString& text);
+
     void setRadius(double radius);
     // The least width and height.
     void setMinimumExtent(int extent) { setMinimumSize(extent, extent); }

@@ -109,12 +109,16 @@ QSize TextLabel::layOut(int width, QPainter* painter) const {
     };
     breakLines();
     const int last = m_maximumLines > 0 ? std::min(m_maximumLines, layout.lineCount()) : layout.lineCount();
-    if (last < layout.lineCount() || (last > 0 && widest > width)) {
+    const auto fits = [&] { return layout.lineCount() <= last && widest <= width; };
+    if (last > 0 && !fits()) {
         const int start = layout.lineAt(last - 1).textStart();
         const QString rest = content.mid(start).replace(QChar::LineSeparator, u' ');
-        layout.setText(content.left(start) +
-                       QFontMetrics(font(), this).elidedText(rest, Qt::ElideRight, width));
-        breakLines();
+        // Arabic letters change their width where the text is cut, so that the first cut may not fit.
+        for (int room = width; room > 0 && !fits(); room -= m_style.size / 2) {
+            layout.setText(content.left(start) +
+                           QFontMetrics(font(), this).elidedText(rest, Qt::ElideRight, room));
+            breakLines();
+        }
     }
 
     const QSize size(int(std::ceil(widest)), int(std::ceil(std::max(last, 1) * lineHeight)));

@@ -1,3 +1,4 @@
+#include "ui/common/actions.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/home_connect_button.h"
@@ -70,10 +71,31 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
 }
 
+TEST(PrimaryActionButton, ActsOncePerPressAndNotWhileBusy) {
+    PrimaryActionButton button(QStringLiteral("Save && &close"));
+    EXPECT_TRUE(button.shortcut().isEmpty()) << "a label from outside took a key";
+    int presses = 0;
+    QObject::connect(&button, &QPushButton::clicked, [&presses] { ++presses; });
+    press(&button, Qt::Key_Return);
+    QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, {}, true);
+    QCoreApplication::sendEvent(&button, &held);
+    EXPECT_EQ(presses, 1);
+    button.setBusy(true);
+    press(&button, Qt::Key_Return);
+    EXPECT_EQ(presses, 1);
+    button.setBusy(false);
+    press(&button, Qt::Key_Return);
+    EXPECT_EQ(presses, 2);
+}
+
 TEST(HomeConnectButton, CanBePressedExceptWhileItWorks) {
     QWidget window;
     showInLocale(window, {QStringLiteral("en"), {}});
     HomeConnectButton button(&window);
+    QLineEdit other(&window);
+    window.show();
+    window.activateWindow();
+    button.setFocus();
     const struct {
         HomeConnectState state;
         const char* label;
@@ -87,6 +109,7 @@ TEST(HomeConnectButton, CanBePressedExceptWhileItWorks) {
         button.setState(c.state);
         EXPECT_EQ(button.text().toStdString(), c.label);
         EXPECT_EQ(button.isEnabled(), c.isEnabled) << c.label;
+        EXPECT_EQ(window.focusWidget(), &button) << "the next press would hit another element";
     }
 }
 

@@ -129,6 +129,22 @@ TEST_F(ErrorDisplayTest, ShowsANoticeOnceAndReplacesOthers) {
     }
 }
 
+TEST_F(ErrorDisplayTest, NoticesGoAlsoWhenAClosedPageLeftThemTheFocus) {
+    QPushButton page(&window);
+    window.show();
+    window.activateWindow();
+    runUntil([this] { return window.isActiveWindow(); });
+    page.setFocus();
+    showAppSnackBar(&window, QStringLiteral("Saved"), SnackBarKind::success);
+    const QPointer<FeedbackToast> toast = notice();
+    page.hide();
+    ASSERT_TRUE(toast->isAncestorOf(window.focusWidget()));
+    for (QTimer* timer : toast->findChildren<QTimer*>())
+        if (timer->isActive())
+            timer->start(0);
+    runUntil([&toast] { return !toast; });
+}
+
 TEST_F(ErrorDisplayTest, CopiesTheTraceIdAndMarksItForAWhile) {
     showAppSnackBar(&window, QStringLiteral("a\nTrace ID: b-1"), SnackBarKind::error);
     window.show();

@@ -85,6 +85,30 @@ TEST(Theme, ChangesOnTheWholeScreen) {
     EXPECT_EQ(elevationShadows(&child, true).size(), 1);
 }
 
+TEST(AppStyle, MarksTheKeyboardsPlaceOnlyForTheKeyboard) {
+    QApplication::setStyle(new AppStyle(std::make_shared<AppTheme>(defaultTheme(true))));
+    QPushButton button;
+    button.setAttribute(Qt::WA_KeyboardFocusChange);
+    QMouseEvent press(QEvent::MouseButtonPress, {}, {}, Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(&button, &press);
+    EXPECT_FALSE(button.testAttribute(Qt::WA_KeyboardFocusChange));
+}
+
+TEST(Surface, ShadowsHaveNoSeamsAtFractionalScales) {
+    for (const int height : {200, 201, 202, 203}) {
+        QImage image(500, 500, QImage::Format_ARGB32_Premultiplied);
+        image.setDevicePixelRatio(1.25);
+        image.fill(Qt::white);
+        QPainter painter(&image);
+        painter.translate(0, height - 200);
+        paintSurface(painter, QRect(100, 100, 200, height),
+                     {.radius = 18, .shadows = {{Qt::black, {0, 11}, 26, -6}}});
+        EXPECT_NE(image.pixelColor(120, 260), QColor(Qt::white));
+        for (int y = 230; y < 305; ++y) // beside the box, away from its corners
+            EXPECT_EQ(image.pixel(120, y), image.pixel(120, 260)) << height << ' ' << y;
+    }
+}
+
 TEST(TextLabel, TakesNoMoreLinesThanAllowed) {
     const QString text = QStringLiteral("one two three four five six seven eight nine ten\nand more");
     TextLabel label({20, 400, 1.5}, text);

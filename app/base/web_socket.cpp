@@ -93,7 +93,8 @@ WebSocket::~WebSocket() {
         wslay_event_queue_close(m_framing->context, WSLAY_CODE_NORMAL_CLOSURE, nullptr, 0);
         wslay_event_send(m_framing->context);
     }
-    m_socket->disconnectFromHost(); // once all is written
+    m_socket->flush(); // deleting the socket drops what it has not written
+    m_socket->disconnectFromHost();
     m_socket->deleteLater();
 }
 

@@ -127,14 +127,16 @@ Task<TrafficSnapshot> CoredClient::fetchSnapshot() {
         QString errorText;
         QByteArray body;
     };
-    const Completer<Answer> answered;
+    Completer<Answer> answered;
+    const Task<Answer> answering = answered.task();
     QNetworkReply* const reply = m_network.get(request);
-    QObject::connect(reply, &QNetworkReply::finished, [answered, reply] {
+    // Held by the reply alone, so that the wait ends with it.
+    QObject::connect(reply, &QNetworkReply::finished, [answered = std::move(answered), reply] {
         answered.complete(Answer{reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(),
                                  reply->error(), reply->errorString(), reply->readAll()});
         reply->deleteLater();
     });
-    const Answer answer = co_await answered.task();
+    const Answer answer = co_await answering;
 
     if (answer.status != 0 && answer.status != 200)
         throw CoredFailure::http(QString::fromUtf8(answer.body), answer.status);

@@ -41,7 +41,8 @@ std::optional<ProbeResult> ProbeResult::parse(QByteArrayView text) {
         return result;
     }
     const std::optional<std::int64_t> returned = readMs(value("returned_ms"));
-    const std::optional<std::int64_t> cold = value("cold_ms") ? readMs(value("cold_ms")) : returned;
+    const Json* const coldMs = firstMember(*answer, {"cold_ms"});
+    const std::optional<std::int64_t> cold = coldMs ? readMs(coldMs) : returned;
     if (!returned || !cold)
         return std::nullopt;
     result.returnedMs = *returned;

@@ -21,8 +21,8 @@ bool removeTree(const QFileInfo& entry) {
 
 int sweep(const QString& folder) {
     int count = 0;
-    for (const QFileInfo& entry :
-         QDir(folder).entryInfoList({QStringLiteral("vlk_cfg_*")}, QDir::Dirs | QDir::Hidden))
+    for (const QFileInfo& entry : QDir(folder).entryInfoList({QStringLiteral("vlk_cfg_*")},
+                                                             QDir::Dirs | QDir::Hidden | QDir::CaseSensitive))
         count += removeTree(entry);
     return count;
 }

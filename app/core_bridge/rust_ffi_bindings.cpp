@@ -156,8 +156,12 @@ Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
             quoted += u'`';
         quoted += character;
     }
+    // Otherwise it would take these for a pattern, and perhaps check another file that fits it.
+    const bool looksLikePattern =
+        std::ranges::any_of(QStringView(u"[]`"), [&](QChar c) { return path.contains(c); });
     const QString script =
-        QStringLiteral("$s = Get-AuthenticodeSignature \"") + quoted +
+        QStringLiteral("$s = Get-AuthenticodeSignature ") +
+        (looksLikePattern ? QStringLiteral("-LiteralPath \"") : QStringLiteral("\"")) + quoted +
         QStringLiteral("\"; Write-Output \"$($s.Status)|$($s.SignerCertificate.Thumbprint)\"");
     try {
         const CommandResult result = co_await m_runner.runChildProcess(
@@ -165,7 +169,8 @@ Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
              .arguments = {QStringLiteral("-NoProfile"), QStringLiteral("-NonInteractive"),
                            QStringLiteral("-ExecutionPolicy"), QStringLiteral("Bypass"),
                            QStringLiteral("-Command"), script},
-             .label = QStringLiteral("DLL signature check")});
+             .label = QStringLiteral("DLL signature check"),
+             .timeLimit = std::chrono::minutes(1)}); // every connect waits for it
         if (result.exitCode != 0) {
             log(QStringLiteral("DLL signature check: PowerShell exit %1: %2")
                     .arg(QString::number(result.exitCode),

@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "tests/support/web_socket_server.h"
 
+#include <QEventLoop>
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -35,12 +36,12 @@ TEST(WebSocket, ClosesWithACodeWhenItIsDropped) {
     const Task<> opening = socket->open(server.url(), {});
     server.peer().write(server.response());
     await(opening);
-    socket.reset();
-    QByteArray bytes;
-    runUntil([&] {
-        bytes += server.peer().readAll();
-        return server.peer().state() == QTcpSocket::UnconnectedState;
-    });
+    // In a running event loop, which deletes at once what was left for later.
+    QEventLoop loop;
+    QObject::connect(&server.peer(), &QTcpSocket::disconnected, &loop, &QEventLoop::quit);
+    post([&] { socket.reset(); });
+    loop.exec();
+    const QByteArray bytes = server.peer().readAll();
     ASSERT_EQ(bytes.size(), 8); // head, mask, code
     EXPECT_EQ(bytes.first(2), QByteArray::fromHex("8882"));
     EXPECT_EQ(((bytes[6] ^ bytes[2]) & 0xFF) * 256 + ((bytes[7] ^ bytes[3]) & 0xFF), 1000);

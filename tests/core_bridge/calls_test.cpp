@@ -83,7 +83,7 @@ TEST(LatencyProbe, TakesTheBestWayThatAnswers) {
                           {"vlk_ping_ex", {{"result", structured}}},
                           {"vlk_ping", {{"result", 30}}}}}});
     };
-    script(1, Json::array({false, R"({"ok":true,"returned_ms":"12","warm_ms":5})"}), "");
+    script(1, Json::array({false, R"({"ok":true,"returned_ms":"12","cold_ms":null,"warm_ms":5})"}), "");
     std::optional<ProbeResult> result = probe(bridge);
     ASSERT_TRUE(result);
     EXPECT_TRUE(result->ok);

@@ -51,6 +51,16 @@ TEST_F(CoredTest, SignsItsRequests) {
     runUntil([&] { return snapshots == 1; });
 }
 
+TEST_F(CoredTest, EndsItsRequestsWithItself) {
+    WebSocketServer silent;
+    bridge.answer("vlk_cored_listening_port", silent.url().port());
+    auto shortLived = std::make_unique<CoredClient>(bridge.bindings, capabilities, clock, bridge.log());
+    shortLived->start();
+    const Task<TrafficSnapshot> fetching = shortLived->fetchSnapshot();
+    shortLived.reset();
+    EXPECT_THROW(await(fetching), Ended);
+}
+
 TEST_F(CoredTest, PollsWhenTheDaemonShutsDownAndEndsWhenItStaysAway) {
     int snapshots = 0;
     QString failure;

@@ -72,7 +72,7 @@ TEST(CoreLibrary, IsLoadedAlthoughItsSignatureIsUnknownWhenNoSignerIsSet) {
 
 TEST(CoreLibrary, IsSearchedInOrderAndCheckedByItsRealPath) {
     const QTemporaryDir folder;
-    const QString installation = folder.filePath(QStringLiteral("a$b`c\u201Dd"));
+    const QString installation = folder.filePath(QStringLiteral("a$b`c\u201Dd[1]"));
     const QString support = folder.filePath(QStringLiteral("support"));
     QStringList lines;
     FakeCommandRunner runner;
@@ -111,7 +111,8 @@ TEST(CoreLibrary, IsSearchedInOrderAndCheckedByItsRealPath) {
     EXPECT_EQ(find(), found(QStringLiteral("vlkcore.dll")));
     copyLibrary(installation);
     EXPECT_EQ(find(), found(QStringLiteral("vlkcore.dll")));
-    EXPECT_TRUE(runner.commands.last().arguments.last().contains(QStringLiteral("a`$b``c`\u201Dd")));
+    EXPECT_TRUE(runner.commands.last().arguments.last().contains(QStringLiteral("a`$b``c`\u201Dd[1]")));
+    EXPECT_TRUE(runner.commands.last().arguments.last().contains(QStringLiteral(" -LiteralPath \"")));
     copyLibrary(installation + QStringLiteral("/data/vlk-rt"));
     EXPECT_EQ(find(), found(QStringLiteral("data/vlk-rt/vlkcore.dll")));
 }

@@ -15,7 +15,9 @@ set(CMAKE_RC_COMPILER ${triple}-windres)
 set(CMAKE_AR /usr/bin/llvm-ar-19)
 set(CMAKE_RANLIB /usr/bin/llvm-ranlib-19)
 
-set(CMAKE_CXX_FLAGS_INIT "-nostdinc++ -isystem ${gcc_folder}/include/c++ \
+# GCC's run-time library keeps its thread-local variables, such as those of std::call_once, in emulated form.
+set(CMAKE_C_FLAGS_INIT -femulated-tls)
+set(CMAKE_CXX_FLAGS_INIT "-femulated-tls -nostdinc++ -isystem ${gcc_folder}/include/c++ \
 -isystem ${gcc_folder}/include/c++/${triple} -isystem ${gcc_folder}/include/c++/backward")
 set(link_flags "-fuse-ld=lld -rtlib=libgcc -B${gcc_folder} -L${gcc_folder} -L/usr/${triple}/lib -lpthread")
 set(CMAKE_EXE_LINKER_FLAGS_INIT "${link_flags}")
@@ -30,4 +32,4 @@ set(CMAKE_FIND_ROOT_PATH_MODE_PACKAGE ONLY)
 set(CMAKE_PREFIX_PATH ${WINDOWS_LIBRARIES})
 set(QT_HOST_PATH /usr)
 set(QT_HOST_PATH_CMAKE_DIR /usr/lib/x86_64-linux-gnu/cmake)
-set(CMAKE_CROSSCOMPILING_EMULATOR /usr/bin/wine)
+set(CMAKE_CROSSCOMPILING_EMULATOR ${CMAKE_CURRENT_LIST_DIR}/wine.sh)

@@ -1,0 +1,84 @@
+#include "base/async/worker.h"
+#include "engine/project.h"
+#include "engine/system.h"
+#include "runner/windows/command_line.h"
+#include "runner/windows/engine_host_window.h"
+#include "runner/windows/single_instance.h"
+#include <cstdio>
+#include <io.h>
+#include <iostream>
+#include <objbase.h>
+
+namespace vossik {
+
+namespace {
+
+// Libraries are loaded from the program's folder and the system's alone, never from the working folder.
+void HardenDllSearchPath() {
+    SetDllDirectoryW(L"");
+    using SetDefaultDllDirectories = BOOL(WINAPI*)(DWORD);
+    const auto setDirectories = reinterpret_cast<SetDefaultDllDirectories>(reinterpret_cast<void*>(
+        GetProcAddress(GetModuleHandleW(L"kernel32.dll"), "SetDefaultDllDirectories")));
+    if (setDirectories)
+        setDirectories(LOAD_LIBRARY_SEARCH_APPLICATION_DIR | LOAD_LIBRARY_SEARCH_SYSTEM32);
+}
+
+void routeOutputToConsole() {
+    if (!freopen("CONOUT$", "w", stdout))
+        _dup2(_fileno(stdout), 1);
+    if (!freopen("CONOUT$", "w", stderr))
+        _dup2(_fileno(stdout), 2);
+    std::ios::sync_with_stdio();
+    resyncOutputStreams();
+}
+
+void AttachDebugConsole() {
+    if (AllocConsole())
+        routeOutputToConsole();
+}
+
+void prepareConsole() {
+    // Output that the caller has redirected stays where it goes.
+    const bool redirected = GetFileType(GetStdHandle(STD_OUTPUT_HANDLE)) != FILE_TYPE_UNKNOWN;
+    if (AttachConsole(ATTACH_PARENT_PROCESS)) {
+        if (!redirected)
+            routeOutputToConsole();
+    } else if (IsDebuggerPresent()) {
+        AttachDebugConsole();
+    }
+}
+
+int runMainWindow(const std::vector<std::string>& arguments) {
+    EngineProject project(L"data");
+    project.entryArguments = arguments;
+    EngineHostWindow window(project);
+    if (!window.create(WindowTitle, {10, 10}, {1280, 720}))
+        return 1;
+    window.setQuitWhenClosed(true);
+    MSG message;
+    while (GetMessageW(&message, nullptr, 0, 0) > 0) {
+        TranslateMessage(&message);
+        DispatchMessageW(&message);
+    }
+    CoUninitialize();
+    return 0;
+}
+
+} // namespace
+
+} // namespace vossik
+
+int WINAPI wWinMain(HINSTANCE, HINSTANCE, wchar_t*, int) {
+    using namespace vossik;
+    HardenDllSearchPath();
+    const std::vector<std::string> arguments = CollectEntrypointArguments();
+    if (!becomeOnlyInstance(arguments))
+        return 0;
+    prepareConsole();
+    CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
+    const int exitCode = runMainWindow(arguments);
+    // An ordinary exit would free what a worker that is stuck in a native call still uses.
+    if (closeWorkers())
+        TerminateProcess(GetCurrentProcess(), UINT(exitCode));
+    return exitCode;
+}

@@ -1,0 +1,184 @@
+// Starts the real program, with an application library that writes down what the runner tells it.
+#include "runner/windows/win32_window.h"
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QProcess>
+#include <QSettings>
+#include <QTemporaryDir>
+#include <QThread>
+#include <aclapi.h>
+#include <gtest/gtest.h>
+
+namespace vossik {
+namespace {
+
+template <class Condition>
+bool soon(Condition condition, int milliseconds = 15000) {
+    QElapsedTimer time;
+    time.start();
+    while (!condition()) {
+        if (time.hasExpired(milliseconds))
+            return false;
+        QThread::msleep(20);
+    }
+    return true;
+}
+
+HWND runnerWindow() {
+    return FindWindowW(Win32Window::ClassName, nullptr);
+}
+
+class Runner {
+public:
+    // The arguments as they stand on the command line.
+    explicit Runner(const QString& arguments) {
+        const QString folder = QCoreApplication::applicationDirPath();
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.remove(QStringLiteral("QT_QPA_PLATFORM"));
+        environment.insert(QStringLiteral("PATH"), folder + u';' + environment.value(QStringLiteral("PATH")));
+        m_process.setProcessEnvironment(environment);
+        m_process.setProcessChannelMode(QProcess::ForwardedChannels);
+        m_process.setProgram(folder + QStringLiteral("/runner_tests/vossik.exe"));
+        m_process.setNativeArguments(u'"' + reportFile() + QStringLiteral("\" ") + arguments);
+        m_process.start();
+    }
+    ~Runner() {
+        m_process.kill();
+        m_process.waitForFinished();
+    }
+
+    QStringList report() const {
+        QFile file(reportFile());
+        if (!file.open(QFile::ReadOnly))
+            return {};
+        return QString::fromUtf8(file.readAll()).split(u'\n', Qt::SkipEmptyParts);
+    }
+    bool reports(const QString& line) const {
+        return soon([&] { return report().contains(line); });
+    }
+    // -1 when it does not end.
+    int exitCode(int milliseconds = 15000) {
+        return m_process.waitForFinished(milliseconds) ? m_process.exitCode() : -1;
+    }
+
+private:
+    QString reportFile() const { return m_folder.filePath(QStringLiteral("report.txt")); }
+
+    QTemporaryDir m_folder;
+    QProcess m_process;
+};
+
+TEST(Vossik, ASecondStartBringsTheFirstToTheFront) {
+    Runner first(QStringLiteral("show"));
+    ASSERT_TRUE(first.reports(QStringLiteral("\"show\"")));
+    const HWND window = runnerWindow();
+    SetWindowPos(window, nullptr, 9000, 9000, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+    ShowWindow(window, SW_MINIMIZE);
+
+    QElapsedTimer time;
+    time.start();
+    Runner second(QStringLiteral("tolvenarx://login?token=1"));
+    EXPECT_EQ(second.exitCode(), 0);
+    EXPECT_GE(time.elapsed(), 2900);
+    EXPECT_TRUE(first.reports(QStringLiteral("tolvenarx://login?token=1")));
+    EXPECT_FALSE(IsIconic(window));
+    EXPECT_TRUE(MonitorFromWindow(window, MONITOR_DEFAULTTONULL));
+    EXPECT_EQ(GetForegroundWindow(), window);
+
+    PostMessageW(window, WM_CLOSE, 0, 0);
+    EXPECT_EQ(first.exitCode(), 0);
+}
+
+TEST(Vossik, TellsTheUserWhenTheOtherInstanceHasNoWindow) {
+    // Of the same title and class as the program's, but in a program of another name.
+    class OtherProgramsWindow : public Win32Window {
+    } other;
+    ASSERT_TRUE(other.create(L"vossik", {0, 0}, {200, 200}));
+
+    ACL nobody;
+    InitializeAcl(&nobody, sizeof(nobody), ACL_REVISION);
+    SECURITY_DESCRIPTOR descriptor;
+    InitializeSecurityDescriptor(&descriptor, SECURITY_DESCRIPTOR_REVISION);
+    SetSecurityDescriptorDacl(&descriptor, TRUE, &nobody, FALSE);
+    SECURITY_ATTRIBUTES denied{sizeof(denied), &descriptor, FALSE};
+
+    for (SECURITY_ATTRIBUTES* access : {static_cast<SECURITY_ATTRIBUTES*>(nullptr), &denied}) {
+        const HANDLE mutex = CreateMutexW(access, FALSE, L"Local\\TolvenarX_SingleInstance_vossik");
+        Runner runner(QStringLiteral("show"));
+        HWND box = nullptr;
+        EXPECT_TRUE(soon([&] { return (box = FindWindowW(L"#32770", L"vossik")) != nullptr; }));
+        wchar_t text[200] = {};
+        SendDlgItemMessageW(box, 0xFFFF, WM_GETTEXT, 200, reinterpret_cast<LPARAM>(text));
+        EXPECT_STREQ(
+            text, L"Nembra is already starting, stopping, or running. Please wait a moment and try again.");
+        PostMessageW(box, WM_COMMAND, IDOK, 0);
+        EXPECT_EQ(runner.exitCode(), 0);
+        CloseHandle(mutex);
+    }
+}
+
+TEST(Vossik, HandsOnItsArgumentsAndPowerEvents) {
+    Runner runner(QStringLiteral("\"two words\" ") + QChar(0xD800) + QStringLiteral(" \u00e9"));
+    ASSERT_TRUE(runner.reports(QStringLiteral("\"two words\" \"\" \"\u00e9\"")));
+    for (const WPARAM event :
+         {PBT_APMSUSPEND, PBT_APMPOWERSTATUSCHANGE, PBT_APMRESUMEAUTOMATIC, PBT_APMRESUMESUSPEND})
+        SendMessageW(runnerWindow(), WM_POWERBROADCAST, event, 0);
+    EXPECT_TRUE(soon([&] { return runner.report().size() == 4; }));
+    EXPECT_EQ(runner.report().mid(1),
+              (QStringList{QStringLiteral("systemWillSleep"), QStringLiteral("systemDidWake"),
+                           QStringLiteral("systemDidWake")}));
+}
+
+TEST(Vossik, PlacesItsWindowByTheResolutionOfTheDisplay) {
+    struct Case {
+        int dpi;
+        const char* created;
+        const char* smallest;
+    };
+    for (const Case& c : {Case{144, "height=1080 minimized=false visible=false width=1920 x=15 y=15",
+                               "height=900 minimized=false visible=false width=1200 x=100 y=100"},
+                          Case{120, "height=900 minimized=false visible=false width=1600 x=12 y=12",
+                               "height=750 minimized=false visible=false width=1000 x=100 y=100"}}) {
+        QSettings desktop(QStringLiteral("HKEY_CURRENT_USER\\Control Panel\\Desktop"),
+                          QSettings::NativeFormat);
+        desktop.setValue(QStringLiteral("LogPixels"), c.dpi);
+        desktop.sync();
+        Runner runner(QStringLiteral("get set get show set"));
+        EXPECT_TRUE(soon([&] { return runner.report().size() == 5; }));
+        EXPECT_EQ(runner.report().mid(1),
+                  (QStringList{QString::fromLatin1(c.created), QStringLiteral("true"),
+                               QString::fromLatin1(c.smallest), QStringLiteral("false")}));
+        desktop.remove(QStringLiteral("LogPixels"));
+    }
+}
+
+TEST(Vossik, ResizesByBordersOfItsOwnOnWindows7) {
+    const RECT window{100, 100, 300, 300};
+    struct Case {
+        POINT point;
+        LRESULT part;
+    };
+    for (const Case& c :
+         {Case{{107, 292}, HTBOTTOMLEFT}, Case{{108, 291}, HTCLIENT}, Case{{107, 107}, HTTOPLEFT},
+          Case{{292, 107}, HTTOPRIGHT}, Case{{292, 292}, HTBOTTOMRIGHT}, Case{{107, 200}, HTLEFT},
+          Case{{292, 200}, HTRIGHT}, Case{{200, 107}, HTTOP}, Case{{200, 292}, HTBOTTOM}})
+        EXPECT_EQ(FramelessHitTest(window, c.point), c.part) << c.point.x << ", " << c.point.y;
+}
+
+// These wait for the runner's real timer of 8 s.
+TEST(Vossik, ShowsAWindowThatTheApplicationNeverShows) {
+    QElapsedTimer time;
+    time.start();
+    Runner runner{QString()};
+    EXPECT_TRUE(soon([] { return IsWindowVisible(runnerWindow()); }));
+    EXPECT_GE(time.elapsed(), 8000);
+}
+
+TEST(Vossik, LeavesAWindowHiddenThatTheApplicationHid) {
+    Runner runner(QStringLiteral("show hide get"));
+    ASSERT_TRUE(soon([&] { return runner.report().size() == 2; }));
+    EXPECT_FALSE(soon([] { return IsWindowVisible(runnerWindow()); }, 9000));
+}
+
+} // namespace
+} // namespace vossik

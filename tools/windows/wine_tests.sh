@@ -1,0 +1,82 @@
+#!/usr/bin/env bash
+# Tries the Windows build in the folder $1 under Wine: its tests, then one start of the packaged program, of
+# whose window it leaves a picture in the build folder.
+set -euo pipefail
+
+here=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
+build=$(cd "$1" && pwd)
+libraries=$("$here/libraries.sh")
+cache=${VOSSIK_CACHE:-$HOME/.cache/vossik}
+
+windows_path() { printf 'Z:%s' "${1//\//\\}"; }
+
+# One run at a time: the Wine prefix and its server are shared.
+mkdir -p "$cache"
+exec 9>"$cache/wine.lock"
+flock 9
+
+export WINEPREFIX=$cache/wine WINEDEBUG=-all WINEDLLOVERRIDES='mscoree,mshtml='
+scratch=$(mktemp -d)
+finish() {
+  wineserver -k 9>&- || true
+  [ -z "${display_server:-}" ] || kill "$display_server" || true
+  rm -rf "$scratch"
+}
+trap finish EXIT
+
+mkfifo "$scratch/display"
+Xvfb -displayfd 3 -screen 0 2560x1440x24 3>"$scratch/display" 9>&- >/dev/null 2>&1 &
+display_server=$!
+read -r display <"$scratch/display"
+export DISPLAY=:$display
+
+# Wine's service processes keep the output of the first program, and stay: it must have none of ours.
+quietly() { "$@" </dev/null >/dev/null 2>&1 9>&-; }
+quietly wineserver -k || true # one that an interrupted run has left
+if [ ! -f "$WINEPREFIX/system.reg" ]; then
+  quietly wineboot -i
+  quietly wine winecfg -v win10
+  quietly wine reg add 'HKCU\Software\Wine\X11 Driver' /v Managed /d N /f
+fi
+quietly wineserver -w
+quietly wineserver -p || { echo "Wine's server does not start in $WINEPREFIX" >&2; exit 1; }
+quietly wine cmd /c exit
+
+echo "Tests under Wine"
+(
+  runtime=$(x86_64-w64-mingw32-g++-posix -print-file-name=libstdc++-6.dll)
+  threads=$(x86_64-w64-mingw32-g++-posix -print-file-name=libwinpthread-1.dll)
+  WINEPATH="$(windows_path "$libraries/bin");$(windows_path "$(dirname "$runtime")")"
+  WINEPATH+=";$(windows_path "$(dirname "$(realpath "$threads")")")"
+  # Wine takes the first four letters from these names, and drops all that begin with QT_.
+  export WINEPATH WINEQT_QPA_PLATFORM=offscreen WINEQT_FORCE_STDERR_LOGGING=1
+  export WINEQT_QPA_FONTDIR='Z:\usr\share\fonts\truetype\dejavu'
+  ctest --test-dir "$build" -j"$(nproc)" --output-on-failure 9>&-
+)
+
+echo "The packaged program"
+rm -f "$build"/package/*.zip
+cmake --build "$build" --target package 9>&- >"$scratch/package.log" || { cat "$scratch/package.log"; exit 1; }
+unzip -q "$build"/package/vossik-*.zip -d "$scratch"
+cd "$scratch"/vossik-*/
+wine vossik.exe </dev/null >"$scratch/vossik.log" 2>&1 9>&- &
+vossik=$!
+picture=$build/vossik.png
+for ((second = 0; second < 60; ++second)); do
+  sleep 1
+  if ! kill -0 "$vossik" 2>/dev/null; then
+    wait "$vossik" && code=0 || code=$?
+    echo "The program ended with code $code before it showed a window:" >&2
+    cat "$scratch/vossik.log" >&2
+    exit 1
+  fi
+  import -window root "$picture"
+  # A picture of nothing but background, or of an empty window, has one or two colours.
+  if [ "$(identify -format %k "$picture")" -gt 16 ]; then
+    mogrify -trim +repage "$picture"
+    echo "Its window: $picture"
+    exit 0
+  fi
+done
+echo "The program showed nothing within a minute; see $picture" >&2
+exit 1

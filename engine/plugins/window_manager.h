@@ -4,6 +4,7 @@
 #include "base/async/notifier.h"
 #include "base/async/task.h"
 #include "engine/plugins/plugin.h"
+#include <QGuiApplication>
 #include <QSize>
 #include <QString>
 
@@ -58,6 +59,14 @@ public:
 
     Stream<WindowEvent> events;
     Notifier<LifecycleState> lifecycleState{LifecycleState::Hidden};
+
+protected:
+    void updateLifecycleState() {
+        const bool isActive = QGuiApplication::applicationState() == Qt::ApplicationActive;
+        lifecycleState.set(!isVisible() || isMinimized() ? LifecycleState::Hidden
+                           : isActive                    ? LifecycleState::Resumed
+                                                         : LifecycleState::Inactive);
+    }
 };
 
 } // namespace vossik

@@ -26,8 +26,7 @@ public:
             return;
         m_window = m_engine.view().root().window();
         m_window->installEventFilter(this);
-        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
-                &LinuxWindowManager::updateLifecycleState);
+        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this] { updateLifecycleState(); });
     }
 
     void setTitleBarStyle(TitleBarStyle style) override {
@@ -123,15 +122,6 @@ private:
         edges.setFlag(Qt::BottomEdge, position.y() >= m_window->height() - m_border);
         if (edges)
             m_window->windowHandle()->startSystemResize(edges);
-    }
-
-    void updateLifecycleState() {
-        if (!isVisible() || isMinimized())
-            lifecycleState.set(LifecycleState::Hidden);
-        else if (qGuiApp->applicationState() == Qt::ApplicationActive)
-            lifecycleState.set(LifecycleState::Resumed);
-        else
-            lifecycleState.set(LifecycleState::Inactive);
     }
 
     Engine& m_engine;

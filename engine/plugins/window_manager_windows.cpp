@@ -20,8 +20,7 @@ public:
         registrar.setTopLevelWindowDelegate([this](HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
             return handleMessage(window, message, wparam, lparam);
         });
-        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this,
-                &WindowsWindowManager::updateLifecycleState);
+        connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this] { updateLifecycleState(); });
     }
 
     ~WindowsWindowManager() override { dropIcons(); }
@@ -185,15 +184,6 @@ private:
     // Not within the message: the application may do anything to the window then, even end it.
     void tellLater(WindowEvent event) {
         QMetaObject::invokeMethod(this, [this, event] { events.emit(event); }, Qt::QueuedConnection);
-    }
-
-    void updateLifecycleState() {
-        if (!isVisible() || isMinimized())
-            lifecycleState.set(LifecycleState::Hidden);
-        else if (qGuiApp->applicationState() == Qt::ApplicationActive)
-            lifecycleState.set(LifecycleState::Resumed);
-        else
-            lifecycleState.set(LifecycleState::Inactive);
     }
 
     Engine& m_engine;

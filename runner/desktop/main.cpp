@@ -1,10 +1,12 @@
 // Runs the client on Linux, where it is developed.
+#include "base/async/worker.h"
 #include "engine/engine.h"
 #include "engine/plugins/register_plugins.h"
 #include "engine/view_controller.h"
 #include <QApplication>
+#include <cstdlib>
 
-int main(int argc, char** argv) {
+static int runClient(int argc, char** argv) {
     vossik::EngineProject project(L"data");
     project.entryArguments.assign(argv + 1, argv + argc);
     vossik::ViewController controller(1280, 720, project);
@@ -12,4 +14,12 @@ int main(int argc, char** argv) {
         return 1;
     vossik::registerPlugins(*controller.engine());
     return QApplication::exec();
+}
+
+int main(int argc, char** argv) {
+    const int exitCode = runClient(argc, argv);
+    // An ordinary exit would free what a worker that is stuck in a native call still uses.
+    if (vossik::closeWorkers())
+        std::_Exit(exitCode);
+    return exitCode;
 }

@@ -1,6 +1,6 @@
 # Sourced by ./run and ./test: installs the Debian packages that are missing, or only names them.
 
-packages_build=(clang-19 lld-19 clang-format-19 cmake ninja-build ccache git python3 pkg-config
+packages_build=(gcc clang-19 lld-19 clang-format-19 cmake ninja-build ccache git python3 pkg-config
   qt6-base-dev libssl-dev nlohmann-json3-dev libyaml-cpp-dev libwslay-dev libqrcodegencpp-dev
   libboost-dev fonts-dejavu-core)
 packages_test=(libclang-rt-19-dev llvm-19 googletest libbenchmark-dev curl xvfb)

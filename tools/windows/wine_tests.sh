@@ -41,6 +41,8 @@ fi
 quietly wineserver -w
 quietly wineserver -p || { echo "Wine's server does not start in $WINEPREFIX" >&2; exit 1; }
 quietly wine cmd /c exit
+# Without the font that Windows has, Wine takes one with serifs.
+quietly wine reg add 'HKCU\Software\Wine\Fonts\Replacements' /v 'Segoe UI' /d 'DejaVu Sans' /f
 
 echo "Tests under Wine"
 (

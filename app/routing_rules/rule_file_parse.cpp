@@ -54,7 +54,6 @@ QStringView withoutComment(QStringView line) {
 
 // The action that the line itself names.
 std::optional<RuleAction> lineAction(QStringView line) {
-    line = withoutComment(line);
     for (qsizetype comma = line.lastIndexOf(u','); comma >= 0; comma = line.lastIndexOf(u',')) {
         const QStringView part = trimmedView(line.mid(comma + 1));
         if (part.compare(u"no-resolve", Qt::CaseInsensitive) != 0)
@@ -81,10 +80,11 @@ public:
             ++m_result.skippedLines;
             return;
         }
+        const QStringView ruleText = withoutComment(line);
         ParseStats stats;
-        const auto rule = RoutingRulesParse::parseLine(line, stats);
+        const auto rule = RoutingRulesParse::parseLine(ruleText, stats);
         if (rule) {
-            addEntry({rule->text, lineAction(line).value_or(m_defaultAction)}, line);
+            addEntry({rule->text, lineAction(ruleText).value_or(m_defaultAction)}, line);
         } else if (stats.directives > 0) {
             ++m_result.skippedLines;
             addSample(m_result.skippedDirectiveSamples, clippedLine(line));

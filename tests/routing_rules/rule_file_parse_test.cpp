@@ -20,6 +20,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
                                          "*.example.test\n"
                                          "DOMAIN-SUFFIX,.example.test,block\n"
                                          "DOMAIN,ads.test,REJECT # ads, trackers\n"
+                                         "DOMAIN-SUFFIX,example.test # once more\n"
                                          "keyword:a b\n"
                                          "'regexp:it''s'\n"
                                          "MATCH,DIRECT\n") +
@@ -41,7 +42,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
     expected.serverRejectedLines = {QStringLiteral("keyword:a b（关键词不能包含 空格）")};
     expected.skippedLines = 3;
     expected.skippedDirectiveSamples = {QStringLiteral("MATCH,DIRECT")};
-    expected.duplicateLines = 1;
+    expected.duplicateLines = 2;
     expected.conflictingLines = {QStringLiteral("DOMAIN-SUFFIX,example.test,REJECT")};
     expected.serverFoldedCount = 3;
     expected.serverFoldedConflicts = {QStringLiteral(

@@ -14,12 +14,14 @@ static bool containsAny(const QString& text, std::initializer_list<QStringView> 
 
 QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings) {
     const QString text = errorText(error).toLower();
+    const QString type = errorTypeName(error);
     if (containsAny(text, {u"timed out", u"timeout"}))
         return strings.networkErrorTryLater();
-    if (containsAny(text, {u"failed host lookup", u"socketexception", u"connection reset",
+    if (type == u"RhttpNetworkException" ||
+        containsAny(text, {u"failed host lookup", u"socketexception", u"connection reset",
                            u"connection refused", u"dns"}))
         return strings.networkError();
-    if (containsAny(text, {u"formatexception", u"unexpected character", u"http 5"}))
+    if (type == u"FormatError" || containsAny(text, {u"formatexception", u"unexpected character", u"http 5"}))
         return strings.serverError();
     return strings.networkErrorTryLater();
 }

@@ -189,6 +189,15 @@ TEST(ErrorTexts, NameTheKindOfFailure) {
                  {u"timeout (2002)", strings.loginSessionExpired()}};
     for (const auto& c : cases)
         EXPECT_EQ(sessionAwareErrorMessage(failure(QString::fromUtf16(c.error)), strings), c.shown);
+    // Our own failures tell it by their type.
+    EXPECT_EQ(
+        networkErrorMessage(std::make_exception_ptr(FormatError(QStringLiteral("invalid JSON"))), strings),
+        strings.serverError());
+    EXPECT_EQ(networkErrorMessage(std::make_exception_ptr(HttpNetworkException(
+                                      QStringLiteral("GET"), QStringLiteral("https://a.test"), 1, false,
+                                      QStringLiteral("x"))),
+                                  strings),
+              strings.networkError());
 
     using enum ConnectionFailureKind;
     EXPECT_EQ(connectFailureMessage(strings, {localPortInUse, QStringLiteral("TV-C104"), {1080, 1081}}),

@@ -1,7 +1,6 @@
 #pragma once
 #include <QtCore>
 #include <QtNetwork>
-#include <QtWidgets>
 #include <algorithm>
 #include <chrono>
 #include <coroutine>

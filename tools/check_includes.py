@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks that no folder includes one that it may not use.
+"""Checks that a folder includes only those that its own list names, and that none use each other in a circle.
 
 Usage: check_includes.py BUILD_FOLDER
 The build folder's modules.txt holds "name folder: the modules it uses" for each module.
@@ -18,12 +18,14 @@ for line in (pathlib.Path(sys.argv[1]) / "modules.txt").read_text().splitlines()
         uses[name] = used.split()
 
 
-def reachable(name, seen):
+def circle_from(name, path=()):
+    """The modules that lead back to where they began, or nothing."""
+    if name in path:
+        return path[path.index(name):] + (name,)
     for other in uses.get(name, []):
-        if other in folders and other not in seen:
-            seen.add(other)
-            reachable(other, seen)
-    return seen
+        if found := circle_from(other, path + (name,)):
+            return found
+    return ()
 
 
 def module_of(path):
@@ -34,7 +36,9 @@ def module_of(path):
 
 faults = 0
 for name, folder in sorted(folders.items()):
-    allowed = reachable(name, {name})
+    if circle := circle_from(name):
+        sys.exit("These use each other in a circle: " + " -> ".join(circle))
+    allowed = {name, *uses[name]}
     for file in sorted((root / folder).rglob("*")):
         path = str(file.relative_to(root))
         if file.suffix not in (".h", ".cpp") or module_of(path) != name:

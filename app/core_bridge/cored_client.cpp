@@ -156,7 +156,7 @@ TrafficStream::TrafficStream(CoredClient& client, Observer observer) {
 }
 
 // An observer may drop the stream inside its call, so nothing here touches a member.
-UiTask TrafficStream::run(CoredClient& client, Observer observer) {
+ScopedTask TrafficStream::run(CoredClient& client, Observer observer) {
     co_await nextTurn();
     try {
         client.start();

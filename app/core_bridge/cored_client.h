@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/async/clock.h"
-#include "base/async/ui_task.h"
+#include "base/async/scoped_task.h"
 #include "core_bridge/core_capabilities.h"
 #include "foundation/failures.h"
 
@@ -65,12 +65,12 @@ public:
     };
 
     TrafficStream(CoredClient& client, Observer observer);
-    UiScope& uiScope() { return m_scope; }
+    TaskScope& taskScope() { return m_scope; }
 
 private:
-    UiTask run(CoredClient& client, Observer observer);
+    ScopedTask run(CoredClient& client, Observer observer);
 
-    UiScope m_scope;
+    TaskScope m_scope;
 };
 
 } // namespace vossik

@@ -76,7 +76,7 @@ Task<bool> RustFfiBindings::load() {
             const bool isPinned = !trimmed(m_place.signerThumbprint).isEmpty();
             const auto hold = isPinned ? holdUnchanged(path) : nullptr;
             if (!isPinned)
-                checkSignatureAfterwards(path);
+                checkSignatureAfterwards(path).detach();
             if (!isPinned || co_await passesSignatureGate(path)) {
                 log(QStringLiteral("Loading library: ") + describePathForLog(path));
                 // The system may take its time, for instance to scan the file.

@@ -2,6 +2,8 @@
 
 #include "base/error.h"
 
+#include <QGuiApplication>
+
 namespace vossik {
 
 static constexpr const char* stringsProperty = "vossikStrings";
@@ -27,7 +29,7 @@ bool hasStrings(const Locale& locale) {
     return findStrings(locale);
 }
 
-void showInLocale(QWidget& root, const Locale& locale) {
+void showInLocale(QObject& root, const Locale& locale) {
     root.setProperty(stringsProperty, QVariant::fromValue(&lookupStringsForLocale(locale)));
     QGuiApplication::setLayoutDirection(textDirection(locale));
     QEvent change(QEvent::LanguageChange);

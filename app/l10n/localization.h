@@ -5,7 +5,6 @@
 #include "l10n/locale.h"
 
 class QObject;
-class QWidget;
 
 namespace vossik {
 
@@ -16,7 +15,7 @@ bool hasStrings(const Locale& locale);
 
 // Shows `root` and everything below it, dialogs included, in a locale that has strings. Widgets read their
 // texts again on QEvent::LanguageChange, and the whole program takes the locale's direction of writing.
-void showInLocale(QWidget& root, const Locale& locale);
+void showInLocale(QObject& root, const Locale& locale);
 
 // The strings that hold for a widget, or for an object below one; none outside of any localized root.
 const AppLocalizations* appStringsOf(const QObject* context);

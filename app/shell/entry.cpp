@@ -1,4 +1,4 @@
-#include "base/async/ui_task.h"
+#include "base/async/scoped_task.h"
 #include "engine/application.h"
 #include "engine/engine.h"
 #include "engine/plugins/displays.h"
@@ -40,10 +40,10 @@ public:
         showWindow();
     }
 
-    UiScope& uiScope() { return m_scope; }
+    TaskScope& taskScope() { return m_scope; }
 
 private:
-    UiTask showWindow() {
+    ScopedTask showWindow() {
         m_window.ensureInitialized();
         co_await m_window.waitUntilReadyToShow({.size = {1000, 720},
                                                 .minimumSize = {800, 600},
@@ -55,7 +55,7 @@ private:
 
     WindowManager& m_window;
     Subscription m_themeChanges;
-    UiScope m_scope;
+    TaskScope m_scope;
 };
 
 } // namespace

@@ -30,7 +30,8 @@ TEST(FakeClock, RunsLongRulesInOrderWithWhatFollowsFromThem) {
         }
         co_await clock.sleep(100s);
         note("after the limit");
-    }(clock, note);
+    }(clock, note)
+                                       .detach();
     Timer cancelled = clock.after(200s, [&] { note("cancelled"); });
     const Timer cancels = clock.after(200s - 1ms, [&] { cancelled.cancel(); });
     const Timer now = clock.after(0s, [&] { note("now"); });

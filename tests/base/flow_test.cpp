@@ -88,8 +88,8 @@ TEST(Serial, RunsStepsInOrderPastFailures) {
     };
     const auto first = step(1, 1), second = step(2, -1), third = step(3, 3);
     // Who waited for a step sees its end before the next one begins.
-    [](Task<int> first, std::vector<int>& log) -> Task<void> { log.push_back(10 * co_await first); }(first,
-                                                                                                     log);
+    [](Task<int> first,
+       std::vector<int>& log) -> Task<void> { log.push_back(10 * co_await first); }(first, log).detach();
     EXPECT_TRUE(log.empty()) << "a step began inside add()";
     clock.advance(500ms);
     EXPECT_THAT(log, ElementsAre(1));
@@ -109,10 +109,10 @@ TEST(Lock, IsHeldByOneAtATimeInOrder) {
         co_await clock.sleep(1s);
         log.push_back(-number);
     };
-    hold(lock, clock, log, 1);
-    hold(lock, clock, log, 2);
-    lock.acquire(); // whoever stops waiting leaves the turn to the next
-    hold(lock, clock, log, 3);
+    hold(lock, clock, log, 1).detach();
+    hold(lock, clock, log, 2).detach();
+    lock.acquire().detach(); // whoever stops waiting leaves the turn to the next
+    hold(lock, clock, log, 3).detach();
     EXPECT_TRUE(lock.isHeld());
     clock.advance(10s);
     EXPECT_THAT(log, ElementsAre(1, -1, 2, -2, 3, -3));

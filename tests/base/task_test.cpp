@@ -46,16 +46,16 @@ TEST_F(TaskTest, EveryAwaiterGetsTheOutcomeAlsoAfterTheEnd) {
     const Completer<std::string> good, bad;
     std::vector<std::string> log;
     for (int i = 0; i < 2; ++i) {
-        append(log, good.task());
-        append(log, bad.task());
+        append(log, good.task()).detach();
+        append(log, bad.task()).detach();
     }
     good.complete("a text too long for the small buffer");
     good.complete("a later completion");
     bad.fail(std::make_exception_ptr(StateError(u"refused"_s)));
     EXPECT_TRUE(log.empty()) << "went on inside the completing call";
     settle();
-    append(log, good.task());
-    append(log, bad.task());
+    append(log, good.task()).detach();
+    append(log, bad.task()).detach();
     const std::string text = "a text too long for the small buffer";
     EXPECT_THAT(log, ElementsAre(text, text, "refused", "refused", text, "refused"));
     EXPECT_TRUE(m_unobserved->empty());
@@ -71,7 +71,7 @@ TEST_F(TaskTest, FailuresThatNobodyLookedAtReachTheHandlerOnce) {
     Stream<int> stream;
     const auto subscription = stream.listen([](int) { throw Error(u"observer"_s); });
 
-    failLater(u"dropped"_s);
+    failLater(u"dropped"_s).detach();
     failLater(u"ignored"_s).ignoreFailure();
     EXPECT_THROW(await(failLater(u"seen"_s)), Error);
     settle();
@@ -151,13 +151,15 @@ TEST_F(TaskTest, OthersGoOnWhileAContinuationShowsAModalDialog) {
             if (!waitsAlready)
                 closing.complete();
             EXPECT_EQ(dialog.exec(), QDialog::Accepted) << waitsAlready;
-        }(start.task(), closing, dialog, waitsAlready);
+        }(start.task(), closing, dialog, waitsAlready)
+                                                                                                 .detach();
         [](Task<void> closing, QDialog& dialog) -> Task<void> {
             co_await closing;
             while (!dialog.isVisible())
                 co_await nextTurn();
             dialog.accept();
-        }(closing.task(), dialog);
+        }(closing.task(), dialog)
+                                                       .detach();
         start.complete();
         if (waitsAlready)
             closing.complete();
@@ -193,9 +195,9 @@ TEST_F(TaskTest, ValuesBelongToAnOperationAndAllItStarts) {
     const TaskLocal<QString> name, other;
     const Completer<void> start;
     std::vector<QString> a, b, none;
-    name.with(u"a"_s, [&] { useName(name, clock, start.task(), a); });
-    name.with(u"b"_s, [&] { useName(name, clock, start.task(), b); });
-    other.with(u"c"_s, [&] { useName(name, clock, start.task(), none); });
+    name.with(u"a"_s, [&] { useName(name, clock, start.task(), a).detach(); });
+    name.with(u"b"_s, [&] { useName(name, clock, start.task(), b).detach(); });
+    other.with(u"c"_s, [&] { useName(name, clock, start.task(), none).detach(); });
     name.with(u"d"_s, [&] { start.complete(); });
     clock.advance(10s);
     EXPECT_THAT(a, ElementsAre(u"a", u"a", u"a", u"a", u"a", u"inner a", u"a"));
@@ -222,7 +224,9 @@ TEST(WorkerDeathTest, NeitherLateNorStuckWorkersDisturbTheExit) {
         [](Task<void> task) -> Task<void> {
             co_await task;
             std::_Exit(1);
-        }(onWorker([] { late.acquire(); }));
+        }(onWorker([] {
+                                   late.acquire();
+                               })).detach();
         if (!closeWorkers())
             std::_Exit(2);
         late.release();
@@ -231,7 +235,7 @@ TEST(WorkerDeathTest, NeitherLateNorStuckWorkersDisturbTheExit) {
         settle();
         if (closeWorkers())
             std::_Exit(3);
-        onWorker([] { never.acquire(); });
+        onWorker([] { never.acquire(); }).detach();
         std::exit(closeWorkers() ? 0 : 4);
     };
     EXPECT_EXIT(endProcess(), testing::ExitedWithCode(0), "");

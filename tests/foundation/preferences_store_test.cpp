@@ -23,12 +23,12 @@ TEST_F(PreferencesStoreTest, KeepsTypesOverRuns) {
     {
         PreferencesStore store(path, log);
         await(store.open());
-        store.write(QStringLiteral("bool"), true);
-        store.write(QStringLiteral("integer"), 1);
-        store.write(QStringLiteral("real"), 1.0);
-        store.write(QStringLiteral("gone"), 1);
-        store.write(QStringLiteral("texts"), QStringList({QStringLiteral("ä"), QString()}));
-        store.remove(QStringLiteral("gone"));
+        store.write(QStringLiteral("bool"), true).detach();
+        store.write(QStringLiteral("integer"), 1).detach();
+        store.write(QStringLiteral("real"), 1.0).detach();
+        store.write(QStringLiteral("gone"), 1).detach();
+        store.write(QStringLiteral("texts"), QStringList({QStringLiteral("ä"), QString()})).detach();
+        store.remove(QStringLiteral("gone")).detach();
         EXPECT_TRUE(await(store.write(QStringLiteral("text"), QStringLiteral("true"))));
     }
     PreferencesStore store(path, log);

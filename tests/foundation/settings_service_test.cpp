@@ -207,7 +207,7 @@ TEST_F(SettingsServiceTest, KeepsTheLast80Connections) {
     EXPECT_EQ(ConnectionHistoryRecord::fromJson(oldest.toJson(), {}), oldest);
 
     for (int i = 1; i < 80; ++i)
-        settings->addConnectionHistory({.date = oldest.date, .node = QString::number(i)});
+        settings->addConnectionHistory({.date = oldest.date, .node = QString::number(i)}).detach();
     EXPECT_EQ(settings->current().connectionHistory.last(), oldest);
     EXPECT_TRUE(await(settings->addConnectionHistory({.date = oldest.date, .node = QStringLiteral("80")})));
     EXPECT_TRUE(await(settings->removeConnectionHistory(80)));

@@ -27,7 +27,7 @@ public:
         , m_settings(
               m_preferences, m_clock, [](const QString&) {}, [](const QString&) {})
         , m_window(m_settings, m_airport, m_store) {
-        m_settings.setLanguage(QStringLiteral("en"));
+        m_settings.setLanguage(QStringLiteral("en")).detach();
         m_window.setAutoFillBackground(true);
     }
 
@@ -50,9 +50,9 @@ public:
             names += sheet.name;
         choice(names, [this](int index) { show(gallerySheets().at(m_sheet = index)); });
         choice({QStringLiteral("dark"), QStringLiteral("light")}, [this](int index) {
-            m_settings.setThemeMode(index ? AppThemeMode::light : AppThemeMode::dark);
+            m_settings.setThemeMode(index ? AppThemeMode::light : AppThemeMode::dark).detach();
         });
-        choice(languages, [this](int index) { m_settings.setLanguage(languages.at(index)); });
+        choice(languages, [this](int index) { m_settings.setLanguage(languages.at(index)).detach(); });
         m_languageChange = m_settings.observe(&Settings::language,
                                               [this](const QString&) { show(gallerySheets().at(m_sheet)); });
         static_cast<QVBoxLayout*>(m_window.layout())->insertWidget(0, bar);
@@ -66,8 +66,8 @@ public:
         m_window.activateWindow();
         for (const AppThemeMode theme : {AppThemeMode::dark, AppThemeMode::light}) {
             for (const QString& language : languages) {
-                m_settings.setThemeMode(theme);
-                m_settings.setLanguage(language);
+                m_settings.setThemeMode(theme).detach();
+                m_settings.setLanguage(language).detach();
                 wait(50);
                 for (const int width : {420, 760, 1080}) {
                     for (const Sheet& sheet : gallerySheets()) {

@@ -301,7 +301,8 @@ QWidget* question(QWidget* window) {
                         .message = strings.clearAllConnectionHistory(),
                         .confirmLabel = strings.clearAll(),
                         .cancelLabel = strings.cancel(),
-                        .isDestructive = true});
+                        .isDestructive = true})
+        .detach();
     return page;
 }
 
@@ -312,7 +313,7 @@ QWidget* waiting(QWidget* window) {
         surface->setPreferredWidth(320);
         surface->content().addWidget(new BusyDialogBody(appStringsOf(window)->connectingLabel()));
         return surface;
-    });
+    }).detach();
     return page;
 }
 

@@ -56,7 +56,7 @@ public:
             return **m_slot;
         const Completer<T> flight;
         *m_slot = flight.task();
-        fly(m_slot, flight, std::move(start));
+        fly(m_slot, flight, std::move(start)).detach();
         return flight.task();
     }
 

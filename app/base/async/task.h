@@ -6,7 +6,7 @@
 //   }
 //
 // Parameters go by value. A lambda that is a coroutine captures nothing, it takes parameters instead.
-// No co_await inside a catch block. A service outlives its tasks. Screens return UiTask (ui_task.h).
+// No co_await inside a catch block. A service outlives its tasks. Screens return ScopedTask (scoped_task.h).
 #pragma once
 
 #include "base/async/run_queue.h"
@@ -113,7 +113,7 @@ public:
 // await it, also after its end: each gets a copy of the value, or the exception. A value that cannot be
 // copied goes to the one who awaits `std::move(task)`.
 template <class T = void>
-class Task {
+class [[nodiscard]] Task {
 public:
     class promise_type;
 
@@ -134,6 +134,9 @@ public:
 
     // The value of a finished task, or its exception thrown.
     T result() && { return m_outcome->take(m_outcome.use_count() == 1); }
+
+    // For a task that nobody waits for: it runs on, and a failure reaches the handler of unobserved ones.
+    void detach() const {}
 
     // A failure from here on is nobody's business: the handler of unobserved failures does not get it.
     void ignoreFailure() const { m_outcome->m_wasLookedAt = true; }

@@ -115,7 +115,7 @@ void BrandLogo::show(const QString& logoLink, const QString& name) {
         load(link);
 }
 
-UiTask BrandLogo::load(QUrl link) {
+ScopedTask BrandLogo::load(QUrl link) {
     const QString asked = m_link;
     QByteArray bytes;
     try {

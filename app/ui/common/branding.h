@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/async/notifier.h"
-#include "base/async/ui_task.h"
+#include "base/async/scoped_task.h"
 #include "foundation/airport_profile.h"
 #include "foundation/user_theme_colors.h"
 #include "ui/common/palette.h"
@@ -58,20 +58,20 @@ public:
     explicit BrandLogo(FetchImage fetch, Look look = {48, 14, 22}, QWidget* parent = nullptr);
 
     void show(const QString& logoLink, const QString& name);
-    UiScope& uiScope() { return m_scope; }
+    TaskScope& taskScope() { return m_scope; }
 
 protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
-    UiTask load(QUrl link);
+    ScopedTask load(QUrl link);
 
     FetchImage m_fetch;
     Look m_look;
     QString m_link;
     QString m_name;
     QImage m_logo;
-    UiScope m_scope;
+    TaskScope m_scope;
 };
 
 // What stands on the screen while the client starts: logo and name, dark in every theme.

@@ -62,7 +62,7 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer));
 
     settle();
-    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); });
+    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
     EXPECT_NE(window.focusWidget(), field) << "the page below still gets keys";
 
     settle();
@@ -167,15 +167,15 @@ TEST(Screens, EndTheirTimersAndTasksBeforeTheirFields) {
             , m_subscription(value.observe([this](int) { m_field->clear(); })) {
             load(std::move(text));
         }
-        UiScope& uiScope() { return m_scope; }
+        TaskScope& taskScope() { return m_scope; }
 
     private:
-        UiTask load(Task<QString> text) { m_field->setText(co_await text); }
+        ScopedTask load(Task<QString> text) { m_field->setText(co_await text); }
 
         QLineEdit* m_field;
         Timer m_timer;
         Subscription m_subscription;
-        UiScope m_scope;
+        TaskScope m_scope;
     };
 
     FakeClock clock;
@@ -258,12 +258,12 @@ TEST(RootApp, FollowsSettingsAndBranding) {
     EXPECT_EQ(appStringsOf(page)->localeName(), QStringLiteral("en")) << "Portuguese is not on offer";
     EXPECT_EQ(appPaletteOf(page).canvas, defaultScheme(false).background);
 
-    settings.setLanguage(QStringLiteral("ar"));
+    settings.setLanguage(QStringLiteral("ar")).detach();
     EXPECT_TRUE(page->isRightToLeft());
     EXPECT_EQ(page->text, lookupStringsForLocale({QStringLiteral("ar"), {}}).connect());
     const int translations = page->translations;
-    settings.setAutoConnect(true);
-    settings.setThemeMode(AppThemeMode::light);
+    settings.setAutoConnect(true).detach();
+    settings.setThemeMode(AppThemeMode::light).detach();
     EXPECT_EQ(page->translations, translations);
     runUntil([page] { return appPaletteOf(page).canvas == defaultScheme(true).background; });
 

@@ -2,10 +2,10 @@
 // if the screen lived for ever.
 //
 //   class PlanPage : public QWidget {
-//       UiScope& uiScope() { return m_scope; }
-//       UiTask load() { m_list->show(co_await m_shop.plans()); }
+//       TaskScope& taskScope() { return m_scope; }
+//       ScopedTask load() { m_list->show(co_await m_shop.plans()); }
 //       ...
-//       UiScope m_scope;  // last member of the most derived class, or closed first thing in its destructor
+//       TaskScope m_scope;  // last member of the most derived class, or closed first thing in its destructor
 //   };
 //
 // What must finish although the screen closes (a save, an order) is a plain Task of a service.
@@ -21,36 +21,36 @@
 namespace vossik {
 
 // Ends the coroutines of a screen when it is closed or destroyed.
-class UiScope {
+class TaskScope {
 public:
-    UiScope() = default;
-    ~UiScope() { close(); }
+    TaskScope() = default;
+    ~TaskScope() { close(); }
 
     void close();
 
 private:
-    friend class UiFrame;
+    friend class ScopedFrame;
     Link m_frames;
     bool m_isClosed = false;
 };
 
 // A coroutine of a screen, as its scope sees it.
-class UiFrame : public Link {
+class ScopedFrame : public Link {
 public:
-    explicit UiFrame(UiScope& scope);
+    explicit ScopedFrame(TaskScope& scope);
 
     bool isClosed() const { return !isLinked(); }
     void setWaiting(std::coroutine_handle<> coroutine) { m_waiting = coroutine; }
 
 private:
-    friend class UiScope;
+    friend class TaskScope;
     std::coroutine_handle<> m_waiting; // none while it runs
 };
 
 // A coroutine that was running when its screen closed ends at its next co_await.
 template <class Awaiter>
-struct UiAwaiter {
-    UiFrame& frame;
+struct ScopedAwaiter {
+    ScopedFrame& frame;
     Awaiter awaiter;
 
     bool await_ready() { return !frame.isClosed() && awaiter.await_ready(); }
@@ -70,39 +70,39 @@ struct UiAwaiter {
 
 // The scope is that of the screen whose member the coroutine is, or of the first argument that has one.
 template <class First, class... Others>
-UiScope& uiScopeOf(First& first, Others&... others) {
-    if constexpr (requires { first.uiScope(); })
-        return first.uiScope();
-    else if constexpr (requires { first->uiScope(); })
-        return first->uiScope();
+TaskScope& taskScopeOf(First& first, Others&... others) {
+    if constexpr (requires { first.taskScope(); })
+        return first.taskScope();
+    else if constexpr (requires { first->taskScope(); })
+        return first->taskScope();
     else
-        return uiScopeOf(others...);
+        return taskScopeOf(others...);
 }
 
 template <class T>
-class UiPromise : public TaskPromise<T>, public UiFrame {
+class ScopedPromise : public TaskPromise<T>, public ScopedFrame {
 public:
     template <class... Arguments>
-    explicit UiPromise(Arguments&... arguments)
-        : UiFrame(uiScopeOf(arguments...)) {}
+    explicit ScopedPromise(Arguments&... arguments)
+        : ScopedFrame(taskScopeOf(arguments...)) {}
 
     template <class A>
     auto await_transform(A&& awaitable) {
         if constexpr (requires { std::forward<A>(awaitable).operator co_await(); })
-            return UiAwaiter<decltype(std::forward<A>(awaitable).operator co_await())>{
+            return ScopedAwaiter<decltype(std::forward<A>(awaitable).operator co_await())>{
                 *this, std::forward<A>(awaitable).operator co_await()};
         else
-            return UiAwaiter<A&&>{*this, std::forward<A>(awaitable)};
+            return ScopedAwaiter<A&&>{*this, std::forward<A>(awaitable)};
     }
 };
 
 // Can be awaited like any task; who awaits it gets Ended when the screen closes first.
-class UiTask : public Task<void> {
+class ScopedTask : public Task<void> {
 public:
-    class promise_type : public UiPromise<void> {
+    class promise_type : public ScopedPromise<void> {
     public:
-        using UiPromise::UiPromise;
-        UiTask get_return_object() { return UiTask(m_outcome); }
+        using ScopedPromise::ScopedPromise;
+        ScopedTask get_return_object() { return ScopedTask(m_outcome); }
     };
 
 private:
@@ -111,12 +111,12 @@ private:
 
 // The same with a value.
 template <class T>
-class UiTaskOf : public Task<T> {
+class ScopedTaskOf : public Task<T> {
 public:
-    class promise_type : public UiPromise<T> {
+    class promise_type : public ScopedPromise<T> {
     public:
-        using UiPromise<T>::UiPromise;
-        UiTaskOf get_return_object() { return UiTaskOf(this->m_outcome); }
+        using ScopedPromise<T>::ScopedPromise;
+        ScopedTaskOf get_return_object() { return ScopedTaskOf(this->m_outcome); }
     };
 
 private:

@@ -1,4 +1,4 @@
-#include "base/async/ui_task.h"
+#include "base/async/scoped_task.h"
 
 #include "base/async/flow.h"
 #include "base/async/worker.h"
@@ -18,19 +18,19 @@ public:
     explicit Page(int& loaded)
         : m_loaded(loaded) {}
 
-    UiScope& uiScope() { return m_scope; }
+    TaskScope& taskScope() { return m_scope; }
 
     template <class Start>
-    UiTask load(Start start, std::shared_ptr<int> local) {
+    ScopedTask load(Start start, std::shared_ptr<int> local) {
         co_await start();
         m_titles.push_back(QStringLiteral("loaded"));
         m_loaded += int(m_titles.size()) + *local;
     }
-    UiTaskOf<int> titleCount() {
+    ScopedTaskOf<int> titleCount() {
         co_await nextTurn();
         co_return int(m_titles.size());
     }
-    UiTask save() {
+    ScopedTask save() {
         co_await nextTurn();
         m_loaded = 100 + co_await titleCount();
     }
@@ -38,7 +38,7 @@ public:
 private:
     int& m_loaded;
     std::vector<QString> m_titles;
-    UiScope m_scope;
+    TaskScope m_scope;
 };
 
 struct Sources {
@@ -50,7 +50,7 @@ struct Sources {
 };
 
 // Deleted while its coroutine waits, or when that is ready and about to go on.
-TEST(UiTask, EndsWithItsScreenAtEveryKindOfAwait) {
+TEST(ScopedTask, EndsWithItsScreenAtEveryKindOfAwait) {
     const auto each = [](const char* name, auto start) {
         for (const bool isReady : {false, true}) {
             SCOPED_TRACE(testing::Message() << name << (isReady ? ", ready" : ", waiting"));
@@ -93,7 +93,7 @@ TEST(UiTask, EndsWithItsScreenAtEveryKindOfAwait) {
     each("flight", [](Sources& s) { return s.flight.run([&s] { return s.clock.sleep(1s); }); });
 }
 
-TEST(UiTask, StartsFromASignalAndAwaitsOthersOfItsScreen) {
+TEST(ScopedTask, StartsFromASignalAndAwaitsOthersOfItsScreen) {
     int saved = 0;
     Page page(saved);
     QPushButton button;
@@ -103,15 +103,16 @@ TEST(UiTask, StartsFromASignalAndAwaitsOthersOfItsScreen) {
     EXPECT_EQ(saved, 100);
 }
 
-TEST(UiTask, EndsAtItsNextAwaitWhenTheScreenClosedUnderIt) {
-    UiScope scope;
+TEST(ScopedTask, EndsAtItsNextAwaitWhenTheScreenClosedUnderIt) {
+    TaskScope scope;
     struct Owner {
-        UiScope* scope;
-        UiScope& uiScope() const { return *scope; }
+        TaskScope* scope;
+        TaskScope& taskScope() const { return *scope; }
     };
     bool wentOn = false;
     const auto local = std::make_shared<int>(0);
-    const auto closeAndWait = [](Owner owner, bool& wentOn, std::shared_ptr<int>, Task<void> next) -> UiTask {
+    const auto closeAndWait = [](Owner owner, bool& wentOn, std::shared_ptr<int>,
+                                 Task<void> next) -> ScopedTask {
         co_await nextTurn();
         owner.scope->close();
         co_await next;
@@ -119,9 +120,9 @@ TEST(UiTask, EndsAtItsNextAwaitWhenTheScreenClosedUnderIt) {
     };
     const Completer<void> finished;
     finished.complete();
-    closeAndWait(Owner{&scope}, wentOn, local, finished.task());
+    closeAndWait(Owner{&scope}, wentOn, local, finished.task()).detach();
     settle();
-    closeAndWait(Owner{&scope}, wentOn, local, finished.task()); // the scope is closed already
+    closeAndWait(Owner{&scope}, wentOn, local, finished.task()).detach(); // the scope is closed already
     EXPECT_EQ(local.use_count(), 1);
     EXPECT_FALSE(wentOn);
 }

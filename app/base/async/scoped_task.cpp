@@ -1,18 +1,18 @@
-#include "base/async/ui_task.h"
+#include "base/async/scoped_task.h"
 
 namespace vossik {
 
-void UiScope::close() {
+void TaskScope::close() {
     m_isClosed = true;
     while (m_frames.isLinked()) {
-        auto& frame = static_cast<UiFrame&>(m_frames.next());
+        auto& frame = static_cast<ScopedFrame&>(m_frames.next());
         frame.unlink();
         if (frame.m_waiting)
             frame.m_waiting.destroy();
     }
 }
 
-UiFrame::UiFrame(UiScope& scope) {
+ScopedFrame::ScopedFrame(TaskScope& scope) {
     if (!scope.m_isClosed)
         moveBefore(scope.m_frames);
 }

@@ -1,0 +1,3 @@
+#pragma once
+#include "cmake/precompiled.h"
+#include <QtWidgets>

@@ -9,6 +9,22 @@ void AirportConfig::setConfig(AirportProfile profile) {
     m_updates.emit(profile);
 }
 
+void AirportConfig::acceptConfig(AirportProfile profile, QString serviceOrigin) {
+    m_serviceOrigin = std::move(serviceOrigin);
+    ++m_generation;
+    setConfig(std::move(profile));
+}
+
+void AirportConfig::clearConfig() {
+    m_current.reset();
+    m_serviceOrigin.clear();
+}
+
+std::optional<QString> AirportConfig::serviceOrigin() const {
+    const bool isOfThisAirport = m_current && m_current->airportId == effectiveAirportId();
+    return isOfThisAirport && !m_serviceOrigin.isEmpty() ? std::optional(m_serviceOrigin) : std::nullopt;
+}
+
 Subscription AirportConfig::listen(std::function<void(const AirportProfile&)> listener) {
     return m_updates.listen(std::move(listener));
 }

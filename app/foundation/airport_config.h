@@ -12,7 +12,9 @@ public:
     // None before the service has told one.
     const std::optional<AirportProfile>& current() const { return m_current; }
     void setConfig(AirportProfile profile);
-    void clearConfig() { m_current.reset(); }
+    // The same for one that the service's bootstrap gave, with the address that served it.
+    void acceptConfig(AirportProfile profile, QString serviceOrigin);
+    void clearConfig();
     // Told of every document that is set, also of one that equals the last.
     [[nodiscard]] Subscription listen(std::function<void(const AirportProfile&)> listener);
 
@@ -22,8 +24,15 @@ public:
     // The chosen airport, else the one that the client was built for.
     QString effectiveAirportId() const;
 
+    // Where requests of the present airport go ("https://api.example"); none before it was accepted.
+    std::optional<QString> serviceOrigin() const;
+    // Grows with each accepted configuration, so that work begun under another one can tell.
+    std::uint64_t generation() const { return m_generation; }
+
 private:
     std::optional<AirportProfile> m_current;
+    QString m_serviceOrigin;
+    std::uint64_t m_generation = 0;
     QString m_currentAirportId;
     Stream<AirportProfile> m_updates;
 };

@@ -37,7 +37,7 @@ void wipeFile(const QString& path) {
 CrashDumpEncryptor::CrashDumpEncryptor(SecureStorageService& storage, RandomSource& random, LogLine log)
     : m_random(random)
     , m_log(log)
-    , m_key(storage, random, QStringLiteral("security_crash_dump_key"),
+    , m_key(storage, random, storedNames::crashDumpKey,
             [log] { log(QStringLiteral("[CrashDumpEnc] generated new crash-dump key")); }) {}
 
 Task<std::optional<QString>> CrashDumpEncryptor::encryptDump(QString path) {

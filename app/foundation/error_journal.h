@@ -8,7 +8,7 @@ namespace vossik {
 
 class ErrorJournal {
 public:
-    // `key` is "security_error_journal_key".
+    // `key` is storedNames::errorJournalKey.
     ErrorJournal(Clock& clock, RandomSource& random, StoredKey& key, const QString& folder);
 
     // Adds "[<time>] [<category>] <message>". Returns at once; a line that cannot be written is lost.

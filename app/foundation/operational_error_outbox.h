@@ -12,7 +12,7 @@ namespace vossik {
 // callers.
 class OperationalErrorOutbox {
 public:
-    // `key` is "security_error_journal_key", shared with the error journal.
+    // `key` is storedNames::errorJournalKey, shared with the error journal.
     OperationalErrorOutbox(Clock& clock, RandomSource& random, StoredKey& key, const QString& folder,
                            LogLine print);
 

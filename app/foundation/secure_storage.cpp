@@ -13,71 +13,23 @@ namespace vossik {
 
 namespace {
 
-constexpr std::array sensitiveNames = std::to_array<QStringView>({
-    u"security_master_key",
-    u"security_master_key_salt",
-    u"security_key_timestamp",
-    u"security_key_id",
-    u"security_key_info",
-    u"security_aes_key_hash",
-    u"security_rsa_public_key",
-    u"security_rsa_private_key",
-    u"security_crash_dump_key",
-    u"security_error_journal_key",
-    u"security_refresh_credential",
-    u"auth_api_token",
-    u"auth_api_auth_data",
-    u"auth_panel_cookie",
-    u"auth_v2_session_token",
-    u"auth_remembered_password",
-    u"lan_proxy_user",
-    u"lan_proxy_pass",
-    u"device_id",
-    u"device_name",
-    u"device_registered_at",
-    u"user_id",
-    u"airport_config",
-    u"airport_config_timestamp",
-    u"runtime_airport_id",
-    u"middleware_nodes",
-    u"api_domain_nodes",
-    u"api_domain_sticky",
-    u"subscription_nodes_snapshot",
-    u"v3_bootstrap_cache",
-    u"entry_pool_snapshot",
-    u"user_subscriptions",
-    u"payment_plan_order_submission_fences",
-    u"chain_proxy_enabled",
-    u"security_client_identity_pending_operation",
-    u"security_client_identity_key_bundle",
-    u"security_client_identity_auth_operations",
-    u"security_desktop_qr_login_operation",
-    u"security_client_mutation_operations",
-});
-
-// Whoever takes one of these for absent repeats an order or loses an identity.
-constexpr std::array protectedEntries = std::to_array<QStringView>({
-    u"secure_security_client_identity_pending_operation",
-    u"secure_security_client_identity_key_bundle",
-    u"secure_security_client_identity_auth_operations",
-    u"secure_security_desktop_qr_login_operation",
-    u"secure_security_client_mutation_operations",
-    u"secure_payment_plan_order_submission_fences",
-    u"secure_chain_proxy_enabled",
-});
-
 const QString saltEntry = QStringLiteral("secure_install_salt_v2");
 const QString saltRecoveryEntry = QStringLiteral("storage_salt_recovery_v1");
 const QString masterRecoveryEntry = QStringLiteral("storage_master_recovery_v1");
 const QString migratedEntry = QStringLiteral("secure_encrypted_migration_v8");
 
-template <std::size_t size>
-bool contains(const std::array<QStringView, size>& names, QStringView name) {
-    return std::ranges::find(names, name) != names.end();
+QString entryOf(const StoredName& name) {
+    return QStringLiteral("secure_") + name.text;
 }
 
-QString entryOf(const QString& name) {
-    return QStringLiteral("secure_") + name;
+bool isSealed(const StoredName& name) {
+    return name.protection != StoredName::Protection::none;
+}
+
+bool isGuarded(const QString& entry) {
+    return std::ranges::any_of(sealedNames(), [&entry](const StoredName& name) {
+        return name.protection == StoredName::Protection::guarded && entryOf(name) == entry;
+    });
 }
 
 QString base64(const QByteArray& bytes) {
@@ -119,36 +71,36 @@ Task<> SecureStorageService::ensureInitialized() {
         co_await m_startUp.run([this] { return prepare(); });
 }
 
-Task<> SecureStorageService::write(QString name, QString text) {
+Task<> SecureStorageService::write(StoredName name, QString text) {
     co_await ensureInitialized();
     const QString entry = entryOf(name);
-    co_await writeChecked(entry, contains(sensitiveNames, name) ? seal(entry, text) : text);
+    co_await writeChecked(entry, isSealed(name) ? seal(entry, text) : text);
 }
 
-Task<> SecureStorageService::writeBytes(QString name, QByteArray bytes) {
+Task<> SecureStorageService::writeBytes(StoredName name, QByteArray bytes) {
     return write(std::move(name), base64(bytes));
 }
 
-Task<> SecureStorageService::remove(QString name) {
+Task<> SecureStorageService::remove(StoredName name) {
     if (!co_await m_preferences.remove(entryOf(name)))
         throw StateError(QStringLiteral("storage removal failed"));
 }
 
-Task<std::optional<QString>> SecureStorageService::read(QString name) {
+Task<std::optional<QString>> SecureStorageService::read(StoredName name) {
     co_await ensureInitialized();
     const QString entry = entryOf(name);
     std::optional<QString> stored = co_await readEntry(entry);
-    if (stored && contains(sensitiveNames, name))
+    if (stored && isSealed(name))
         stored = co_await open(entry, *stored);
     co_return stored;
 }
 
-Task<std::optional<QByteArray>> SecureStorageService::readBytes(QString name) {
+Task<std::optional<QByteArray>> SecureStorageService::readBytes(StoredName name) {
     const std::optional<QString> text = co_await read(std::move(name));
     co_return text ? decodeBase64(text->toUtf8()) : std::nullopt;
 }
 
-Task<bool> SecureStorageService::containsKey(QString name) {
+Task<bool> SecureStorageService::containsKey(StoredName name) {
     co_await ensureInitialized();
     co_return m_preferences.contains(entryOf(name));
 }
@@ -202,19 +154,20 @@ Task<> SecureStorageService::migrate() {
     m_log(QStringLiteral("[SecureStorage] Starting v7 encryption migration..."));
     int lifted = 0, sealed = 0, unreadable = 0;
     std::exception_ptr failure;
-    for (const QString& name : {QStringLiteral("api_domain_nodes"), QStringLiteral("api_domain_sticky"),
-                                QStringLiteral("user_subscriptions")}) {
+    for (const StoredName& name :
+         {storedNames::apiDomainNodes, storedNames::apiDomainSticky, storedNames::userSubscriptions}) {
         try {
             lifted += co_await lift(name);
         } catch (const std::exception&) {
             failure = std::current_exception();
-            m_log(QStringLiteral("[SecureStorage] Lift failed for %1: %2").arg(name, errorText(failure)));
+            m_log(
+                QStringLiteral("[SecureStorage] Lift failed for %1: %2").arg(name.text, errorText(failure)));
         }
     }
     // Asked for together, they reach the disk together.
-    std::vector<std::pair<QStringView, Task<std::optional<bool>>>> values;
-    for (const QStringView name : sensitiveNames)
-        values.emplace_back(name, sealInPlace(name.toString()));
+    std::vector<std::pair<StoredName, Task<std::optional<bool>>>> values;
+    for (const StoredName& name : sealedNames())
+        values.emplace_back(name, sealInPlace(name));
     for (const auto& [name, value] : values) {
         try {
             const std::optional<bool> isSealed = co_await value;
@@ -222,8 +175,8 @@ Task<> SecureStorageService::migrate() {
             unreadable += isSealed == false;
         } catch (const std::exception&) {
             failure = std::current_exception();
-            m_log(
-                QStringLiteral("[SecureStorage] Failed to migrate key %1: %2").arg(name, errorText(failure)));
+            m_log(QStringLiteral("[SecureStorage] Failed to migrate key %1: %2")
+                      .arg(name.text, errorText(failure)));
         }
     }
     if (lifted + sealed + unreadable > 0)
@@ -240,21 +193,21 @@ Task<> SecureStorageService::migrate() {
 }
 
 // Whether a value lay outside of the secure entries.
-Task<bool> SecureStorageService::lift(QString name) {
-    const std::optional<QString> raw = textOf(m_preferences.value(name));
+Task<bool> SecureStorageService::lift(StoredName name) {
+    const std::optional<QString> raw = textOf(m_preferences.value(name.text));
     if (!raw || raw->isEmpty())
         co_return false;
     const QString entry = entryOf(name);
     if ((co_await readEntry(entry)).value_or(QString()).isEmpty())
         co_await writeChecked(entry, seal(entry, *raw));
-    if (!co_await m_preferences.remove(name))
+    if (!co_await m_preferences.remove(name.text))
         throw StateError(QStringLiteral("storage removal failed"));
-    m_log(QStringLiteral("[SecureStorage] Lifted %1 → %2 (encrypted)").arg(name, entry));
+    m_log(QStringLiteral("[SecureStorage] Lifted %1 → %2 (encrypted)").arg(name.text, entry));
     co_return true;
 }
 
 // Whether the value could be sealed anew; none when there was nothing to do.
-Task<std::optional<bool>> SecureStorageService::sealInPlace(QString name) {
+Task<std::optional<bool>> SecureStorageService::sealInPlace(StoredName name) {
     const QString entry = entryOf(name);
     const Json* found = m_preferences.value(entry);
     if (!found)
@@ -273,11 +226,11 @@ Task<std::optional<bool>> SecureStorageService::sealInPlace(QString name) {
         if (!text)
             m_log(QStringLiteral(
                       "[SecureStorage] v2 decryption failed for %1 (osVersion drift?), leaving as-is")
-                      .arg(name));
+                      .arg(name.text));
     } else if (stored.startsWith(firstFormPrefix)) {
         text = openFirstForm(co_await oldestKey(), stored);
         if (!text)
-            m_log(QStringLiteral("[SecureStorage] v1 decryption failed for %1, skipping").arg(name));
+            m_log(QStringLiteral("[SecureStorage] v1 decryption failed for %1, skipping").arg(name.text));
     }
     if (text)
         co_await replace(entry, stored, *text);
@@ -403,7 +356,7 @@ Task<std::optional<QString>> SecureStorageService::readEntry(QString entry) {
         // Somebody may have written another value in the meantime.
         const Json* now = m_preferences.value(entry);
         if (now && *now == value) {
-            if (contains(protectedEntries, entry))
+            if (isGuarded(entry))
                 throw StateError(QStringLiteral("protected storage field unreadable"));
             co_return std::nullopt;
         }
@@ -430,10 +383,10 @@ Task<std::optional<QString>> SecureStorageService::open(QString entry, QString s
         co_return opened.text;
     }
     // The journal's own key must not make entries that need this key.
-    if (entry != u"secure_security_error_journal_key")
+    if (entry != entryOf(storedNames::errorJournalKey))
         m_journal(QStringLiteral("secure_storage.decrypt"),
                   QStringLiteral("key=%1 stage=%2").arg(entry, opened.failedStage));
-    if (contains(protectedEntries, entry))
+    if (isGuarded(entry))
         throw StateError(QStringLiteral("protected storage field unreadable"));
     co_return std::nullopt;
 }

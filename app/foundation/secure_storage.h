@@ -5,14 +5,15 @@
 #include "base/machine.h"
 #include "base/random.h"
 #include "foundation/preferences_store.h"
+#include "foundation/stored_names.h"
 
 #include <map>
 #include <vector>
 
 namespace vossik {
 
-// Values under sensitive names are sealed, others are stored plain. What cannot be opened stays in the file;
-// it reads as absent, or is a StateError where taking it for absent would lose an operation.
+// A name says how its value is kept. What cannot be opened stays in the file; it reads as absent, or is a
+// StateError where the name is guarded.
 class SecureStorageService {
 public:
     using ReadMachine = std::function<Task<MachineFacts>()>;
@@ -27,12 +28,12 @@ public:
     Task<> ensureInitialized();
 
     // These three end when the disk has the change, or fail.
-    Task<> write(QString name, QString text);
-    Task<> writeBytes(QString name, QByteArray bytes);
-    Task<> remove(QString name);
-    Task<std::optional<QString>> read(QString name);
-    Task<std::optional<QByteArray>> readBytes(QString name);
-    Task<bool> containsKey(QString name);
+    Task<> write(StoredName name, QString text);
+    Task<> writeBytes(StoredName name, QByteArray bytes);
+    Task<> remove(StoredName name);
+    Task<std::optional<QString>> read(StoredName name);
+    Task<std::optional<QByteArray>> readBytes(StoredName name);
+    Task<bool> containsKey(StoredName name);
 
 private:
     struct Opened {
@@ -44,8 +45,8 @@ private:
     Task<> prepareKeys();
     Task<> prepare();
     Task<> migrate();
-    Task<bool> lift(QString name);
-    Task<std::optional<bool>> sealInPlace(QString name);
+    Task<bool> lift(StoredName name);
+    Task<std::optional<bool>> sealInPlace(StoredName name);
 
     std::vector<QStringList> reducedParts() const;
     Task<QByteArray> keyOf(QStringList parts);

@@ -4,7 +4,7 @@
 
 namespace vossik {
 
-StoredKey::StoredKey(SecureStorageService& storage, RandomSource& random, QString name,
+StoredKey::StoredKey(SecureStorageService& storage, RandomSource& random, StoredName name,
                      std::function<void()> made)
     : m_storage(storage)
     , m_random(random)

@@ -10,7 +10,7 @@ class StoredKey {
 public:
     // Calls `made` when it has made and stored a new key.
     StoredKey(
-        SecureStorageService& storage, RandomSource& random, QString name,
+        SecureStorageService& storage, RandomSource& random, StoredName name,
         std::function<void()> made = [] {});
 
     // Fails when secure storage does; a key is given only once it is stored.
@@ -21,7 +21,7 @@ private:
 
     SecureStorageService& m_storage;
     RandomSource& m_random;
-    const QString m_name;
+    const StoredName m_name;
     const std::function<void()> m_made;
     QByteArray m_key;
     SingleFlight<QByteArray> m_reading;

@@ -11,7 +11,7 @@ using namespace vossik;
 TEST(CrashDumpEncryptor, LeavesOnlyTheEncryptedFile) {
     const QTemporaryDir folder;
     TestClient client(folder);
-    await(client.storage.writeBytes(QStringLiteral("security_crash_dump_key"), QByteArray(16, 'k')));
+    await(client.storage.writeBytes(storedNames::crashDumpKey, QByteArray(16, 'k')));
     CrashDumpEncryptor encryptor(client.storage, client.random, client.log);
     const QString plain = folder.filePath(QStringLiteral("rust-panic-1.txt"));
     const QString encrypted = folder.filePath(QStringLiteral("rust-panic-1.enc"));

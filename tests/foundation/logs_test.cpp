@@ -94,9 +94,9 @@ TEST(ErrorJournal, TellsOfValuesThatCannotBeOpened) {
     // The first use of the journal's key comes while the storage still starts, and twice.
     client.journal.journalError(QStringLiteral("start"), QStringLiteral("slow"));
     const Task<QByteArray> key = client.journalKey.get();
-    EXPECT_EQ(client.read(QStringLiteral("auth_api_token")), std::nullopt);
+    EXPECT_EQ(client.read(storedNames::authApiToken), std::nullopt);
     settle();
-    EXPECT_EQ(await(client.storage.readBytes(QStringLiteral("security_error_journal_key"))), await(key));
+    EXPECT_EQ(await(client.storage.readBytes(storedNames::errorJournalKey)), await(key));
     EXPECT_EQ(linesIn(client.journal.journalFile(), await(key)),
               QStringList({QStringLiteral("[2026-01-01T12:00:00.000Z] [start] slow"),
                            QStringLiteral("[2026-01-01T12:00:00.000Z] [secure_storage.decrypt] "

@@ -25,7 +25,7 @@ const MachineFacts machine = {.firmwareUuid = QStringLiteral("4C4C4544-0042-3510
                                   QStringLiteral("\"Windows 10 Pro\" 10.0 (Build 19045)"),
                               .profileFolder = QStringLiteral("C:\\Users\\alice")};
 
-const QString token = QStringLiteral("auth_api_token");
+const StoredName& token = storedNames::authApiToken;
 const QString tokenEntry = QStringLiteral("secure_auth_api_token");
 const QString saltEntry = QStringLiteral("secure_install_salt_v2");
 const QString marker = QStringLiteral("secure_encrypted_migration_v8");
@@ -52,13 +52,13 @@ TEST_F(SecureStorageTest, OpensAllFormsAndSealsTheOldOnesAnew) {
                {"secure_user_id", firstForm}});
         TestClient client(folder, machine);
         EXPECT_EQ(client.read(token), QStringLiteral("token-é"));
-        EXPECT_EQ(client.read(QStringLiteral("device_id")), QStringLiteral("device-é"));
-        EXPECT_EQ(client.read(QStringLiteral("user_id")), text);
+        EXPECT_EQ(client.read(storedNames::deviceId), QStringLiteral("device-é"));
+        EXPECT_EQ(client.read(storedNames::userId), text);
         await(client.preferences.flush());
         EXPECT_EQ(client.stored(tokenEntry), thirdForm);
         EXPECT_TRUE(client.stored(QStringLiteral("secure_device_id"))->startsWith(thirdFormPrefix));
         EXPECT_TRUE(client.stored(QStringLiteral("secure_user_id"))->startsWith(thirdFormPrefix));
-        EXPECT_EQ(client.read(QStringLiteral("user_id")), text);
+        EXPECT_EQ(client.read(storedNames::userId), text);
         EXPECT_EQ(client.journalled, QStringList());
     }
 }
@@ -83,7 +83,7 @@ TEST_F(SecureStorageTest, KeepsValuesWhenTheMachineChangesItsNames) {
                  {with("D", "Q", false), false}, // two changes at once leave nothing to go by
                  {with("D", "Q")}};
     // One value is read at every stop, and sealed anew there; the other only at the end.
-    const QString other = QStringLiteral("device_id");
+    const StoredName& other = storedNames::deviceId;
     for (const auto& move : moves) {
         TestClient client(folder, move.facts);
         EXPECT_EQ(client.read(token).has_value(), move.isKnown) << move.facts.hostName.toStdString();
@@ -129,12 +129,12 @@ TEST_F(SecureStorageTest, ArchivesValuesOfAWrongTypeOnce) {
     TestClient client(folder, machine);
     for (int i = 0; i < 2; ++i) {
         try {
-            client.read(QStringLiteral("chain_proxy_enabled"));
+            client.read(storedNames::chainProxyEnabled);
             FAIL() << "a number read as a text";
         } catch (const StateError& error) {
             EXPECT_EQ(error.message(), QStringLiteral("protected storage field unreadable"));
         }
-        EXPECT_EQ(client.read(QStringLiteral("user_id")), std::nullopt);
+        EXPECT_EQ(client.read(storedNames::userId), std::nullopt);
     }
     EXPECT_EQ(client.lines.filter(QStringLiteral("Invalid preference type archived")).size(), 2);
     EXPECT_EQ(client.preferences.readInteger(QStringLiteral("secure_user_id")), 2);
@@ -146,14 +146,14 @@ TEST_F(SecureStorageTest, SealsWhatOlderReleasesLeftInTheClear) {
     {
         TestClient client(folder, machine);
         EXPECT_EQ(client.read(token), QStringLiteral("plain"));
-        EXPECT_EQ(client.read(QStringLiteral("user_subscriptions")), QStringLiteral("[1]"));
-        EXPECT_EQ(client.read(QStringLiteral("other")), QStringLiteral("open"));
-        await(client.storage.writeBytes(QStringLiteral("security_master_key"), bytes));
+        EXPECT_EQ(client.read(storedNames::userSubscriptions), QStringLiteral("[1]"));
+        EXPECT_EQ(client.read({QStringLiteral("other")}), QStringLiteral("open"));
+        await(client.storage.writeBytes(storedNames::masterKey, bytes));
     }
     const QByteArray file = readFile(folder.filePath(QStringLiteral("p.json")));
     EXPECT_FALSE(file.contains("plain") || file.contains("[1]")) << file.toStdString();
     TestClient client(folder, machine);
-    EXPECT_EQ(await(client.storage.readBytes(QStringLiteral("security_master_key"))), bytes);
+    EXPECT_EQ(await(client.storage.readBytes(storedNames::masterKey)), bytes);
     await(client.storage.remove(token));
     EXPECT_FALSE(await(client.storage.containsKey(token)));
 }

@@ -25,11 +25,11 @@ struct TestClient {
                   journalled += category + u' ' + message;
                   journal.journalError(category, message);
               })
-        , journalKey(storage, random, QStringLiteral("security_error_journal_key"))
+        , journalKey(storage, random, storedNames::errorJournalKey)
         , journal(clock, random, journalKey, folder) {}
     ~TestClient() { settle(); }
 
-    std::optional<QString> read(const QString& name) { return await(storage.read(name)); }
+    std::optional<QString> read(const StoredName& name) { return await(storage.read(name)); }
     std::optional<QString> stored(const QString& entry) { return preferences.readText(entry); }
 
     const QString folder;

@@ -53,7 +53,8 @@ public:
     Task<int> reloadRouting(QString routing);
     // Calls the first of these functions that the library exports, with one text or none, and keeps its
     // error.
-    virtual Task<NativeCallResult> callOnWorker(std::vector<const char*> names, std::optional<QString> argument = {});
+    virtual Task<NativeCallResult> callOnWorker(std::vector<const char*> names,
+                                                std::optional<QString> argument = {});
 
     // --- At once ---
 

@@ -21,7 +21,7 @@ public:
         m_state.set(std::move(state));
     }
     template <class T>
-    void set(T ConnectionState::*member, std::type_identity_t<T> value) {
+    void set(T ConnectionState::* member, std::type_identity_t<T> value) {
         change([&](ConnectionState& state) { state.*member = std::move(value); });
     }
 

@@ -1,5 +1,6 @@
 #include "tunnel/core_data_mirror.h"
 
+#include "base/asset_folder.h"
 #include "base/error.h"
 #include "base/files.h"
 
@@ -60,8 +61,10 @@ CoreDataMirror mirrorCoreData(const QString& source, const QString& supportFolde
 }
 
 QString installedCoreData(const QString& executableFolder) {
-    for (const char* folder : {"/data/app_assets/assets/bin", "/data/vlk-rt"})
-        if (const QString path = executableFolder + QLatin1String(folder); QFileInfo(path).isDir())
+    const QString data = executableFolder + QStringLiteral("/data/");
+    for (const QString& path : {data + QString::fromLatin1(assetFolderName) + QStringLiteral("/assets/bin"),
+                                data + QStringLiteral("vlk-rt")})
+        if (QFileInfo(path).isDir())
             return path;
     return QDir::currentPath() + QStringLiteral("/assets/bin");
 }

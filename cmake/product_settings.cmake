@@ -6,7 +6,7 @@ set(VOSSIK_VERSION 2.0.0 CACHE STRING "Version shown to users")
 set(VOSSIK_BUILD_NUMBER 741 CACHE STRING "Build number")
 # Every installation of the first releases sealed its values with this text, so it opens them and protects nothing.
 set(VOSSIK_OLDEST_STORAGE_KEY Tolvenar_HiddenVaultKy_q7_1958 CACHE STRING "Opens values of the first releases")
-set(VOSSIK_DEFAULT_AIRPORT_ID AIRPORT_000000000001 CACHE STRING "The airport of a client that knows no other")
+set(VOSSIK_DEFAULT_AIRPORT_ID AIRPORT_0123456789AB CACHE STRING "The airport of a client that knows no other")
 
 string(REPEAT "[0-9A-F]" 12 digits)
 if(NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^AIRPORT_${digits}$")
@@ -21,3 +21,29 @@ if(VOSSIK_CORE_SIGNER STREQUAL "" AND VOSSIK_PROFILE STREQUAL "release")
 elseif(VOSSIK_CORE_SIGNER AND NOT VOSSIK_CORE_SIGNER MATCHES "^${digits}$")
   message(FATAL_ERROR "VOSSIK_CORE_SIGNER is 40 hexadecimal digits in capitals, not \"${VOSSIK_CORE_SIGNER}\".")
 endif()
+
+# How the client speaks with the service. The stand-in service shares these values.
+set(VOSSIK_TRANSPORT_MODE v3-required CACHE STRING "The form of the service's API: v3-required or legacy")
+set_property(CACHE VOSSIK_TRANSPORT_MODE PROPERTY STRINGS v3-required legacy)
+set(VOSSIK_REFRESH_CREDENTIAL_PREFIX trc_ CACHE STRING "How each refresh credential begins")
+# Each names the purpose of a signature, so that none counts for another one.
+set(VOSSIK_KEY_REFRESH_DOMAIN tolvenar/client-key-refresh/v3 CACHE STRING "Domain of key refreshes")
+set(VOSSIK_IMAGE_UPLOAD_DOMAIN tolvenar/client-cs-image-upload/v3 CACHE STRING "Domain of image uploads")
+set(VOSSIK_IMAGE_DOWNLOAD_DOMAIN tolvenar/client-cs-image-download/v3 CACHE STRING "Domain of image downloads")
+
+# A setting whose default serves development alone.
+function(service_setting name default description)
+  set(${name} "${default}" CACHE STRING "${description}")
+  if(VOSSIK_PROFILE STREQUAL "release" AND ${name} STREQUAL "${default}")
+    message(FATAL_ERROR "A release needs ${name} (${description}): \"${default}\" is for development.")
+  endif()
+endfunction()
+service_setting(VOSSIK_API_ORIGIN https://127.0.0.1:8443 "Where the client asks for its airport first")
+service_setting(VOSSIK_FURTHER_API_ORIGINS
+  https://localhost:8443,https://127.0.0.1:8453,https://localhost:8453 "Where it asks next, separated by commas")
+service_setting(VOSSIK_DNS_OVER_HTTPS_ADDRESS 127.0.0.1 "IPv4 address of the resolver that is asked last")
+service_setting(VOSSIK_DOWNLOAD_HOST localhost "The only host from which the client opens downloads")
+# Names no way through the core. Its key, the 32 bytes 00 01 02 ... 1f, signs what the stand-in service issues.
+service_setting(VOSSIK_API_TRANSPORT_DOCUMENT
+  eyJkb2N1bWVudCI6eyJwYXlsb2FkIjoie1wic2NoZW1hXCI6XCJhcGktdHJhbnNwb3J0QDFcIixcInNjb3BlXCI6XCJBSVJQT1JUXzAxMjM0NTY3ODlBQlwiLFwicmV2aXNpb25cIjoxLFwiZXhwaXJlc19hdFwiOjQxMDI0NDQ4MDAsXCJlbmFibGVkXCI6ZmFsc2UsXCJvcmlnaW5zXCI6W10sXCJlbnRyaWVzXCI6W10sXCJwbGF0Zm9ybXNcIjpbXX0iLCJzaWduYXR1cmUiOiJqQ3QveWRVaCt5WjR0N1hvZWFvdllFWWR5L1NaZXJSaUErL0dYa2c1aVZJT3VwRzMzdlJDM05QZkg2NjNPYVJRYXFjZVgvY3Y3dCt3U1R5b3BQbWNBdz09In0sInB1YmxpY19rZXkiOiJBNkVIdi9QT0VMNGRjTjBZNTB2QW1XZmsxakNicFExZkhkeUdaQkpWTWJnPSJ9
+  "The signed document that tells how API requests go through the core, with its public key")

@@ -13,6 +13,8 @@
 #include <openssl/hmac.h>
 #include <openssl/param_build.h>
 #include <openssl/rsa.h>
+#include <openssl/x509.h>
+#include <vector>
 
 namespace vossik {
 
@@ -69,21 +71,32 @@ QByteArray numberIn(const Key& key, const char* name) {
     return bytes;
 }
 
-Key decryptionKeyOf(const RsaPrivateKey& key) {
-    const Number modulus = numberOf(key.modulus);
-    const Number exponent = numberOf(key.exponent);
+struct RsaNumber {
+    const char* name;
+    const QByteArray& bytes;
+};
+
+Key buildKey(int selection, std::initializer_list<RsaNumber> numbers) {
     const ParameterBuilder builder(OSSL_PARAM_BLD_new());
-    require(OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_RSA_N, modulus.get()) == 1 &&
-                OSSL_PARAM_BLD_push_uint(builder.get(), OSSL_PKEY_PARAM_RSA_E, RSA_F4) == 1 &&
-                OSSL_PARAM_BLD_push_BN(builder.get(), OSSL_PKEY_PARAM_RSA_D, exponent.get()) == 1,
-            "building an RSA key");
+    std::vector<Number> kept;
+    for (const auto& [name, bytes] : numbers) {
+        kept.push_back(numberOf(bytes));
+        require(OSSL_PARAM_BLD_push_BN(builder.get(), name, kept.back().get()) == 1, "building an RSA key");
+    }
     const Parameters parameters(OSSL_PARAM_BLD_to_param(builder.get()));
     const KeyContext context(EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr));
     EVP_PKEY* result = nullptr;
     require(EVP_PKEY_fromdata_init(context.get()) == 1 &&
-                EVP_PKEY_fromdata(context.get(), &result, EVP_PKEY_KEYPAIR, parameters.get()) == 1,
+                EVP_PKEY_fromdata(context.get(), &result, selection, parameters.get()) == 1,
             "building an RSA key");
     return Key(result);
+}
+
+Key decryptionKeyOf(const RsaPrivateKey& key) {
+    static const QByteArray usualExponent = QByteArray::fromHex("010001");
+    return buildKey(EVP_PKEY_KEYPAIR, {{OSSL_PKEY_PARAM_RSA_N, key.modulus},
+                                       {OSSL_PKEY_PARAM_RSA_E, usualExponent},
+                                       {OSSL_PKEY_PARAM_RSA_D, key.exponent}});
 }
 
 // Reads DER elements one after the other.
@@ -277,6 +290,17 @@ RsaPublicKey parseSubjectPublicKeyInfo(QByteArrayView der) {
     return {modulus, withoutLeadingZeros(key.take(integer, "exponent INTEGER"))};
 }
 
+QByteArray subjectPublicKeyInfo(const RsaPublicKey& key) {
+    const Key built = buildKey(EVP_PKEY_PUBLIC_KEY,
+                               {{OSSL_PKEY_PARAM_RSA_N, key.modulus}, {OSSL_PKEY_PARAM_RSA_E, key.exponent}});
+    unsigned char* der = nullptr;
+    const int size = i2d_PUBKEY(built.get(), &der);
+    require(size > 0, "writing an RSA key");
+    const QByteArray bytes(reinterpret_cast<const char*>(der), size);
+    OPENSSL_free(der);
+    return bytes;
+}
+
 RsaPrivateKey decodeRsaPrivateKeyFields(QByteArrayView bytes, qsizetype start) {
     const auto next = [&] {
         constexpr qsizetype lengthSize = 4;
@@ -291,6 +315,13 @@ RsaPrivateKey decodeRsaPrivateKeyFields(QByteArrayView bytes, qsizetype start) {
     };
     // Initialisers in braces run in their order.
     return RsaPrivateKey{next(), next(), next(), next()};
+}
+
+QByteArray encodeRsaPrivateKeyFields(const RsaPrivateKey& key) {
+    QByteArray bytes;
+    for (const QByteArray& number : {key.modulus, key.exponent, key.p, key.q})
+        bytes += uint32BigEndian(static_cast<std::uint32_t>(number.size())) + number;
+    return bytes;
 }
 
 QByteArray uint32BigEndian(std::uint32_t value) {

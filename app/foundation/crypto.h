@@ -86,8 +86,11 @@ Task<QByteArray> deriveKeyPbkdf2(QStringList parts, QByteArray salt);
 RsaKeyPair generateRsaKeyPair();
 // Fails with an ArgumentError that names the first wrong element.
 RsaPublicKey parseSubjectPublicKeyInfo(QByteArrayView der);
+// The key as the service takes it, in DER; the reverse of the above.
+QByteArray subjectPublicKeyInfo(const RsaPublicKey& key);
 // Four numbers, each after its length of 4 bytes: modulus, private exponent, p, q.
 RsaPrivateKey decodeRsaPrivateKeyFields(QByteArrayView bytes, qsizetype start = 0);
+QByteArray encodeRsaPrivateKeyFields(const RsaPrivateKey& key);
 
 QByteArray uint32BigEndian(std::uint32_t value);
 

@@ -20,6 +20,12 @@ TunnelMode tunnelModeOf(QStringView stored) {
     return stored == u"proxy_only" ? TunnelMode::proxyOnly : TunnelMode::systemProxy;
 }
 
+std::optional<ClientBootstrapTransportMode> transportModeOf(QStringView setting) {
+    if (setting == u"v3-required")
+        return ClientBootstrapTransportMode::v3Required;
+    return setting == u"legacy" ? std::optional(ClientBootstrapTransportMode::legacy) : std::nullopt;
+}
+
 QString codeText(SubscriptionAccessReason reason) {
     return reason == SubscriptionAccessReason::expired ? QStringLiteral("subscription_expired")
                                                        : QStringLiteral("subscription_quota_exceeded");

@@ -49,6 +49,9 @@ VOSSIK_ENUMERATION(AirportConfigError, invalidAirportId, airportDisabled, fetchF
 // Which form of the service's API an airport speaks.
 VOSSIK_ENUMERATION(ClientBootstrapTransportMode, legacy, v3Required);
 
+// "legacy" or "v3-required", as the client is built; none for anything else.
+std::optional<ClientBootstrapTransportMode> transportModeOf(QStringView setting);
+
 VOSSIK_ENUMERATION(ClientBootstrapFailure, airportInactive, airportNotFound, invalidScope, malformedBody,
                    noTrustedOrigin, redirectRefused, requestRejected, responseTooLarge, schemaInvalid,
                    scopeMismatch, timeout, transport, unavailable);

@@ -29,9 +29,10 @@ Json readScopedIdentityEntries(const Json* record, QStringView storageKey) {
             return *entries;
         throw StateError(QStringLiteral("unknown identity storage version"));
     }
-    const bool isPending = storageKey == u"security_client_identity_pending_operation";
-    const auto airport = textOf(member(*record, isPending ? "airport_id" : "airport"));
-    const auto device = textOf(member(*record, isPending ? "device_id" : "device"));
+    const bool hasLongNames = storageKey == u"security_client_identity_pending_operation" ||
+                              storageKey == u"security_desktop_qr_login_operation";
+    const auto airport = textOf(member(*record, hasLongNames ? "airport_id" : "airport"));
+    const auto device = textOf(member(*record, hasLongNames ? "device_id" : "device"));
     if (!airport || airport->isEmpty() || !device || device->isEmpty())
         throw StateError(QStringLiteral("scoped identity storage malformed"));
     return Json::object({{key(jsonText(Json::array({*airport, *device}))), *record}});

@@ -133,4 +133,9 @@ TEST_F(CryptoTest, MakesRsaKeys) {
     EXPECT_EQ(pair.privateKey.modulus, pair.publicKey.modulus);
     EXPECT_EQ(pair.privateKey.p.size(), 128);
     EXPECT_NE(pair.privateKey.p, pair.privateKey.q);
+
+    const QByteArray info = subjectPublicKeyInfo(pair.publicKey);
+    EXPECT_EQ(info.size(), 294);
+    EXPECT_EQ(parseSubjectPublicKeyInfo(info), pair.publicKey);
+    EXPECT_EQ(decodeRsaPrivateKeyFields(encodeRsaPrivateKeyFields(pair.privateKey)), pair.privateKey);
 }

@@ -1,0 +1,26 @@
+// Remembers changes that were sent to the service until their outcome is known, so that a repeat after a
+// crash or a lost answer is the same operation and not a second one.
+#pragma once
+
+#include "identity/identity_storage.h"
+
+#include <map>
+
+namespace vossik {
+
+// Records are objects with a key each. Whoever sends the changes knows what stands in them.
+class ClientMutationJournal {
+public:
+    explicit ClientMutationJournal(IdentityStorage& storage);
+
+    Task<std::map<QString, Json>> read(DeviceScope scope);
+    // Gives the record that is stored now: this one, or the one that was there before.
+    Task<Json> persistIfAbsent(DeviceScope scope, QString key, Json record);
+    // Removes this very record; another one under the key stays.
+    Task<> remove(DeviceScope scope, QString key, Json record);
+
+private:
+    IdentityStorage& m_storage;
+};
+
+} // namespace vossik

@@ -1,0 +1,122 @@
+#include "identity/identity_storage.h"
+
+#include "base/error.h"
+#include "foundation/crypto.h"
+#include "foundation/storage_helpers.h"
+
+namespace vossik {
+
+namespace {
+
+const StoredName& nameOf(IdentitySlot slot) {
+    switch (slot) {
+    case IdentitySlot::keyBundle:
+        return storedNames::clientIdentityKeyBundle;
+    case IdentitySlot::pendingOperation:
+        return storedNames::clientIdentityPendingOperation;
+    case IdentitySlot::authOperations:
+        return storedNames::clientIdentityAuthOperations;
+    case IdentitySlot::desktopQrLogin:
+        return storedNames::desktopQrLoginOperation;
+    case IdentitySlot::mutationOperations:
+        break;
+    }
+    return storedNames::clientMutationOperations;
+}
+
+std::string scopeKey(IdentitySlot slot, const DeviceScope& scope) {
+    const QByteArray text = jsonBytes(Json::array({scope.airportId, scope.deviceId}));
+    return (slot == IdentitySlot::authOperations ? CryptoService::sha256(text).toHex() : text).toStdString();
+}
+
+bool belongsTo(const Json& entry, IdentitySlot slot, const DeviceScope& scope) {
+    const bool hasLongNames = slot == IdentitySlot::pendingOperation || slot == IdentitySlot::desktopQrLogin;
+    return textOf(member(entry, hasLongNames ? "airport_id" : "airport")) == scope.airportId &&
+           textOf(member(entry, hasLongNames ? "device_id" : "device")) == scope.deviceId;
+}
+
+std::optional<Json> entryIn(const Json& entries, IdentitySlot slot, const DeviceScope& scope) {
+    const Json* entry = member(entries, scopeKey(slot, scope));
+    if (!entry)
+        return std::nullopt;
+    if (!entry->is_object())
+        throw StateError(QStringLiteral("scoped identity entry malformed"));
+    if (!belongsTo(*entry, slot, scope))
+        throw StateError(QStringLiteral("scoped identity entry mismatch"));
+    return *entry;
+}
+
+} // namespace
+
+IdentityStorage::IdentityStorage(SecureStorageService& storage, PreferencesStore& preferences, LogLine log)
+    : m_storage(storage)
+    , m_preferences(preferences)
+    , m_log(std::move(log)) {}
+
+Task<std::optional<Json>> IdentityStorage::read(IdentitySlot slot, DeviceScope scope) {
+    co_return entryIn(co_await readEntries(slot), slot, scope);
+}
+
+Task<> IdentityStorage::change(IdentitySlot slot, DeviceScope scope, Change change) {
+    return m_changes.add([this, slot, scope = std::move(scope), change = std::move(change)] {
+        return changeNow(slot, scope, change);
+    });
+}
+
+Task<> IdentityStorage::setAside(IdentitySlot slot) {
+    return m_changes.add([this, slot] { return setAsideNow(slot); });
+}
+
+Task<Json> IdentityStorage::readEntries(IdentitySlot slot) {
+    std::optional<QString> text;
+    try {
+        text = co_await m_storage.read(nameOf(slot));
+    } catch (const StateError&) {
+        throw StateError(QStringLiteral("identity storage unreadable"));
+    }
+    if (!text)
+        co_return Json::object();
+    const std::optional<Json> record = parseJson(*text);
+    if (!record || !record->is_object())
+        throw StateError(QStringLiteral("identity storage malformed"));
+    co_return readScopedIdentityEntries(&*record, nameOf(slot).text);
+}
+
+Task<> IdentityStorage::changeNow(IdentitySlot slot, DeviceScope scope, Change change) {
+    Json entries = co_await readEntries(slot);
+    const std::optional<Json> before = entryIn(entries, slot, scope);
+    std::optional<Json> entry = before;
+    change(entry);
+    if (entry == before)
+        co_return;
+    if (entry && !belongsTo(*entry, slot, scope))
+        throw StateError(QStringLiteral("scoped identity write mismatch"));
+
+    if (entry)
+        entries[scopeKey(slot, scope)] = std::move(*entry);
+    else
+        entries.erase(scopeKey(slot, scope));
+    if (entries.empty())
+        co_await m_storage.remove(nameOf(slot));
+    else
+        co_await m_storage.write(nameOf(slot),
+                                 jsonText({{"storage_version", 2}, {"entries", std::move(entries)}}));
+}
+
+Task<> IdentityStorage::setAsideNow(IdentitySlot slot) {
+    const QString entry = QStringLiteral("secure_") + nameOf(slot).text;
+    const Json* found = m_preferences.value(entry);
+    if (!found)
+        co_return;
+    const Json value = *found;
+    int number = 1;
+    const auto keptEntry = [&] { return QStringLiteral("%1_set_aside_%2").arg(entry).arg(number); };
+    while (m_preferences.contains(keptEntry()))
+        ++number;
+    if (!co_await m_preferences.write(keptEntry(), value))
+        throw StateError(QStringLiteral("identity storage could not be set aside"));
+    co_await m_storage.remove(nameOf(slot));
+    m_log(QStringLiteral("[KeyManager] Unreadable identity record set aside as ") + keptEntry());
+}
+
+} // namespace vossik

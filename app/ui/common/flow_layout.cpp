@@ -33,10 +33,16 @@ int FlowLayout::heightForWidth(int width) const {
 }
 
 QSize FlowLayout::sizeHint() const {
-    int width = 0;
+    int sum = 0, widest = 0, visible = 0;
     for (const QLayoutItem* item : m_items)
-        if (!item->isEmpty())
-            width += (width > 0 ? spacing() : 0) + item->sizeHint().width();
+        if (!item->isEmpty()) {
+            sum += item->sizeHint().width();
+            widest = std::max(widest, item->sizeHint().width());
+            ++visible;
+        }
+    const QMargins margins = contentsMargins();
+    const int width = (m_columns ? visible * widest : sum) + std::max(visible - 1, 0) * spacing() +
+                      margins.left() + margins.right();
     return {width, heightForWidth(width)};
 }
 

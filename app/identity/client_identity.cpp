@@ -104,6 +104,8 @@ Task<> ClientIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
     bool hadOutdatedAnswer = false;
     bool hadWrongCredential = false;
     while (true) {
+        if (request.kind == KeyOperationKind::registerKey)
+            request.currentKey.clear();
         std::optional<KeyOperationRejected> rejection;
         try {
             co_await m_operations->run(request, bundle, current);

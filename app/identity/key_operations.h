@@ -1,6 +1,7 @@
 // Gets a key for this client from the service, once however often it has to be asked.
 #pragma once
 
+#include "base/error.h"
 #include "identity/key_bundle.h"
 #include "identity/pending_key_operation.h"
 

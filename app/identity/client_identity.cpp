@@ -64,7 +64,8 @@ Task<IdentityKey> ClientIdentity::ensureKey(bool force) {
 
 // An operation that was sealed with the present key can only be repeated while this key lives.
 Task<> ClientIdentity::settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle) {
-    const std::optional<Json> operation = co_await m_identityStorage.read(IdentitySlot::authOperations, scope);
+    const std::optional<Json> operation =
+        co_await m_identityStorage.read(IdentitySlot::authOperations, scope);
     if (!operation)
         co_return;
     const std::optional<QString> id = textOf(member(*operation, "id"));
@@ -246,7 +247,8 @@ Task<> ClientIdentity::clearTheWay() {
         co_return;
     const KeyBundle bundle = (co_await readBundle(scope)).value_or(KeyBundle());
     const bool lacksProof = pending->request.kind == KeyOperationKind::refreshKey &&
-                            pending->request.currentKey != bundle.key.id && pending->id != bundle.completedOperation;
+                            pending->request.currentKey != bundle.key.id &&
+                            pending->id != bundle.completedOperation;
     if (pending->request.accountOwner != bundle.accountOwner || lacksProof) {
         m_log(QStringLiteral("[KeyManager] Dropping a key operation that can no longer be finished"));
         co_await m_operations->clear(*pending);

@@ -66,8 +66,8 @@ public:
     Task<QString> deviceId() { return m_device.get(); }
     Task<DeviceScope> deviceScope();
 
-    // A key that has not expired; asks the service for one when there is none. `force` asks for a new one: the
-    // service refused the present one. Callers side by side share one key operation.
+    // A key that has not expired; asks the service for one when there is none. `force` asks for a new one:
+    // the service refused the present one. Callers side by side share one key operation.
     Task<IdentityKey> ensureIdentityKey(bool force = false);
     // Key operations begun inside the function tell the service with which QR code the client signs in.
     template <class F>
@@ -87,8 +87,8 @@ public:
                         std::optional<CompletedAuthOperation> operation = {});
     Task<> commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation = {});
 
-    // For a sign-in that the user asks for: records that can no longer be read or used would keep the user out
-    // for good, so they are set aside, and the client begins anew.
+    // For a sign-in that the user asks for: records that can no longer be read or used would keep the user
+    // out for good, so they are set aside, and the client begins anew.
     Task<> clearTheWay();
 
 private:

@@ -56,8 +56,7 @@ KeyBundle KeyBundle::fromJson(const Json& entry) {
     readKey(entry, bundle);
     constexpr const char* failure = "invalid client key bundle";
     bundle.refreshCredential = textOrNone(member(entry, "refresh_credential"), failure);
-    bundle.completedOperation =
-        textOrNone(member(entry, "completed_operation"), failure).value_or(QString());
+    bundle.completedOperation = textOrNone(member(entry, "completed_operation"), failure).value_or(QString());
     bundle.completedAuthOperation = textOrNone(member(entry, "completed_auth_operation"), failure);
     if (const Json* data = member(entry, "completed_auth_data"); data && !data->is_null())
         bundle.completedAuthData = *data;
@@ -70,7 +69,10 @@ Json KeyBundle::toJson() const {
             {"account_owner", accountOwner},
             {"aes_key", QString::fromLatin1(key.bytes.toBase64())},
             {"key_info",
-             {{"key_id", key.id}, {"source", "remote"}, {"created_at", keyCreatedAt}, {"expires_at", key.expiresAt}}},
+             {{"key_id", key.id},
+              {"source", "remote"},
+              {"created_at", keyCreatedAt},
+              {"expires_at", key.expiresAt}}},
             {"aes_hash", QString::fromLatin1(keyHash())},
             {"refresh_credential", orNull(refreshCredential)},
             {"completed_operation", completedOperation},

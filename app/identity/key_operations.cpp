@@ -117,7 +117,8 @@ Task<Json> KeyOperations::send(PendingKeyOperation operation, std::optional<KeyB
             CryptoService::hmacSha256(keyRefreshTranscript(operation, now), proofKey).toHex());
     }
     const KeyServer::Answer answer = co_await m_server.post(
-        isRefresh ? QStringLiteral("/api/v3/client/key/refresh") : QStringLiteral("/api/v3/client/key/register"),
+        isRefresh ? QStringLiteral("/api/v3/client/key/refresh")
+                  : QStringLiteral("/api/v3/client/key/register"),
         {{QStringLiteral("idempotency-key"), operation.id},
          {QStringLiteral("x-client-operation-created-at"), QString::number(operation.createdAt)},
          {QStringLiteral("X-Airport-ID"), request.scope.airportId},
@@ -159,32 +160,31 @@ KeyOperations::Received KeyOperations::read(const Json& data, const PendingKeyOp
 }
 
 Task<> KeyOperations::store(Received received, PendingKeyOperation operation, RequestScope current) {
-    return m_storage.change(
-        IdentitySlot::keyBundle, operation.request.scope,
-        [received, operation, current](std::optional<Json>& entry) {
-            current.ensureSameConfiguration();
-            KeyBundle bundle = entry ? KeyBundle::fromJson(*entry) : KeyBundle();
-            if (bundle.accountOwner != operation.request.accountOwner)
-                throw StateError(QStringLiteral("client identity scope changed"));
-            bundle.scope = operation.request.scope;
-            bundle.key = received.key;
-            bundle.keyCreatedAt = operation.createdAt;
-            bundle.completedOperation = operation.id;
-            if (received.refreshCredential)
-                bundle.refreshCredential = received.refreshCredential;
-            // Somebody who signed out leaves no credential behind.
-            if (!bundle.accountOwner.isEmpty() && !bundle.sessionToken)
-                bundle.refreshCredential.reset();
-            entry = bundle.toJson();
-        });
+    return m_storage.change(IdentitySlot::keyBundle, operation.request.scope,
+                            [received, operation, current](std::optional<Json>& entry) {
+                                current.ensureSameConfiguration();
+                                KeyBundle bundle = entry ? KeyBundle::fromJson(*entry) : KeyBundle();
+                                if (bundle.accountOwner != operation.request.accountOwner)
+                                    throw StateError(QStringLiteral("client identity scope changed"));
+                                bundle.scope = operation.request.scope;
+                                bundle.key = received.key;
+                                bundle.keyCreatedAt = operation.createdAt;
+                                bundle.completedOperation = operation.id;
+                                if (received.refreshCredential)
+                                    bundle.refreshCredential = received.refreshCredential;
+                                // Somebody who signed out leaves no credential behind.
+                                if (!bundle.accountOwner.isEmpty() && !bundle.sessionToken)
+                                    bundle.refreshCredential.reset();
+                                entry = bundle.toJson();
+                            });
 }
 
 QByteArray keyRefreshTranscript(const PendingKeyOperation& operation, std::int64_t timestamp) {
     const KeyOperationRequest& request = operation.request;
     QByteArray transcript = product::keyRefreshDomain.toUtf8();
     for (const QString& field :
-         {request.scope.airportId, request.scope.deviceId, request.currentKey, operation.publicKey, operation.id,
-          QString::number(operation.createdAt), QString::number(timestamp)}) {
+         {request.scope.airportId, request.scope.deviceId, request.currentKey, operation.publicKey,
+          operation.id, QString::number(operation.createdAt), QString::number(timestamp)}) {
         const QByteArray bytes = field.toUtf8();
         transcript += uint32BigEndian(static_cast<std::uint32_t>(bytes.size())) + bytes;
     }

@@ -34,8 +34,8 @@ public:
     // Ends the operation unless another one has taken its place.
     Task<> clear(PendingKeyOperation operation);
 
-    // Sends the open operation, or else a new one, and stores the key that it brings. `held` is the key that a
-    // refresh replaces.
+    // Sends the open operation, or else a new one, and stores the key that it brings. `held` is the key that
+    // a refresh replaces.
     Task<> run(KeyOperationRequest request, std::optional<KeyBundle> held, RequestScope current);
 
 private:

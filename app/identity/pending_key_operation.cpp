@@ -60,12 +60,11 @@ void readKeyPair(const Json& entry, PendingKeyOperation& operation) {
 }
 
 void readRequest(const Json& entry, KeyOperationRequest& request) {
-    const auto text = [&entry](const char* name) {
-        return textOf(member(entry, name)).value_or(QString());
-    };
+    const auto text = [&entry](const char* name) { return textOf(member(entry, name)).value_or(QString()); };
     request.scope = {text("airport_id"), text("device_id")};
     request.accountOwner = text("account_owner");
-    request.sessionGeneration = static_cast<std::uint64_t>(intOf(member(entry, "account_generation")).value_or(0));
+    request.sessionGeneration =
+        static_cast<std::uint64_t>(intOf(member(entry, "account_generation")).value_or(0));
     request.currentKey = text("current_key");
     request.kind = text("kind") == kindText(KeyOperationKind::refreshKey) ? KeyOperationKind::refreshKey
                                                                           : KeyOperationKind::registerKey;

@@ -15,8 +15,8 @@ struct KeyOperationRequest {
     DeviceScope scope;
     QString accountOwner;
     std::uint64_t sessionGeneration = 0;
-    QString currentKey;                       // of a refresh
-    std::optional<QString> qrToken;           // these two of a register
+    QString currentKey;             // of a refresh
+    std::optional<QString> qrToken; // these two of a register
     std::optional<QString> refreshCredential;
 };
 

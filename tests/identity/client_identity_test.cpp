@@ -12,7 +12,8 @@
 namespace vossik {
 
 struct ClientIdentityTest : testing::Test {
-    std::unique_ptr<TestInstallation> start(std::uint64_t seed = 1, const QString& hostName = QStringLiteral("A")) {
+    std::unique_ptr<TestInstallation> start(std::uint64_t seed = 1,
+                                            const QString& hostName = QStringLiteral("A")) {
         return std::make_unique<TestInstallation>(folder.path(), clock, service, seed, hostName);
     }
     template <class F>
@@ -101,8 +102,8 @@ TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
         service.refusals = {c.code};
         EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), KeyOperationRejected);
         await(client->identity.ensureIdentityKey());
-        const bool isRepeated =
-            service.requests.size() == 2 && service.requests[0].operation() == service.requests[1].operation();
+        const bool isRepeated = service.requests.size() == 2 &&
+                                service.requests[0].operation() == service.requests[1].operation();
         EXPECT_EQ(isRepeated, c.isRepeated);
     }
 }
@@ -210,9 +211,8 @@ TEST_F(ClientIdentityTest, DropsAKeyOperationOfAnotherAccountAtASignIn) {
     service.losesAnswer = true;
     EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), HttpNetworkException);
     const DeviceScope scope = await(client->identity.deviceScope());
-    await(client->records.change(IdentitySlot::pendingOperation, scope, [](std::optional<Json>& entry) {
-        (*entry)["account_owner"] = "9";
-    }));
+    await(client->records.change(IdentitySlot::pendingOperation, scope,
+                                 [](std::optional<Json>& entry) { (*entry)["account_owner"] = "9"; }));
     EXPECT_EQ(failureOf([&] { await(client->identity.ensureIdentityKey()); }),
               "unresolved identity operation belongs to another account");
     await(client->identity.clearTheWay());

@@ -20,7 +20,8 @@ struct TestInstallation {
         , storage(
               preferences, random, [hostName] { return machine(hostName); }, log,
               [](const QString&, const QString&) {})
-        , device(storage, random, [hostName] { return machineIds(hostName); }, log)
+        , device(
+              storage, random, [hostName] { return machineIds(hostName); }, log)
         , records(storage, preferences, log)
         , identity(records, storage, device, airport, session, server, clock, random, log) {
         enterAirport(airport.effectiveAirportId());

@@ -1,0 +1,119 @@
+// What the service knows and answers, without its sockets: one request in, one reply out.
+#pragma once
+
+#include "asio.h"
+#include "crypto.h"
+#include "faults.h"
+#include "service.h"
+#include <functional>
+#include <map>
+
+namespace standin {
+
+struct Request {
+    std::string method;
+    std::string path;
+    std::string query;                          // what follows "?" in the target
+    std::map<std::string, std::string> headers; // names in small letters
+    std::string body;
+
+    std::string header(const std::string& name) const;
+};
+
+struct Reply {
+    std::string body;
+    int status = 200;
+    std::string type = "application/json";
+    std::string subject; // by which faults find it: the action, else the path
+    std::map<std::string, std::string> headers = {};
+    bool cut = false; // the connection ends in place of an answer
+};
+
+// Fails a request with a code in clear, which any middleman could write.
+struct PlainError {
+    int code = 0;
+    std::string message;
+    Json data = nullptr;
+};
+
+// Fails an action with a code inside the sealed answer.
+struct Refusal {
+    int code = 0;
+    std::string message;
+};
+
+class Backend;
+
+// One action of a client, opened and checked.
+struct Call {
+    Backend& backend;
+    std::string action;
+    std::string device;
+    std::string token;
+    std::string operation; // its identifier when it must happen once
+    Json parameters;
+    std::string account; // e-mail address; empty when nobody is signed in
+
+    Json& user() const; // of the account
+};
+
+using Handler = std::function<Json(const Call&)>;
+using Handlers = std::map<std::string, Handler>;
+
+class Backend {
+public:
+    Backend(const ServiceOptions& options, std::string origin);
+
+    Async<Reply> answer(Request request);
+    Json control(const Json& command);
+
+    int64_t now() const; // in Unix seconds
+    void complain(const std::string& about);
+    // Keeps what a handler has changed.
+    void save();
+    // Tells all who wait for a change of the account's rights.
+    void raiseGeneration(Json& user);
+    std::string newRefreshCredential(const std::string& device);
+    Json openSession(const std::string& email, const std::string& device); // what a sign-in answers
+    void endSessions(const std::string& email, const std::string& device, const std::string& state);
+
+    const std::string airport;
+    const std::string origin;
+    // Everything that outlives a restart: "accounts" by e-mail, "sessions" by token, "keys" by device and key
+    // id, "credentials", "operations" by identifier, "codes" (QR sign-ins) and "login_tokens".
+    Json state;
+    std::vector<std::string> complaints;
+
+private:
+    Async<Reply> reply(Request request);
+    Json bootstrap() const;
+    Json contract() const;
+    Json exchangeKey(const Request& request);
+    Json registerKey(const Request& request, const Json& body);
+    Json refreshKey(const Request& request, const Json& body);
+    Json newKey(const std::string& device, const Json& body);
+    std::string keyOf(const std::string& device, const std::string& id) const; // empty when there is none
+    Async<Reply> query(Request request);
+    Json openQuery(const Request& request, const std::string& key);
+    Json perform(const Call& call, const Json& query);
+    Call check(const Request& request, const Json& query);
+    Async<> waitForChange(Call call);
+    void checkTarget(const Request& request);
+    Reply spoil(Reply reply);
+
+    const std::filesystem::path m_file;
+    Handlers m_handlers;
+    Faults m_faults;
+    int64_t m_clockSkew = 0;
+    std::map<std::string, int64_t> m_nonces; // with the time they came
+    std::map<std::string, int> m_calls;
+    std::map<std::string, std::string> m_lastAnswers;
+};
+
+// What the actions of each subject do.
+void addSignIn(Handlers& handlers);
+void addAccount(Handlers& handlers);
+
+Json newAccount(int64_t id, const std::string& email, const std::string& password, int64_t now);
+
+} // namespace standin

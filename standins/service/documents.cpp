@@ -1,0 +1,54 @@
+// What a client reads before it can do anything: the airport's document, and which actions the service takes.
+#include "backend.h"
+#include "protocol.h"
+
+namespace standin {
+
+Json Backend::bootstrap() const {
+    Json document = Json::parse(R"({"api_version":"v3","schema":"client-bootstrap@1",
+        "links":{"client_contract":"/api/v3/client/contract"},
+        "config":{"service_name":"Demo","panel_type":null,"invite_domain":null,"dns_list":[],
+        "features":{"enable_register":true,"enable_payment":true,"enable_invite":true,"enable_checkin":true,
+            "enable_transfer":false,"email_verify":false,"send_verify":true,"recaptcha_enable":false,"cs_enabled":true,
+            "max_devices":3,"recaptcha_site_key":null,"latency_multiplier":1.0},
+        "branding":{"theme_version":1,"app_name":"Demo","button_style":"default","home_layout":"default",
+            "primary_color":"#5B59C9","secondary_color":"#5B59C9","accent_color":"#5B59C9",
+            "gradient_start":"#5B59C9","gradient_end":"#5B59C9","light_canvas_color":"#F5F5FA",
+            "light_surface_color":"#FFFFFF","light_surface_raised_color":"#FFFFFF","light_border_color":"#DDDDE5",
+            "surface_color":"#15151C","card_color":"#1E1E28","sidebar_color":"#15151C",
+            "text_primary_color":"#FFFFFF","text_secondary_color":"#A0A0B0","success_color":"#2EB872",
+            "warning_color":"#E8A33D","error_color":"#E5484D","latency_low_color":"#2EB872",
+            "latency_medium_color":"#E8A33D","latency_high_color":"#E5484D","logo_url":null,"help_url":null,
+            "terms_url":null,"privacy_url":null,"support_url":null,"website_url":null,"telegram_url":null},
+        "subscription":{"update_interval":3600,"formats":["clash","v2ray","singbox"],"auto_update":true},
+        "announcement":null}})");
+    Json& config = document["config"];
+    config["service_id"] = airport;
+    config["api_domains"] = {origin};
+    config["bootstrap_domains"] = {origin};
+    return document;
+}
+
+Json Backend::contract() const {
+    Json advertised = Json::array();
+    for (const ActionRow& row : mutations()) {
+        advertised.push_back({{"action", row.name},
+                              {"path", row.path},
+                              {"requires_session", row.needsSession},
+                              {"durable", row.isEffect},
+                              {"max_response_bytes", maxResponseBytes(row.name)}});
+    }
+    return {{"decision", "use_v3"},
+            {"reason_code", "provider_v3_contract_accepted"},
+            {"contract_version", "client-contract@1"},
+            {"contract_revision", 1},
+            {"core_abi_version", 2},
+            {"schema_version", 1},
+            {"authenticated_read_actions", readActions()},
+            {"query_path", "/api/v3/client/query"},
+            {"fallback_path", nullptr},
+            {"v2_fallback_allowed", false},
+            {"identity", {{"mutations", advertised}}}};
+}
+
+} // namespace standin

@@ -1,0 +1,105 @@
+// The exchange of the key that a client seals its queries with.
+#include "backend.h"
+#include "protocol.h"
+
+namespace standin {
+
+namespace {
+constexpr int64_t keyLifetime = 24 * 60 * 60;
+} // namespace
+
+std::string Backend::keyOf(const std::string& device, const std::string& id) const {
+    const Json keys = state["keys"].value(device, Json::object());
+    const Json key = keys.value(id, Json::object());
+    const auto bytes = fromBase64(textOf(key, "key"));
+    return bytes && numberOf(key, "expires_at") > now() ? *bytes : std::string();
+}
+
+std::string Backend::newRefreshCredential(const std::string& device) {
+    const std::string credential = refreshCredentialPrefix + toHex(randomBytes(24));
+    state["credentials"][credential] = device;
+    return credential;
+}
+
+Json Backend::exchangeKey(const Request& request) {
+    const std::string operation = request.header("idempotency-key");
+    const Json body = decode(request.body);
+    if (operation.empty() || request.header("x-device-id").empty() ||
+        textOf(body, "device_id") != request.header("x-device-id")) {
+        complain("a key request without an operation or for another device");
+        throw PlainError{4001, "malformed request"};
+    }
+    // The time and what is signed with it are new at every attempt.
+    Json lasting = body;
+    lasting.erase("timestamp");
+    lasting.erase("signature");
+    const std::string content = toHex(sha256(request.path + encode(lasting)));
+    if (!state["operations"].contains(operation)) {
+        Json outcome = {{"content", content}, {"action", request.path}};
+        try {
+            outcome["data"] =
+                request.path.ends_with("/register") ? registerKey(request, body) : refreshKey(request, body);
+        } catch (const PlainError& error) {
+            outcome["code"] = error.code;
+            outcome["message"] = error.message;
+        }
+        state["operations"][operation] = outcome;
+        save();
+    }
+    const Json& outcome = state["operations"][operation];
+    if (textOf(outcome, "content") != content) {
+        complain("a key request under the identifier of another operation");
+        throw PlainError{4090, "the operation was sent with another content"};
+    }
+    if (outcome.contains("code")) {
+        throw PlainError{int(numberOf(outcome, "code")), textOf(outcome, "message")};
+    }
+    return outcome["data"];
+}
+
+Json Backend::registerKey(const Request& request, const Json& body) {
+    const std::string device = request.header("x-device-id");
+    const std::string held = textOf(body, "refresh_credential");
+    if (!held.empty() && state["credentials"].value(held, "") != device) {
+        throw PlainError{4007, "invalid refresh credential"};
+    }
+    Json answer = newKey(device, body);
+    answer["encrypted_refresh_credential"] =
+        *encryptFor(textOf(body, "public_key"), newRefreshCredential(device));
+    return answer;
+}
+
+Json Backend::refreshKey(const Request& request, const Json& body) {
+    const std::string device = request.header("x-device-id");
+    const std::string current = textOf(body, "current_key_id");
+    // An expired key still proves who asks for the next one.
+    const auto key =
+        fromBase64(textOf(state["keys"].value(device, Json::object()).value(current, Json()), "key"));
+    const std::vector<std::string> fields = {airport,
+                                             device,
+                                             current,
+                                             textOf(body, "public_key"),
+                                             request.header("idempotency-key"),
+                                             request.header("x-client-operation-created-at"),
+                                             std::to_string(numberOf(body, "timestamp"))};
+    if (!key || key->empty() ||
+        !sameText(refreshSignature(current, *key, keyRefreshDomain, fields), textOf(body, "signature"))) {
+        throw PlainError{2002, "the current key does not prove this request"};
+    }
+    return newKey(device, body);
+}
+
+Json Backend::newKey(const std::string& device, const Json& body) {
+    const std::string key = randomBytes(32);
+    const auto encrypted = encryptFor(textOf(body, "public_key"), key);
+    if (!encrypted) {
+        complain("a key request without a usable public key");
+        throw PlainError{4001, "no usable public key"};
+    }
+    const std::string id = "key-" + toHex(randomBytes(12));
+    const int64_t end = now() + keyLifetime;
+    state["keys"][device][id] = {{"key", toBase64(key)}, {"expires_at", end}};
+    return {{"encrypted_key", *encrypted}, {"key_id", id}, {"expires_at", end}, {"algorithm", "AES-256-GCM"}};
+}
+
+} // namespace standin

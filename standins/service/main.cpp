@@ -1,0 +1,21 @@
+// Runs the stand-in service with a demo account until the process ends. Every change is kept at once, so it
+// may be ended at any time.
+#include "service.h"
+#include <future>
+#include <iostream>
+
+int main(int argc, char** argv) {
+    if (argc != 2) {
+        std::cerr << "usage: standin_service FOLDER    (its state and its root certificate, root.pem)\n";
+        return 2;
+    }
+    try {
+        standin::Service service({.folder = argv[1], .port = 8443, .controlPort = 8444});
+        service.control({{"event", "add_account"}, {"email", "demo@example.com"}, {"password", "demo-demo"}});
+        std::cout << "Sign in as demo@example.com with the password demo-demo." << std::endl;
+        std::promise<void>().get_future().wait();
+    } catch (const std::exception& failure) {
+        std::cerr << "The stand-in service cannot start: " << failure.what() << '\n';
+        return 1;
+    }
+}

@@ -148,7 +148,7 @@ TEST(StandInService, LetsAClientSignInAndNoticesWhatNoneShouldDo) {
     const Json rules = client.call("user.routing_rules", {{"accept_formats", {"rlrb-v1", "json"}}})["d"];
     const QUrl pack(QString::fromStdString(rules["url"].get<std::string>()));
     const QByteArray bytes = client.fetch(pack.path(), {});
-    EXPECT_EQ(CryptoService::sha256(bytes).toHex().toStdString(), rules["sha256"]);
+    EXPECT_EQ(CryptoService::sha256(bytes).toHex().toStdString(), rules["sha256"].get<std::string>());
     EXPECT_TRUE(bytes.startsWith("RLRB"));
     EXPECT_EQ(service.complaints(), std::vector<std::string>());
 

@@ -36,6 +36,9 @@ QString HttpNetworkException::text() const {
              isTransient ? QStringLiteral("true") : QStringLiteral("false"), message());
 }
 
+HttpOutcomeUnknown::HttpOutcomeUnknown()
+    : Error(QStringLiteral("HTTP request may have been sent; its outcome is unknown")) {}
+
 ClientBootstrapException::ClientBootstrapException(ClientBootstrapFailure failure, const QString& detail)
     : BracketedError(detail.isEmpty() ? name(failure) : name(failure) + QStringLiteral(": ") + detail)
     , m_failure(failure) {}

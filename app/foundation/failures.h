@@ -80,6 +80,20 @@ public:
     const bool isTransient;
 };
 
+// TLS could not be agreed on: a certificate that nobody vouches for, or a broken handshake.
+class TlsError : public Error {
+public:
+    using Error::Error;
+    QString typeName() const override { return QStringLiteral("TlsError"); }
+};
+
+// A request that changes something went out, and no answer came.
+class HttpOutcomeUnknown : public Error {
+public:
+    HttpOutcomeUnknown();
+    QString typeName() const override { return QStringLiteral("HttpOutcomeUnknown"); }
+};
+
 class ClientBootstrapException : public BracketedError {
 public:
     explicit ClientBootstrapException(ClientBootstrapFailure failure, const QString& detail = {});

@@ -1,0 +1,26 @@
+// The client's own HTTP for all that it asks of the service and its neighbours.
+#pragma once
+
+#include "base/async/clock.h"
+#include "base/log_line.h"
+#include "foundation/http_client.h"
+
+namespace vossik {
+
+class ApiRealityService;
+
+// Offers each request to the core first, which may have a better way to the service, and else sends it
+// itself.
+class ApiHttpClient final : public HttpClient {
+public:
+    ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clock& clock);
+
+    Task<HttpResponse> send(HttpRequest request) override;
+
+private:
+    ApiRealityService& m_reality;
+    HttpClient& m_direct;
+    Clock& m_clock;
+};
+
+} // namespace vossik

@@ -26,7 +26,8 @@ public:
 
 private:
     Task<Result> askOne(QString origin, QString airportId, std::chrono::milliseconds limit);
-    Task<Json> fetch(QString origin, std::string_view path, QString airportId, std::chrono::milliseconds limit);
+    Task<Json> fetch(QString origin, std::string_view path, QString airportId,
+                     std::chrono::milliseconds limit);
 
     HttpClient& m_http;
     Clock& m_clock;

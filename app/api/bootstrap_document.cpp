@@ -36,8 +36,8 @@ bool isControl(QChar character) {
 
 bool isBlank(QChar character) {
     const char16_t unit = character.unicode();
-    return unit == 0x20 || unit == 0x85 || unit == 0xA0 || unit == 0x1680 || isBetween(unit, 0x2000, 0x200A) ||
-           unit == 0x202F || unit == 0x205F || unit == 0x3000;
+    return unit == 0x20 || unit == 0x85 || unit == 0xA0 || unit == 0x1680 ||
+           isBetween(unit, 0x2000, 0x200A) || unit == 0x202F || unit == 0x205F || unit == 0x3000;
 }
 
 bool isControlOrBlank(QChar character) {
@@ -77,7 +77,8 @@ void checkList(const Json& value, const std::string& label, std::size_t shortest
 using Names = std::vector<const char*>;
 
 // The named members alone.
-Json membersOf(const Json& object, const std::string& label, const Names& required, const Names& optional = {}) {
+Json membersOf(const Json& object, const std::string& label, const Names& required,
+               const Names& optional = {}) {
     require(object.is_object(), label + ".type");
     Json result = Json::object();
     for (const char* name : required) {
@@ -118,8 +119,9 @@ Json originsOf(const Json& addresses, const std::string& label) {
 }
 
 Json featuresOf(const Json& value) {
-    const Names flags = {"enable_register", "enable_payment", "enable_invite",    "enable_checkin", "enable_transfer",
-                         "email_verify",    "send_verify",    "recaptcha_enable", "cs_enabled"};
+    const Names flags = {"enable_register", "enable_payment",   "enable_invite",
+                         "enable_checkin",  "enable_transfer",  "email_verify",
+                         "send_verify",     "recaptcha_enable", "cs_enabled"};
     Json features = membersOf(value, "features", flags);
     features.update(
         membersOf(value, "features", {"max_devices", "recaptcha_site_key"}, {"latency_multiplier"}));
@@ -146,13 +148,13 @@ bool isColor(const Json& value) {
 Json brandingOf(const Json& value) {
     const Names texts = {"theme_version", "app_name", "button_style", "home_layout"};
     const Names colors = {
-        "primary_color",      "secondary_color",     "accent_color",         "gradient_start",
-        "gradient_end",       "light_canvas_color",  "light_surface_color",  "light_surface_raised_color",
-        "light_border_color", "surface_color",       "card_color",           "sidebar_color",
-        "text_primary_color", "text_secondary_color", "success_color",       "warning_color",
-        "error_color",        "latency_low_color",   "latency_medium_color", "latency_high_color"};
+        "primary_color",      "secondary_color",      "accent_color",         "gradient_start",
+        "gradient_end",       "light_canvas_color",   "light_surface_color",  "light_surface_raised_color",
+        "light_border_color", "surface_color",        "card_color",           "sidebar_color",
+        "text_primary_color", "text_secondary_color", "success_color",        "warning_color",
+        "error_color",        "latency_low_color",    "latency_medium_color", "latency_high_color"};
     const Names links = {"logo_url",    "help_url",    "terms_url",   "privacy_url",
-                                     "support_url", "website_url", "telegram_url"};
+                         "support_url", "website_url", "telegram_url"};
     Json branding = membersOf(value, "branding", texts);
     branding.update(membersOf(value, "branding", colors));
     branding.update(membersOf(value, "branding", links));
@@ -163,7 +165,8 @@ Json brandingOf(const Json& value) {
     for (const char* name : colors)
         require(isColor(branding[name]), std::string("branding.") + name);
     for (const char* name : links)
-        require(branding[name].is_null() || httpsUrl(branding[name]), std::string("branding.") + name + ".url");
+        require(branding[name].is_null() || httpsUrl(branding[name]),
+                std::string("branding.") + name + ".url");
     return branding;
 }
 
@@ -214,9 +217,10 @@ AirportProfile readBootstrapDocument(const Json& document, const QString& airpor
     const Json links = membersOf(root["links"], "links", {"client_contract"});
     require(links["client_contract"] == std::string(apiPath::contract), "links.client_contract");
 
-    Json config = membersOf(root["config"], "config",
-                            {"service_id", "service_name", "panel_type", "invite_domain", "dns_list", "api_domains",
-                             "bootstrap_domains", "features", "branding", "subscription", "announcement"});
+    Json config =
+        membersOf(root["config"], "config",
+                  {"service_id", "service_name", "panel_type", "invite_domain", "dns_list", "api_domains",
+                   "bootstrap_domains", "features", "branding", "subscription", "announcement"});
     checkIdentity(config["service_id"], airportId);
     checkText(config["service_name"], "config.service_name", 1, 256);
     if (const Json& panelType = config["panel_type"]; !panelType.is_null())

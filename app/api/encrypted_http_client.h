@@ -26,8 +26,11 @@ public:
         HttpHeaders headers = {}; // besides those that every call has
         // It may go to the next address when one does not answer properly.
         bool isRepeatable = false;
-        // That of the operation. Without one it is the present key, and a new one when the service refuses that.
+        // None for the present key.
         std::optional<IdentityKey> key = {};
+        // The sender looks after the key itself. Else the request goes out once more under a new one when the
+        // service refuses this one.
+        bool isKeyFixed = false;
         ProviderSelection::AnswerCheck check = {}; // gets the opened text before anything of it is used
     };
 
@@ -46,9 +49,9 @@ public:
 
     explicit EncryptedHttpClient(Services services);
 
-    // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service refuses or
-    // its answer is not genuine, and with what HttpClient::send() lists. Failures carry the request's trace
-    // identifier.
+    // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service
+    // refuses or its answer is not genuine, and with what HttpClient::send() lists. Failures carry the
+    // request's trace identifier.
     Task<Json> query(Call call);
     Task<Json> query(QString path, Json request, KeyServer::Headers headers, IdentityKey key) override;
 

@@ -1,5 +1,6 @@
 #include "api/key_manager.h"
 
+#include "base/error.h"
 #include "foundation/crypto.h"
 #include "foundation/redaction.h"
 

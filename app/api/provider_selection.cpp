@@ -15,9 +15,12 @@ constexpr std::int32_t supportedAbi = 2;
 }
 
 Json undecided(const char* decision, const char* reason) {
-    return {{"decision", decision},        {"reason_code", reason},
-            {"contract_version", nullptr}, {"contract_revision", nullptr},
-            {"core_abi_version", nullptr}, {"schema_version", nullptr},
+    return {{"decision", decision},
+            {"reason_code", reason},
+            {"contract_version", nullptr},
+            {"contract_revision", nullptr},
+            {"core_abi_version", nullptr},
+            {"schema_version", nullptr},
             {"authenticated_read_actions", Json::array()}};
 }
 
@@ -67,7 +70,8 @@ std::optional<QString> mutationManifest(const Json& contract) {
     return text.size() <= largestContract ? std::optional(QString::fromUtf8(text)) : std::nullopt;
 }
 
-// What the core says of an answer with status 200. Opens the library by itself, since it may be called on a worker.
+// What the core says of an answer with status 200. Opens the library by itself, since it may be called on a
+// worker.
 void checkAnswer(const QString& libraryPath, const QString& action, const QByteArray& text) {
     const QByteArray name = action.toUtf8();
     if (text.size() > static_cast<qsizetype>(maxResponseBytes(name.toStdString())))
@@ -97,7 +101,8 @@ ProviderSelection::ProviderSelection(RustFfiBindings& core, Clock& clock)
     : m_core(core)
     , m_clock(clock) {}
 
-Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airportId, QString installationId) {
+Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airportId,
+                                     QString installationId) {
     if (!contract)
         co_return v2Decision("provider_v3_not_advertised", airportId);
     if (airportId.isEmpty() || installationId.isEmpty())
@@ -114,7 +119,8 @@ Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airpo
     if (intOf(member(record, "core_abi_version")) != supportedAbi)
         co_return v2DecisionAfter(record, "provider_v3_core_abi_unsupported", airportId, installationId);
     if (!m_core.functions().vlk_provider_v3_validate_response_v1)
-        co_return v2DecisionAfter(record, "provider_v3_response_validator_unavailable", airportId, installationId);
+        co_return v2DecisionAfter(record, "provider_v3_response_validator_unavailable", airportId,
+                                  installationId);
     checkRoute(record);
     co_return record;
 }
@@ -126,8 +132,10 @@ Json ProviderSelection::selectContract(const Json& contract) {
     const QByteArray text = jsonBytes(contract);
     if (text.size() > largestContract)
         return undecided("blocked", "provider_v3_contract_input_too_large");
-    const std::uint64_t now = std::chrono::floor<std::chrono::seconds>(m_clock.now()).time_since_epoch().count();
-    std::optional<Json> answer = m_core.readJson("selectProviderV3Contract", select, text.constData(), 1, now);
+    const std::uint64_t now =
+        std::chrono::floor<std::chrono::seconds>(m_clock.now()).time_since_epoch().count();
+    std::optional<Json> answer =
+        m_core.readJson("selectProviderV3Contract", select, text.constData(), 1, now);
     const std::optional<QString> decision = answer ? textOf(member(*answer, "decision")) : std::nullopt;
     if ((decision != u"use_v3" && decision != u"use_v2" && decision != u"blocked") ||
         textOf(member(*answer, "reason_code")).value_or(QString()).isEmpty())
@@ -137,13 +145,15 @@ Json ProviderSelection::selectContract(const Json& contract) {
 
 Json ProviderSelection::selectMutation(std::string_view action, const QString& manifest) {
     const auto select = m_core.functions().vlk_provider_v3_select_mutation_v1;
-    const auto blocked = [](const char* reason) { return Json{{"decision", "blocked"}, {"reason_code", reason}}; };
+    const auto blocked = [](const char* reason) {
+        return Json{{"decision", "blocked"}, {"reason_code", reason}};
+    };
     if (!select)
         return blocked("provider_v3_mutation_selector_unavailable");
     const QByteArray actionText = QByteArray::fromStdString(std::string(action));
     const QByteArray manifestText = manifest.toUtf8();
-    std::optional<Json> answer = m_core.readJson("selectProviderV3Mutation", select, actionText.constData(),
-                                                 manifestText.constData());
+    std::optional<Json> answer =
+        m_core.readJson("selectProviderV3Mutation", select, actionText.constData(), manifestText.constData());
     if (!answer || !textOf(member(*answer, "decision")) || !textOf(member(*answer, "reason_code")))
         return blocked("provider_v3_mutation_selector_response_invalid");
     return *std::move(answer);
@@ -157,7 +167,8 @@ Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifes
         // The core reads the whole list each time: in one go that would hold up the screens.
         co_await nextTurn();
         Json answer = selectMutation(descriptor.action, *manifest);
-        if (answer["decision"] == "use_v3" && answer.value("action", Json()) == std::string(descriptor.action) &&
+        if (answer["decision"] == "use_v3" &&
+            answer.value("action", Json()) == std::string(descriptor.action) &&
             textOf(member(answer, "path")) && boolOf(member(answer, "requires_session")) &&
             boolOf(member(answer, "durable")) && intOf(member(answer, "max_response_bytes")))
             advertised.push_back(std::move(answer));
@@ -167,7 +178,8 @@ Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifes
 
 Task<ProviderSelection::AnswerCheck> ProviderSelection::answerCheck(QString action) {
     co_await m_core.ensureProviderV3Validator();
-    co_return [path = m_core.libraryPath(), action](const QByteArray& text) { checkAnswer(path, action, text); };
+    co_return
+        [path = m_core.libraryPath(), action](const QByteArray& text) { checkAnswer(path, action, text); };
 }
 
 const HttpHeaders& ProviderSelection::capabilityHeaders() {
@@ -177,18 +189,20 @@ const HttpHeaders& ProviderSelection::capabilityHeaders() {
     if (m_capabilityHeaders)
         return *m_capabilityHeaders;
     m_capabilityHeaders.emplace();
-    Json checkIn = {{"v", 2},
-                    {"c", 0},
-                    {"m", ""},
-                    {"d", Json::object()},
-                    {"operation_receipt",
-                     {{"id", "00000000-0000-4000-8000-000000000000"}, {"created_at", 1}, {"state", "completed"}}}};
+    Json checkIn = {
+        {"v", 2},
+        {"c", 0},
+        {"m", ""},
+        {"d", Json::object()},
+        {"operation_receipt",
+         {{"id", "00000000-0000-4000-8000-000000000000"}, {"created_at", 1}, {"state", "completed"}}}};
     bool understandsReceipts = accepts("device.checkin", checkIn);
     checkIn["c"] = 2001;
     checkIn["m"] = "already checked in";
     understandsReceipts = understandsReceipts && accepts("device.checkin", checkIn);
     if (understandsReceipts)
-        *m_capabilityHeaders += {QStringLiteral("X-Client-Operation-Receipt"), QStringLiteral("completed-v1")};
+        *m_capabilityHeaders +=
+            {QStringLiteral("X-Client-Operation-Receipt"), QStringLiteral("completed-v1")};
     if (accepts("user.sub", {{"v", 2}, {"c", 0}, {"m", ""}, {"d", {{"entitlement_generation", 1}}}}))
         *m_capabilityHeaders += {QStringLiteral("X-Client-Entitlement-Generation"), QStringLiteral("1")};
     return *m_capabilityHeaders;
@@ -207,7 +221,8 @@ bool isMutationAdvertised(const Json& decision, QStringView action) {
     const std::string name = key(action);
     const ActionDescriptor* descriptor = actionDescriptor(name);
     const Json* mutations = member(decision, "identity_mutations");
-    if (!descriptor || textOf(member(decision, "decision")) != u"use_v3" || !mutations || !mutations->is_array())
+    if (!descriptor || textOf(member(decision, "decision")) != u"use_v3" || !mutations ||
+        !mutations->is_array())
         return false;
     return std::ranges::any_of(*mutations, [&](const Json& entry) {
         return textOf(member(entry, "action")) == action &&

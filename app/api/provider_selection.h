@@ -7,11 +7,12 @@
 
 namespace vossik {
 
-// The record of a decision has "decision" ("use_v3", "use_v2" or "blocked") and "reason_code"; further members say
-// for which airport and device it was made, and which changes the service takes.
+// The record of a decision has "decision" ("use_v3", "use_v2" or "blocked") and "reason_code"; further
+// members say for which airport and device it was made, and which changes the service takes.
 class ProviderSelection {
 public:
-    // Gets the opened text of an answer and fails with a ProviderV3ContractIncompatibility. Any thread may call it.
+    // Gets the opened text of an answer and fails with a ProviderV3ContractIncompatibility. Any thread may
+    // call it.
     using AnswerCheck = std::function<void(const QByteArray& text)>;
 
     ProviderSelection(RustFfiBindings& core, Clock& clock);

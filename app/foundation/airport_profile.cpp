@@ -83,12 +83,9 @@ constexpr OptionalText optionalColors[] = {
     {"latency_high_color", &AirportBranding::latencyHighColor},
 };
 constexpr OptionalText links[] = {
-    {"support_url", &AirportBranding::supportUrl},
-    {"website_url", &AirportBranding::websiteUrl},
-    {"telegram_url", &AirportBranding::telegramUrl},
-    {"qq_group", &AirportBranding::qqGroup},
-    {"help_url", &AirportBranding::helpUrl},
-    {"terms_url", &AirportBranding::termsUrl},
+    {"support_url", &AirportBranding::supportUrl},   {"website_url", &AirportBranding::websiteUrl},
+    {"telegram_url", &AirportBranding::telegramUrl}, {"qq_group", &AirportBranding::qqGroup},
+    {"help_url", &AirportBranding::helpUrl},         {"terms_url", &AirportBranding::termsUrl},
     {"privacy_url", &AirportBranding::privacyUrl},
 };
 
@@ -112,11 +109,16 @@ AirportFeatures AirportFeatures::fromJson(const Json& object) {
 
 Json AirportFeatures::toJson() const {
     return {
-        {"enable_register", isRegistrationEnabled}, {"enable_payment", isPaymentEnabled},
-        {"enable_invite", isInvitationEnabled},     {"max_devices", maximumDevices},
-        {"latency_multiplier", latencyMultiplier},  {"enable_checkin", isCheckInEnabled},
-        {"enable_transfer", isTransferEnabled},     {"email_verify", isEmailVerificationRequired},
-        {"recaptcha_enable", isRecaptchaEnabled},   {"recaptcha_site_key", recaptchaSiteKey.isEmpty() ? Json() : Json(recaptchaSiteKey)},
+        {"enable_register", isRegistrationEnabled},
+        {"enable_payment", isPaymentEnabled},
+        {"enable_invite", isInvitationEnabled},
+        {"max_devices", maximumDevices},
+        {"latency_multiplier", latencyMultiplier},
+        {"enable_checkin", isCheckInEnabled},
+        {"enable_transfer", isTransferEnabled},
+        {"email_verify", isEmailVerificationRequired},
+        {"recaptcha_enable", isRecaptchaEnabled},
+        {"recaptcha_site_key", recaptchaSiteKey.isEmpty() ? Json() : Json(recaptchaSiteKey)},
         {"cs_enabled", isCustomerServiceEnabled},
     };
 }

@@ -102,7 +102,7 @@ QProcessEnvironment childProcessEnvironment(const QMap<QString, QString>& overri
     for (auto it = overrides.begin(); it != overrides.end(); ++it)
         environment.insert(it.key(), it.value());
     // Last, so that no override passes it on. On Windows the names ignore letter case, here as in the system.
-    environment.remove(QStringLiteral("TOLVENAR_CORED_HMAC_SECRET"));
+    environment.remove(QString::fromLatin1(coreSecretVariable));
     return environment;
 }
 

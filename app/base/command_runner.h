@@ -60,6 +60,9 @@ private:
     LogLine m_log;
 };
 
+// Holds the secret of the core's daemon, which no other program may see.
+inline constexpr char coreSecretVariable[] = "TOLVENAR_CORED_HMAC_SECRET";
+
 // What a started program may see of our environment: everything but the secret of the core's daemon.
 QProcessEnvironment childProcessEnvironment(const QMap<QString, QString>& overrides = {});
 

@@ -51,7 +51,7 @@ std::optional<QString> takeText(char* text, void (*release)(char*));
 // a SystemError.
 std::shared_ptr<void> holdUnchanged(const QString& path);
 
-// Where the system looks for libraries, except the working folder.
+// Where the system looks for a library by its name, beside the program's own folder.
 QStringList systemLibraryFolders();
 
 } // namespace vossik

@@ -11,12 +11,6 @@ const wchar_t* wide(const QString& text) {
     return reinterpret_cast<const wchar_t*>(text.utf16());
 }
 
-QString folderFrom(UINT(WINAPI* function)(LPWSTR, UINT)) {
-    wchar_t folder[MAX_PATH];
-    const UINT length = function(folder, MAX_PATH);
-    return length < MAX_PATH ? QString::fromWCharArray(folder, int(length)) : QString();
-}
-
 } // namespace
 
 CoreLibrary::CoreLibrary(const QString& path)
@@ -40,8 +34,10 @@ std::shared_ptr<void> holdUnchanged(const QString& path) {
 }
 
 QStringList systemLibraryFolders() {
-    return QStringList{folderFrom(GetSystemDirectoryW), folderFrom(GetWindowsDirectoryW)} +
-           qEnvironmentVariable("PATH").split(QDir::listSeparator());
+    // Not PATH, into whose folders other programs and users may write.
+    wchar_t folder[MAX_PATH];
+    const UINT length = GetSystemDirectoryW(folder, MAX_PATH);
+    return {length < MAX_PATH ? QString::fromWCharArray(folder, int(length)) : QString()};
 }
 
 } // namespace vossik

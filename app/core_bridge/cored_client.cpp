@@ -47,7 +47,7 @@ CoredClient::CoredClient(RustFfiBindings& bindings, CoreCapabilities& capabiliti
     , m_capabilities(capabilities)
     , m_clock(clock)
     , m_log(std::move(log))
-    , m_secret(qEnvironmentVariable("TOLVENAR_CORED_HMAC_SECRET").toUtf8()) {
+    , m_secret(qEnvironmentVariable(coreSecretVariable).toUtf8()) {
     // The system's proxy may be the core itself.
     m_network.setProxy(QNetworkProxy::NoProxy);
 }

@@ -1,5 +1,6 @@
 #include "core_bridge/rust_ffi_bindings.h"
 
+#include "base/asset_folder.h"
 #include "base/async/worker.h"
 #include "base/text.h"
 #include "core_bridge/legacy_config_folders.h"
@@ -97,9 +98,9 @@ Task<bool> RustFfiBindings::load() {
 
 QString RustFfiBindings::locate() const {
     const QString data = m_place.executableFolder + QStringLiteral("/data/");
-    const QStringList folders = {data + QStringLiteral("vlk-rt"),
-                                 data + QStringLiteral("app_assets/assets/bin/windows"),
-                                 data + QStringLiteral("app_assets/assets/bin"), m_place.executableFolder};
+    const QString assets = data + QString::fromLatin1(assetFolderName) + QStringLiteral("/assets/bin");
+    const QStringList folders = {data + QStringLiteral("vlk-rt"), assets + QStringLiteral("/windows"), assets,
+                                 m_place.executableFolder};
     const auto find = [this](const QString& folder) {
         const QString path = QDir::cleanPath(folder + u'/' + libraryName());
         if (!QFileInfo(path).isFile())

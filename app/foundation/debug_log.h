@@ -3,9 +3,13 @@
 
 #include "base/async/clock.h"
 #include "base/async/notifier.h"
+#include "base/async/scoped_task.h"
 #include "base/enumeration.h"
 #include "base/log_line.h"
 #include "base/random.h"
+
+#include <QStringList>
+#include <atomic>
 
 namespace vossik {
 
@@ -24,8 +28,11 @@ public:
     DebugLog(Clock& clock, RandomSource& random, QString folder, LogLine print);
     ~DebugLog();
 
-    // Every component's LogLine ends here. Never fails; without a session it does nothing.
+    // Every component's LogLine ends here, from any thread. Never fails; without a session it does nothing.
+    // The file gets the lines a moment later.
     void logLine(const QString& message);
+    // Ends when the file has all lines until now.
+    Task<> written() const { return m_writing; }
 
     // Replaces any session, once `confirm` still allows it. Fails with a StateError when the expiry has
     // passed.
@@ -39,13 +46,17 @@ public:
     const std::optional<Session>& session() const { return m_session; }
     // Grows whenever a session opens or ends, so that late results can tell whose they are.
     int sessionCounter() const { return m_sessionCounter; }
-    Notifier<bool>& isEnabled() { return m_isEnabled; }
+    const Notifier<bool>& isEnabled() const { return m_isEnabled; }
     // The log as a screen last showed it.
     Notifier<QString>& shownText() { return m_shownText; }
 
     void clearLogFile();
 
+    TaskScope& taskScope() { return m_scope; }
+
 private:
+    void take(const QString& line);
+    ScopedTask write();
     void open(DebugLogSessionType type, const char* fileName, QString token,
               std::chrono::milliseconds duration);
     void forgetSession();
@@ -59,6 +70,11 @@ private:
     Timer m_expiryTimer;
     Notifier<bool> m_isEnabled;
     Notifier<QString> m_shownText;
+    std::atomic<bool> m_isOpen = false; // for other threads
+    const std::shared_ptr<const void> m_life = std::make_shared<char>();
+    QStringList m_unwritten;
+    Task<> m_writing;
+    TaskScope m_scope;
 };
 
 } // namespace vossik

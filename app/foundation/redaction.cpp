@@ -21,17 +21,22 @@ QString redactSensitiveText(const QString& text) {
         {ignoringCase(
              uR"re((\b(?:token|access_token|session_token|refresh_token|debug_token|channel_secret|key|)re"
              uR"re(secret|secret_key|private_key|auth|authorization|password|passwd|apikey|api_key|sid)\b)re"
-             uR"re(["']?\s*[:=]\s*["']?)(?!(?:Bearer )?<(?:url-)?redacted>))re"
-             // A quoted value ends at its closing quote.
-             uR"re((?:(?<=")(?!")[^"\\]*(?:\\.[^"\\]*)*(?=")|(?<=')(?!')[^'\\]*(?:\\.[^'\\]*)*(?=')|)re"
-             uR"re((?:Basic\s+)?[^"',}\]\s&]+))re"),
+             uR"re((?:\\*["'])?\s*[:=]\s*(?:\\*["'])?)(?!(?:Bearer )?<(?:url-)?redacted>)(?:)re"
+             // A quoted value ends at its closing quote, which stands on the same line. Nothing is tried
+             // twice here: the pattern must hold for texts of any length.
+             uR"re((?<=[^\\]")(?!")[^"\\\r\n]*+(?:\\.[^"\\\r\n]*+)*+(?=")|)re"
+             uR"re((?<=[^\\]')(?!')[^'\\\r\n]*+(?:\\.[^'\\\r\n]*+)*+(?=')|)re"
+             // JSON within a JSON text has its quotes behind a backslash.
+             uR"re((?<=\\")(?!\\")(?:[^"\\\r\n]++|\\{2,}+"?|\\[^"\\])*+(?=\\")|)re"
+             uR"re((?:Basic\s+)?(?!\\+["'])[^"',}\]\s]+))re"),
          QStringLiteral("\\1<redacted>")},
         {ignoringCase(uR"re(\b[A-Z0-9._%+\-]+@[A-Z0-9.\-]+\.[A-Z]{2,}\b)re"),
          QStringLiteral("<email-redacted>")},
         {ignoringCase(uR"re(\b(?:\d{1,3}\.){3}\d{1,3}\b)re"), QStringLiteral("<ip-redacted>")},
         // A folder name with blanks is taken whole when a backslash tells where it ends.
-        {ignoringCase(uR"re(([A-Z]:\\Users\\)[^/\\:"<>|\r\n]+(?=\\))re"), QStringLiteral("\\1<user>")},
-        {ignoringCase(uR"re((/Users/|/home/|[A-Z]:\\Users\\)[^\s/\\:"<>|]+)re"), QStringLiteral("\\1<user>")},
+        {ignoringCase(uR"re(([A-Z]:\\+Users\\+)[^/\\:"<>|\r\n]+(?=\\))re"), QStringLiteral("\\1<user>")},
+        {ignoringCase(uR"re((/Users/|/home/|[A-Z]:\\+Users\\+)[^\s/\\:"<>|]+)re"),
+         QStringLiteral("\\1<user>")},
     };
     QString result = wellFormed(text);
     for (const auto& [pattern, mark] : rules)

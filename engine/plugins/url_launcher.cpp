@@ -1,5 +1,6 @@
 #include "engine/plugins/url_launcher.h"
 
+#include "base/command_runner.h"
 #include "engine/plugins/register_plugins.h"
 #include "engine/registrar.h"
 #include <QDesktopServices>
@@ -10,7 +11,15 @@ namespace {
 
 class SystemUrlLauncher final : public UrlLauncher {
 public:
-    bool open(const QUrl& link) override { return QDesktopServices::openUrl(link); }
+    // The system gives the program that it starts our whole environment.
+    bool open(const QUrl& link) override {
+        const QByteArray secret = qgetenv(coreSecretVariable);
+        qunsetenv(coreSecretVariable);
+        const bool isOpened = QDesktopServices::openUrl(link);
+        if (!secret.isNull())
+            qputenv(coreSecretVariable, secret);
+        return isOpened;
+    }
 };
 
 } // namespace

@@ -54,6 +54,8 @@ public:
     // Throws when the file holds no icon.
     virtual void setIcon(const QString& path) = 0;
 
+    // The same as when the user closes the window.
+    virtual void close() = 0;
     virtual void setPreventClose(bool prevent) = 0;
     virtual bool isPreventClose() const = 0;
 

@@ -81,6 +81,7 @@ public:
         m_window->setWindowIcon(icon);
     }
 
+    void close() override { m_window->close(); }
     void setPreventClose(bool prevent) override { m_preventClose = prevent; }
     bool isPreventClose() const override { return m_preventClose; }
 

@@ -97,6 +97,7 @@ public:
         m_icons = {large, small};
     }
 
+    void close() override { PostMessageW(m_window, WM_CLOSE, 0, 0); }
     void setPreventClose(bool prevent) override { m_preventClose = prevent; }
     bool isPreventClose() const override { return m_preventClose; }
 

@@ -21,6 +21,15 @@ TEST(Notifier, TellsChangesOnlyAndNeverAnOlderValueLast) {
     EXPECT_THAT(log, ElementsAre(2, 9));
 }
 
+TEST(Notifier, MayEndInsideTheCallOfAnObserver) {
+    auto notifier = std::make_optional<Notifier<int>>();
+    int told = 0;
+    const auto ends = notifier->observe([&](int) { notifier.reset(); });
+    const auto notes = notifier->observe([&](int value) { told = value; });
+    notifier->set(2);
+    EXPECT_EQ(told, 2);
+}
+
 TEST(Stream, ObserversMayEndSubscriptionsInsideTheirCall) {
     Stream<int> stream;
     std::vector<int> log;

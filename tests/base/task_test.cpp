@@ -7,10 +7,14 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QCoreApplication>
 #include <QDialog>
 #include <QTimer>
+#include <atomic>
 #include <gmock/gmock.h>
+#include <mutex>
 #include <semaphore>
+#include <set>
 #include <thread>
 
 namespace vossik {
@@ -214,6 +218,37 @@ TEST_F(TaskTest, WorkersRunBesideTheEventLoopAndEachOther) {
     EXPECT_FALSE(first.isFinished());
     stuck.release();
     await(first);
+}
+
+TEST_F(TaskTest, ManyCallsShareFewThreadsAndStuckOnesAreReplaced) {
+    std::counting_semaphore stuck(0);
+    std::vector<Task<void>> tasks;
+    for (int call = 0; call < 40; ++call)
+        tasks.push_back(onWorker([&stuck] { stuck.acquire(); }));
+    std::set<std::thread::id> threads;
+    std::mutex mutex;
+    for (int call = 0; call < 1'000; ++call)
+        tasks.push_back(onWorker([&] {
+            const std::lock_guard lock(mutex);
+            threads.insert(std::this_thread::get_id());
+        }));
+    await(tasks.back());
+    EXPECT_LE(threads.size(), 100U);
+    stuck.release(40);
+    for (const Task<void>& task : tasks)
+        await(task);
+}
+
+TEST_F(TaskTest, NextTurnLetsQtDoWhatWaits) {
+    std::atomic<bool> wasCalled = false;
+    int turns = 0;
+    const Task<void> waiting = [](const std::atomic<bool>& wasCalled, int& turns) -> Task<void> {
+        for (; !wasCalled; ++turns)
+            co_await nextTurn();
+    }(wasCalled, turns);
+    QMetaObject::invokeMethod(qApp, [&] { wasCalled = true; }, Qt::QueuedConnection);
+    await(waiting);
+    EXPECT_LE(turns, 2);
 }
 
 // In a process of its own, since it ends with a worker that never comes back.

@@ -89,23 +89,20 @@ TEST(CoreLibrary, IsSearchedInOrderAndCheckedByItsRealPath) {
 
     EXPECT_EQ(find(), QStringLiteral("[VlkCore] Library not found in any search path"));
 
-#ifdef Q_OS_WIN
-    const char* const variable = "PATH";
-#else
-    const char* const variable = "LD_LIBRARY_PATH";
-#endif
-    const QByteArray searched = qgetenv(variable);
+#ifndef Q_OS_WIN // where the system's own folder is the only one
+    const QByteArray searched = qgetenv("LD_LIBRARY_PATH");
     const QString system = folder.filePath(QStringLiteral("system"));
     copyLibrary(system);
     const QString workingFolder = QDir::currentPath();
     QDir::setCurrent(system);
-    qputenv(variable, ".");
+    qputenv("LD_LIBRARY_PATH", ".");
     EXPECT_EQ(find(), QStringLiteral("[VlkCore] Library not found in any search path"));
     QDir::setCurrent(workingFolder);
-    qputenv(variable, system.toLocal8Bit());
+    qputenv("LD_LIBRARY_PATH", system.toLocal8Bit());
     EXPECT_EQ(find(), QStringLiteral("[VlkCore] Found library in system path: vlkcore.dll"));
     EXPECT_TRUE(runner.commands.last().arguments.last().contains(QDir::toNativeSeparators(system)));
-    qputenv(variable, searched);
+    qputenv("LD_LIBRARY_PATH", searched);
+#endif
 
     copyLibrary(support + QStringLiteral("/bin"));
     EXPECT_EQ(find(), found(QStringLiteral("vlkcore.dll")));
@@ -113,6 +110,8 @@ TEST(CoreLibrary, IsSearchedInOrderAndCheckedByItsRealPath) {
     EXPECT_EQ(find(), found(QStringLiteral("vlkcore.dll")));
     EXPECT_TRUE(runner.commands.last().arguments.last().contains(QStringLiteral("a`$b``c`\u201Dd[1]")));
     EXPECT_TRUE(runner.commands.last().arguments.last().contains(QStringLiteral(" -LiteralPath \"")));
+    copyLibrary(installation + QStringLiteral("/data/bundle/assets/bin"));
+    EXPECT_EQ(find(), found(QStringLiteral("data/bundle/assets/bin/vlkcore.dll")));
     copyLibrary(installation + QStringLiteral("/data/vlk-rt"));
     EXPECT_EQ(find(), found(QStringLiteral("data/vlk-rt/vlkcore.dll")));
 }

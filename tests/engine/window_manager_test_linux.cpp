@@ -33,7 +33,7 @@ TEST_F(WindowManagerTest, OnlyTellsOfACloseThatIsPrevented) {
     EXPECT_TRUE(manager->isVisible());
 
     manager->setPreventClose(false);
-    view.root().window()->close();
+    manager->close();
     EXPECT_EQ(requests, 1);
     EXPECT_FALSE(manager->isVisible());
 }

@@ -1,3 +1,4 @@
+#include "base/async/worker.h"
 #include "base/error.h"
 #include "base/files.h"
 #include "foundation/debug_log.h"
@@ -23,6 +24,8 @@ QStringList linesIn(const QString& path, const QByteArray& key) {
 
 class DebugLogTest : public testing::Test {
 protected:
+    ~DebugLogTest() override { settle(); }
+
     const QTemporaryDir folder;
     const QString file = folder.filePath(QStringLiteral("logs/debug.log.enc"));
     const QString hello = QStringLiteral("[Test] hello");
@@ -45,6 +48,7 @@ TEST_F(DebugLogTest, WritesOnlyWhileASessionIsOpen) {
     log.openTwoFactorSession(clock.now() + 1min, token, 1h, yes);
     log.logLine(hello);
     log.logLine(hello);
+    await(log.written());
     ASSERT_TRUE(log.session());
     const QByteArray key(log.session()->key.constData(), 32);
     const QStringList lines = linesIn(file, key);
@@ -80,10 +84,32 @@ TEST_F(DebugLogTest, EmptiesAFileThatIsTooLong) {
     log.openLocalSession(1h);
     const QString path = log.session()->file;
     for (const int length : {2'097'152, 2'097'153}) {
+        await(log.written());
         writeFileDurably(path, QByteArray(length, 'x'));
         log.logLine(hello);
+        await(log.written());
         EXPECT_EQ(QFileInfo(path).size() > length, length == 2'097'152);
     }
+}
+
+TEST_F(DebugLogTest, TakesLinesFromWorkersAlsoWhileSessionsEnd) {
+    std::vector<Task<>> workers;
+    for (int worker = 0; worker < 4; ++worker)
+        workers.push_back(onWorker([this] {
+            for (int line = 0; line < 200; ++line)
+                log.logLine(hello);
+        }));
+    for (int session = 0; session < 20; ++session) {
+        log.openLocalSession(1h);
+        settle();
+        log.closeSession();
+    }
+    printed.clear();
+    log.openLocalSession(1h);
+    await(onWorker([this] { log.logLine(hello); }));
+    settle();
+    EXPECT_EQ(linesIn(log.session()->file, log.session()->key), printed);
+    EXPECT_EQ(printed.size(), 2);
 }
 
 TEST(ErrorJournal, TellsOfValuesThatCannotBeOpened) {

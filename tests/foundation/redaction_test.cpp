@@ -17,7 +17,11 @@ TEST(Redaction, LeavesNothingThatIdentifiesOrGrantsAccess) {
         {"Authorization: Bearer abc.DEF-1", "Authorization: Bearer <redacted>"},
         {"Authorization: Basic dXNlcjpwYXNz", "Authorization: <redacted>"},
         {"token=abc&x=1", "token=<redacted>&x=1"},
-        {"password: abc&x=1", "password: <redacted>&x=1"},
+        {"password: abc&x=1", "password: <redacted>"},
+        {"password=&hunter2 passwd=hun&ter2", "password=<redacted> passwd=<redacted>"},
+        {"token=\"a\nkey=\"SECRET\"", "token=\"<redacted>\nkey=\"<redacted>\""},
+        {R"({"body":"{\"token\":\"a \\\"b\",\"sid\":\"\",\"n\":1}"})",
+         R"({"body":"{\"token\":\"<redacted>\",\"sid\":\"\",\"n\":1}"})"},
         {R"({"token": "a \"b, c","n":1})", R"({"token": "<redacted>","n":1})"},
         {R"({"Secret_Key":"abc","n":1})", R"({"Secret_Key":"<redacted>","n":1})"},
         {R"({"token":"","n":1})", R"({"token":"","n":1})"},
@@ -27,6 +31,7 @@ TEST(Redaction, LeavesNothingThatIdentifiesOrGrantsAccess) {
         {"at 999.1.22.3:80", "at <ip-redacted>:80"},
         {R"(in C:\Users\ann\App Data\x)", R"(in C:\Users\<user>\App Data\x)"},
         {R"(in d:\users\Ann Smith\x)", R"(in d:\users\<user>\x)"},
+        {R"(in C:\\Users\\Ann Smith\\x)", R"(in C:\\Users\\<user>\\x)"},
         {R"(in C:\Users\ann and more)", R"(in C:\Users\<user> and more)"},
         {"/home/ann/x /Users/ann", "/home/<user>/x /Users/<user>"},
     };
@@ -37,6 +42,9 @@ TEST(Redaction, LeavesNothingThatIdentifiesOrGrantsAccess) {
 TEST(Redaction, HoldsForLargeAndForIllFormedTexts) {
     const QString large = QString(2'000'000, u'x') + QStringLiteral(" token=abc");
     EXPECT_TRUE(redactSensitiveText(large).endsWith(QStringLiteral(" token=<redacted>")));
+    const QString escapes = QStringLiteral("\\n").repeated(100'000);
+    EXPECT_EQ(redactSensitiveText(QStringLiteral("secret=\"%1\" token: abc").arg(escapes)),
+              QStringLiteral("secret=\"<redacted>\" token: <redacted>"));
     EXPECT_TRUE(redactSensitiveText(QChar(0xD800) + QStringLiteral(" token=abc"))
                     .endsWith(QStringLiteral("<redacted>")));
 }

@@ -108,6 +108,7 @@ struct FakeWindowManager final : WindowManager {
     void center() override { calls << QStringLiteral("center"); }
     void startDragging() override { calls << QStringLiteral("startDragging"); }
     void setIcon(const QString& path) override { calls << QStringLiteral("setIcon ") + path; }
+    void close() override { calls << QStringLiteral("close"); }
     void setPreventClose(bool prevent) override { preventClose = prevent; }
     bool isPreventClose() const override { return preventClose; }
 };

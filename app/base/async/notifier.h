@@ -27,7 +27,8 @@ private:
     std::shared_ptr<const void> m_observer;
 };
 
-// Events for any number of observers, each called inside emit().
+// Events for any number of observers, each called inside emit() but with the local values of when it began to
+// listen. Who gets a const Stream can only listen.
 template <class T>
 class Stream {
 public:
@@ -37,50 +38,59 @@ public:
     Stream(const Stream&) = delete;
     Stream& operator=(const Stream&) = delete;
 
-    [[nodiscard]] Subscription listen(Observer observer) {
+    [[nodiscard]] Subscription listen(Observer observer) const {
         std::erase_if(m_observers, [](const auto& known) { return known.expired(); });
-        auto shared = std::make_shared<const Observer>(std::move(observer));
+        auto shared = std::make_shared<const Known>(std::move(observer), currentLocalValues());
         m_observers.push_back(shared);
         return Subscription(std::move(shared));
     }
 
-    void emit(const T& event) const {
-        const auto observers = m_observers; // an observer may add or remove others
+    void emit(const T& event) {
+        const auto observers = m_observers; // an observer may add or remove others, or end this stream
         for (const auto& known : observers)
-            if (const auto observer = known.lock())
-                callGuarded([&] { (*observer)(event); });
+            if (const auto observer = known.lock()) {
+                const LocalValuesScope scope(observer->values);
+                callGuarded([&] { observer->function(event); });
+            }
     }
 
 private:
-    std::vector<std::weak_ptr<const Observer>> m_observers;
+    struct Known {
+        Observer function;
+        LocalValues values;
+    };
+    mutable std::vector<std::weak_ptr<const Known>> m_observers;
 };
 
-// A value that tells its changes, and nothing when it is set to what it is.
+// A value that tells its changes, and nothing when it is set to what it is. Services hand it out as a const
+// one, which others can only observe.
 template <class T>
 class Notifier {
 public:
     explicit Notifier(T value = {})
-        : m_value(std::move(value)) {}
+        : m_value(std::make_shared<T>(std::move(value))) {}
 
-    const T& value() const { return m_value; }
+    const T& value() const { return *m_value; }
 
     void set(T value) {
-        if (value == m_value)
+        if (value == *m_value)
             return;
-        m_value = value;
+        *m_value = value;
         m_changes.emit(value);
     }
 
-    [[nodiscard]] Subscription observe(std::function<void(const T&)> observer) {
-        return m_changes.listen([this, observer = std::move(observer)](const T& told) {
-            // An observer before this one may have set another value, which everybody knows by now.
-            if (told == m_value)
-                observer(told);
-        });
+    [[nodiscard]] Subscription observe(std::function<void(const T&)> observer) const {
+        // An observer before this one may have set another value, which everybody knows by now, or may have
+        // ended the notifier.
+        return m_changes.listen(
+            [current = std::shared_ptr<const T>(m_value), observer = std::move(observer)](const T& told) {
+                if (told == *current)
+                    observer(told);
+            });
     }
 
 private:
-    T m_value;
+    const std::shared_ptr<T> m_value;
     Stream<T> m_changes;
 };
 

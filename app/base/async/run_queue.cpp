@@ -15,7 +15,9 @@ namespace vossik {
 
 namespace {
 
+// The values, and how many event loops ran within each other when they were set.
 thread_local LocalValues t_localValues;
+thread_local int t_loopLevel = 0;
 
 class PostedCall final : public Continuation {
 public:
@@ -120,14 +122,21 @@ private:
 };
 
 const LocalValues& currentLocalValues() {
-    return t_localValues;
+    static const LocalValues none;
+    const bool isInnerLoop = t_localValues && QThread::currentThread()->loopLevel() != t_loopLevel;
+    return isInnerLoop ? none : t_localValues;
 }
 
 LocalValuesScope::LocalValuesScope(LocalValues values)
-    : m_previous(std::exchange(t_localValues, std::move(values))) {}
+    : m_previous(std::exchange(t_localValues, std::move(values)))
+    , m_previousLevel(t_loopLevel) {
+    if (t_localValues)
+        t_loopLevel = QThread::currentThread()->loopLevel();
+}
 
 LocalValuesScope::~LocalValuesScope() {
     t_localValues = std::move(m_previous);
+    t_loopLevel = m_previousLevel;
 }
 
 void Link::moveBefore(Link& other) {
@@ -154,6 +163,12 @@ void post(std::function<void()> function) {
         call.schedule();
     else
         RunQueue::instance().addFromOtherThread(call);
+}
+
+void postBehindQtEvents(std::function<void()> function) {
+    QMetaObject::invokeMethod(
+        &RunQueue::instance(), [function = std::move(function)] { callGuarded(function); },
+        Qt::QueuedConnection);
 }
 
 void setUnobservedFailureHandler(std::function<void(std::exception_ptr)> handler) {

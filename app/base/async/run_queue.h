@@ -15,7 +15,8 @@ struct LocalValue {
 };
 using LocalValues = std::shared_ptr<const LocalValue>;
 
-// The values that the running code sees. Threads other than the event loop's own see none.
+// The values that the running code sees. Threads other than the event loop's own see none, and neither does
+// what an inner event loop runs: the code that waits for that loop did not start it.
 const LocalValues& currentLocalValues();
 
 class LocalValuesScope {
@@ -27,6 +28,7 @@ public:
 
 private:
     LocalValues m_previous;
+    int m_previousLevel;
 };
 
 // Member of at most one ring, which it leaves when it is destroyed. A ring's head is such a link too.
@@ -66,6 +68,9 @@ private:
 
 // Calls the function from the event loop, never inside this call. Any thread may post.
 void post(std::function<void()> function);
+// The same when all that waits in Qt's own queue by now, such as changes of a layout, has had its turn. For
+// the event loop's thread only.
+void postBehindQtEvents(std::function<void()> function);
 
 // Gets the failures of tasks that nobody looked at, and what escapes from posted functions, timers and
 // observers.

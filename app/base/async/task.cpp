@@ -21,7 +21,7 @@ void OutcomeBase::throwFailure() {
 
 Task<void> nextTurn() {
     const Completer<void> turn;
-    post([turn] { turn.complete(); });
+    postBehindQtEvents([turn] { turn.complete(); });
     return turn.task();
 }
 

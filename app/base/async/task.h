@@ -225,7 +225,7 @@ private:
     std::shared_ptr<Source> m_source = std::make_shared<Source>();
 };
 
-// Goes on in the next turn of the event loop.
+// Goes on in the next turn of Qt's event loop, when layouts and other events that wait by now are done.
 Task<void> nextTurn();
 
 } // namespace vossik

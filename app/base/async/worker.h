@@ -19,7 +19,8 @@ public:
 void startOnWorker(std::unique_ptr<WorkerJob> job);
 
 // Calls the function on a worker. It captures by value and touches nothing that the event loop uses.
-// A call that never returns costs its thread, but stops neither other workers nor the exit.
+// So many run side by side, the rest waits for its turn. A call that never returns costs its thread, but
+// stops neither other workers nor the exit.
 template <class F>
 Task<std::invoke_result_t<F>> onWorker(F function) {
     using T = std::invoke_result_t<F>;

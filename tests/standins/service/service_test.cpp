@@ -78,7 +78,7 @@ public:
         QNetworkRequest request(QUrl(m_origin + path));
         request.setSslConfiguration(m_security);
         request.setHeader(QNetworkRequest::ContentTypeHeader, QStringLiteral("application/json"));
-        request.setRawHeader("X-Airport-ID", "AIRPORT_000000000001");
+        request.setRawHeader("X-Airport-ID", "AIRPORT_0123456789AB");
         request.setRawHeader("X-Device-ID", "device-1");
         request.setRawHeader("X-Key-ID", m_keyId);
         request.setRawHeader("idempotency-key", operation);
@@ -117,7 +117,7 @@ TEST(StandInService, LetsAClientSignInAndNoticesWhatNoneShouldDo) {
     service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "correct horse"}});
     RawClient client(service);
     EXPECT_EQ(client.get(QStringLiteral("/api/v3/client/bootstrap"))["config"]["service_id"],
-              "AIRPORT_000000000001");
+              "AIRPORT_0123456789AB");
     EXPECT_EQ(client.get(QStringLiteral("/api/v3/client/contract"))["data"]["core_abi_version"], 2);
     client.registerKey();
 

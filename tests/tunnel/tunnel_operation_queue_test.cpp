@@ -1,4 +1,4 @@
-#include "proxy_config/tunnel_operation_queue.h"
+#include "tunnel/tunnel_operation_queue.h"
 
 #include "base/error.h"
 #include "tests/support/async.h"

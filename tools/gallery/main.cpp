@@ -1,5 +1,6 @@
 // Shows every shared element of the screens. With --shots FOLDER it writes pictures of all sheets in each
-// theme, language and width class; QT_SCALE_FACTOR=1.5 shows them as on a screen with 144 dpi.
+// theme, language and width class, or with --only PATTERN those whose names match ("fields-.*-ar");
+// QT_SCALE_FACTOR=1.5 shows them as on a screen with 144 dpi.
 #include "sheets.h"
 #include "ui/common/root_app.h"
 #include "ui/common/tappable_surface.h"
@@ -14,6 +15,7 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPointer>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 using namespace vossik;
@@ -61,7 +63,7 @@ public:
         m_window.show();
     }
 
-    void writeShots(const QDir& folder) {
+    void writeShots(const QDir& folder, const QRegularExpression& wanted) {
         m_window.show();
         m_window.activateWindow();
         for (const AppThemeMode theme : {AppThemeMode::dark, AppThemeMode::light}) {
@@ -71,15 +73,17 @@ public:
                 wait(50);
                 for (const int width : {420, 760, 1080}) {
                     for (const Sheet& sheet : gallerySheets()) {
-                        m_window.resize(width, sheet.height);
-                        show(sheet);
-                        wait(260);
                         const QString name = QStringLiteral("%1-%2-%3-%4.png")
                                                  .arg(sheet.name,
                                                       theme == AppThemeMode::dark ? QStringLiteral("dark")
                                                                                   : QStringLiteral("light"),
                                                       language)
                                                  .arg(width);
+                        if (!wanted.match(name).hasMatch())
+                            continue;
+                        m_window.resize(width, sheet.height);
+                        show(sheet);
+                        wait(260);
                         m_window.grab().save(folder.filePath(name));
                         if (width == 760 && language == u"en")
                             pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + name));
@@ -107,8 +111,10 @@ private:
                 continue;
             widget->setFocus(Qt::TabFocusReason);
             wait(qobject_cast<QLineEdit*>(widget) ? 200 : 0);
-            QWidget* shown =
-                widget->parentWidget()->focusProxy() == widget ? widget->parentWidget() : widget.data();
+            QWidget* shown = widget;
+            for (QWidget* above = widget; above; above = above->parentWidget())
+                if (above->focusProxy() == widget)
+                    shown = above; // draws what the keyboard's place looks like
             if (!qobject_cast<QAbstractScrollArea*>(shown) || shown->height() < 200)
                 painter.drawPixmap(shown->mapTo(&m_window, QPoint()), shown->grab());
         }
@@ -145,6 +151,9 @@ int main(int argc, char** argv) {
     const QCommandLineOption shots(QStringLiteral("shots"), QStringLiteral("Write pictures into a folder."),
                                    QStringLiteral("folder"));
     arguments.addOption(shots);
+    const QCommandLineOption only(QStringLiteral("only"), QStringLiteral("Write only these pictures."),
+                                  QStringLiteral("pattern"));
+    arguments.addOption(only);
     arguments.addHelpOption();
     arguments.process(application);
 
@@ -153,7 +162,7 @@ int main(int argc, char** argv) {
         const QDir folder(arguments.value(shots));
         if (!folder.mkpath(QStringLiteral(".")))
             return 1;
-        gallery.writeShots(folder);
+        gallery.writeShots(folder, QRegularExpression(arguments.value(only)));
         return 0;
     }
     gallery.openWindow();

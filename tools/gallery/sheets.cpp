@@ -1,5 +1,7 @@
 #include "sheets.h"
 
+#include "page.h"
+
 #include "ui/common/actions.h"
 #include "ui/common/branding.h"
 #include "ui/common/dialogs.h"
@@ -19,87 +21,12 @@
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QPlainTextEdit>
-#include <QProgressBar>
 #include <QRadioButton>
 #include <QTextEdit>
 
 namespace vossik {
 
 namespace {
-
-// A sheet's column of sections, on a page with the paddings of its window.
-class Page : public ScrollColumn {
-public:
-    explicit Page(QWidget* window)
-        : ScrollColumn(window) {
-        content().setContentsMargins(pagePaddingInsets(window));
-        content().setSpacing(sectionSpacing(window));
-        content().addStretch();
-    }
-
-    QVBoxLayout& section(const QString& title) {
-        auto* card = new HoverLiftCard;
-        auto* column = new QVBoxLayout(card);
-        column->setContentsMargins(20, 16, 20, 20);
-        column->setSpacing(12);
-        column->addWidget(new TextLabel(appTextTheme::titleMedium, title));
-        content().insertWidget(content().count() - 1, card);
-        return *column;
-    }
-};
-
-// Side by side, in as many rows as the window needs.
-QWidget* row(const QWidget* window, const QList<QWidget*>& widgets, int spacing = 12) {
-    auto* holder = new QWidget;
-    auto* column = new QVBoxLayout(holder);
-    column->setContentsMargins({});
-    column->setSpacing(12);
-    const int room = window->width() - 2 * pagePadding(window) - 40;
-    QHBoxLayout* line = nullptr;
-    int used = 0;
-    for (QWidget* widget : widgets) {
-        const int width = widget->sizeHint().width() + spacing;
-        if (!line || used + width > room) {
-            line = new QHBoxLayout;
-            line->setSpacing(spacing);
-            line->addStretch();
-            column->addLayout(line);
-            used = 0;
-        }
-        line->insertWidget(line->count() - 1, widget);
-        used += width;
-    }
-    return holder;
-}
-
-template <class T>
-T* disabled(T* widget) {
-    widget->setEnabled(false);
-    return widget;
-}
-
-template <class T>
-T* hovered(T* widget) {
-    widget->setAttribute(Qt::WA_UnderMouse);
-    return widget;
-}
-
-template <class T>
-T* pressed(T* widget) {
-    widget->setDown(true);
-    return widget;
-}
-
-template <class T>
-T* checked(T* widget) {
-    widget->setChecked(true);
-    return widget;
-}
-
-AppButton* withIcon(AppButton* button, Icon icon) {
-    button->setIcon(icon, 18);
-    return button;
-}
 
 void addSignIn(Page& page, const AppLocalizations& strings) {
     QVBoxLayout& form = page.section(QStringLiteral("SignInFields"));
@@ -124,11 +51,11 @@ void addConnectButtons(Page& page, const QList<HomeConnectState>& states) {
     }
 }
 
-void addTiles(Page& page, const QWidget* window, const AppLocalizations& strings) {
+void addTiles(Page& page, const AppLocalizations& strings) {
     page.section(QStringLiteral("SelectableTile"))
-        .addWidget(row(window, {checked(new SelectableTile(strings.globalMode())),
-                                new SelectableTile(strings.ruleMode()),
-                                disabled(new SelectableTile(strings.ruleMode()))}));
+        .addWidget(
+            row({checked(new SelectableTile(strings.globalMode())), new SelectableTile(strings.ruleMode()),
+                 disabled(new SelectableTile(strings.ruleMode()))}));
 }
 
 // A bit of everything, side by side where the window has room.
@@ -140,7 +67,7 @@ QWidget* overview(QWidget* window) {
     columns->setSpacing(0);
     auto* first = new Page(window);
     addConnectButtons(*first, {{}, {.isConnecting = true}, {.isConnected = true}});
-    addTiles(*first, window, strings);
+    addTiles(*first, strings);
     columns->addWidget(first, 1);
     if (isWideWidth(window)) {
         auto* second = new Page(window);
@@ -156,21 +83,20 @@ QWidget* buttons(QWidget* window) {
     auto* page = new Page(window);
     QVBoxLayout& kinds = page->section(QStringLiteral("AppButton"));
     for (const ButtonKind kind : {ButtonKind::filled, ButtonKind::outlined, ButtonKind::text})
-        kinds.addWidget(row(window, {new AppButton(kind, strings.connect()),
-                                     hovered(new AppButton(kind, strings.connect())),
-                                     pressed(new AppButton(kind, strings.connect())),
-                                     disabled(new AppButton(kind, strings.connect())),
-                                     withIcon(new AppButton(kind, strings.refresh()), Icon::refresh)}));
-    kinds.addWidget(row(window, {new AppButton(Icon::settings, strings.settings()),
-                                 hovered(new AppButton(Icon::history, strings.connectionHistoryTitle())),
-                                 disabled(new AppButton(Icon::copy, strings.copyLink())),
-                                 new AppButton(Icon::back, strings.cancel())}));
+        kinds.addWidget(
+            row({new AppButton(kind, strings.connect()), hovered(new AppButton(kind, strings.connect())),
+                 pressed(new AppButton(kind, strings.connect())),
+                 disabled(new AppButton(kind, strings.connect())),
+                 withIcon(new AppButton(kind, strings.refresh()), Icon::refresh)}));
+    kinds.addWidget(row({new AppButton(Icon::settings, strings.settings()),
+                         hovered(new AppButton(Icon::history, strings.connectionHistoryTitle())),
+                         disabled(new AppButton(Icon::copy, strings.copyLink())),
+                         new AppButton(Icon::back, strings.cancel())}));
 
     QVBoxLayout& dialog = page->section(QStringLiteral("DialogButton"));
-    dialog.addWidget(
-        row(window, {new DialogButton(strings.cancel()), new DialogButton(strings.confirm(), true),
-                     new DialogButton(strings.clearAll(), true, true),
-                     disabled(new DialogButton(strings.confirm(), true))}));
+    dialog.addWidget(row({new DialogButton(strings.cancel()), new DialogButton(strings.confirm(), true),
+                          new DialogButton(strings.clearAll(), true, true),
+                          disabled(new DialogButton(strings.confirm(), true))}));
 
     QVBoxLayout& primary = page->section(QStringLiteral("PrimaryActionButton"));
     auto* busy = new PrimaryActionButton(strings.login());
@@ -179,7 +105,7 @@ QWidget* buttons(QWidget* window) {
     primary.addWidget(busy);
     primary.addWidget(disabled(new PrimaryActionButton(strings.login())));
 
-    addTiles(*page, window, strings);
+    addTiles(*page, strings);
     return page;
 }
 
@@ -207,19 +133,15 @@ QWidget* fields(QWidget* window) {
     box->addItems({strings.globalMode(), strings.ruleMode()});
     auto* area = new QPlainTextEdit(strings.enterEmailVerificationCode());
     area->setFixedHeight(84);
-    auto* progress = new QProgressBar;
-    progress->setTextVisible(false);
-    progress->setValue(40);
     plain.addWidget(line);
     plain.addWidget(box);
     plain.addWidget(area);
-    plain.addWidget(progress);
-    plain.addWidget(row(window, {new QCheckBox(strings.rememberAccount()),
-                                 checked(new QCheckBox(strings.rememberAccount())),
-                                 disabled(checked(new QCheckBox(strings.rememberAccount())))}));
     plain.addWidget(
-        row(window, {checked(new QRadioButton(strings.globalMode())), new QRadioButton(strings.ruleMode())}));
-    plain.addWidget(row(window, {new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
+        row({new QCheckBox(strings.rememberAccount()), checked(new QCheckBox(strings.rememberAccount())),
+             disabled(checked(new QCheckBox(strings.rememberAccount())))}));
+    plain.addWidget(
+        row({checked(new QRadioButton(strings.globalMode())), new QRadioButton(strings.ruleMode())}));
+    plain.addWidget(row({new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
     return page;
 }
 
@@ -239,8 +161,7 @@ QWidget* home(QWidget* window) {
     const auto half = [](const AppPalette& palette) { return colorWithAlpha(palette.textPrimary, 0.7); };
     const QString close = strings.cancel();
     small.addWidget(
-        row(window,
-            {new WindowDotButton(QStringLiteral("window_control_close"), close, 0xFFFF5F57, Icon::close),
+        row({new WindowDotButton(QStringLiteral("window_control_close"), close, 0xFFFF5F57, Icon::close),
              new WindowDotButton(QStringLiteral("window_control_minimize"), close, 0xFFFFBD2E, Icon::minus),
              new WindowDotButton(QStringLiteral("window_control_zoom"), close, 0xFF28C840, Icon::plus),
              new WindowCaptionButton(close, Icon::minus, {faint, half}),
@@ -348,6 +269,8 @@ const QList<Sheet>& gallerySheets() {
     static const QList<Sheet> sheets{{QStringLiteral("overview"), overview, 600},
                                      {QStringLiteral("buttons"), buttons, 920},
                                      {QStringLiteral("fields"), fields, 1520},
+                                     {QStringLiteral("choices"), choicesSheet, 1500},
+                                     {QStringLiteral("settings"), settingRowsSheet, 600},
                                      {QStringLiteral("home"), home, 1240},
                                      {QStringLiteral("failure"), failure},
                                      {QStringLiteral("empty"), empty},

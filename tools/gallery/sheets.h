@@ -17,4 +17,7 @@ struct Sheet {
 
 const QList<Sheet>& gallerySheets();
 
+QWidget* choicesSheet(QWidget* window);
+QWidget* settingRowsSheet(QWidget* window);
+
 } // namespace vossik

@@ -5,9 +5,10 @@
 
 namespace vossik {
 
-SelectableTile::SelectableTile(const QString& label, QWidget* parent)
+SelectableTile::SelectableTile(const UiText& label, QWidget* parent)
     : TappableSurface(label, parent) {
     setCheckable(true);
+    setAutoExclusive(true); // the arrow keys choose among those beside it
     setSizePolicy(QSizePolicy::Minimum, QSizePolicy::Fixed);
 }
 
@@ -37,20 +38,17 @@ void SelectableTile::paintEvent(QPaintEvent*) {
                      QFontMetrics(font, this).elidedText(text(), Qt::ElideRight, area.width()));
 }
 
-PrimaryActionButton::PrimaryActionButton(const QString& title, QWidget* parent)
+PrimaryActionButton::PrimaryActionButton(const UiText& title, QWidget* parent)
     : TappableSurface(title, parent)
     , m_ring(new ProgressRing(24, 2.5, &AppPalette::textSecondary, this)) {
     m_ring->hide();
+    m_ring->setTrack(&AppPalette::border);
     setSizePolicy(QSizePolicy::Minimum, QSizePolicy::Fixed);
 }
 
 void PrimaryActionButton::setBusy(bool isBusy) {
-    m_isBusy = isBusy;
+    TappableSurface::setBusy(isBusy);
     m_ring->setVisible(isBusy);
-    // It keeps the keyboard's place, which a disabled button loses.
-    blockSignals(isBusy);
-    setCursor(isBusy ? Qt::ArrowCursor : Qt::PointingHandCursor);
-    update();
 }
 
 QSize PrimaryActionButton::sizeHint() const {
@@ -63,7 +61,7 @@ void PrimaryActionButton::resizeEvent(QResizeEvent*) {
 
 void PrimaryActionButton::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
-    const bool isActive = isEnabled() && !m_isBusy;
+    const bool isActive = isEnabled();
     const QColor color = isActive ? blackOrWhiteOn(palette.accent) : palette.textTertiary;
 
     QPainter painter(this);
@@ -72,7 +70,7 @@ void PrimaryActionButton::paintEvent(QPaintEvent*) {
               .border = isActive ? QColor(Qt::transparent) : palette.border,
               .radius = 12},
              isActive ? color : QColor(Qt::transparent));
-    if (m_isBusy)
+    if (isBusy())
         return;
 
     constexpr int arrow = 22, gap = 8;
@@ -90,7 +88,7 @@ void PrimaryActionButton::paintEvent(QPaintEvent*) {
     paintIcon(painter, place(Qt::AlignRight, arrow, content), Icon::forward, color);
 }
 
-InlineErrorBlock::InlineErrorBlock(const QString& copyLabel, QWidget* parent)
+InlineErrorBlock::InlineErrorBlock(const UiText& copyLabel, QWidget* parent)
     : QWidget(parent)
     , m_message(centredText({14, 400, 1.45, &AppPalette::danger}, {}))
     , m_copy(new AppButton(
@@ -109,7 +107,7 @@ InlineErrorBlock::InlineErrorBlock(const QString& copyLabel, QWidget* parent)
     setError({});
 }
 
-void InlineErrorBlock::setError(const QString& message, const QString& details) {
+void InlineErrorBlock::setError(const UiText& message, const QString& details) {
     m_message->setText(message);
     m_details = details;
     m_message->setVisible(!message.isEmpty());

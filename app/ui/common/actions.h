@@ -7,12 +7,12 @@
 
 namespace vossik {
 
-// One of several choices.
+// One of several choices that stand side by side in the same parent.
 class SelectableTile : public TappableSurface {
     Q_OBJECT
 
 public:
-    explicit SelectableTile(const QString& label, QWidget* parent = nullptr);
+    explicit SelectableTile(const UiText& label, QWidget* parent = nullptr);
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return {48, 48}; }
@@ -26,11 +26,9 @@ class PrimaryActionButton : public TappableSurface {
     Q_OBJECT
 
 public:
-    explicit PrimaryActionButton(const QString& title, QWidget* parent = nullptr);
+    explicit PrimaryActionButton(const UiText& title, QWidget* parent = nullptr);
 
-    // While busy it cannot be pressed and shows that it works.
-    void setBusy(bool isBusy);
-    bool isBusy() const { return m_isBusy; }
+    void setBusy(bool isBusy) override;
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return {120, 56}; }
@@ -41,7 +39,6 @@ protected:
 
 private:
     ProgressRing* m_ring;
-    bool m_isBusy = false;
 };
 
 // Says on the page itself what went wrong; the button copies the details.
@@ -49,10 +46,10 @@ class InlineErrorBlock : public QWidget {
     Q_OBJECT
 
 public:
-    explicit InlineErrorBlock(const QString& copyLabel, QWidget* parent = nullptr);
+    explicit InlineErrorBlock(const UiText& copyLabel, QWidget* parent = nullptr);
 
     // Takes no room without a message. The button shows only when there are details.
-    void setError(const QString& message, const QString& details = {});
+    void setError(const UiText& message, const QString& details = {});
 
 Q_SIGNALS:
     void copyRequested(const QString& details);

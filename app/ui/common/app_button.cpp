@@ -1,25 +1,29 @@
 #include "ui/common/app_button.h"
 
+#include <QHelpEvent>
 #include <QPainter>
+#include <QToolTip>
 
 namespace vossik {
 
 constexpr int iconGap = 8;
+constexpr int ringSize = 18;
+constexpr int dialogGap = 12;
 
 static QFont labelFont(const ButtonStyle& style) {
     return appFont({14, style.fontWeight});
 }
 
-AppButton::AppButton(ButtonKind kind, const QString& text, QWidget* parent)
+AppButton::AppButton(ButtonKind kind, const UiText& text, QWidget* parent)
     : AppButton([kind](const AppTheme& theme) { return buttonStyle(theme, kind); }, text, parent) {}
 
-AppButton::AppButton(Look look, const QString& text, QWidget* parent)
+AppButton::AppButton(Look look, const UiText& text, QWidget* parent)
     : TappableSurface(text, parent)
     , m_look(std::move(look)) {
     setSizePolicy(QSizePolicy::Minimum, QSizePolicy::Fixed);
 }
 
-AppButton::AppButton(Icon icon, const QString& name, QWidget* parent)
+AppButton::AppButton(Icon icon, const UiText& name, QWidget* parent)
     : AppButton(ButtonKind::icon, {}, parent) {
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     setIcon(icon);
@@ -38,9 +42,32 @@ void AppButton::setIconColor(PaletteColor color) {
     update();
 }
 
-void AppButton::setName(const QString& name) {
-    setToolTip(name);
-    setAccessibleName(name);
+void AppButton::setChosen(bool isChosen) {
+    m_isChosen = isChosen;
+    update();
+}
+
+void AppButton::setBusy(bool isBusy) {
+    TappableSurface::setBusy(isBusy);
+    if (isBusy && !m_ring) {
+        const auto color = [this](const AppPalette&) { return currentStyle().foreground; };
+        m_ring = new ProgressRing(ringSize, 1.8, color, this);
+        m_ring->setTrack([color](const AppPalette& palette) { return colorWithAlpha(color(palette), 0.25); });
+    }
+    if (m_ring) {
+        m_ring->setVisible(isBusy);
+        m_ring->move(places().icon.center() - m_ring->rect().center());
+    }
+}
+
+ButtonStyle AppButton::currentStyle() const {
+    const AppTheme& theme = appThemeOf(this);
+    ButtonStyle style = m_look(theme);
+    if (m_isChosen) {
+        style.background = colorWithAlpha(theme.palette.accent, 0.12);
+        style.foreground = readableShade(theme.palette.accent, layered(style.background, theme.palette.card));
+    }
+    return style;
 }
 
 QSize AppButton::sizeHint() const {
@@ -54,35 +81,57 @@ QSize AppButton::sizeHint() const {
     return (content + 2 * style.padding).expandedTo(style.minimumSize);
 }
 
+AppButton::Places AppButton::places() const {
+    const QFontMetrics metrics(labelFont(m_look(appThemeOf(this))), this);
+    const QRect all = rect().adjusted(4, 0, -4, 0);
+    const int iconWidth = m_icon == Icon::none ? 0 : m_iconSize + (text().isEmpty() ? 0 : iconGap);
+    Places result;
+    result.text = metrics.elidedText(text(), Qt::ElideRight, all.width() - iconWidth);
+    const int width = iconWidth + metrics.horizontalAdvance(result.text);
+    const auto place = [this](Qt::Alignment alignment, QSize size, const QRect& area) {
+        return QStyle::alignedRect(layoutDirection(), alignment | Qt::AlignVCenter, size, area);
+    };
+    const QRect content = place(Qt::AlignHCenter, {width, all.height()}, all);
+    result.icon = m_icon == Icon::none ? content : place(Qt::AlignLeft, {m_iconSize, m_iconSize}, content);
+    result.label = place(Qt::AlignRight, {width - iconWidth, content.height()}, content);
+    return result;
+}
+
+bool AppButton::event(QEvent* event) {
+    if (event->type() == QEvent::ToolTip && toolTip().isEmpty() && places().text != text()) {
+        QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), text(), this);
+        return true;
+    }
+    return TappableSurface::event(event);
+}
+
+void AppButton::resizeEvent(QResizeEvent*) {
+    if (m_ring)
+        m_ring->move(places().icon.center() - m_ring->rect().center());
+}
+
 void AppButton::paintEvent(QPaintEvent*) {
     const AppTheme& theme = appThemeOf(this);
-    const ButtonStyle style = m_look(theme);
-    const QColor foreground = isEnabled() ? style.foreground : style.disabledForeground;
+    const ButtonStyle style = currentStyle();
+    const bool isActive = isEnabled() || isBusy();
+    const QColor foreground = isActive ? style.foreground : style.disabledForeground;
 
     QPainter painter(this);
     paintBox(painter,
-             {.background = isEnabled() ? style.background : style.disabledBackground,
+             {.background = isActive ? style.background : style.disabledBackground,
               .border = style.border,
               .radius = style.radius},
              foreground);
 
-    const QFont font = labelFont(style);
-    const QFontMetrics metrics(font, this);
-    QRect content = rect().adjusted(4, 0, -4, 0);
-    const int iconWidth = m_icon == Icon::none ? 0 : m_iconSize + (text().isEmpty() ? 0 : iconGap);
-    const QString label = metrics.elidedText(text(), Qt::ElideRight, content.width() - iconWidth);
-    const int width = iconWidth + metrics.horizontalAdvance(label);
-    const auto place = [this](Qt::Alignment alignment, QSize size, const QRect& area) {
-        return QStyle::alignedRect(layoutDirection(), alignment | Qt::AlignVCenter, size, area);
-    };
-    content = place(Qt::AlignHCenter, {width, content.height()}, content);
-    if (m_icon != Icon::none)
-        paintIcon(painter, place(Qt::AlignLeft, {m_iconSize, m_iconSize}, content), m_icon,
+    const Places at = places();
+    if (m_icon != Icon::none && !isBusy())
+        paintIcon(painter, at.icon, m_icon,
                   m_iconColor && isEnabled() ? m_iconColor(theme.palette) : foreground);
-    painter.setFont(font);
+    if (m_icon == Icon::none && isBusy())
+        return;
+    painter.setFont(labelFont(style));
     painter.setPen(foreground);
-    painter.drawText(place(Qt::AlignRight, {width - iconWidth, content.height()}, content),
-                     Qt::AlignCenter | Qt::TextSingleLine, label);
+    painter.drawText(at.label, Qt::AlignCenter | Qt::TextSingleLine, at.text);
 }
 
 static ButtonStyle dialogButtonStyle(const AppTheme& theme, bool isFilled, bool isDestructive) {
@@ -91,14 +140,71 @@ static ButtonStyle dialogButtonStyle(const AppTheme& theme, bool isFilled, bool 
     if (!isFilled) {
         style.background = style.disabledBackground = theme.palette.raisedSurface;
     } else if (isDestructive) {
-        style.background = theme.palette.danger;
         style.foreground = theme.scheme.onError;
+        // The label has to be readable on it.
+        style.background = readableShade(theme.palette.danger, style.foreground);
     }
     return style;
 }
 
-DialogButton::DialogButton(const QString& label, bool isFilled, bool isDestructive, QWidget* parent)
+DialogButton::DialogButton(const UiText& label, bool isFilled, bool isDestructive, QWidget* parent)
     : AppButton([=](const AppTheme& theme) { return dialogButtonStyle(theme, isFilled, isDestructive); },
                 label, parent) {}
+
+DialogButtons::DialogButtons(const QList<AppButton*>& buttons, QWidget* parent)
+    : QWidget(parent)
+    , m_buttons(buttons) {
+    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+    for (AppButton* button : m_buttons)
+        button->setParent(this);
+}
+
+bool DialogButtons::isStacked(int width) const {
+    const int share = (width + dialogGap) / int(m_buttons.size()) - dialogGap;
+    return std::ranges::any_of(
+        m_buttons, [share](const AppButton* button) { return button->sizeHint().width() > share + 16; });
+}
+
+int DialogButtons::heightForWidth(int width) const {
+    int highest = 0;
+    for (const AppButton* button : m_buttons)
+        highest = std::max(highest, button->sizeHint().height());
+    const int rows = isStacked(width) ? int(m_buttons.size()) : 1;
+    return rows * (highest + dialogGap) - dialogGap;
+}
+
+QSize DialogButtons::sizeHint() const {
+    return {240, heightForWidth(std::max(width(), 240))};
+}
+
+bool DialogButtons::event(QEvent* event) {
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::LayoutDirectionChange) {
+        updateGeometry();
+        place();
+    }
+    return QWidget::event(event);
+}
+
+void DialogButtons::resizeEvent(QResizeEvent*) {
+    place();
+}
+
+void DialogButtons::place() {
+    const int count = int(m_buttons.size());
+    const bool stacked = isStacked(width());
+    const int across = stacked ? 1 : count;
+    const int down = stacked ? count : 1;
+    const double cellWidth = (width() + dialogGap) / double(across);
+    const double cellHeight = (height() + dialogGap) / double(down);
+    for (int i = 0; i < count; ++i) {
+        // Stacked, the one that acts stands on top.
+        const int column = stacked ? 0 : i, row = stacked ? count - 1 - i : 0;
+        const QRect cell(int(column * cellWidth), int(row * cellHeight), int(cellWidth) - dialogGap,
+                         int(cellHeight) - dialogGap);
+        m_buttons[i]->setGeometry(QStyle::visualRect(layoutDirection(), rect(), cell));
+    }
+}
 
 } // namespace vossik

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ui/common/icons.h"
+#include "ui/common/progress_ring.h"
 #include "ui/common/tappable_surface.h"
 
 namespace vossik {
@@ -12,27 +13,47 @@ class AppButton : public TappableSurface {
 public:
     using Look = std::function<ButtonStyle(const AppTheme&)>;
 
-    explicit AppButton(ButtonKind kind, const QString& text = {}, QWidget* parent = nullptr);
-    explicit AppButton(Look look, const QString& text = {}, QWidget* parent = nullptr);
+    explicit AppButton(ButtonKind kind, const UiText& text = {}, QWidget* parent = nullptr);
+    explicit AppButton(Look look, const UiText& text = {}, QWidget* parent = nullptr);
     // An icon alone; the name is its tooltip and what assistive technology reads.
-    AppButton(Icon icon, const QString& name, QWidget* parent = nullptr);
+    AppButton(Icon icon, const UiText& name, QWidget* parent = nullptr);
 
     void setIcon(Icon icon, int size = 20);
     // In place of the text's colour.
     void setIconColor(PaletteColor color);
-    void setName(const QString& name);
+    void setName(const UiText& name) { m_name.set(name); }
+    // Of what it stands for, such as the page that is open: tinted in the accent.
+    void setChosen(bool isChosen);
+    // A ring turns in place of the icon, or of the text where there is no icon.
+    void setBusy(bool isBusy) override;
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
+    bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
+    struct Places {
+        QRect icon;
+        QRect label;
+        QString text; // cut where it does not fit
+    };
+    Places places() const;
+    ButtonStyle currentStyle() const;
+
     Look m_look;
     Icon m_icon = Icon::none;
     int m_iconSize = 20;
     PaletteColor m_iconColor;
+    bool m_isChosen = false;
+    ProgressRing* m_ring = nullptr;
+    FollowingText m_name{this, [this](const QString& name) {
+                             setToolTip(name);
+                             setAccessibleName(name);
+                         }};
 };
 
 // The buttons of dialogs: the one that acts is filled, the other outlined.
@@ -40,10 +61,33 @@ class DialogButton : public AppButton {
     Q_OBJECT
 
 public:
-    explicit DialogButton(const QString& label, bool isFilled = false, bool isDestructive = false,
+    explicit DialogButton(const UiText& label, bool isFilled = false, bool isDestructive = false,
                           QWidget* parent = nullptr);
-    // Two of them share the width of a dialog, however long their labels are.
     QSize minimumSizeHint() const override { return {48, 48}; }
+};
+
+// The buttons of a dialog, the one that acts last: side by side in equal widths, or one above the other where
+// their labels need more room.
+class DialogButtons : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit DialogButtons(const QList<AppButton*>& buttons, QWidget* parent = nullptr);
+
+    bool hasHeightForWidth() const override { return true; }
+    int heightForWidth(int width) const override;
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return {0, heightForWidth(width())}; }
+
+protected:
+    bool event(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    bool isStacked(int width) const;
+    void place();
+
+    QList<AppButton*> m_buttons;
 };
 
 } // namespace vossik

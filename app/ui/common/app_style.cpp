@@ -97,6 +97,9 @@ static void setToolkitColors(const AppTheme& theme) {
     // The items of combo boxes fill their background, which stands there already.
     palette.setColor(QPalette::Window, Qt::transparent);
     QApplication::setPalette(palette, "QMenu");
+    for (const auto group : {QPalette::Active, QPalette::Inactive})
+        palette.setColor(group, QPalette::WindowText, theme.palette.textSecondary);
+    QApplication::setPalette(palette, "QCheckBox");
 }
 
 void AppStyle::show(std::shared_ptr<const AppTheme> theme) {
@@ -188,7 +191,7 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         paintSurface(*painter, circle,
                      {.border = focused  ? palette.textPrimary
                                 : chosen ? palette.accent
-                                         : palette.border,
+                                         : palette.textTertiary,
                       .borderWidth = focused ? 2 : 1.5,
                       .radius = 10});
         if (chosen)
@@ -203,12 +206,12 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
         paintSurface(*painter, option->rect,
                      {.background = checked ? palette.accent : QColor(Qt::transparent),
-                      .border = checked ? palette.accent : palette.border,
+                      .border = checked ? palette.accent : palette.textTertiary,
                       .borderWidth = 1.5,
-                      .radius = 5});
+                      .radius = 4});
         if (option->state & State_HasFocus && option->state & State_KeyboardFocusChange)
             paintSurface(*painter, option->rect,
-                         {.border = palette.textPrimary, .borderWidth = 2, .radius = 5});
+                         {.border = palette.textPrimary, .borderWidth = 2, .radius = 4});
         if (checked) {
             const QRectF box = option->rect;
             const auto at = [&box](double x, double y) {
@@ -251,20 +254,6 @@ void AppStyle::drawControl(ControlElement element, const QStyleOption* option, Q
             const FieldState state{bool(option->state & State_Enabled), widget->hasFocus(),
                                    widget->property("wrong").toBool()};
             return paintSurface(*painter, option->rect, inputFieldSurface(palette, state));
-        }
-    }
-    if (element == CE_ProgressBar) {
-        const auto* bar = qstyleoption_cast<const QStyleOptionProgressBar*>(option);
-        const double range = double(bar->maximum) - bar->minimum;
-        if (range > 0) {
-            QRectF track = option->rect;
-            track = QRectF(track.x(), track.center().y() - 2, track.width(), 4);
-            paintSurface(*painter, track, {.background = palette.raisedSurface, .radius = 2});
-            QRectF done = track;
-            done.setWidth(track.width() * (double(bar->progress) - bar->minimum) / range);
-            if (option->direction == Qt::RightToLeft)
-                done.moveRight(track.right());
-            return paintSurface(*painter, done, {.background = palette.accent, .radius = 2});
         }
     }
     QProxyStyle::drawControl(element, option, painter, widget);
@@ -382,8 +371,6 @@ QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, 
     const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
     if (type == CT_LineEdit && frame && frame->lineWidth > 0)
         return size + 2 * fieldPadding;
-    if (type == CT_ProgressBar)
-        return {size.width(), 8};
     if (type == CT_ComboBox)
         return {size.width() + 2 * fieldPadding.width() + comboBoxArrow + 4,
                 std::max(size.height() + 2 * fieldPadding.height(), 48)};
@@ -401,6 +388,7 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
     switch (metric) {
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
+        return 24;
     case PM_ExclusiveIndicatorWidth:
     case PM_ExclusiveIndicatorHeight:
         return 20;

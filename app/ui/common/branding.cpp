@@ -150,7 +150,7 @@ void BrandLogo::paintEvent(QPaintEvent*) {
     painter.setFont(font);
     painter.setPen(Qt::white);
     painter.drawText(rect(), Qt::AlignCenter,
-                     m_name.isEmpty() ? QStringLiteral("T") : cutCodePoints(m_name, 1).toUpper());
+                     m_name.isEmpty() ? QStringLiteral("V") : cutCodePoints(m_name, 1).toUpper());
 }
 
 BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, QWidget* parent)

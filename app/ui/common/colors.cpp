@@ -33,8 +33,21 @@ QColor blackOrWhiteOn(const QColor& background) {
     return relativeLuminance(background) > 0.179 ? QColor(Qt::black) : QColor(Qt::white);
 }
 
+constexpr double readable = 4.5;
+
+QColor readableShade(const QColor& color, const QColor& background) {
+    const QColor end = blackOrWhiteOn(background);
+    for (double share = 0; share < 1; share += 0.05)
+        if (const QColor shade = blendColors(color, end, share); contrastRatio(shade, background) >= readable)
+            return shade;
+    return end;
+}
+
+QColor layered(const QColor& color, const QColor& below) {
+    return blendColors(below, QColor(color.red(), color.green(), color.blue()), color.alphaF());
+}
+
 QColor pickReadable(const QColor& candidate, const QColor& background, const std::optional<QColor>& second) {
-    constexpr double readable = 4.5;
     if (contrastRatio(candidate, background) >= readable)
         return candidate;
     if (second && contrastRatio(*second, background) >= readable)

@@ -16,6 +16,12 @@ double contrastRatio(const QColor& a, const QColor& b);
 
 QColor blackOrWhiteOn(const QColor& background);
 
+// The colour itself where it can be read on the background (contrast 4.5), or else a darker or lighter one.
+QColor readableShade(const QColor& color, const QColor& background);
+
+// What is seen where a colour lies on an opaque one.
+QColor layered(const QColor& color, const QColor& below);
+
 // The first of the two colours that can be read on the background, or else black or white.
 QColor pickReadable(const QColor& candidate, const QColor& background,
                     const std::optional<QColor>& second = std::nullopt);

@@ -153,24 +153,21 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
     auto* confirm = new DialogButton(question.confirmLabel, true, question.isDestructive);
     connect(cancel, &QPushButton::clicked, this, [close] { close(false); });
     connect(confirm, &QPushButton::clicked, this, [close] { close(true); });
-    auto* row = new QHBoxLayout;
-    row->setSpacing(12);
-    row->addWidget(cancel, 1);
-    row->addWidget(confirm, 1);
-    column->addLayout(row);
+    column->addWidget(new DialogButtons({cancel, confirm}));
 }
 
 Task<bool> askToConfirm(const QWidget* context, Question question) {
-    const auto answer = co_await showAppDialog<bool>(context, [&question](std::function<void(bool)> close) {
-        auto* surface = new DialogSurface;
-        surface->setAccessibleName(question.title);
-        surface->content().addWidget(new ConfirmDialogBody(question, std::move(close)));
-        return surface;
-    });
+    const auto answer =
+        co_await showAppDialog<bool>(context, [&question, context](std::function<void(bool)> close) {
+            auto* surface = new DialogSurface;
+            surface->setAccessibleName(question.title.in(context));
+            surface->content().addWidget(new ConfirmDialogBody(question, std::move(close)));
+            return surface;
+        });
     co_return answer.value_or(false);
 }
 
-BusyDialogBody::BusyDialogBody(const QString& title, QWidget* parent)
+BusyDialogBody::BusyDialogBody(const UiText& title, QWidget* parent)
     : QWidget(parent) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});

@@ -4,6 +4,7 @@
 #include "base/async/task.h"
 #include "ui/common/icons.h"
 #include "ui/common/panel.h"
+#include "ui/common/ui_text.h"
 
 #include <QPointer>
 
@@ -82,10 +83,10 @@ private:
 
 struct Question {
     Icon icon = Icon::help;
-    QString title;
-    QString message;
-    QString confirmLabel;
-    QString cancelLabel;
+    UiText title;
+    UiText message;
+    UiText confirmLabel;
+    UiText cancelLabel;
     bool isDestructive = false; // what is confirmed takes something away
 };
 
@@ -104,7 +105,7 @@ class BusyDialogBody : public QWidget {
     Q_OBJECT
 
 public:
-    explicit BusyDialogBody(const QString& title, QWidget* parent = nullptr);
+    explicit BusyDialogBody(const UiText& title, QWidget* parent = nullptr);
 };
 
 } // namespace vossik

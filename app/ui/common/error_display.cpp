@@ -57,7 +57,12 @@ UserVisibleError ErrorDisplay::describeUserVisibleError(const std::exception_ptr
 
     UserVisibleError result;
     result.message = m_sources.userFacingApiMessage(error, attempts, withErrorPrefix, raw, shown);
-    const auto attached = m_sources.traceIdOf(error);
+    std::optional<QString> attached;
+    try {
+        attached = m_sources.traceIdOf(error);
+    } catch (const std::exception&) {
+        // A fresh one does as well.
+    }
     result.traceId = attached ? *attached : newTraceId(scenario);
 
     const QString name = trimmed(scenario);
@@ -107,6 +112,38 @@ void ErrorDisplay::showErrorWithTraceId(const QWidget* context, const QString& t
                     appendTraceIdLine(std::make_exception_ptr(ShownText(text)), QStringLiteral("ui-snackbar"),
                                       text, traceIdLabel(context)),
                     SnackBarKind::error);
+}
+
+static constexpr const char* displayProperty = "vossikErrorDisplay";
+
+void setErrorDisplay(QWidget& window, ErrorDisplay& errors) {
+    window.setProperty(displayProperty, QVariant::fromValue(static_cast<void*>(&errors)));
+}
+
+static ErrorDisplay* errorDisplayOf(const QObject* context) {
+    for (; context; context = context->parent())
+        if (const QVariant display = context->property(displayProperty); display.isValid())
+            return static_cast<ErrorDisplay*>(display.value<void*>());
+    return nullptr;
+}
+
+QString failureText(const QWidget* context, const std::exception_ptr& error, QStringView scenario,
+                    const UiText& message) {
+    ErrorDisplay* errors = errorDisplayOf(context);
+    const QString name = scenario.toString();
+    if (!errors)
+        return message.isEmpty() ? redactSensitiveText(errorText(error)) : message.in(context);
+    if (!message.isEmpty())
+        return errors->appendTraceIdLine(error, name, message.in(context), traceIdLabel(context));
+    const UserVisibleError failure = errors->describeUserVisibleError(error, name);
+    return extractTraceId(failure.message)
+               ? failure.message
+               : failure.message + u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
+}
+
+void showFailure(const QWidget* context, const std::exception_ptr& error, QStringView scenario,
+                 const UiText& message) {
+    showAppSnackBar(context, failureText(context, error, scenario, message), SnackBarKind::error);
 }
 
 } // namespace vossik

@@ -5,11 +5,10 @@
 #include "base/async/clock.h"
 #include "base/random.h"
 #include "ui/common/trace_id.h"
+#include "ui/common/ui_text.h"
 
 #include <QList>
 #include <exception>
-
-class QWidget;
 
 namespace vossik {
 
@@ -73,5 +72,20 @@ private:
     Clock& m_clock;
     RandomSource& m_random;
 };
+
+// All screens in this window show their failures through the display.
+void setErrorDisplay(QWidget& window, ErrorDisplay& errors);
+
+// A failure as a screen tells it: the message, or the failure's own where there is none, and below it the
+// trace identifier. The scenario says what failed: u"device-list".
+QString failureText(const QWidget* context, const std::exception_ptr& error, QStringView scenario,
+                    const UiText& message = {});
+// The same as a notice:
+//
+//   } catch (const std::exception&) {
+//       showFailure(this, std::current_exception(), u"device-list", &AppLocalizations::networkError);
+//   }
+void showFailure(const QWidget* context, const std::exception_ptr& error, QStringView scenario,
+                 const UiText& message = {});
 
 } // namespace vossik

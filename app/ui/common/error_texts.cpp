@@ -142,6 +142,13 @@ constexpr std::initializer_list<QStringView> lookupFailures{
     u"failed host lookup", u"no address associated with hostname", u"temporary failure in name resolution",
     u"name or service not known"};
 
+static bool saysUnreachable(const QString& lowerText) {
+    return containsAny(lowerText, lookupFailures) ||
+           containsAny(lowerText, {u"operation not permitted", u"nodename nor servname",
+                                   u"network is unreachable", u"host is unreachable", u"no route to host",
+                                   u"connection refused", u"network is down", u"host is down"});
+}
+
 bool isTransientNetworkError(const std::exception_ptr& error) {
     try {
         std::rethrow_exception(error);
@@ -153,12 +160,10 @@ bool isTransientNetworkError(const std::exception_ptr& error) {
                                   u"subscription", u"订阅内容失败", u"获取订阅"});
     } catch (const HttpNetworkException& failure) {
         static const QSet<int> codes{1234, 10050, 10051, 10057, 10061, 10064, 10065};
-        const QString text = failure.message().toLower();
-        return failure.isTransient || containsAny(text, lookupFailures) ||
-               containsAny(text, {u"operation not permitted", u"nodename nor servname",
-                                  u"network is unreachable", u"host is unreachable", u"no route to host",
-                                  u"connection refused", u"network is down", u"host is down"}) ||
+        return failure.isTransient || saysUnreachable(failure.message().toLower()) ||
                (failure.systemError && codes.contains(*failure.systemError));
+    } catch (const SystemError& failure) { // of a WebSocket
+        return saysUnreachable(failure.message().toLower());
     } catch (const ArgumentError& failure) {
         // A WebSocket was closed with a code that programs may not send.
         const QString& text = failure.message();

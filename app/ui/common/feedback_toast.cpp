@@ -1,7 +1,6 @@
 #include "ui/common/feedback_toast.h"
 
 #include "ui/common/system_look.h"
-#include "ui/common/text_label.h"
 #include "ui/common/toolkit_texts.h"
 #include "ui/common/trace_id.h"
 
@@ -66,6 +65,7 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
           window)
     , m_traceId(extractTraceId(text).value_or(QString()))
     , m_tone(colorOf(kind))
+    , m_message(new TextLabel({14, 600, 1.35}, withoutTraceId(text)))
     , m_shadow(new ShadowLayer(this, radius))
     , m_close(smallButton(Icon::close)) {
     setObjectName(QStringLiteral("app_feedback_toast"));
@@ -73,15 +73,14 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     // Covers what lies below it also for the pointer.
     setAttribute(Qt::WA_NoMousePropagation);
 
-    auto* message = new TextLabel({14, 600, 1.35}, text);
-    message->setMaximumLines(4);
+    m_message->setMaximumLines(4);
 
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(isRightToLeft() ? 8 : 14, 12, isRightToLeft() ? 14 : 8, 12);
     row->setSpacing(0);
     row->addWidget(new Badge(new IconLabel(iconOf(kind), 21, m_tone), m_tone, {38, 11, 0.14}));
     row->addSpacing(12);
-    row->addWidget(message, 1);
+    row->addWidget(m_message, 1);
     if (!m_traceId.isEmpty()) {
         m_copy = smallButton(Icon::copy);
         m_copy->setObjectName(QStringLiteral("app_feedback_copy_trace"));
@@ -123,7 +122,10 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     appear(0);
     raise();
     show();
-    m_entrance.start();
+    if (m_entrance.duration() > 0)
+        m_entrance.start();
+    else
+        appear(1);
     m_end.start();
     QAccessibleEvent alert(this, QAccessible::Alert);
     QAccessible::updateAccessibility(&alert);
@@ -135,7 +137,7 @@ void FeedbackToast::place() {
     const int width = isWide ? 380 : window.width() - 32;
     const int height = heightForWidth(width);
     const int left = isWide ? window.width() - 20 - width : 16;
-    const int away = int(24 * (1 - m_entrance.currentValue().toDouble()));
+    const int away = m_entrance.duration() > 0 ? int(24 * (1 - m_entrance.currentValue().toDouble())) : 0;
     setGeometry(left, window.height() - (isWide ? 20 : 88) - height + away, width, height);
 }
 
@@ -187,6 +189,11 @@ bool FeedbackToast::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::Resize)
         place();
     return false;
+}
+
+void FeedbackToast::mousePressEvent(QMouseEvent*) {
+    m_message->setMaximumLines(0);
+    place();
 }
 
 void FeedbackToast::enterEvent(QEnterEvent*) {

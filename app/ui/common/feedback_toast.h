@@ -4,6 +4,7 @@
 #include "ui/common/app_button.h"
 #include "ui/common/localized.h"
 #include "ui/common/panel.h"
+#include "ui/common/text_label.h"
 
 #include <QTimer>
 
@@ -30,6 +31,8 @@ protected:
     void retranslate(const AppLocalizations& strings) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
     void enterEvent(QEnterEvent* event) override;
+    // Shows all of a text that was cut.
+    void mousePressEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
 
 private:
@@ -40,6 +43,7 @@ private:
 
     QString m_traceId;
     PaletteColor m_tone;
+    TextLabel* m_message;
     ShadowLayer* m_shadow;
     AppButton* m_copy = nullptr;
     AppButton* m_close;

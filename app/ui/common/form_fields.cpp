@@ -1,128 +1,8 @@
 #include "ui/common/form_fields.h"
 
-#include "ui/common/system_look.h"
-
-#include <QEvent>
-#include <QPainter>
 #include <QVBoxLayout>
 
 namespace vossik {
-
-constexpr int iconSize = 22;
-constexpr int beforeIcon = 16, afterIcon = 12;
-constexpr TextStyle fieldText{16};
-
-// Past the buttons in between.
-static void focusNextField(QWidget* field) {
-    for (QWidget* next = field->nextInFocusChain(); next != field; next = next->nextInFocusChain())
-        if (qobject_cast<QLineEdit*>(next) && next->isVisible() && next->isEnabled())
-            return next->setFocus(Qt::TabFocusReason);
-}
-
-FormTextField::FormTextField(Icon icon, const QString& label, QWidget* parent)
-    : QWidget(parent)
-    , m_icon(icon)
-    , m_editor(new MaskedTextField)
-    , m_row(new QHBoxLayout(this)) {
-    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    setCursor(Qt::IBeamCursor);
-    setFocusProxy(m_editor);
-    m_editor->setFrame(false);
-    m_editor->setFont(appFont(fieldText));
-    m_editor->installEventFilter(this);
-    QPalette palette = m_editor->palette();
-    palette.setColor(QPalette::Base, Qt::transparent);
-    m_editor->setPalette(palette);
-    m_row->setContentsMargins({});
-    m_row->setSpacing(0);
-    m_row->addSpacing(beforeIcon + iconSize + afterIcon);
-    auto* belowLabel = new QVBoxLayout;
-    belowLabel->setContentsMargins(0, 22, 0, 6);
-    belowLabel->addWidget(m_editor);
-    m_row->addLayout(belowLabel, 1);
-    m_row->addSpacing(12);
-    setLabel(label);
-
-    m_float.setStartValue(0.0);
-    m_float.setEndValue(1.0);
-    m_float.setEasingCurve(QEasingCurve::OutCubic);
-    connect(&m_float, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
-    connect(m_editor, &QLineEdit::textChanged, this, [this] {
-        setWrong(false);
-        floatLabel();
-    });
-    connect(m_editor, &QLineEdit::returnPressed, this, [this] {
-        if (m_action == InputAction::done)
-            Q_EMIT submitted();
-        else
-            focusNextField(m_editor);
-    });
-}
-
-void FormTextField::setLabel(const QString& label) {
-    m_label = label;
-    m_editor->setAccessibleName(label);
-    update();
-}
-
-void FormTextField::setWrong(bool isWrong) {
-    m_isWrong = isWrong;
-    update();
-}
-
-void FormTextField::setTrailing(QWidget* trailing) {
-    m_row->addWidget(trailing);
-    m_row->addSpacing(6);
-}
-
-void FormTextField::floatLabel() {
-    const bool isUp = m_editor->hasFocus() || !m_editor->text().isEmpty();
-    const auto direction = isUp ? QVariantAnimation::Forward : QVariantAnimation::Backward;
-    if (m_float.currentValue().toDouble() == (isUp ? 1.0 : 0.0) &&
-        m_float.state() == QVariantAnimation::Stopped)
-        return;
-    m_float.setDuration(isVisible() ? reducedMotionDuration(150) : 0);
-    m_float.setDirection(direction);
-    m_float.start();
-}
-
-bool FormTextField::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) {
-        // The field has not got the focus yet.
-        QMetaObject::invokeMethod(this, &FormTextField::floatLabel, Qt::QueuedConnection);
-        update();
-    }
-    return false;
-}
-
-void FormTextField::mousePressEvent(QMouseEvent*) {
-    m_editor->setFocus(Qt::MouseFocusReason);
-}
-
-void FormTextField::paintEvent(QPaintEvent*) {
-    const AppPalette palette = appPaletteOf(this);
-    QPainter painter(this);
-    paintSurface(painter, rect(), inputFieldSurface(palette, {isEnabled(), m_editor->hasFocus(), m_isWrong}));
-    painter.setOpacity(isEnabled() ? 1 : 0.5);
-    const auto place = [this](const QRectF& area) {
-        return isRightToLeft() ? QRectF(width() - area.right(), area.y(), area.width(), area.height()) : area;
-    };
-    paintIcon(painter, place({beforeIcon, (height() - iconSize) / 2.0, iconSize, iconSize}), m_icon,
-              palette.textSecondary);
-
-    const double up = m_float.currentValue().toDouble();
-    const double start = beforeIcon + iconSize + afterIcon + 2;
-    QFont font = appFont(fieldText);
-    font.setPixelSize(int(std::lround(16 - 2 * up)));
-    painter.setFont(font);
-    painter.setPen(blendColors(palette.textSecondary,
-                               m_isWrong ? palette.danger : readableOnRaisedSurface(palette), up));
-    const QRectF area = place({start, 0, m_editor->geometry().width() - 4.0, height() - 30.0 * up});
-    painter.drawText(area,
-                     int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |
-                         Qt::TextSingleLine,
-                     QFontMetricsF(font, this).elidedText(m_label, Qt::ElideRight, area.width()));
-}
 
 PasswordField::PasswordField(LabelText label, QWidget* parent)
     : Localized(Icon::lock, QString(), parent)
@@ -185,7 +65,7 @@ void VerificationCodeField::retranslate(const AppLocalizations& strings) {
     m_send->updateGeometry();
 }
 
-RemarkBox::RemarkBox(const QString& text, bool isBlocking, QWidget* parent)
+RemarkBox::RemarkBox(const UiText& text, bool isBlocking, QWidget* parent)
     : Panel(
           [isBlocking](const AppPalette& palette) {
               return Surface{.background =

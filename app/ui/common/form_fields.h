@@ -1,70 +1,13 @@
-// Text fields with a label and an icon, and the groups of them that the account forms are made of.
+// The fields of the account forms, and the groups of them that these forms are made of.
 #pragma once
 
-#include "ui/common/app_button.h"
 #include "ui/common/localized.h"
 #include "ui/common/panel.h"
-#include "ui/common/text_label.h"
+#include "ui/common/text_fields.h"
 
 #include <QCheckBox>
-#include <QLineEdit>
-#include <QVariantAnimation>
-
-class QHBoxLayout;
-class QVBoxLayout;
 
 namespace vossik {
-
-// A line of text that can be shown as dots.
-class MaskedTextField : public QLineEdit {
-    Q_OBJECT
-
-public:
-    using QLineEdit::QLineEdit;
-
-    void setObscured(bool isObscured) { setEchoMode(isObscured ? Password : Normal); }
-};
-
-// A field whose label moves up as soon as there is something to read below it.
-class FormTextField : public QWidget {
-    Q_OBJECT
-
-public:
-    enum class InputAction { next, done }; // what Enter does: go to the next field, or submit the form
-
-    explicit FormTextField(Icon icon, const QString& label = {}, QWidget* parent = nullptr);
-
-    MaskedTextField& editor() const { return *m_editor; }
-    QString text() const { return m_editor->text(); }
-    void setText(const QString& text) { m_editor->setText(text); }
-    void setLabel(const QString& label);
-    void setInputAction(InputAction action) { m_action = action; }
-    // Marks the text as refused until it is changed.
-    void setWrong(bool isWrong);
-    void setTrailing(QWidget* trailing);
-
-    QSize sizeHint() const override { return {280, 62}; }
-    QSize minimumSizeHint() const override { return {160, 62}; }
-
-Q_SIGNALS:
-    void submitted();
-
-protected:
-    void paintEvent(QPaintEvent* event) override;
-    void mousePressEvent(QMouseEvent* event) override;
-    bool eventFilter(QObject* watched, QEvent* event) override;
-
-private:
-    void floatLabel();
-
-    Icon m_icon;
-    QString m_label;
-    MaskedTextField* m_editor;
-    QHBoxLayout* m_row;
-    InputAction m_action = InputAction::next;
-    bool m_isWrong = false;
-    QVariantAnimation m_float; // 0 the label stands in the field, 1 above the text
-};
 
 class PasswordField : public Localized<FormTextField> {
     Q_OBJECT
@@ -111,7 +54,7 @@ class RemarkBox : public Panel {
     Q_OBJECT
 
 public:
-    RemarkBox(const QString& text, bool isBlocking, QWidget* parent = nullptr);
+    RemarkBox(const UiText& text, bool isBlocking, QWidget* parent = nullptr);
 };
 
 // Code and new password.

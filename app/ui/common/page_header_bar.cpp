@@ -7,7 +7,7 @@
 
 namespace vossik {
 
-PageHeaderBar::PageHeaderBar(const QString& title, int horizontalPadding, QWidget* parent)
+PageHeaderBar::PageHeaderBar(const UiText& title, int horizontalPadding, QWidget* parent)
     : Localized(parent)
     , m_row(new QHBoxLayout(this))
     , m_back(new AppButton([](const AppTheme& theme) {
@@ -27,7 +27,7 @@ PageHeaderBar::PageHeaderBar(const QString& title, int horizontalPadding, QWidge
     m_row->addWidget(m_title, 1);
 }
 
-void PageHeaderBar::setTitle(const QString& title) {
+void PageHeaderBar::setTitle(const UiText& title) {
     m_title->setText(title);
 }
 

@@ -13,9 +13,9 @@ class PageHeaderBar : public Localized<QWidget> {
     Q_OBJECT
 
 public:
-    PageHeaderBar(const QString& title, int horizontalPadding, QWidget* parent = nullptr);
+    PageHeaderBar(const UiText& title, int horizontalPadding, QWidget* parent = nullptr);
 
-    void setTitle(const QString& title);
+    void setTitle(const UiText& title);
     void setTrailing(QWidget* trailing);
 
 Q_SIGNALS:

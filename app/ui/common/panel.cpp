@@ -13,8 +13,29 @@ Panel::Panel(Look look, QWidget* parent)
     : QWidget(parent)
     , m_look(std::move(look)) {}
 
+void Panel::setLook(Look look) {
+    m_look = std::move(look);
+    update();
+}
+
+QColor backgroundBehind(const QWidget* widget) {
+    const AppPalette& palette = appThemeOf(widget).palette;
+    QList<QColor> layers; // the lowest last
+    for (widget = widget->parentWidget(); widget; widget = widget->parentWidget()) {
+        if (const auto* backdrop = dynamic_cast<const Backdrop*>(widget))
+            layers += backdrop->backdrop(palette);
+        if (!layers.isEmpty() && layers.last().alpha() == 255)
+            break;
+    }
+    QColor behind = palette.canvas;
+    for (auto layer = layers.rbegin(); layer != layers.rend(); ++layer)
+        behind = layered(*layer, behind);
+    return behind;
+}
+
 void Panel::paintEvent(QPaintEvent*) {
     QPainter painter(this);
+    painter.setOpacity(isEnabled() ? 1 : 0.5);
     paintSurface(painter, rect(), m_look(appPaletteOf(this)));
 }
 
@@ -104,7 +125,7 @@ void HoverLiftCard::paintEvent(QPaintEvent* event) {
     QList<Shadow> shadows = elevationShadows(this, appThemeOf(this).scheme.isLight, true);
     if (!shadows.isEmpty()) {
         QColor& glow = shadows.last().color;
-        glow.setAlphaF(glow.alphaF() * float(m_hover.share()));
+        glow.setAlphaF(glow.alphaF() * float(m_isGlowing ? m_hover.share() : 0));
     }
     m_shadow->setShadows(shadows);
     Panel::paintEvent(event);

@@ -10,8 +10,20 @@ class QVBoxLayout;
 
 namespace vossik {
 
+// What text stands on, if it has a colour of its own.
+class Backdrop {
+public:
+    virtual QColor backdrop(const AppPalette& palette) const = 0;
+
+protected:
+    ~Backdrop() = default;
+};
+
+// The colour behind a widget: that of the backdrops it stands on, or else of the page.
+QColor backgroundBehind(const QWidget* widget);
+
 // A box with the look of a card, or another one.
-class Panel : public QWidget {
+class Panel : public QWidget, public Backdrop {
     Q_OBJECT
 
 public:
@@ -19,6 +31,9 @@ public:
 
     explicit Panel(QWidget* parent = nullptr);
     explicit Panel(Look look, QWidget* parent = nullptr);
+
+    void setLook(Look look);
+    QColor backdrop(const AppPalette& palette) const override { return m_look(palette).background; }
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -72,12 +87,16 @@ class HoverLiftCard : public Panel {
 public:
     explicit HoverLiftCard(double radius = 18, QWidget* parent = nullptr);
 
+    // For cards on which nothing can be pressed.
+    void setGlowing(bool isGlowing) { m_isGlowing = isGlowing; }
+
 protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
     ShadowLayer* m_shadow;
     HoverAnimation m_hover;
+    bool m_isGlowing = true;
 };
 
 // A page's content, one thing below the other, which scrolls when it is taller than the page.

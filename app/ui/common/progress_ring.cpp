@@ -1,6 +1,5 @@
 #include "ui/common/progress_ring.h"
 
-#include "ui/common/system_look.h"
 #include "ui/common/theme.h"
 
 #include <QPainter>
@@ -21,8 +20,7 @@ ProgressRing::ProgressRing(int size, double stroke, PaletteColor color, QWidget*
 }
 
 void ProgressRing::showEvent(QShowEvent*) {
-    if (!reducedMotion())
-        m_turn.start();
+    m_turn.start(); // also with reduced motion: standing still would mean that it hangs
 }
 
 void ProgressRing::hideEvent(QHideEvent*) {
@@ -30,11 +28,12 @@ void ProgressRing::hideEvent(QHideEvent*) {
 }
 
 void ProgressRing::paintEvent(QPaintEvent*) {
-    const QColor color = m_color(appPaletteOf(this));
+    const AppPalette palette = appPaletteOf(this);
+    const QColor color = m_color(palette);
     const QRectF ring = QRectF(rect()).adjusted(m_stroke / 2, m_stroke / 2, -m_stroke / 2, -m_stroke / 2);
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.setPen(QPen(colorWithAlpha(color, color.alphaF() * 0.2), m_stroke));
+    painter.setPen(QPen(m_track(palette), m_stroke));
     painter.drawEllipse(ring);
     painter.setPen(QPen(color, m_stroke, Qt::SolidLine, Qt::RoundCap));
     painter.drawArc(ring, int((90 - m_turn.currentValue().toDouble()) * 16), -100 * 16);

@@ -15,6 +15,9 @@ public:
     ProgressRing(int size, double stroke, PaletteColor color = &AppPalette::accent,
                  QWidget* parent = nullptr);
 
+    // The circle below the arc.
+    void setTrack(PaletteColor track) { m_track = std::move(track); }
+
 protected:
     void paintEvent(QPaintEvent* event) override;
     void showEvent(QShowEvent* event) override;
@@ -23,6 +26,7 @@ protected:
 private:
     double m_stroke;
     PaletteColor m_color;
+    PaletteColor m_track = &AppPalette::raisedSurface;
     QVariantAnimation m_turn; // degrees
 };
 

@@ -30,8 +30,9 @@ RootApp::RootApp(SettingsService& settings, AirportConfig& airport, BrandingStor
         setWindowTitle(m_store.displayName());
     });
     m_airportChange = airport.listen([takeInputs](const auto&) { takeInputs(); });
-    m_settingsChange = settings.observe([this, takeInputs](const auto&) {
-        takeInputs();
+    m_settingsChange = settings.observe([this](const auto&) {
+        // After a sign-out the branding stays until there is another one.
+        m_store.setInputs(m_store.brand(), m_settings.current().themeColors);
         showTheme();
         showLanguage();
     });

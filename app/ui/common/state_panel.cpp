@@ -10,6 +10,7 @@ namespace vossik {
 StatePanel::StatePanel(const PageState& state, QWidget* parent)
     : ScrollColumn(parent) {
     auto* card = new HoverLiftCard(18);
+    card->setGlowing(false);
     card->setMaximumWidth(400);
     auto* column = new QVBoxLayout(card);
     column->setContentsMargins(24, 24, 24, 24);
@@ -43,12 +44,12 @@ StatePanel::StatePanel(const PageState& state, QWidget* parent)
     content().addStretch();
 }
 
-StatePanel* StatePanel::failed(const QString& message, const QString& retryLabel, const QString& actionKey) {
+StatePanel* StatePanel::failed(const UiText& message, const UiText& retryLabel, const QString& actionKey) {
     return new StatePanel({.message = message, .actionLabel = retryLabel, .actionKey = actionKey});
 }
 
-StatePanel* StatePanel::empty(Icon icon, const QString& title, const QString& message,
-                              const QString& refreshLabel, const QString& actionKey) {
+StatePanel* StatePanel::empty(Icon icon, const UiText& title, const UiText& message,
+                              const UiText& refreshLabel, const QString& actionKey) {
     return new StatePanel({.icon = icon,
                            .iconColor = &AppPalette::textTertiary,
                            .title = title,

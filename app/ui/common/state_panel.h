@@ -3,15 +3,16 @@
 
 #include "ui/common/icons.h"
 #include "ui/common/panel.h"
+#include "ui/common/ui_text.h"
 
 namespace vossik {
 
 struct PageState {
     Icon icon = Icon::error;
     PaletteColor iconColor = &AppPalette::danger;
-    QString title; // may be empty
-    QString message;
-    QString actionLabel;
+    UiText title; // may be empty
+    UiText message;
+    UiText actionLabel = &AppLocalizations::retry;
     QString actionKey; // the button's object name
     bool isMessageSelectable = true;
 };
@@ -23,10 +24,10 @@ public:
     explicit StatePanel(const PageState& state, QWidget* parent = nullptr);
 
     // For what could not be loaded; the message can be copied.
-    static StatePanel* failed(const QString& message, const QString& retryLabel, const QString& actionKey);
+    static StatePanel* failed(const UiText& message, const UiText& retryLabel, const QString& actionKey);
     // For what is empty.
-    static StatePanel* empty(Icon icon, const QString& title, const QString& message,
-                             const QString& refreshLabel, const QString& actionKey);
+    static StatePanel* empty(Icon icon, const UiText& title, const UiText& message,
+                             const UiText& refreshLabel, const QString& actionKey);
 
 Q_SIGNALS:
     void actionRequested();

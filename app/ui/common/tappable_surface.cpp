@@ -1,21 +1,41 @@
 #include "ui/common/tappable_surface.h"
 
+#include "ui/common/text_label.h"
+
+#include <QHelpEvent>
 #include <QKeyEvent>
 #include <QLayout>
 #include <QPainter>
+#include <QToolTip>
 
 namespace vossik {
 
-TappableSurface::TappableSurface(const QString& label, QWidget* parent)
+TappableSurface::TappableSurface(const UiText& label, QWidget* parent)
     : QPushButton(parent) {
     setText(label);
     setAttribute(Qt::WA_Hover);
     setCursor(Qt::PointingHandCursor);
 }
 
-void TappableSurface::setText(const QString& text) {
-    QPushButton::setText(text);
-    setShortcut({});
+void TappableSurface::setBusy(bool isBusy) {
+    if (isBusy == m_isBusy)
+        return;
+    if (isBusy)
+        m_isEnabledWhenIdle = !testAttribute(Qt::WA_ForceDisabled);
+    m_isBusy = isBusy;
+    QPushButton::setEnabled(!isBusy && m_isEnabledWhenIdle);
+    update();
+}
+
+void TappableSurface::setEnabled(bool isEnabled) {
+    m_isEnabledWhenIdle = isEnabled;
+    if (!m_isBusy)
+        QPushButton::setEnabled(isEnabled);
+}
+
+bool TappableSurface::focusNextPrevChild(bool next) {
+    // Becoming disabled would hand the keyboard on; the user's next step is most likely here.
+    return (m_isBusy && !isEnabled() && isVisible()) || QPushButton::focusNextPrevChild(next);
 }
 
 void TappableSurface::setRadius(double radius) {
@@ -41,10 +61,23 @@ void TappableSurface::keyPressEvent(QKeyEvent* event) {
     QPushButton::keyPressEvent(event);
 }
 
+bool TappableSurface::event(QEvent* event) {
+    if (event->type() == QEvent::ToolTip && toolTip().isEmpty()) {
+        QStringList texts;
+        for (const TextLabel* label : findChildren<TextLabel*>())
+            if (label->isVisible() && label->isCut())
+                texts += label->text();
+        if (!texts.isEmpty())
+            QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), texts.join(u'\n'), this);
+        return true;
+    }
+    return QPushButton::event(event);
+}
+
 void TappableSurface::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     paintBox(painter, {.radius = m_radius},
-             m_isHighlighted ? appPaletteOf(this).accent : QColor(Qt::transparent));
+             m_isHighlighted ? appThemeOf(this).palette.accent : QColor(Qt::transparent));
 }
 
 void TappableSurface::paintBox(QPainter& painter, const Surface& surface, const QColor& highlight) const {

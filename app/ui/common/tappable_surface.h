@@ -2,7 +2,9 @@
 #pragma once
 
 #include "ui/common/theme.h"
+#include "ui/common/ui_text.h"
 
+#include <QPointer>
 #include <QPushButton>
 
 namespace vossik {
@@ -13,10 +15,15 @@ class TappableSurface : public QPushButton {
     Q_OBJECT
 
 public:
-    explicit TappableSurface(const QString& label = {}, QWidget* parent = nullptr);
+    explicit TappableSurface(const UiText& label = {}, QWidget* parent = nullptr);
 
-    // The text is shown as it is: an "&" in it makes no shortcut.
-    void setText(const QString& text);
+    // An "&" in the text makes no shortcut.
+    void setText(const UiText& text) { m_label.set(text); }
+
+    // While busy it shows that it works and takes no press, but keeps the keyboard's place.
+    virtual void setBusy(bool isBusy);
+    bool isBusy() const { return m_isBusy; }
+    void setEnabled(bool isEnabled);
 
     void setRadius(double radius);
     // The least width and height.
@@ -28,8 +35,11 @@ public:
     QSize minimumSizeHint() const override;
 
 protected:
+    // Without a tooltip of its own it shows the texts in it that were cut.
+    bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
 
     // The surface, the highlight of its state, and the ring that shows the keyboard's place.
     void paintBox(QPainter& painter, const Surface& surface, const QColor& highlight) const;
@@ -38,6 +48,35 @@ protected:
 private:
     double m_radius = 8;
     bool m_isHighlighted = true;
+    bool m_isBusy = false;
+    bool m_isEnabledWhenIdle = true;
+    FollowingText m_label{this, [this](const QString& text) {
+                              QPushButton::setText(text);
+                              setShortcut({});
+                          }};
+};
+
+// Keeps an element busy for as long as it lives, also when a coroutine ends early:
+//
+//   ScopedTask save() {
+//       const Busy busy(m_save);
+//       co_await m_settings.save(m_name->text());
+//   }
+template <class Element>
+class [[nodiscard]] Busy {
+public:
+    explicit Busy(Element* element)
+        : m_element(element) {
+        element->setBusy(true);
+    }
+    ~Busy() {
+        if (m_element)
+            m_element->setBusy(false);
+    }
+    Q_DISABLE_COPY_MOVE(Busy)
+
+private:
+    const QPointer<Element> m_element;
 };
 
 // Whether a widget has the focus and the user moves it by keyboard.

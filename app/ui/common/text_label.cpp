@@ -1,8 +1,17 @@
 #include "ui/common/text_label.h"
 
+#include "ui/common/panel.h"
+#include "ui/common/toolkit_texts.h"
+
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QHelpEvent>
+#include <QMenu>
 #include <QPainter>
 #include <QStyle>
 #include <QTextLayout>
+#include <QToolTip>
 #include <cmath>
 
 namespace vossik {
@@ -18,12 +27,13 @@ static Qt::LayoutDirection directionOf(const QString& text, Qt::LayoutDirection 
                                                                             : Qt::LeftToRight;
 }
 
-TextLabel::TextLabel(const TextStyle& style, const QString& text, QWidget* parent)
-    : QLabel(text, parent)
+TextLabel::TextLabel(const TextStyle& style, const UiText& text, QWidget* parent)
+    : QLabel(parent)
     , m_style(style)
     , m_color(style.color) {
     setTextFormat(Qt::PlainText);
     setFont(appFont(style));
+    setText(text);
 }
 
 void TextLabel::setTextStyle(const TextStyle& style) {
@@ -40,8 +50,10 @@ void TextLabel::setColor(PaletteColor color) {
 }
 
 void TextLabel::setSelectable() {
+    m_isSelectable = true;
     setMaximumLines(0);
-    setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    setFocusPolicy(Qt::StrongFocus);
+    setCursor(Qt::IBeamCursor);
 }
 
 void TextLabel::setMaximumLines(int lines) {
@@ -53,46 +65,72 @@ void TextLabel::setMaximumLines(int lines) {
 
 QSize TextLabel::sizeHint() const {
     constexpr int comfortable = 360;
-    const QSize whole = layOut(unlimited);
+    const QSize whole = extent(unlimited).size;
     const bool wraps = m_maximumLines != 1 && whole.width() > comfortable;
-    return (wraps ? layOut(comfortable) : whole).grownBy(contentsMargins());
+    return (wraps ? extent(comfortable).size : whole).grownBy(contentsMargins());
 }
 
 QSize TextLabel::minimumSizeHint() const {
-    return {std::min(sizeHint().width(), 3 * m_style.size),
-            layOut(unlimited).grownBy(contentsMargins()).height()};
+    const QSize whole = extent(unlimited).size.grownBy(contentsMargins());
+    return {std::min(whole.width(), 3 * m_style.size), whole.height()};
 }
 
 int TextLabel::heightForWidth(int width) const {
-    if (isSelectable())
-        return QLabel::heightForWidth(width);
     const QMargins margins = contentsMargins();
-    return layOut(width - margins.left() - margins.right()).grownBy(margins).height();
+    return extent(width - margins.left() - margins.right()).size.grownBy(margins).height();
 }
 
-void TextLabel::paintEvent(QPaintEvent* event) {
-    QColor color = m_color(appPaletteOf(this));
+bool TextLabel::event(QEvent* event) {
+    if (event->type() == QEvent::ToolTip && toolTip().isEmpty()) {
+        if (!isCut()) {
+            event->ignore(); // what it stands on may have a tooltip
+            return false;
+        }
+        QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), text(), this);
+        return true;
+    }
+    return QLabel::event(event);
+}
+
+void TextLabel::paintEvent(QPaintEvent*) {
+    QColor color = readableShade(m_color(appPaletteOf(this)), backgroundBehind(this));
     if (!isEnabled())
         color.setAlphaF(color.alphaF() * 0.5f);
-    if (isSelectable()) {
-        if (QPalette own = palette(); own.color(QPalette::WindowText) != color) {
-            own.setColor(QPalette::WindowText, color);
-            setPalette(own);
-        }
-        return QLabel::paintEvent(event);
+    QTextLayout layout;
+    const QSize size = layOut(layout, contentsRect().width()).size;
+    QList<QTextLayout::FormatRange> selections;
+    if (m_selectionStart != m_selectionEnd) {
+        QTextLayout::FormatRange selected;
+        selected.start = std::min(m_selectionStart, m_selectionEnd);
+        selected.length = std::abs(m_selectionEnd - m_selectionStart);
+        selected.format.setBackground(palette().highlight());
+        selected.format.setForeground(palette().highlightedText());
+        selections += selected;
     }
     QPainter painter(this);
     painter.setPen(color);
-    layOut(contentsRect().width(), &painter);
+    layout.draw(&painter, origin(size), selections);
 }
 
-QSize TextLabel::layOut(int width, QPainter* painter) const {
+QPoint TextLabel::origin(const QSize& text) const {
+    const QRect area = contentsRect();
+    const int spare = alignment() & Qt::AlignTop ? 0 : (area.height() - text.height()) / 2;
+    return area.topLeft() + QPoint(0, std::max(spare, 0));
+}
+
+TextLabel::Extent TextLabel::extent(int width) const {
+    QTextLayout layout;
+    return layOut(layout, width);
+}
+
+TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
     QString content = text();
     content.replace(u'\n', m_maximumLines == 1 ? QChar(u' ') : QChar(QChar::LineSeparator));
     QTextOption option(QStyle::visualAlignment(layoutDirection(), alignment()));
     option.setTextDirection(directionOf(content, layoutDirection()));
     option.setWrapMode(m_maximumLines == 1 ? QTextOption::NoWrap : QTextOption::WrapAtWordBoundaryOrAnywhere);
-    QTextLayout layout(content, font(), this);
+    layout.setText(content);
+    layout.setFont(font());
     layout.setTextOption(option);
 
     const double lineHeight = m_style.size * m_style.height;
@@ -110,7 +148,8 @@ QSize TextLabel::layOut(int width, QPainter* painter) const {
     breakLines();
     const int last = m_maximumLines > 0 ? std::min(m_maximumLines, layout.lineCount()) : layout.lineCount();
     const auto fits = [&] { return layout.lineCount() <= last && widest <= width; };
-    if (last > 0 && !fits()) {
+    const bool isCut = last > 0 && !fits();
+    if (isCut) {
         const int start = layout.lineAt(last - 1).textStart();
         const QString rest = content.mid(start).replace(QChar::LineSeparator, u' ');
         // Arabic letters change their width where the text is cut, so that the first cut may not fit.
@@ -120,17 +159,84 @@ QSize TextLabel::layOut(int width, QPainter* painter) const {
             breakLines();
         }
     }
-
-    const QSize size(int(std::ceil(widest)), int(std::ceil(std::max(last, 1) * lineHeight)));
-    if (painter) {
-        const QRect area = contentsRect();
-        const int spare = alignment() & Qt::AlignTop ? 0 : (area.height() - size.height()) / 2;
-        layout.draw(painter, area.topLeft() + QPoint(0, std::max(spare, 0)));
-    }
-    return size;
+    return {{int(std::ceil(widest)), int(std::ceil(std::max(last, 1) * lineHeight))}, isCut};
 }
 
-TextLabel* centredText(const TextStyle& style, const QString& text) {
+int TextLabel::positionAt(const QPoint& point) const {
+    QTextLayout layout;
+    const QSize size = layOut(layout, contentsRect().width()).size;
+    const QPointF inText = point - origin(size);
+    for (int i = 0; i < layout.lineCount(); ++i) {
+        const QTextLine line = layout.lineAt(i);
+        if (inText.y() < line.y() + line.height() || i == layout.lineCount() - 1)
+            return line.xToCursor(inText.x());
+    }
+    return 0;
+}
+
+void TextLabel::select(int from, int to) {
+    m_selectionStart = from;
+    m_selectionEnd = to;
+    update();
+}
+
+void TextLabel::copySelection() const {
+    const int from = std::min(m_selectionStart, m_selectionEnd);
+    const int length = std::abs(m_selectionEnd - m_selectionStart);
+    QGuiApplication::clipboard()->setText(length > 0 ? text().mid(from, length) : text());
+}
+
+void TextLabel::mousePressEvent(QMouseEvent* event) {
+    if (!m_isSelectable || event->button() != Qt::LeftButton)
+        return QLabel::mousePressEvent(event);
+    const int position = positionAt(event->position().toPoint());
+    select(position, position);
+}
+
+void TextLabel::mouseMoveEvent(QMouseEvent* event) {
+    if (!m_isSelectable || !(event->buttons() & Qt::LeftButton))
+        return QLabel::mouseMoveEvent(event);
+    select(m_selectionStart, positionAt(event->position().toPoint()));
+}
+
+void TextLabel::mouseDoubleClickEvent(QMouseEvent* event) {
+    if (!m_isSelectable)
+        return QLabel::mouseDoubleClickEvent(event);
+    select(0, int(text().size()));
+}
+
+void TextLabel::keyPressEvent(QKeyEvent* event) {
+    if (m_isSelectable && event->matches(QKeySequence::Copy))
+        copySelection();
+    else if (m_isSelectable && event->matches(QKeySequence::SelectAll))
+        select(0, int(text().size()));
+    else
+        QLabel::keyPressEvent(event);
+}
+
+void TextLabel::contextMenuEvent(QContextMenuEvent* event) {
+    if (!m_isSelectable)
+        return QLabel::contextMenuEvent(event);
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction(copyLabel(), this, &TextLabel::copySelection);
+    menu->popup(event->globalPos());
+}
+
+void TextLabel::focusInEvent(QFocusEvent* event) {
+    // Shows the keyboard's place, as in a field.
+    if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
+        select(0, int(text().size()));
+    QLabel::focusInEvent(event);
+}
+
+void TextLabel::focusOutEvent(QFocusEvent* event) {
+    if (event->reason() != Qt::PopupFocusReason)
+        select(0, 0);
+    QLabel::focusOutEvent(event);
+}
+
+TextLabel* centredText(const TextStyle& style, const UiText& text) {
     auto* label = new TextLabel(style, text);
     label->setMaximumLines(0);
     label->setAlignment(Qt::AlignHCenter | Qt::AlignTop);

@@ -75,8 +75,10 @@ ButtonStyle buttonStyle(const AppTheme& theme, ButtonKind kind) {
         style.padding = {12, 12};
         break;
     case ButtonKind::text:
+        style.foreground = theme.palette.textPrimary;
         break;
     case ButtonKind::outlined:
+        style.foreground = theme.palette.textPrimary;
         style.border = theme.palette.border;
         style.fontWeight = 600;
         break;

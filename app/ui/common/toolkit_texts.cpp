@@ -50,4 +50,8 @@ QString backLabel() {
     return QCoreApplication::translate("vossik", "Back");
 }
 
+QString copyLabel() {
+    return QCoreApplication::translate("vossik", "Copy");
+}
+
 } // namespace vossik

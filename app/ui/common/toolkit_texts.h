@@ -22,8 +22,9 @@ private:
     QString m_locale;
 };
 
-// "Close" and "Back" in the language of the installed texts.
+// "Close", "Back" and "Copy" in the language of the installed texts.
 QString closeLabel();
 QString backLabel();
+QString copyLabel();
 
 } // namespace vossik

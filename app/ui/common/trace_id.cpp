@@ -1,15 +1,25 @@
 #include "ui/common/trace_id.h"
 
 #include "base/regex.h"
+#include "base/text.h"
 #include "l10n/localization.h"
 
 namespace vossik {
 
-std::optional<QString> extractTraceId(const QString& text) {
+static const QRegularExpression& traceIdPattern() {
     static const QRegularExpression pattern =
         regex(u"(?:关联ID|Trace ID)\\s*:\\s*([A-Za-z0-9][A-Za-z0-9_.:-]*)");
-    const auto match = pattern.match(text);
+    return pattern;
+}
+
+std::optional<QString> extractTraceId(const QString& text) {
+    const auto match = traceIdPattern().match(text);
     return match.hasMatch() ? std::optional(match.captured(1)) : std::nullopt;
+}
+
+QString withoutTraceId(const QString& text) {
+    const QString rest = trimmed(QString(text).remove(traceIdPattern()));
+    return rest.isEmpty() ? text : rest;
 }
 
 QString traceIdLabel(const QObject* context) {

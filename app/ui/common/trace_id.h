@@ -11,6 +11,9 @@ namespace vossik {
 // The identifier after "Trace ID:" or its Chinese form, if the text has one.
 std::optional<QString> extractTraceId(const QString& text);
 
+// The text without its trace identifier; all of it when nothing else is in it.
+QString withoutTraceId(const QString& text);
+
 // "Trace ID", or its Chinese form where the widget shows Chinese.
 QString traceIdLabel(const QObject* context);
 QString copyTraceIdLabel(const QObject* context);

@@ -1,7 +1,9 @@
 #include "ui/common/actions.h"
+#include "ui/common/choice_group.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/home_connect_button.h"
+#include "ui/common/loaded_page.h"
 #include "ui/common/root_app.h"
 #include "ui/common/traffic_speed_text.h"
 
@@ -272,4 +274,100 @@ TEST(RootApp, FollowsSettingsAndBranding) {
     airport.setConfig(profile);
     EXPECT_EQ(root.windowTitle(), QStringLiteral("Blue"));
     await(settings.setLanguage(QStringLiteral("en")));
+}
+
+TEST(UiText, FollowsTheLanguageOfItsWindow) {
+    QWidget window;
+    auto* label = new TextLabel(appTextTheme::bodyLarge, &AppLocalizations::retry, &window);
+    auto* button = new AppButton(ButtonKind::text, {u"端口", u"Ports"}, &window);
+    auto* fixed = new AppButton(ButtonKind::text, QStringLiteral("Tokyo && 1"), &window);
+    const struct {
+        const char16_t* locale;
+        const char16_t* retry;
+        const char16_t* ports;
+    } cases[] = {
+        {u"ar", u"إعادة المحاولة", u"Ports"}, {u"zh_TW", u"重試", u"端口"}, {u"en", u"Retry", u"Ports"}};
+    for (const auto& c : cases) {
+        showInLocale(window, Locale::fromName(c.locale));
+        EXPECT_EQ(label->text(), QString::fromUtf16(c.retry));
+        EXPECT_EQ(button->text(), QString::fromUtf16(c.ports));
+        EXPECT_EQ(fixed->text(), QStringLiteral("Tokyo && 1"));
+    }
+}
+
+TEST(Busy, TakesNoPressKeepsTheKeyboardAndLeavesTheButtonAsItWas) {
+    QWidget window;
+    auto* save = new AppButton(ButtonKind::filled, QStringLiteral("Save"), &window);
+    QLineEdit other(&window);
+    window.show();
+    window.activateWindow();
+    save->setFocus();
+    {
+        const Busy busy(save);
+        EXPECT_FALSE(save->isEnabled()) << "screen readers offer it";
+        EXPECT_EQ(window.focusWidget(), save);
+        save->setEnabled(false); // the form became invalid meanwhile
+    }
+    EXPECT_FALSE(save->isEnabled());
+    save->setEnabled(true);
+    {
+        const Busy busy(save);
+    }
+    EXPECT_TRUE(save->isEnabled());
+}
+
+TEST(ChoiceGroup, ChoosesByKeyboardAndTellsOnlyWhatTheUserDid) {
+    ChoiceGroup group(ChoiceLook::segments, QStringLiteral("Mode"));
+    QList<int> chosen, again;
+    QObject::connect(&group, &ChoiceGroup::chosen, [&](int index) { chosen += index; });
+    QObject::connect(&group, &ChoiceGroup::pressedAgain, [&](int index) { again += index; });
+    group.setChoices({{.title = QStringLiteral("A"), .description = QStringLiteral("first")},
+                      {.title = QStringLiteral("B"), .isEnabled = false},
+                      {.title = QStringLiteral("C")}});
+    group.show();
+    group.activateWindow();
+    runUntil([&group] { return group.isActiveWindow(); });
+    const auto buttons = group.findChildren<QPushButton*>();
+    EXPECT_EQ(buttons.first()->text(), QStringLiteral("Mode: A. first"));
+    buttons.first()->setFocus();
+    press(buttons.first(), Qt::Key_Right);
+    EXPECT_EQ(group.current(), 2) << "the next that is enabled";
+    buttons.last()->click();
+    group.setCurrent(-1);
+    EXPECT_FALSE(buttons.last()->isChecked());
+    buttons.last()->click();
+    EXPECT_EQ(chosen, QList<int>({2, 2}));
+    EXPECT_EQ(again, QList<int>({2}));
+}
+
+TEST(LoadedPage, ShowsTheLastLoadAloneAndKeepsContentWhenARefreshFails) {
+    QWidget window;
+    auto* page = new LoadedPage({.key = QStringLiteral("order")}, &window);
+    QList<Completer<QString>> loads;
+    page->load(
+        [&loads] {
+            loads += Completer<QString>();
+            return loads.last().task();
+        },
+        [](const QString& text) { return text.isEmpty() ? nullptr : new QLabel(text); });
+    const auto shown = [page] {
+        settle();
+        const auto* label = page->findChild<QLabel*>({}, Qt::FindDirectChildrenOnly);
+        return label ? label->text()
+                     : page->findChild<QWidget*>({}, Qt::FindDirectChildrenOnly)->objectName();
+    };
+    loads[0].fail(std::make_exception_ptr(Error(QStringLiteral("offline"))));
+    EXPECT_EQ(shown(), QStringLiteral("order_error_state"));
+    page->findChild<QPushButton*>(QStringLiteral("order_retry_button"))->click();
+    page->reload();
+    loads[2].complete(QStringLiteral("new"));
+    EXPECT_EQ(shown(), QStringLiteral("new"));
+    loads[1].complete(QStringLiteral("old"));
+    EXPECT_EQ(shown(), QStringLiteral("new"));
+    page->reload();
+    loads[3].fail(std::make_exception_ptr(Error(QStringLiteral("offline"))));
+    EXPECT_EQ(shown(), QStringLiteral("new"));
+    page->reload();
+    loads[4].complete({});
+    EXPECT_EQ(shown(), QStringLiteral("order_empty_state"));
 }

@@ -1,0 +1,88 @@
+#include "ui/common/loaded_page.h"
+
+#include "ui/common/error_display.h"
+#include "ui/common/progress_ring.h"
+#include "ui/common/state_panel.h"
+
+#include <QVBoxLayout>
+
+namespace vossik {
+
+LoadedPage::LoadedPage(LoadedPageTexts texts, QWidget* parent)
+    : QWidget(parent)
+    , m_texts(std::move(texts))
+    , m_layout(new QVBoxLayout(this)) {
+    using namespace std::chrono_literals;
+    m_layout->setContentsMargins({});
+    m_ringDelay.setSingleShot(true);
+    m_ringDelay.setInterval(150ms);
+    connect(&m_ringDelay, &QTimer::timeout, this, [this] {
+        auto* holder = new QWidget;
+        holder->setAccessibleName(UiText(u"正在加载", u"Loading").in(this));
+        auto* column = new QVBoxLayout(holder);
+        column->addWidget(new ProgressRing(32, 3), 0, Qt::AlignCenter);
+        replace(holder);
+    });
+}
+
+void LoadedPage::reload() {
+    if (!m_hasContent)
+        m_ringDelay.start();
+    setLoading(true);
+    run();
+}
+
+ScopedTask LoadedPage::run() {
+    const int attempt = ++m_attempt;
+    MakeContent makeContent;
+    std::exception_ptr failure;
+    try {
+        makeContent = co_await m_load();
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    if (attempt != m_attempt)
+        co_return;
+    m_ringDelay.stop();
+    setLoading(false);
+    const auto named = [this](const char16_t* part) {
+        return m_texts.key.isEmpty() ? QString() : m_texts.key + QString::fromUtf16(part);
+    };
+
+    if (failure && m_hasContent) {
+        showFailure(this, failure, m_texts.scenario, m_texts.failedMessage);
+        co_return;
+    }
+    QWidget* content = failure ? nullptr : makeContent();
+    m_hasContent = content;
+    if (content) {
+        replace(content);
+        co_return;
+    }
+    StatePanel* state =
+        failure ? StatePanel::failed(failureText(this, failure, m_texts.scenario, m_texts.failedMessage),
+                                     &AppLocalizations::retry, named(u"_retry_button"))
+                : StatePanel::empty(m_texts.emptyIcon, m_texts.emptyTitle, m_texts.emptyMessage,
+                                    &AppLocalizations::refresh, named(u"_refresh_button"));
+    state->setObjectName(named(failure ? u"_error_state" : u"_empty_state"));
+    connect(state, &StatePanel::actionRequested, this, &LoadedPage::reload);
+    replace(state);
+}
+
+void LoadedPage::replace(QWidget* shown) {
+    if (m_shown) {
+        m_shown->hide();
+        m_shown->deleteLater(); // its button may be what asked
+    }
+    m_shown = shown;
+    m_layout->addWidget(shown);
+}
+
+void LoadedPage::setLoading(bool isLoading) {
+    if (isLoading == m_isLoading)
+        return;
+    m_isLoading = isLoading;
+    Q_EMIT loadingChanged(isLoading);
+}
+
+} // namespace vossik

@@ -1,0 +1,38 @@
+// How screens open other pages without knowing them; the shell implements it.
+#pragma once
+
+#include <functional>
+
+class QWidget;
+
+namespace vossik {
+
+enum class ShellTab { connect, subscription, invite, announcements, profile, settings };
+
+// Pages that open in place of a tab and lead back to it.
+enum class ShellSubPage {
+    none,
+    deviceManagement,
+    orderHistory,
+    tools,
+    checkout,
+    planList,
+    connectionHistory,
+    ruleSubscription,
+    bundleRuntimeDetails,
+    customerService,
+};
+
+class Navigation {
+public:
+    virtual ~Navigation() = default;
+
+    virtual void showTab(ShellTab tab) = 0;
+    virtual void openSubPage(ShellSubPage page) = 0;
+    virtual void closeSubPage() = 0;
+    // `goBack` is asked before the sub-page closes, for as long as `owner` lives; the last one first. True
+    // when there was something else to go back from, so that the sub-page stays.
+    virtual void addBackHandler(const QWidget* owner, std::function<bool()> goBack) = 0;
+};
+
+} // namespace vossik

@@ -1,0 +1,252 @@
+#include "ui/common/text_fields.h"
+
+#include "ui/common/system_look.h"
+
+#include <QEvent>
+#include <QHBoxLayout>
+#include <QIntValidator>
+#include <QPainter>
+#include <QVBoxLayout>
+
+namespace vossik {
+
+constexpr int iconSize = 22;
+constexpr int beforeText = 16, afterIcon = 12;
+constexpr int lineHeight = 62;
+constexpr TextStyle fieldText{16};
+
+// Past the buttons in between.
+static void focusNextField(QWidget* field) {
+    for (QWidget* next = field->nextInFocusChain(); next != field; next = next->nextInFocusChain())
+        if (qobject_cast<QLineEdit*>(next) && next->isVisible() && next->isEnabled())
+            return next->setFocus(Qt::TabFocusReason);
+}
+
+// What lies below the editor shows through.
+static void makeTransparent(QWidget* editor) {
+    QPalette palette = editor->palette();
+    palette.setColor(QPalette::Base, Qt::transparent);
+    editor->setPalette(palette);
+}
+
+FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
+    : QWidget(parent)
+    , m_editor(editor)
+    , m_icon(icon)
+    , m_height(height)
+    , m_message(new TextLabel({13, 400, 1.4, &AppPalette::textSecondary}))
+    , m_label(this, [this](const QString& label) {
+        m_labelText = label;
+        m_editor->setAccessibleName(label);
+        update();
+    }) {
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    setCursor(Qt::IBeamCursor);
+    setFocusProxy(editor);
+    editor->setFont(appFont(fieldText));
+    editor->installEventFilter(this);
+    makeTransparent(editor);
+
+    auto* box = new QWidget;
+    box->setFixedHeight(height);
+    m_row = new QHBoxLayout(box);
+    m_row->setContentsMargins({});
+    m_row->setSpacing(0);
+    m_row->addSpacing(textStart());
+    auto* belowLabel = new QVBoxLayout;
+    belowLabel->setContentsMargins(0, 22, 0, 6);
+    belowLabel->addWidget(editor);
+    m_row->addLayout(belowLabel, 1);
+    m_row->addSpacing(beforeText - 2); // the editor has a margin of its own
+
+    m_message->setMaximumLines(0);
+    m_message->setContentsMargins(beforeText, 6, beforeText, 0);
+    m_message->hide();
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(box);
+    column->addWidget(m_message);
+
+    m_float.setStartValue(0.0);
+    m_float.setEndValue(1.0);
+    m_float.setEasingCurve(QEasingCurve::OutCubic);
+    connect(&m_float, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
+}
+
+int FieldBox::textStart() const {
+    return beforeText - 2 + (m_icon == Icon::none ? 0 : iconSize + afterIcon);
+}
+
+void FieldBox::setWrong(bool isWrong) {
+    m_isWrong = isWrong;
+    update();
+}
+
+void FieldBox::setMessage(const UiText& message, bool isWrong) {
+    m_message->setText(message);
+    m_message->setColor(isWrong ? &AppPalette::danger : &AppPalette::textSecondary);
+    m_message->setVisible(!message.isEmpty());
+    m_editor->setAccessibleDescription(message.in(this));
+    setWrong(isWrong);
+}
+
+void FieldBox::setTrailing(QWidget* trailing) {
+    delete m_row->takeAt(m_row->count() - 1);
+    m_row->addSpacing(6);
+    m_row->addWidget(trailing);
+    m_row->addSpacing(6);
+}
+
+void FieldBox::textChanged() {
+    if (m_isWrong)
+        setMessage({});
+    moveLabel();
+}
+
+void FieldBox::moveLabel() {
+    const bool isUp = m_editor->hasFocus() || hasText();
+    const auto direction = isUp ? QVariantAnimation::Forward : QVariantAnimation::Backward;
+    if (m_float.currentValue().toDouble() == (isUp ? 1.0 : 0.0) &&
+        m_float.state() == QVariantAnimation::Stopped)
+        return;
+    m_float.setDuration(isVisible() ? reducedMotionDuration(150) : 0);
+    m_float.setDirection(direction);
+    m_float.start();
+}
+
+bool FieldBox::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) {
+        // The field has not got the focus yet.
+        QMetaObject::invokeMethod(this, &FieldBox::moveLabel, Qt::QueuedConnection);
+        update();
+    }
+    return false;
+}
+
+void FieldBox::mousePressEvent(QMouseEvent*) {
+    m_editor->setFocus(Qt::MouseFocusReason);
+}
+
+void FieldBox::paintEvent(QPaintEvent*) {
+    const AppPalette palette = appPaletteOf(this);
+    QPainter painter(this);
+    paintSurface(painter, QRect(0, 0, width(), m_height),
+                 inputFieldSurface(palette, {isEnabled(), m_editor->hasFocus(), m_isWrong}));
+    painter.setOpacity(isEnabled() ? 1 : 0.5);
+    const auto place = [this](const QRectF& area) {
+        return isRightToLeft() ? QRectF(width() - area.right(), area.y(), area.width(), area.height()) : area;
+    };
+    if (m_icon != Icon::none)
+        paintIcon(painter, place({double(beforeText), (lineHeight - iconSize) / 2.0, iconSize, iconSize}),
+                  m_icon, palette.textSecondary);
+
+    const double up = m_float.currentValue().toDouble();
+    QFont font = appFont(fieldText);
+    font.setPixelSize(int(std::lround(16 - 2 * up)));
+    painter.setFont(font);
+    const QColor raised = m_isWrong ? palette.danger : palette.accent;
+    painter.setPen(blendColors(palette.textSecondary, readableShade(raised, palette.raisedSurface), up));
+    const QRectF area = place({textStart() + 2.0, 0, m_editor->width() - 4.0, lineHeight - 30.0 * up});
+    painter.drawText(area,
+                     int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |
+                         Qt::TextSingleLine,
+                     QFontMetricsF(font, this).elidedText(m_labelText, Qt::ElideRight, area.width()));
+}
+
+FormTextField::FormTextField(Icon icon, const UiText& label, QWidget* parent)
+    : FieldBox(new MaskedTextField, icon, lineHeight, parent)
+    , m_editor(static_cast<MaskedTextField*>(focusProxy()))
+    , m_hint(this, [this](const QString& hint) { m_editor->setPlaceholderText(hint); }) {
+    m_editor->setFrame(false);
+    setLabel(label);
+    connect(m_editor, &QLineEdit::textChanged, this, &FormTextField::textChanged);
+    connect(m_editor, &QLineEdit::returnPressed, this, [this] {
+        if (m_action == InputAction::done)
+            Q_EMIT submitted();
+        else
+            focusNextField(m_editor);
+    });
+}
+
+void FormTextField::setNumber(int largest) {
+    m_editor->setValidator(new QIntValidator(0, largest, m_editor));
+    m_editor->setInputMethodHints(Qt::ImhDigitsOnly);
+}
+
+TextAreaField::TextAreaField(const UiText& label, int height, QWidget* parent)
+    : FieldBox(new QPlainTextEdit, Icon::none, height, parent)
+    , m_editor(static_cast<QPlainTextEdit*>(focusProxy())) {
+    m_editor->setFrameShape(QFrame::NoFrame);
+    m_editor->viewport()->setAutoFillBackground(false);
+    m_editor->setTabChangesFocus(true);
+    m_editor->ensurePolished(); // the style gives it the margins of a field by itself
+    m_editor->document()->setDocumentMargin(2);
+    setLabel(label);
+    connect(m_editor, &QPlainTextEdit::textChanged, this, &TextAreaField::textChanged);
+}
+
+SearchField::SearchField(const UiText& hint, QWidget* parent)
+    : QWidget(parent)
+    , m_editor(new QLineEdit)
+    , m_clear(new AppButton(Icon::close, {u"清除", u"Clear"}))
+    , m_hint(this, [this](const QString& text) {
+        m_editor->setPlaceholderText(text);
+        m_editor->setAccessibleName(text);
+    }) {
+    using namespace std::chrono_literals;
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    setFocusProxy(m_editor);
+    m_editor->setFrame(false);
+    m_editor->setFont(appFont({15}));
+    m_editor->installEventFilter(this);
+    makeTransparent(m_editor);
+    m_clear->setIcon(Icon::close, 16);
+    m_clear->setFixedSize(40, 40);
+    m_clear->hide();
+    m_hint.set(hint);
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(12, 0, 4, 0);
+    row->setSpacing(8);
+    row->addWidget(new IconLabel(Icon::search, 20));
+    row->addWidget(m_editor, 1);
+    row->addWidget(m_clear);
+
+    m_pause.setSingleShot(true);
+    m_pause.setInterval(300ms);
+    connect(&m_pause, &QTimer::timeout, this, &SearchField::searchNow);
+    connect(m_editor, &QLineEdit::textChanged, this, [this](const QString& text) {
+        m_clear->setVisible(!text.isEmpty());
+        m_pause.start();
+    });
+    connect(m_editor, &QLineEdit::returnPressed, this, &SearchField::searchNow);
+    connect(m_clear, &QPushButton::clicked, this, [this] {
+        m_editor->clear();
+        m_editor->setFocus();
+        searchNow();
+    });
+}
+
+void SearchField::setText(const QString& text) {
+    m_editor->setText(text);
+    m_pause.stop();
+}
+
+void SearchField::searchNow() {
+    m_pause.stop();
+    Q_EMIT searched(m_editor->text());
+}
+
+bool SearchField::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        update();
+    return false;
+}
+
+void SearchField::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    paintSurface(painter, rect(),
+                 inputFieldSurface(appPaletteOf(this), {isEnabled(), m_editor->hasFocus(), false}));
+}
+
+} // namespace vossik

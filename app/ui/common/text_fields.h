@@ -1,0 +1,142 @@
+// Fields for text: one line with a label, several lines, and a search.
+#pragma once
+
+#include "ui/common/app_button.h"
+#include "ui/common/text_label.h"
+
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTimer>
+#include <QVariantAnimation>
+
+class QHBoxLayout;
+
+namespace vossik {
+
+// A line of text that can be shown as dots.
+class MaskedTextField : public QLineEdit {
+    Q_OBJECT
+
+public:
+    using QLineEdit::QLineEdit;
+
+    void setObscured(bool isObscured) { setEchoMode(isObscured ? Password : Normal); }
+};
+
+// The box of a field, its icon, and the label that moves up as soon as there is something to read below it.
+class FieldBox : public QWidget {
+    Q_OBJECT
+
+public:
+    FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent = nullptr);
+
+    void setLabel(const UiText& label) { m_label.set(label); }
+    // Marks the text as refused until it is changed.
+    void setWrong(bool isWrong);
+    // A line below the field: help, or with `isWrong` why the text is refused, which goes with the next
+    // change.
+    void setMessage(const UiText& message, bool isWrong = false);
+    void setTrailing(QWidget* trailing);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+    void textChanged(); // of the editor
+
+private:
+    virtual bool hasText() const = 0;
+    void moveLabel();
+    int textStart() const;
+
+    QWidget* m_editor;
+    Icon m_icon;
+    int m_height;
+    QString m_labelText;
+    QHBoxLayout* m_row;
+    TextLabel* m_message;
+    bool m_isWrong = false;
+    QVariantAnimation m_float; // 0 the label stands in the field, 1 above the text
+    FollowingText m_label;
+};
+
+class FormTextField : public FieldBox {
+    Q_OBJECT
+
+public:
+    enum class InputAction { next, done }; // what Enter does: go to the next field, or submit the form
+
+    explicit FormTextField(Icon icon, const UiText& label = {}, QWidget* parent = nullptr);
+    explicit FormTextField(const UiText& label, QWidget* parent = nullptr)
+        : FormTextField(Icon::none, label, parent) {}
+
+    MaskedTextField& editor() const { return *m_editor; }
+    QString text() const { return m_editor->text(); }
+    void setText(const QString& text) { m_editor->setText(text); }
+    // An example of what belongs here, shown while the field is empty and has the keyboard.
+    void setHint(const UiText& hint) { m_hint.set(hint); }
+    void setInputAction(InputAction action) { m_action = action; }
+    // Takes whole numbers from 0 to `largest` alone.
+    void setNumber(int largest);
+
+Q_SIGNALS:
+    void submitted();
+
+private:
+    bool hasText() const override { return !m_editor->text().isEmpty(); }
+
+    MaskedTextField* m_editor;
+    InputAction m_action = InputAction::next;
+    FollowingText m_hint;
+};
+
+// Several lines of text, which scroll in a field of fixed height.
+class TextAreaField : public FieldBox {
+    Q_OBJECT
+
+public:
+    explicit TextAreaField(const UiText& label, int height = 132, QWidget* parent = nullptr);
+
+    QPlainTextEdit& editor() const { return *m_editor; }
+    QString text() const { return m_editor->toPlainText(); }
+    void setText(const QString& text) { m_editor->setPlainText(text); }
+
+private:
+    bool hasText() const override { return !m_editor->document()->isEmpty(); }
+
+    QPlainTextEdit* m_editor;
+};
+
+// Tells what to search for once the user stops typing for a moment.
+class SearchField : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit SearchField(const UiText& hint, QWidget* parent = nullptr);
+
+    QLineEdit& editor() const { return *m_editor; }
+    QString text() const { return m_editor->text(); }
+    // Without a search.
+    void setText(const QString& text);
+
+    QSize sizeHint() const override { return {280, 48}; }
+    QSize minimumSizeHint() const override { return {120, 48}; }
+
+Q_SIGNALS:
+    void searched(const QString& text);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+private:
+    void searchNow();
+
+    QLineEdit* m_editor;
+    AppButton* m_clear;
+    FollowingText m_hint;
+    QTimer m_pause;
+};
+
+} // namespace vossik

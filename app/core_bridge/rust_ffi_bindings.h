@@ -29,6 +29,7 @@ struct NativeCallResult {
 class RustFfiBindings {
 public:
     RustFfiBindings(CoreLibraryPlace place, CommandRunner& runner, LogLine log);
+    virtual ~RustFfiBindings() = default;
 
     // Loads the library unless that is done; false when it cannot be. Never fails.
     Task<bool> initialize();
@@ -52,7 +53,8 @@ public:
     Task<int> reloadRouting(QString routing);
     // Calls the first of these functions that the library exports, with one text or none, and keeps its
     // error.
-    Task<NativeCallResult> callOnWorker(std::vector<const char*> names, std::optional<QString> argument = {});
+    virtual Task<NativeCallResult> callOnWorker(std::vector<const char*> names,
+                                                std::optional<QString> argument = {});
 
     // --- At once ---
 

@@ -1,0 +1,75 @@
+#include "tunnel/connect_configuration.h"
+
+#include "tunnel/connect_error.h"
+
+namespace vossik {
+
+ConnectConfiguration::ConnectConfiguration(Services services)
+    : m_services(std::move(services)) {}
+
+Task<ConnectConfiguration::Result> ConnectConfiguration::build(ServerNode node, QString connectionSessionId,
+                                                               std::optional<RoutingRulesPack> rules) {
+    const std::optional<LanCredentials> lan = co_await lanCredentials();
+    const std::optional<Json> capabilities = m_services.capabilities.runtimeCapabilities(false);
+    RoutingSettings routingSettings = co_await routing(std::move(rules), capabilities);
+
+    const std::optional<ServerNode> exit =
+        co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(capabilities));
+    if (exit && !ProxyConfig::isChainSafe(node))
+        throw ConnectError(QStringLiteral("chain_entry_protocol_unsupported"),
+                           QStringLiteral("The selected airport node cannot be used as a TCP chain entry."));
+
+    const Settings& settings = m_services.settings.current();
+    const ConnectionState& state = m_services.control.state();
+    const Json service = m_services.serviceConfiguration();
+    ProxyConfigRequest request{
+        .node = node,
+        .chainExitNode = exit,
+        .routing = std::move(routingSettings),
+        .inbounds = {.socksEnabled = settings.enableSocksProxy,
+                     .socksPort = state.socksPort,
+                     .httpPort = state.httpPort,
+                     .lanCredentials = lan,
+                     .mixedInboundSupported = m_services.capabilities.mixedInboundSupported()},
+        .allowIntranetDns = settings.allowIntranetDns,
+        .connectionSessionId = connectionSessionId,
+        .h2ProfilesDocument = h2Profiles(service),
+        .tlsClientHelloSpecsDocument = tlsClientHelloSpecs(service),
+    };
+    co_return Result{exit.has_value(), co_await m_services.proxyConfig.build(std::move(request))};
+}
+
+Task<RoutingSettings> ConnectConfiguration::routing(std::optional<RoutingRulesPack> rules,
+                                                    std::optional<Json> capabilities) {
+    QList<UserRuleGroup> groups = co_await userGroups();
+    const RoutingCapabilities supported = routingCapabilities(capabilities);
+    co_return RoutingSettings{.routeMode = m_services.control.state().routeMode,
+                              .ipIfNonMatchSupported = supported.ipIfNonMatch,
+                              .regexSupported = supported.regex,
+                              .rulesPack = std::move(rules),
+                              .userRuleGroups = std::move(groups)};
+}
+
+Task<std::optional<LanCredentials>> ConnectConfiguration::lanCredentials() {
+    if (!m_services.settings.current().lanProxyEnabled)
+        co_return std::nullopt;
+    const std::optional<LanCredentials> credentials = co_await m_services.lanCredentials.read();
+    if (!credentials)
+        m_services.log(QStringLiteral(
+            "[NativeCore] LAN proxy toggle is ON but credentials are missing — falling back to "
+            "loopback-only. User needs to set credentials in Settings → LAN Proxy."));
+    co_return credentials;
+}
+
+Task<QList<UserRuleGroup>> ConnectConfiguration::userGroups() {
+    std::exception_ptr failure;
+    try {
+        co_return co_await m_services.rules.userGroups();
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    m_services.log(QStringLiteral("[NativeCore] user subscription snapshot failed: ") + errorText(failure));
+    std::rethrow_exception(failure);
+}
+
+} // namespace vossik

@@ -1,0 +1,43 @@
+// Gathers what the core's configuration depends on: rules, settings, and what the loaded core can do.
+#pragma once
+
+#include "tunnel/connection_control.h"
+#include "tunnel/lan_proxy_creds.h"
+#include "tunnel/surroundings.h"
+
+namespace vossik {
+
+class ConnectConfiguration {
+public:
+    struct Services {
+        ConnectionControl& control;
+        CoreCapabilities& capabilities;
+        SettingsService& settings;
+        LanProxyCreds& lanCredentials;
+        ConnectionRules& rules;
+        NodeRoutes& nodeRoutes;
+        const ProxyConfig& proxyConfig;
+        std::function<Json()> serviceConfiguration;
+        LogLine log;
+    };
+    explicit ConnectConfiguration(Services services);
+
+    struct Result {
+        bool hasChainExit = false;
+        QString text;
+    };
+    // For the ports and the route mode in the connection's state. Fails with a ConnectError when the node
+    // cannot carry the user's own exit, else with what the rules or the sections fail with.
+    Task<Result> build(ServerNode node, QString connectionSessionId, std::optional<RoutingRulesPack> rules);
+
+    // The part that decides which traffic goes where.
+    Task<RoutingSettings> routing(std::optional<RoutingRulesPack> rules, std::optional<Json> capabilities);
+
+private:
+    Task<std::optional<LanCredentials>> lanCredentials();
+    Task<QList<UserRuleGroup>> userGroups();
+
+    const Services m_services;
+};
+
+} // namespace vossik

@@ -1,0 +1,29 @@
+// What a connect is asked for, and what became of it.
+#pragma once
+
+#include "foundation/enumerations.h"
+#include "proxy_config/server_node.h"
+
+#include <optional>
+
+namespace vossik {
+
+struct ConnectRequest {
+    ServerNode node;
+    QString connectionSessionId; // of the record under which the connection is filed
+    // Of the moment when the connect was asked for.
+    std::uint64_t epoch = 0;
+    std::optional<RouteMode> routeMode; // none: as it is
+    QString traceId;                    // names the attempt in reports
+    // The client gets a lost connection back: the user has asked for nothing.
+    bool isRecovery = false;
+};
+
+struct ConnectResult {
+    // Traffic goes through the node asked for. If not, `ConnectionState::lastError` tells why.
+    bool targetActivated = false;
+    // What the user must know although it worked.
+    std::optional<QString> message;
+};
+
+} // namespace vossik

@@ -1,0 +1,229 @@
+#include "tunnel/connection_cleanup.h"
+
+#include "foundation/redaction.h"
+#include "tunnel/process_memory.h"
+
+#include <array>
+
+namespace vossik {
+
+namespace {
+
+constexpr std::array retryDelays = {std::chrono::seconds(2), std::chrono::seconds(5),
+                                    std::chrono::seconds(10)};
+
+QString word(bool value) {
+    return value ? QStringLiteral("true") : QStringLiteral("false");
+}
+
+} // namespace
+
+ConnectionCleanup::ConnectionCleanup(Services services)
+    : m_services(std::move(services)) {}
+
+Task<StopOutcome> ConnectionCleanup::start() {
+    const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
+    StopOutcome outcome = co_await run();
+    // One that began while traffic was held has left the system's settings alone. Who has let go of the hold
+    // meanwhile wants them back.
+    while (outcome.keptNetworking && !m_services.control.state().isHoldingTraffic)
+        outcome = co_await run();
+    co_return outcome;
+}
+
+Task<bool> ConnectionCleanup::disconnect(QString cause) {
+    log(QStringLiteral("disconnect() requested by ") + cause);
+    std::exception_ptr failure;
+    try {
+        if (const auto outcome = co_await waitAtMost(m_services.clock, start(), std::chrono::seconds(5)))
+            co_return outcome->isConfirmed();
+        const std::optional<Json> status = m_services.capabilities.runtimeStatus();
+        const auto shown = [&status](const char* name) {
+            const Json* value = status ? member(*status, name) : nullptr;
+            return value ? textForm(*value) : QStringLiteral("null");
+        };
+        log(QStringLiteral(
+                "Disconnect cleanup is still running after 5s; retaining the operation and keeping "
+                "UI in disconnecting state (shutdownPhase=%1, code=%2)")
+                .arg(shown("shutdown_phase"), shown("shutdown_phase_code")));
+        co_return false;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    log(QStringLiteral("Disconnect error: ") + errorText(failure));
+    co_return false;
+}
+
+Task<bool> ConnectionCleanup::join(std::optional<std::chrono::milliseconds> limit) {
+    const auto begin = m_services.clock.steady();
+    const auto left = [this, begin, limit] {
+        using std::chrono::milliseconds;
+        const auto passed = std::chrono::duration_cast<milliseconds>(m_services.clock.steady() - begin);
+        return std::max(*limit - passed, milliseconds(0));
+    };
+    if (m_services.control.state().isCleanupPending && !m_cleanup.running())
+        start().ignoreFailure();
+    if (const auto stop = m_services.core.runningStop()) {
+        if (!limit)
+            co_await stop->end();
+        else if (!co_await LimitedAwaiter(m_services.clock, *stop, left()))
+            co_return false;
+    }
+    if (const auto cleanup = m_cleanup.running()) {
+        if (!limit)
+            co_await cleanup->end();
+        else if (!co_await LimitedAwaiter(m_services.clock, *cleanup, left()))
+            co_return false;
+    }
+    co_return !m_services.control.state().isCleanupPending;
+}
+
+bool ConnectionCleanup::isPending() const {
+    return m_services.control.state().isCleanupPending || m_cleanup.running() ||
+           m_services.core.runningStop();
+}
+
+void ConnectionCleanup::schedule() {
+    m_services.control.set(&ConnectionState::isCleanupPending, true);
+    retryLater();
+}
+
+Task<StopOutcome> ConnectionCleanup::cleanUp() {
+    m_services.control.set(&ConnectionState::isCleanupPending, true);
+    m_services.stopWatching();
+    std::exception_ptr failure;
+    try {
+        const StopOutcome outcome = co_await stop();
+        if (outcome.isConfirmed()) {
+            finish();
+            co_return outcome;
+        }
+        m_services.control.set(&ConnectionState::lastError,
+                               QStringLiteral("Tunnel cleanup did not finish safely. Retry cleanup before "
+                                              "creating another connection."));
+        log(QStringLiteral("Disconnect cleanup failed (networkingStopped=%1, coreStopped=%2, stopResult=%3); "
+                           "remaining fail-closed in cleanup state")
+                .arg(word(outcome.isNetworkingStopped), word(outcome.isCoreStopped))
+                .arg(outcome.stopResult));
+        retryLater();
+        co_return outcome;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    m_services.control.set(&ConnectionState::lastError,
+                           QStringLiteral("Tunnel cleanup raised an unexpected error. The client will remain "
+                                          "fail-closed and retry."));
+    log(QStringLiteral("Disconnect cleanup threw: ") + errorText(failure));
+    retryLater();
+    std::rethrow_exception(failure);
+}
+
+Task<StopOutcome> ConnectionCleanup::stop() {
+    StopOutcome outcome;
+    outcome.keptNetworking = m_services.control.state().isHoldingTraffic;
+    // Both at once; neither failure stops the other.
+    const Task<> networking = outcome.keptNetworking ? nextTurn() : restoreNetworking();
+    const Task<int> core = stopCore();
+    co_await networking.end();
+    co_await core.end();
+
+    try {
+        co_await networking;
+        outcome.isNetworkingStopped = true;
+    } catch (const std::exception&) {
+        log(QStringLiteral("Desktop networking teardown failed: ") + errorText(std::current_exception()));
+    }
+    try {
+        outcome.stopResult = co_await core;
+        outcome.isCoreStopped = m_services.core.confirmsStop(outcome.stopResult);
+    } catch (const std::exception&) {
+        log(QStringLiteral("Native stop failed: ") + errorText(std::current_exception()));
+    }
+    co_return outcome;
+}
+
+Task<int> ConnectionCleanup::stopCore() {
+    if (!m_services.control.state().isCoreReady)
+        co_return 0;
+    co_return co_await m_services.core.stop();
+}
+
+Task<> ConnectionCleanup::restoreNetworking() {
+    const ConnectionState& state = m_services.control.state();
+    // Native TUN ends with the core.
+    const bool isProxyMode = state.tunnelMode == TunnelMode::systemProxy;
+    if (state.tunnelMode == TunnelMode::proxyOnly)
+        log(QStringLiteral("proxyOnly mode — skipping system route teardown"));
+    if (!isProxyMode && !m_services.control.isSystemRouteSet)
+        co_return;
+    co_await m_services.systemRoute.restore(state.httpPort, state.socksPort);
+    m_services.control.isSystemRouteSet = false;
+}
+
+void ConnectionCleanup::finish() {
+    log(QStringLiteral("Finalizing disconnected state (activeOutbound=p0)"));
+    m_services.endSession();
+    m_retry.cancel();
+    m_retries = 0;
+    m_isExhaustionReported = false;
+    ++m_completed;
+    m_services.control.change([](ConnectionState& state) {
+        state.isRunning = false;
+        state.isCleanupPending = false;
+        state.tunnelMode = TunnelMode::systemProxy;
+        state.effectiveRouteMode = state.routeMode;
+        state.isTunActive = false;
+        state.hasChainExit = false;
+        state.node.reset();
+        state.effectiveNode.reset();
+        state.connectionSessionId.clear();
+        state.connectedSince.reset();
+        state.listenerPorts.clear();
+        state.systemProxyError.reset();
+    });
+    log(QStringLiteral("Disconnected"));
+}
+
+void ConnectionCleanup::retryLater() {
+    if (!m_services.control.state().isCleanupPending || m_retry.isActive())
+        return;
+    if (m_retries == retryDelays.size()) {
+        reportExhausted();
+        return;
+    }
+    m_retry = m_services.clock.after(retryDelays[m_retries++], [this] {
+        m_retry.cancel();
+        // One that runs retries by itself when it fails.
+        if (m_services.control.state().isCleanupPending && !m_cleanup.running())
+            start().ignoreFailure();
+    });
+}
+
+void ConnectionCleanup::reportExhausted() {
+    log(QStringLiteral("Automatic cleanup retry budget exhausted; waiting for an explicit retry without "
+                       "releasing fail-closed state"));
+    if (std::exchange(m_isExhaustionReported, true))
+        return;
+    m_services.breadcrumbs.error(QStringLiteral("tunnel_cleanup_retry_exhausted"));
+    const ConnectionState& state = m_services.control.state();
+    m_services.reports.recoveryEvent(QStringLiteral("tunnel_cleanup_failure"),
+                                     redactSensitiveText(state.lastError.value_or(
+                                         QStringLiteral("Tunnel cleanup retry budget exhausted"))),
+                                     connectionFacts(state, m_services.core));
+}
+
+Json connectionFacts(const ConnectionState& state, const CoreRuntime& core) {
+    const std::optional<int> lifecycle = core.lifecycleState();
+    const std::optional<std::int64_t> memory = residentMemory();
+    return {{"platform", "windows"},
+            {"route_mode", name(state.routeMode)},
+            {"tunnel_mode", storedText(state.tunnelMode)},
+            {"protocol", state.node ? state.node->type() : QStringLiteral("unknown")},
+            {"native_tun_active", state.isTunActive},
+            {"cleanup_pending", state.isCleanupPending},
+            {"ffi_loaded", state.isCoreReady},
+            {"lifecycle_state", lifecycle ? Json(*lifecycle) : Json()},
+            {"rss_bytes", memory ? Json(*memory) : Json()}};
+}
+
+} // namespace vossik

@@ -1,0 +1,73 @@
+// Ends a connection: stops the core and gives the system's settings back, and tries again until both are
+// done.
+#pragma once
+
+#include "tunnel/core_runtime.h"
+#include "tunnel/surroundings.h"
+
+namespace vossik {
+
+struct StopOutcome {
+    bool isNetworkingStopped = false;
+    bool isCoreStopped = false;
+    int stopResult = unsupportedByCore;
+    // The system's settings were left as they are, because the kill switch holds traffic.
+    bool keptNetworking = false;
+
+    bool isConfirmed() const { return isNetworkingStopped && isCoreStopped; }
+};
+
+// None of these takes the connection's lock.
+class ConnectionCleanup {
+public:
+    struct Services {
+        Clock& clock;
+        ConnectionControl& control;
+        CoreRuntime& core;
+        CoreCapabilities& capabilities;
+        SystemRoute& systemRoute;
+        ConnectionReports& reports;
+        Breadcrumbs& breadcrumbs;
+        LogLine log;
+        // The first when a clean-up begins: from here on the core may stop. The second when it is done.
+        std::function<void()> stopWatching;
+        std::function<void()> endSession;
+    };
+    explicit ConnectionCleanup(Services services);
+
+    // Takes part in a clean-up that runs.
+    Task<StopOutcome> start();
+    // Waits at most 5 s for it; then it goes on. Never fails. `cause` is for the log.
+    Task<bool> disconnect(QString cause);
+    // Waits for all that still stops, beginning with a clean-up that is due. True when nothing is left. Never
+    // fails.
+    Task<bool> join(std::optional<std::chrono::milliseconds> limit = {});
+    // A clean-up has to be done, or something still stops.
+    bool isPending() const;
+    // Grows with each clean-up that is done.
+    std::uint64_t completed() const { return m_completed; }
+    // After a failure elsewhere that only a clean-up can mend.
+    void schedule();
+
+private:
+    Task<StopOutcome> cleanUp();
+    Task<StopOutcome> stop();
+    Task<int> stopCore();
+    Task<> restoreNetworking();
+    void finish();
+    void retryLater();
+    void reportExhausted();
+    void log(const QString& line) const { m_services.log(QStringLiteral("[NativeCore] ") + line); }
+
+    const Services m_services;
+    SingleFlight<StopOutcome> m_cleanup;
+    Timer m_retry;
+    std::size_t m_retries = 0;
+    bool m_isExhaustionReported = false;
+    std::uint64_t m_completed = 0;
+};
+
+// What reports tell about the state of the connection.
+Json connectionFacts(const ConnectionState& state, const CoreRuntime& core);
+
+} // namespace vossik

@@ -1,0 +1,44 @@
+// What the parts that make, watch and end the connection share: its state, its lock, and the counters by
+// which waiting work learns that nobody wants it any more.
+#pragma once
+
+#include "base/async/flow.h"
+#include "base/async/notifier.h"
+#include "tunnel/connection_state.h"
+
+namespace vossik {
+
+class ConnectionControl {
+public:
+    const ConnectionState& state() const { return m_state.value(); }
+    [[nodiscard]] Subscription observe(std::function<void(const ConnectionState&)> observer) {
+        return m_state.observe(std::move(observer));
+    }
+
+    void change(const std::function<void(ConnectionState&)>& change) {
+        ConnectionState state = m_state.value();
+        change(state);
+        m_state.set(std::move(state));
+    }
+    template <class T>
+    void set(T ConnectionState::* member, std::type_identity_t<T> value) {
+        change([&](ConnectionState& state) { state.*member = std::move(value); });
+    }
+
+    // Held by whoever starts, changes or ends the connection. What runs under it must not acquire it again.
+    Lock lock;
+    // A connect that waits for the lock is refused when this moves: the user has disconnected, or asked for
+    // another connect.
+    std::uint64_t refusals = 0;
+    // Grows with each connect but those of the recovery, which ends when it moves.
+    std::uint64_t userAttempts = 0;
+    // Of the recovery, since a connection last worked.
+    int recoveryAttempts = 0;
+    // The system's proxy settings are ours, at least in part.
+    bool isSystemRouteSet = false;
+
+private:
+    Notifier<ConnectionState> m_state;
+};
+
+} // namespace vossik

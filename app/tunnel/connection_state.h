@@ -1,0 +1,61 @@
+// How the connection stands: written by the parts that make, watch and end it, and watched by everybody else.
+#pragma once
+
+#include "base/enumeration.h"
+#include "foundation/enumerations.h"
+#include "proxy_config/server_node.h"
+
+#include <chrono>
+#include <optional>
+
+namespace vossik {
+
+// What a screen shows.
+VOSSIK_ENUMERATION(ConnectionPhase, disconnected, connecting, connected, disconnecting);
+
+struct ConnectionState {
+    bool isCoreReady = false;  // the core's library is loaded and set up
+    bool isConnecting = false; // a connect is under way, also one to another node
+    bool isRunning = false;
+    // What a connection left is not undone yet. Nothing connects until it is.
+    bool isCleanupPending = false;
+    // The client itself tries to get a lost connection back.
+    bool isReconnecting = false;
+    // The user's kill switch: the connection is lost, and traffic stays blocked until it is back or the user
+    // disconnects.
+    bool isHoldingTraffic = false;
+    // The service's own kill switch refused the last connect.
+    bool isPausedByService = false;
+
+    RouteMode routeMode = RouteMode::rule; // as asked for last
+    // Of the running connection
+    TunnelMode tunnelMode = TunnelMode::systemProxy;
+    RouteMode effectiveRouteMode = RouteMode::rule;
+    bool isTunActive = false;
+    bool hasChainExit = false;
+    std::optional<ServerNode> node;          // as shown
+    std::optional<ServerNode> effectiveNode; // as dialled, at a resolved address in TUN mode
+    QString connectionSessionId;
+    std::optional<std::chrono::system_clock::time_point> connectedSince;
+    QList<int> listenerPorts; // as the core tells them
+    // Why the system does not use our proxy although the core runs.
+    std::optional<QString> systemProxyError;
+
+    // The ports that the connection listens on, or did last
+    int socksPort = 21080;
+    int httpPort = 21081;
+
+    // Why the last connect or disconnect failed, for the user.
+    std::optional<QString> lastError;
+
+    ConnectionPhase phase() const {
+        return isCleanupPending ? ConnectionPhase::disconnecting
+               : isConnecting   ? ConnectionPhase::connecting
+               : isRunning      ? ConnectionPhase::connected
+                                : ConnectionPhase::disconnected;
+    }
+
+    bool operator==(const ConnectionState&) const = default;
+};
+
+} // namespace vossik

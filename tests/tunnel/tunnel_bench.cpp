@@ -1,0 +1,94 @@
+#include "tests/tunnel/tunnel_bench.h"
+
+#include <QFileInfo>
+#include <QTcpSocket>
+
+namespace vossik {
+
+namespace {
+
+Task<MachineFacts> machine() {
+    co_return MachineFacts{.hostName = QStringLiteral("A")};
+}
+
+std::pair<int, int> freePorts() {
+    QTcpServer first;
+    QTcpServer second;
+    first.listen(QHostAddress::LocalHost);
+    second.listen(QHostAddress::LocalHost);
+    return {first.serverPort(), second.serverPort()};
+}
+
+} // namespace
+
+TunnelBench::TunnelBench()
+    : secureStorage(preferences, random, machine, log, journal)
+    , place{QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."), folder.path(), {}}
+    , core(place, runner, clock, log) {
+    await(settings.init());
+    std::tie(socksPort, httpPort) = freePorts();
+    EXPECT_TRUE(await(settings.setLocalProxyPorts(socksPort, httpPort)));
+    service = std::make_unique<RustCoreService>(
+        TunnelSurroundings{.clock = clock,
+                           .random = random,
+                           .log = log,
+                           .journal = journal,
+                           .breadcrumbs = breadcrumbs,
+                           .settings = settings,
+                           .secureStorage = secureStorage,
+                           .airport = airport,
+                           .session = session,
+                           .epoch = epoch,
+                           .place = place,
+                           .core = core,
+                           .capabilities = capabilities,
+                           .traffic = traffic,
+                           .outboundRates = outboundRates,
+                           .isDebugLoggingGranted = [] { return false; },
+                           .serviceConfiguration = [] { return Json::object(); },
+                           .proxyConfig = proxyConfig,
+                           .systemRoute = system,
+                           .rules = rules,
+                           .nodeRoutes = nodes,
+                           .serviceKillSwitch = killSwitch,
+                           .reports = reports});
+}
+
+TunnelBench::~TunnelBench() {
+    core.delays.clear();
+    if (service->state().isCoreReady) {
+        control(Json::object());
+        system.failures = 0;
+        finish(service->disconnect());
+        clock.advance(std::chrono::minutes(1));
+        if (HasFailure())
+            fprintf(stderr, "%s\n", qPrintable(lines.join(u'\n')));
+    }
+    settle();
+}
+
+ServerNode TunnelBench::node(const char* name, const char* server) {
+    return *ServerNode::fromLinkTrojan(
+        QStringLiteral("trojan://secret@%1:443#%2").arg(QLatin1String(server), QLatin1String(name)));
+}
+
+void TunnelBench::control(const Json& script) const {
+    QFile file(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")));
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(file).path()) && file.open(QIODevice::WriteOnly));
+    file.write(jsonBytes(script));
+}
+
+int TunnelBench::calls(const char* function) const {
+    const CoreLibrary library(core.libraryPath());
+    return parseJsonOrThrow(*takeBytes(library.get<char*()>({"vlk_standin_report"})(),
+                                       library.get<void(char*)>({"vlk_frs"})))["calls"]
+        .value(function, 0);
+}
+
+bool TunnelBench::isListening(int port) const {
+    QTcpSocket socket;
+    socket.connectToHost(QStringLiteral("127.0.0.1"), quint16(port));
+    return socket.waitForConnected(1000);
+}
+
+} // namespace vossik

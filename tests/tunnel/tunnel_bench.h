@@ -1,0 +1,198 @@
+// The whole service over the stand-in core, in virtual time, with the rooms around it played.
+#pragma once
+
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "tests/support/fake_command_runner.h"
+#include "tests/support/seeded_random.h"
+#include "tunnel/rust_core_service.h"
+
+#include <QTcpServer>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+namespace vossik {
+
+// The stand-in's calls on workers, each after a time that the test sets.
+class SlowCore final : public RustFfiBindings {
+public:
+    SlowCore(CoreLibraryPlace place, CommandRunner& runner, Clock& clock, LogLine log)
+        : RustFfiBindings(std::move(place), runner, std::move(log))
+        , m_clock(clock) {}
+
+    std::map<std::string, std::chrono::milliseconds> delays;
+
+    Task<NativeCallResult> callOnWorker(std::vector<const char*> names,
+                                        std::optional<QString> argument = {}) override {
+        if (const auto delay = delays.find(names.front()); delay != delays.end())
+            co_await m_clock.sleep(delay->second);
+        co_return co_await RustFfiBindings::callOnWorker(names, argument);
+    }
+
+private:
+    Clock& m_clock;
+};
+
+// The system's proxy: the user's own, or ours.
+class PlayedSystem final : public SystemRoute {
+public:
+    std::optional<int> ourPort;
+    int applied = 0;
+    int failures = 0; // so many calls fail, half done
+
+    Task<> apply(int httpPort, int) override {
+        ++applied;
+        ourPort = httpPort;
+        co_await fail("The registry is locked\n  by a policy");
+    }
+    Task<> restore(int, int) override {
+        co_await fail("Still locked");
+        ourPort.reset();
+    }
+    Task<bool> recover(int, int) override {
+        co_await fail("Still locked");
+        co_return std::exchange(ourPort, std::nullopt).has_value();
+    }
+
+private:
+    Task<> fail(const char* text) {
+        co_await nextTurn();
+        if (failures > 0) {
+            --failures;
+            throw StateError(QString::fromUtf8(text));
+        }
+    }
+};
+
+class PlayedRules final : public ConnectionRules {
+public:
+    std::exception_ptr failure;
+    Task<std::optional<RoutingRulesPack>> load() override { co_return std::nullopt; }
+    Task<QList<UserRuleGroup>> userGroups() override {
+        if (failure)
+            std::rethrow_exception(failure);
+        co_return QList<UserRuleGroup>();
+    }
+};
+
+class PlayedNodes final : public NodeRoutes {
+public:
+    bool hasPool = false;
+    Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
+    Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
+    std::optional<QString> entrySelection() override { return std::nullopt; }
+    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override { co_return std::nullopt; }
+};
+
+class PlayedKillSwitch final : public ServiceKillSwitch {
+public:
+    bool isOn = false;
+    bool canRecover = true;
+    void identify(QString, QString) override {}
+    Task<bool> recover() override { co_return canRecover; }
+    bool isEngaged() const override { return isOn; }
+    std::optional<QString> reason() const override { return QStringLiteral("Wartung"); }
+};
+
+class PlayedReports final : public ConnectionReports {
+public:
+    QStringList told; // "<kind>: <message>"
+    std::vector<Json> details;
+    QList<ConnectFailure> failures;
+
+    void coreFailure(QString type, QString message) override {
+        told += type + QStringLiteral(": ") + message;
+    }
+    void unexpectedStop(QString message, Json facts) override {
+        told += QStringLiteral("core_unexpected_stop: ") + message;
+        details.push_back(std::move(facts));
+    }
+    void crash(QString type, QString message, QString, Json facts) override {
+        told += type + QStringLiteral(": ") + message;
+        details.push_back(std::move(facts));
+    }
+    void connectFailure(ConnectFailure failure) override { failures += failure; }
+    void recoveryEvent(QString event, QString message, Json facts) override {
+        told += event + QStringLiteral(": ") + message;
+        details.push_back(std::move(facts));
+    }
+    QString describeStartFailure(std::optional<QString> coreError, QString fallback,
+                                 std::optional<Json>) override {
+        return coreError ? fallback + QStringLiteral(": ") + *coreError : fallback;
+    }
+    auto count(const char* start) const {
+        return std::ranges::count_if(
+            told, [start](const QString& text) { return text.startsWith(QString::fromUtf8(start)); });
+    }
+};
+
+class TunnelBench : public testing::Test {
+protected:
+    TunnelBench();
+    ~TunnelBench() override;
+
+    static ServerNode node(const char* name = "Oslo", const char* server = "127.0.0.1");
+    ConnectRequest request(const char* name = "Oslo") {
+        return {
+            .node = node(name), .connectionSessionId = QStringLiteral("session-1"), .epoch = epoch.current()};
+    }
+
+    // Lets virtual time pass until the task has ended.
+    template <class T>
+    T finish(Task<T> task) {
+        for (int steps = 0; !task.isFinished() && steps < 20'000; ++steps)
+            clock.advance(std::chrono::milliseconds(25));
+        return await(std::move(task));
+    }
+    bool connect(const char* name = "Oslo") {
+        return finish(service->connect(request(name))).targetActivated;
+    }
+
+    void use(TunnelMode mode) { ASSERT_TRUE(await(settings.setTunnelMode(mode))); }
+    // Scripts the stand-in's faults.
+    void control(const Json& script) const;
+    int calls(const char* function) const;
+    bool hasLine(const char* part) const { return !lines.filter(QString::fromUtf8(part)).isEmpty(); }
+    qsizetype count(const char* part) const { return lines.filter(QString::fromUtf8(part)).size(); }
+    bool isListening(int port) const;
+    QString lastError() const { return service->state().lastError.value_or(QString()); }
+
+    QTemporaryDir folder;
+    QStringList lines;
+    QStringList journalled;
+    const LogLine log = [this](const QString& line) { lines += line; };
+    const JournalLine journal = [this](const QString& category, const QString& message) {
+        journalled += category + QStringLiteral(": ") + message;
+    };
+    FakeClock clock;
+    SeededRandom random{1};
+    FakeCommandRunner runner;
+    PreferencesStore preferences{folder.filePath(QStringLiteral("p.json")), log};
+    SettingsService settings{preferences, clock, log, log};
+    SecureStorageService secureStorage;
+    AirportConfig airport;
+    SessionGeneration session;
+    ConnectionEpoch epoch;
+    Breadcrumbs breadcrumbs{clock};
+    CoreLibraryPlace place;
+    SlowCore core;
+    CoreCapabilities capabilities{core, log};
+    CoreTraffic traffic{core, clock, log};
+    CoredClient cored{core, capabilities, clock, log};
+    CoredTrafficRate outboundRates{cored, [] { return QString(); }, log};
+    ProxyConfig proxyConfig{{.clock = clock,
+                             .log = [](const QString&) {},
+                             .print = [](const QString&) {},
+                             .customDnsServers = [] { return QStringList(); },
+                             .airportDnsServers = [] { return QStringList(); }}};
+    PlayedSystem system;
+    PlayedRules rules;
+    PlayedNodes nodes;
+    PlayedKillSwitch killSwitch;
+    PlayedReports reports;
+    int httpPort = 0;
+    int socksPort = 0;
+    std::unique_ptr<RustCoreService> service;
+};
+
+} // namespace vossik

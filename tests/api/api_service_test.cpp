@@ -133,9 +133,8 @@ TEST_F(ApiServiceTest, SealsAReadAndGivesItsData) {
     Json sent = service.opened[0];
     EXPECT_FALSE(sent["trace_id"].get<std::string>().empty());
     sent.erase("trace_id");
-    EXPECT_EQ(
-        jsonText(sent),
-        QStringLiteral(R"({"v":2,"a":"user.info","p":{},"s":"session-1","t":%1})").arg(secondsOf(clock)));
+    EXPECT_EQ(jsonText(sent), QStringLiteral(R"({"v":2,"a":"user.info","p":{},"s":"session-1","t":%1})")
+                                  .arg(unixSeconds(clock.now())));
 
     road.token.reset();
     road.ask(QStringLiteral("user.routing_rules"));

@@ -7,7 +7,6 @@
 #include "api/direct_http_client.h"
 #include "api/server_connector.h"
 #include "foundation/identifiers.h"
-#include "identity/key_bundle.h"
 #include "standins/service/service.h"
 #include "tests/core_bridge/bridge.h"
 
@@ -39,12 +38,8 @@ struct ServiceClient {
                                {{QStringLiteral("idempotency-key"), operation},
                                 {QStringLiteral("x-client-operation-created-at"), QString::number(now)}},
                                key));
-        await(records.change(IdentitySlot::keyBundle,
-                             {airport.effectiveAirportId(), await(identity.deviceId())},
-                             [&answer](std::optional<Json>& entry) {
-                                 (*entry)["session_token"] = answer["d"]["s"];
-                                 (*entry)["account_owner"] = "owner";
-                             }));
+        await(identity.commitSignIn(RequestScope(session, airport),
+                                    {QStringLiteral("owner"), answer["d"]["s"].get<QString>(), {}}));
     }
     Json ask(const char* action, Json parameters = Json::object()) {
         return await(api.request(QString::fromLatin1(action), std::move(parameters)));
@@ -73,9 +68,10 @@ struct ServiceClient {
                         clock, log};
     DirectHttpClient http{pool, clock, log};
 
-    DeviceIdentifier device{
+    InstallationIdentifier device{
         storage, random,
-        []() -> Task<DeviceIdentifier::MachineIds> { co_return DeviceIdentifier::MachineIds{}; }, log};
+        []() -> Task<InstallationIdentifier::MachineIds> { co_return InstallationIdentifier::MachineIds{}; },
+        log};
     IdentityStorage records{storage, preferences, log};
     AirportKeyServer keyServer{http, airport};
     ClientIdentity identity{records, storage, device, airport, session, keyServer, clock, random, log};

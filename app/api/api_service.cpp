@@ -1,4 +1,59 @@
 #include "api/api_service.h"
 
-#include "api/action_catalogue.h"
-#include "api/airport_service.h"
+#include "foundation/storage_helpers.h"
+
+namespace vossik {
+
+ApiService::ApiService(Services services)
+    : m_services(std::move(services)) {}
+
+Task<Json> ApiService::request(QString action, Json parameters, AcceptAnswer accept) {
+    if (m_services.airportService.transportMode() != ClientBootstrapTransportMode::v3Required)
+        throw ProviderV3ContractIncompatibility(QStringLiteral("client_transport_mode_invalid"));
+    RequestScope scope(m_services.session, m_services.airport);
+    // The first request of a start may come before the airport is known, and waits for it.
+    if (!m_services.airport.serviceOrigin()) {
+        co_await m_services.airportService.ensureConfig();
+        scope.ensureCurrent();
+        scope = RequestScope(m_services.session, m_services.airport);
+    }
+    if (isAuthenticatedRead(key(action)))
+        co_return co_await read(std::move(action), std::move(parameters), scope);
+    if (!actionDescriptor(key(action)))
+        throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
+    Json decided = co_await decision();
+    scope.ensureCurrent();
+    co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope,
+                                                 std::move(decided), std::move(accept));
+}
+
+Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope) {
+    const std::optional<QString> token = co_await m_services.sessionToken();
+    scope.ensureCurrent();
+    Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
+    if (isUserRoutingRuleAction(action))
+        request["geo_caps"] = m_services.geoCapabilities();
+    request["s"] = token ? Json(*token) : Json();
+    request["t"] =
+        std::chrono::floor<std::chrono::seconds>(m_services.clock.now()).time_since_epoch().count();
+    const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
+    const Json answer = co_await m_services.client.query(
+        EncryptedHttpClient::Call{.path = QString::fromLatin1(apiPath::query),
+                                  .request = std::move(request),
+                                  .scope = scope,
+                                  .isRepeatable = true,
+                                  .check = check});
+    const Json* data = member(answer, "d");
+    co_return data && data->is_object() ? *data : Json::object();
+}
+
+Task<Json> ApiService::decision() {
+    const std::optional<AirportProfile>& profile = m_services.airport.current();
+    if (profile && profile->providerApiSelection)
+        co_return *profile->providerApiSelection;
+    const std::optional<Json> contract = profile ? profile->providerV3Contract : std::nullopt;
+    const QString airportId = m_services.airport.effectiveAirportId();
+    co_return co_await m_services.selection.decide(contract, airportId, co_await m_services.deviceId());
+}
+
+} // namespace vossik

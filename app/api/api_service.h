@@ -1,7 +1,8 @@
 // The road of named actions to the service: sealed on their way, checked on their return.
 #pragma once
 
-#include "foundation/service_calls.h"
+#include "api/airport_service.h"
+#include "api/client_mutation_sender.h"
 
 namespace vossik {
 
@@ -10,8 +11,29 @@ namespace vossik {
 // service.
 class ApiService final : public ServiceCalls {
 public:
+    struct Services {
+        EncryptedHttpClient& client;
+        ClientMutationSender& mutations;
+        ProviderSelection& selection;
+        AirportService& airportService;
+        const AirportConfig& airport;
+        const SessionGeneration& session;
+        std::function<Task<QString>()> deviceId;
+        std::function<Task<std::optional<QString>>()> sessionToken;
+        std::function<Json()> geoCapabilities;
+        Clock& clock;
+    };
+
+    explicit ApiService(Services services);
+
     using ServiceCalls::request;
     Task<Json> request(QString action, Json parameters, AcceptAnswer accept) override;
+
+private:
+    Task<Json> read(QString action, Json parameters, RequestScope scope);
+    Task<Json> decision();
+
+    const Services m_services;
 };
 
 } // namespace vossik

@@ -34,4 +34,16 @@ QString errorTypeName(const std::exception_ptr& error) {
     }
 }
 
+QString errorTraceId(const std::exception_ptr& error) {
+    try {
+        if (error)
+            std::rethrow_exception(error);
+    } catch (const Error& known) {
+        return known.traceId();
+    } catch (...) {
+        // What is none of our errors carries none.
+    }
+    return {};
+}
+
 } // namespace vossik

@@ -18,9 +18,14 @@ public:
     virtual QString text() const { return m_message; }
     const char* what() const noexcept override { return m_utf8.c_str(); }
 
+    // Under which logs and reports have the operation that failed; empty when it has none.
+    const QString& traceId() const { return m_traceId; }
+    void setTraceId(QString traceId) { m_traceId = std::move(traceId); }
+
 private:
     QString m_message;
     std::string m_utf8;
+    QString m_traceId;
 };
 
 // Outside data that does not have the form it should have.
@@ -68,5 +73,7 @@ public:
 // Text form and type name of whatever was thrown, also when it is no Error.
 QString errorText(const std::exception_ptr& error);
 QString errorTypeName(const std::exception_ptr& error);
+// Empty when it has none.
+QString errorTraceId(const std::exception_ptr& error);
 
 } // namespace vossik

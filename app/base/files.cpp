@@ -1,6 +1,7 @@
 #include "base/files.h"
 
 #include "base/error.h"
+#include "base/regex.h"
 
 #include <QDir>
 #include <QFile>
@@ -68,6 +69,15 @@ void flushToDisk(QFileDevice& file) {
 #endif
     if (!isFlushed)
         fail("cannot write", file.fileName(), qt_error_string(errno));
+}
+
+void removeUnfinishedCopies(const QString& path) {
+    const QFileInfo file(path);
+    // The ending of six letters is QSaveFile's; a user may have made a "backup".
+    static const QRegularExpression ending = regex(u"^\\.(?!backup$)[A-Za-z]{6}$");
+    for (const QString& name : QDir(file.path()).entryList(QDir::Files | QDir::Hidden))
+        if (name.startsWith(file.fileName()) && ending.match(name.sliced(file.fileName().size())).hasMatch())
+            QFile::remove(file.path() + u'/' + name);
 }
 
 void writeFileDurably(const QString& path, QByteArrayView content) {

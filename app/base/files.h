@@ -15,6 +15,10 @@ QByteArray readFile(const QString& path);
 // content or the new one. Returns when the disk has it, so large or frequent writes belong on a worker.
 void writeFileDurably(const QString& path, QByteArrayView content);
 
+// Removes the unfinished copies that killed processes left of this file, where the system has no unnamed
+// files.
+void removeUnfinishedCopies(const QString& path);
+
 // Returns when the disk has all that was written to the open file.
 void flushToDisk(QFileDevice& file);
 

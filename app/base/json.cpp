@@ -4,6 +4,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 
 namespace vossik {
@@ -115,6 +116,57 @@ private:
     std::size_t m_errorPosition = 0;
 };
 
+// The unit that "\\uXXXX" stands for; none when there is no such escape.
+std::optional<char16_t> escapedUnit(QByteArrayView text, qsizetype at) {
+    if (at + 6 > text.size() || text[at] != '\\' || text[at + 1] != 'u')
+        return std::nullopt;
+    bool isHex = false;
+    const ushort unit = text.sliced(at + 2, 4).toByteArray().toUShort(&isHex, 16);
+    return isHex ? std::optional<char16_t>(unit) : std::nullopt;
+}
+
+// The same text, as long as before, without what JSON allows and the library refuses: half a surrogate pair
+// becomes U+FFFD, and a number too large for any type becomes null.
+QByteArray readable(QByteArrayView text) {
+    QByteArray result = text.toByteArray();
+    bool isInText = false;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (c == '"') {
+            isInText = !isInText;
+        } else if (isInText && c == '\\') {
+            const char16_t unit = escapedUnit(text, i).value_or(0);
+            if (QChar::isHighSurrogate(unit) && QChar::isLowSurrogate(escapedUnit(text, i + 6).value_or(0)))
+                i += 11;
+            else if (QChar::isSurrogate(unit))
+                result.replace(i + 2, 4, "fffd");
+            else
+                ++i;
+        } else if (!isInText && (c == '-' || (c >= '0' && c <= '9'))) {
+            qsizetype end = i;
+            while (end < text.size() && QByteArrayView("+-.0123456789Ee").contains(text[end]))
+                ++end;
+            const QByteArrayView number = text.sliced(i, end - i);
+            double value = 0;
+            const auto read = std::from_chars(number.begin(), number.end(), value);
+            if (read.ec == std::errc::result_out_of_range && read.ptr == number.end())
+                result.replace(i, number.size(), QByteArray("null").leftJustified(number.size()));
+            i = end - 1;
+        }
+    }
+    return result;
+}
+
+bool read(QByteArrayView text, JsonReader& reader) {
+    if (Json::sax_parse(text.begin(), text.end(), &reader))
+        return true;
+    const QByteArray mended = readable(text);
+    if (mended == text)
+        return false;
+    reader = {};
+    return Json::sax_parse(mended.begin(), mended.end(), &reader);
+}
+
 Json sortedByKey(const Json& value) {
     if (value.is_array()) {
         Json list = Json::array();
@@ -142,7 +194,7 @@ std::optional<Json> parseJson(QByteArrayView text, JsonLimits limits) {
     if (startsWithByteOrderMark(text) || tooDeepAt(text, limits.depth) >= 0)
         return std::nullopt;
     JsonReader reader;
-    if (!Json::sax_parse(text.begin(), text.end(), &reader))
+    if (!read(text, reader))
         return std::nullopt;
     return reader.take();
 }
@@ -158,7 +210,7 @@ Json parseJsonOrThrow(QByteArrayView text, JsonLimits limits) {
         throw FormatError(QStringLiteral("JSON nested too deeply at byte %1").arg(at));
     JsonReader reader;
     // The library's own message quotes the content, which may be secret.
-    if (!Json::sax_parse(text.begin(), text.end(), &reader))
+    if (!read(text, reader))
         throw FormatError(QStringLiteral("invalid JSON at byte %1").arg(reader.errorPosition()));
     return reader.take();
 }

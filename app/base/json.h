@@ -49,7 +49,9 @@ struct JsonLimits {
     int depth = 128;
 };
 
-// Reads one JSON text. Strict: UTF-8 without a byte-order mark, nothing after the value, limited depth.
+// Reads one JSON text. Strict: UTF-8 without a byte-order mark, nothing after the value, limited depth. What
+// JSON allows but no type here holds costs only itself: half an escaped surrogate pair is U+FFFD, an endless
+// number null.
 std::optional<Json> parseJson(QByteArrayView text, JsonLimits limits = {});
 std::optional<Json> parseJson(QStringView text, JsonLimits limits = {});
 // The same, failing with a FormatError that tells the kind and the byte offset, never the content.
@@ -77,9 +79,10 @@ QString canonicalJsonText(const Json& value);
 
 // The member of an object, or null when `object` is no object or lacks it: absent is nullptr, null is a
 // value.
-const Json* member(const Json& object, std::string_view name);
+const Json* member(const Json& object [[clang::lifetimebound]], std::string_view name);
 // The first of the named members that is there and not null.
-const Json* firstMember(const Json& object, std::initializer_list<std::string_view> names);
+const Json* firstMember(const Json& object [[clang::lifetimebound]],
+                        std::initializer_list<std::string_view> names);
 
 // Loose readers for outside data whose types vary. A null pointer reads like null.
 

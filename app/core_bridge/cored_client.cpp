@@ -7,6 +7,7 @@
 
 #include <QNetworkProxy>
 #include <QNetworkReply>
+#include <QPointer>
 
 namespace vossik {
 
@@ -117,7 +118,6 @@ Task<TrafficSnapshot> CoredClient::fetchSnapshot() {
 
     QNetworkRequest request(QUrl(QStringLiteral("http://127.0.0.1:%1%2")
                                      .arg(QString::number(m_port), QString::fromLatin1(trafficPath))));
-    request.setTransferTimeout(3000);
     request.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);
     for (const auto& [name, value] : signedHeaders(trafficPath))
         request.setRawHeader(name, value);
@@ -133,8 +133,14 @@ Task<TrafficSnapshot> CoredClient::fetchSnapshot() {
     // Held by the reply alone, so that the wait ends with it.
     QObject::connect(reply, &QNetworkReply::finished, [answered = std::move(answered), reply] {
         answered.complete(Answer{reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(),
-                                 reply->error(), reply->errorString(), reply->readAll()});
+                                 reply->error(), reply->errorString(),
+                                 reply->isOpen() ? reply->readAll() : QByteArray()});
         reply->deleteLater();
+    });
+    // For the answer as a whole: a limit of the request itself starts again with every byte.
+    const Timer limit = m_clock.after(3s, [reply = QPointer(reply)] {
+        if (reply)
+            reply->abort();
     });
     const Answer answer = co_await answering;
 

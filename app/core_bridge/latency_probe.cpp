@@ -71,8 +71,10 @@ std::optional<ProbeResult> probeNode(const CoreLibrary& library, const QString& 
         for (;;) {
             const bool isLast = std::chrono::steady_clock::now() >= end || (isCancelled && isCancelled());
             if (char* const text = poll(handle)) {
+                // The core may free with the handle what it has handed out for it.
+                const std::optional<ProbeResult> result = take(text, release);
                 forget(handle);
-                return take(text, release);
+                return result;
             }
             if (isLast) {
                 cancel(handle);

@@ -57,11 +57,11 @@ double latencyMultiplierOf(const Json* value) {
     return std::isfinite(multiplier) && multiplier > 0 ? multiplier : 1.0;
 }
 
-constexpr struct {
+struct OptionalText {
     const char* name;
     std::optional<QString> AirportBranding::* field;
-} optionalBranding[] = {
-    {"logo_url", &AirportBranding::logoUrl},
+};
+constexpr OptionalText optionalColors[] = {
     {"secondary_color", &AirportBranding::secondaryColor},
     {"accent_color", &AirportBranding::accentColor},
     {"gradient_start", &AirportBranding::gradientStart},
@@ -81,12 +81,11 @@ constexpr struct {
     {"latency_low_color", &AirportBranding::latencyLowColor},
     {"latency_medium_color", &AirportBranding::latencyMediumColor},
     {"latency_high_color", &AirportBranding::latencyHighColor},
-    {"support_url", &AirportBranding::supportUrl},
-    {"website_url", &AirportBranding::websiteUrl},
-    {"telegram_url", &AirportBranding::telegramUrl},
-    {"qq_group", &AirportBranding::qqGroup},
-    {"help_url", &AirportBranding::helpUrl},
-    {"terms_url", &AirportBranding::termsUrl},
+};
+constexpr OptionalText links[] = {
+    {"support_url", &AirportBranding::supportUrl},   {"website_url", &AirportBranding::websiteUrl},
+    {"telegram_url", &AirportBranding::telegramUrl}, {"qq_group", &AirportBranding::qqGroup},
+    {"help_url", &AirportBranding::helpUrl},         {"terms_url", &AirportBranding::termsUrl},
     {"privacy_url", &AirportBranding::privacyUrl},
 };
 
@@ -110,11 +109,16 @@ AirportFeatures AirportFeatures::fromJson(const Json& object) {
 
 Json AirportFeatures::toJson() const {
     return {
-        {"enable_register", isRegistrationEnabled}, {"enable_payment", isPaymentEnabled},
-        {"enable_invite", isInvitationEnabled},     {"max_devices", maximumDevices},
-        {"latency_multiplier", latencyMultiplier},  {"enable_checkin", isCheckInEnabled},
-        {"enable_transfer", isTransferEnabled},     {"email_verify", isEmailVerificationRequired},
-        {"recaptcha_enable", isRecaptchaEnabled},   {"recaptcha_site_key", recaptchaSiteKey},
+        {"enable_register", isRegistrationEnabled},
+        {"enable_payment", isPaymentEnabled},
+        {"enable_invite", isInvitationEnabled},
+        {"max_devices", maximumDevices},
+        {"latency_multiplier", latencyMultiplier},
+        {"enable_checkin", isCheckInEnabled},
+        {"enable_transfer", isTransferEnabled},
+        {"email_verify", isEmailVerificationRequired},
+        {"recaptcha_enable", isRecaptchaEnabled},
+        {"recaptcha_site_key", recaptchaSiteKey.isEmpty() ? Json() : Json(recaptchaSiteKey)},
         {"cs_enabled", isCustomerServiceEnabled},
     };
 }
@@ -126,19 +130,29 @@ AirportBranding AirportBranding::fromJson(const Json& object) {
     takeText(object, "primary_color", branding.primaryColor);
     takeText(object, "button_style", branding.buttonStyle);
     takeText(object, "home_layout", branding.homeLayout);
-    for (const auto& [name, field] : optionalBranding)
+    takeText(object, "logo_url", branding.logoUrl);
+    for (const auto& [name, field] : optionalColors)
+        takeText(object, name, branding.*field);
+    for (const auto& [name, field] : links)
         takeText(object, name, branding.*field);
     return branding;
 }
 
 Json AirportBranding::toJson() const {
-    Json object = {
-        {"app_name", appName},         {"theme_version", themeVersion}, {"primary_color", primaryColor},
-        {"button_style", buttonStyle}, {"home_layout", homeLayout},
+    Json object = {{"app_name", appName}};
+    const auto put = [&object](const char* name, const std::optional<QString>& text) {
+        if (text)
+            object[name] = *text;
     };
-    for (const auto& [name, field] : optionalBranding)
-        if (this->*field)
-            object[name] = *(this->*field);
+    put("logo_url", logoUrl);
+    object["theme_version"] = themeVersion;
+    object["primary_color"] = primaryColor;
+    for (const auto& [name, field] : optionalColors)
+        put(name, this->*field);
+    object["button_style"] = buttonStyle;
+    object["home_layout"] = homeLayout;
+    for (const auto& [name, field] : links)
+        put(name, this->*field);
     return object;
 }
 
@@ -165,9 +179,11 @@ AirportAnnouncement AirportAnnouncement::fromJson(const Json& object) {
 }
 
 Json AirportAnnouncement::toJson() const {
-    Json object = {{"id", id}, {"content", content}, {"updated_at", updatedAt}, {"important", isImportant}};
+    Json object = {{"id", id}, {"content", content}};
     if (title)
         object["title"] = *title;
+    object["updated_at"] = updatedAt;
+    object["important"] = isImportant;
     return object;
 }
 

@@ -46,7 +46,8 @@ Task<std::optional<QString>> CrashDumpEncryptor::encryptDump(QString path) {
     const QString encrypted = (path.endsWith(u".txt") ? path.chopped(4) : path) + QStringLiteral(".enc");
     try {
         const QByteArray plaintext = co_await onWorker([path] { return readFile(path); });
-        if (plaintext.isEmpty()) {
+        // One of zeros was encrypted before, and wiped when the client ended.
+        if (plaintext.count('\0') == plaintext.size()) {
             QFile::remove(path);
             co_return std::nullopt;
         }

@@ -18,6 +18,10 @@ QString CodedError::text() const {
     return QStringLiteral("%1(%2): %3").arg(typeName(), QString::number(m_code), message());
 }
 
+DeviceLimitReached::DeviceLimitReached(QString message, std::optional<Json> data)
+    : Error(std::move(message))
+    , data(std::move(data)) {}
+
 HttpNetworkException::HttpNetworkException(QString method, QString url, std::optional<int> systemError,
                                            bool isTransient, QString socketError)
     : Error(std::move(socketError))

@@ -50,6 +50,22 @@ public:
     std::optional<QString> httpBody;      // of such an answer, when it is small
 };
 
+// The account has as many devices as it may have.
+class DeviceLimitReached : public Error {
+public:
+    DeviceLimitReached(QString message, std::optional<Json> data);
+    QString typeName() const override { return QStringLiteral("DeviceLimitReached"); }
+
+    const std::optional<Json> data; // what the service tells beside the message
+};
+
+// The service does not serve this device.
+class DeviceRefused : public Error {
+public:
+    using Error::Error;
+    QString typeName() const override { return QStringLiteral("DeviceRefused"); }
+};
+
 // A socket that could not be opened.
 class HttpNetworkException : public Error {
 public:

@@ -208,6 +208,7 @@ Task<std::vector<Json>> OperationalErrorOutbox::pending(int limit) {
 }
 
 Task<> OperationalErrorOutbox::removeFiles() {
+    removeUnfinishedCopies(m_file);
     for (const char* suffix : {".tmp", ".bak", ""}) {
         QFile file(m_file + QString::fromLatin1(suffix));
         if (file.exists() && !file.remove())
@@ -234,7 +235,13 @@ Task<> OperationalErrorOutbox::append(Json record, std::vector<Json> events) {
     const QByteArray key = co_await m_key.get();
     const QByteArray line = sealRecord(key, m_random.bytes(gcmNonceSize), jsonBytes(record));
     co_await onWorker([path = m_file, line] { appendLine(path, line); });
-    if (QFileInfo(m_file).size() < compactedFrom)
+    // What was confirmed must have grown to as much as what is pending, or a full outbox would be written
+    // anew at every step.
+    qint64 pending = 0;
+    for (const Json& event : events)
+        pending += jsonBytes(event).size() * 4 / 3;
+    constexpr qint64 compactedAtMostFrom = largestJournal - (1 << 20);
+    if (QFileInfo(m_file).size() < std::clamp(2 * pending, compactedFrom, compactedAtMostFrom))
         co_return;
     const QByteArray nonces = m_random.bytes(gcmNonceSize * static_cast<qsizetype>(events.size()));
     co_await onWorker([path = m_file, key, events, nonces] { compact(path, key, events, nonces); });

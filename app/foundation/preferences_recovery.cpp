@@ -60,6 +60,13 @@ Task<std::optional<QString>> PreferencesRecovery::recover() {
     std::optional<QString> quarantined = quarantineDamagedFile();
     if (!quarantined)
         std::rethrow_exception(damage);
+    if (quarantined->isEmpty()) {
+        m_print(QStringLiteral(
+            "[PrefsRecovery] The damaged preferences can neither be read nor replaced: nothing will "
+            "be kept when the client ends"));
+        m_store.openInMemory();
+        co_return std::nullopt;
+    }
     co_await m_store.open();
     co_return quarantined;
 }
@@ -86,11 +93,14 @@ QStringList PreferencesRecovery::candidates() const {
 }
 
 std::optional<QString> PreferencesRecovery::quarantineDamagedFile() const {
+    std::optional<QString> outcome;
     for (const QString& path : candidates())
-        if (isDamaged(path))
-            if (std::optional<QString> quarantined = quarantine(path))
-                return quarantined;
-    return std::nullopt;
+        if (isDamaged(path)) {
+            outcome = quarantine(path).value_or(QString());
+            if (!outcome->isEmpty())
+                break;
+        }
+    return outcome;
 }
 
 bool PreferencesRecovery::isDamaged(const QString& path) const {

@@ -13,12 +13,14 @@ public:
     PreferencesRecovery(PreferencesStore& store, QString supportFolder, Clock& clock, LogLine print);
 
     // Opens the store. When its file is damaged, moves that aside and opens the store empty, giving the path
-    // where the file lies now. Runs once, unless it fails.
+    // where the file lies now. On a disk that only reads, the store is empty and in memory alone. Runs once,
+    // unless it fails.
     Task<std::optional<QString>> recoverPreferences();
 
 private:
     Task<std::optional<QString>> recover();
     QStringList candidates() const;
+    // Empty when it could not be moved aside, none when there is none.
     std::optional<QString> quarantineDamagedFile() const;
     bool isDamaged(const QString& path) const;
     std::optional<QString> quarantine(const QString& path) const;

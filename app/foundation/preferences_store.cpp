@@ -86,6 +86,7 @@ Task<> PreferencesStore::flush() {
 }
 
 std::optional<PreferencesStore::Values> PreferencesStore::readValues(const QString& path) {
+    removeUnfinishedCopies(path); // they may hold what the user has deleted since
     if (!QFileInfo::exists(path))
         return std::nullopt;
     const Json content = parseJsonOrThrow(readFile(path));
@@ -93,7 +94,8 @@ std::optional<PreferencesStore::Values> PreferencesStore::readValues(const QStri
         throw FormatError(QStringLiteral("the preferences file holds no object"));
     Values values;
     for (const auto& [name, value] : content.items())
-        values.insert_or_assign(QString::fromStdString(name), value);
+        if (!value.is_null())
+            values.insert_or_assign(QString::fromStdString(name), value);
     return values;
 }
 
@@ -111,17 +113,25 @@ void PreferencesStore::apply(const Change& change, Values& values) {
         values.erase(change.key);
 }
 
+void PreferencesStore::openInMemory() {
+    m_isOpen = m_isInMemory = true;
+}
+
 Task<> PreferencesStore::openFile() {
-    if (!m_isOpen)
+    if (!isCurrent())
         co_await load();
 }
 
 Task<> PreferencesStore::load() {
+    if (m_isInMemory)
+        co_return;
+    m_isOutdated = true;
     std::optional<Values> found = co_await onWorker([path = m_path] { return readValues(path); });
     // A file that is gone may come back with its drive: keep what is known of it.
     if (found) {
         m_saved = *std::move(found);
         m_isOpen = true;
+        m_isOutdated = false;
     }
     applyWaiting();
 }
@@ -141,9 +151,11 @@ Task<bool> PreferencesStore::writeWaiting() {
     try {
         co_await openFile();
         Values values = m_values;
-        co_await onWorker([path = m_path, values] { writeValues(path, values); });
+        if (!m_isInMemory)
+            co_await onWorker([path = m_path, values] { writeValues(path, values); });
         m_saved = std::move(values);
         m_isOpen = isWritten = true;
+        m_isOutdated = false;
     } catch (const std::exception&) {
         m_log(QStringLiteral("[Preferences] Cannot write: %1").arg(errorText(std::current_exception())));
     }

@@ -17,12 +17,19 @@ class PreferencesStore {
 public:
     PreferencesStore(QString path, LogLine log);
 
-    // Reads the file, once; a missing one is an empty store. A damaged one fails with a FormatError, any
-    // other trouble with a SystemError; then the next call tries again. Nothing can be read before this has
-    // ended.
+    // Reads the file, once; a missing one is an empty store until it comes. A damaged one fails with a
+    // FormatError, any other trouble with a SystemError; then the next call tries again. Nothing can be read
+    // before this has ended.
     Task<> open();
     // Reads the file again. Changes that are still to be written stay.
     Task<> reload();
+    // Whether the values are those of the file. Not while there is no file, nor when it could not be read
+    // again after trouble: who builds on what is stored calls open() first.
+    bool isCurrent() const { return m_isOpen && !m_isOutdated; }
+    // For a disk that gives neither the file nor a new one: from here on all holds until the client ends, and
+    // every change succeeds.
+    void openInMemory();
+    bool isInMemory() const { return m_isInMemory; }
 
     bool contains(const QString& key) const { return m_values.contains(key); }
     QStringList keys() const;
@@ -62,8 +69,10 @@ private:
     const QString m_path;
     const LogLine m_log;
     bool m_isOpen = false; // false too while there is no file: one that appears is read before it is replaced
-    Values m_saved;        // what the file holds
-    Values m_values;       // the same with the waiting changes
+    bool m_isOutdated = false;
+    bool m_isInMemory = false;
+    Values m_saved;  // what the file holds
+    Values m_values; // the same with the waiting changes
     std::vector<Change> m_waiting;
     std::optional<Task<bool>> m_nextWrite; // will write all that waits
     Serial m_disk;

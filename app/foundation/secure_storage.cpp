@@ -67,8 +67,13 @@ Task<> SecureStorageService::initializeKeyState() {
 }
 
 Task<> SecureStorageService::ensureInitialized() {
-    if (!m_isInitialized)
+    if (!m_isInitialized) {
         co_await m_startUp.run([this] { return prepare(); });
+    } else if (!m_preferences.isCurrent()) {
+        const Task<> opening = m_preferences.open();
+        co_await opening.end(); // else what was read before still holds
+        opening.ignoreFailure();
+    }
 }
 
 Task<> SecureStorageService::write(StoredName name, QString text) {
@@ -110,10 +115,13 @@ Task<> SecureStorageService::prepareKeys() {
     m_machine = co_await m_readMachine();
     m_keys.clear();
 
-    const Json* found = m_preferences.value(saltEntry);
-    const Json oldValue = found ? *found : Json();
-    const Json recovery =
-        parseJson(textOf(m_preferences.value(saltRecoveryEntry)).value_or(QString())).value_or(Json());
+    const auto stored = [this](const QString& entry) {
+        const Json* const found = m_preferences.value(entry);
+        return found ? *found : Json();
+    };
+    const Json oldValue = stored(saltEntry);
+    const Json oldRecovery = stored(saltRecoveryEntry);
+    const Json recovery = parseJson(textOf(&oldRecovery).value_or(QString())).value_or(Json());
     std::optional<QByteArray> salt = saltIn(&oldValue);
     const bool isSaltValid = salt.has_value();
     if (!salt)
@@ -122,6 +130,13 @@ Task<> SecureStorageService::prepareKeys() {
     m_masterKey = co_await keyOf(allParts(m_machine));
 
     if (!isSaltValid) {
+        // The file may only have come by now, with its drive or the user's profile. A new salt over the real
+        // one would cost all that was ever sealed.
+        co_await m_preferences.open();
+        if (stored(saltEntry) != oldValue || stored(saltRecoveryEntry) != oldRecovery) {
+            co_await prepareKeys();
+            co_return;
+        }
         const QString previous = jsonText(oldValue);
         const std::optional<QString> kept = textOf(member(recovery, "previous"));
         if (!kept || openValue(m_masterKey, saltRecoveryEntry, *kept) != previous) {
@@ -393,7 +408,13 @@ Task<std::optional<QString>> SecureStorageService::open(QString entry, QString s
 
 Task<SecureStorageService::Opened> SecureStorageService::unseal(QString entry, QString stored) {
     if (stored.startsWith(thirdFormPrefix)) {
-        if (const auto text = openValue(m_masterKey, entry, stored))
+        constexpr qsizetype largestAtOnce = 64 << 10;
+        const std::optional<QString> text = stored.size() <= largestAtOnce
+                                                ? openValue(m_masterKey, entry, stored)
+                                                : co_await onWorker([key = m_masterKey, entry, stored] {
+                                                      return openValue(key, entry, stored);
+                                                  });
+        if (text)
             co_return {.text = text};
         std::vector<QByteArray> keys = co_await reducedKeys();
         const std::vector<QByteArray> formerKeys = formerMasterKeys(keys);

@@ -87,6 +87,12 @@ Task<> SettingsService::init() {
 Task<bool> SettingsService::ensureLoaded() {
     try {
         co_await init();
+        // What was read may come from before the file was there.
+        if (!m_store.isCurrent()) {
+            co_await m_store.open();
+            if (m_store.isCurrent())
+                co_await m_loading.run([this] { return load(); });
+        }
         co_return true;
     } catch (const std::exception&) {
         m_log(tagged(

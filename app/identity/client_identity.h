@@ -39,35 +39,78 @@ struct RequestAuthority {
     QString accountOwner;
 };
 
+// What a sign-in brings.
+struct SignedInAccount {
+    QString owner; // the account's stable identifier
+    QString sessionToken;
+    std::optional<QString> refreshCredential; // none: the one that the client has stays
+};
+
+// An operation whose outcome is stored together with what it changed, so that a repeat finds it.
+struct CompletedAuthOperation {
+    QString id;
+    Json data;
+};
+
+class KeyOperations;
+struct KeyBundle;
+
 class ClientIdentity {
 public:
     ClientIdentity(IdentityStorage& identityStorage, SecureStorageService& storage, DeviceIdentifier& device,
                    const AirportConfig& airport, const SessionGeneration& session, KeyServer& server,
                    Clock& clock, RandomSource& random, LogLine log);
+    ~ClientIdentity();
 
     // Never empty.
     Task<QString> deviceId() { return m_device.get(); }
+    Task<DeviceScope> deviceScope();
 
     // A key that has not expired; asks the service for one when there is none. `force` asks for a new one:
     // the service refused the present one. Callers side by side share one key operation.
     Task<IdentityKey> ensureIdentityKey(bool force = false);
+    // Key operations begun inside the function tell the service with which QR code the client signs in.
+    template <class F>
+    decltype(auto) withQrToken(QString token, F&& function) const {
+        return m_qrToken.with(std::move(token), std::forward<F>(function));
+    }
 
     // None when nobody is signed in.
     Task<std::optional<QString>> readSessionToken();
     // The stable identifier of the account that is signed in, or was last.
     Task<std::optional<QString>> readAccountOwner();
     Task<RequestAuthority> requestAuthority(bool isForSession);
+    Task<std::optional<KeyBundle>> readBundle();
+
+    // These two change whose session the client holds, unless somebody signed in or out since `current`.
+    Task<> commitSignIn(RequestScope current, SignedInAccount account,
+                        std::optional<CompletedAuthOperation> operation = {});
+    Task<> commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation = {});
+
+    // For a sign-in that the user asks for: records that can no longer be read or used would keep the user
+    // out for good, so they are set aside, and the client begins anew.
+    Task<> clearTheWay();
 
 private:
+    Task<IdentityKey> ensureKey(bool force);
+    Task<> settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle);
+    Task<> operateKey(DeviceScope scope, std::optional<KeyBundle> bundle, RequestScope current);
+    Task<> dropRefreshCredential(DeviceScope scope);
+    Task<std::optional<KeyBundle>> readBundle(DeviceScope scope);
+    Task<> changeBundle(RequestScope current, std::function<void(KeyBundle&)> change);
+    Task<bool> isReadable(IdentitySlot slot, DeviceScope scope);
+
     IdentityStorage& m_identityStorage;
     SecureStorageService& m_storage;
     DeviceIdentifier& m_device;
     const AirportConfig& m_airport;
     const SessionGeneration& m_session;
-    KeyServer& m_server;
     Clock& m_clock;
-    RandomSource& m_random;
     const LogLine m_log;
+    const std::unique_ptr<KeyOperations> m_operations;
+    const TaskLocal<QString> m_qrToken;
+    Lock m_lock;       // of the key
+    QString m_givenId; // of the key that was given last
 };
 
 } // namespace vossik

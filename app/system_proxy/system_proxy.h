@@ -20,7 +20,6 @@ struct LocalPorts {
 VOSSIK_ENUMERATION(SystemProxyState, healthy, mismatch, unknown)
 
 class DesktopProxyState;
-class WindowsSystemProxy;
 
 // What was there before is on the disk before anything changes, so that a later run can give it back when
 // this one is killed. All requests run one after the other, in the order in which they came.
@@ -60,11 +59,9 @@ public:
 private:
     template <class T>
     Task<T> queue(std::function<Task<T>()> step);
-    Task<> setSystemRoute(bool isEnabled, LocalPorts ports);
 
-    const Services m_services;
-    std::unique_ptr<WindowsSystemProxy> m_windows;
-    std::unique_ptr<DesktopProxyState> m_state;
+    const LogLine m_log;
+    const std::unique_ptr<DesktopProxyState> m_state;
     Serial m_requests;
     int m_pendingRequests = 0;
 };

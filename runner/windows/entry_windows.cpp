@@ -52,8 +52,13 @@ int runMainWindow(const std::vector<std::string>& arguments) {
     EngineProject project(L"data");
     project.entryArguments = arguments;
     EngineHostWindow window(project);
-    if (!window.create(WindowTitle, {10, 10}, {1280, 720}))
+    if (!window.create(WindowTitle, {10, 10}, {1280, 720})) {
+        MessageBoxW(
+            nullptr,
+            L"The program cannot start, because a part of it is missing or damaged. Please install it again.",
+            WindowTitle, MB_OK | MB_ICONERROR);
         return 1;
+    }
     window.setQuitWhenClosed(true);
     MSG message;
     while (GetMessageW(&message, nullptr, 0, 0) > 0) {

@@ -35,6 +35,14 @@ TEST(JsonValue, StrictReadingRefusesAndNeverQuotes) {
     }
 }
 
+TEST(JsonValue, LosesOnlyWhatNoTypeCanHold) {
+    const auto value = parseJson(
+        QByteArrayView(R"({"half\\":"\ud83c|\udf1e|\ud83c\udf1e|\\ud83c","huge":[-1e400,"1e400"],"n":1})"));
+    ASSERT_TRUE(value);
+    EXPECT_EQ(jsonBytes(*value).toStdString(),
+              "{\"half\\\\\":\"\uFFFD|\uFFFD|\U0001F31E|\\\\ud83c\",\"huge\":[null,\"1e400\"],\"n\":1}");
+}
+
 TEST(JsonValue, KeepsTheLastOfEqualKeysInTheFirstOnesPlace) {
     for (const int count : {3, 100}) {
         QByteArray text = "{";

@@ -61,6 +61,21 @@ TEST_F(CoredTest, EndsItsRequestsWithItself) {
     EXPECT_THROW(await(fetching), Ended);
 }
 
+TEST_F(CoredTest, WaitsThreeSecondsForAWholeAnswer) {
+    WebSocketServer slow;
+    bridge.answer("vlk_cored_listening_port", slow.url().port());
+    client.start();
+    const Task<TrafficSnapshot> fetching = client.fetchSnapshot();
+    slow.peer().write("HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n");
+    for (int second = 1; second <= 3; ++second) {
+        EXPECT_FALSE(fetching.isFinished());
+        slow.peer().write(" ");
+        settle();
+        clock.advance(1s);
+    }
+    EXPECT_THROW(await(fetching), CoredFailure);
+}
+
 TEST_F(CoredTest, PollsWhenTheDaemonShutsDownAndEndsWhenItStaysAway) {
     int snapshots = 0;
     QString failure;

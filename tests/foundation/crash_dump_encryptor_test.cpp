@@ -18,6 +18,10 @@ TEST(CrashDumpEncryptor, LeavesOnlyTheEncryptedFile) {
     writeFileDurably(plain, "panicked at é");
     EXPECT_EQ(await(encryptor.encryptDump(plain)), encrypted);
     EXPECT_FALSE(QFileInfo::exists(plain));
+    // The client ended after it had wiped the plain file.
+    writeFileDurably(plain, QByteArray(14, '\0'));
+    EXPECT_EQ(await(encryptor.encryptDump(plain)), std::nullopt);
+    EXPECT_FALSE(QFileInfo::exists(plain));
     QByteArray content = readFile(encrypted);
     EXPECT_EQ(content.size(), 28 + 14);
     EXPECT_EQ(await(encryptor.decryptDump(encrypted)), QStringLiteral("panicked at é"));

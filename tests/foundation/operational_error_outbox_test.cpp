@@ -68,7 +68,7 @@ TEST_F(OperationalErrorOutboxTest, RefusesWhatTheServiceWouldNotTake) {
 
 TEST_F(OperationalErrorOutboxTest, HoldsAFullSetOverItsOwnRewriting) {
     Json large = event("");
-    large["event_data"] = std::string(2'000, 'x');
+    large["event_data"] = std::string(6'000, 'x');
     QByteArray journal;
     for (int i = 0; i < 255; ++i) {
         large["event_id"] = "e" + std::to_string(i);
@@ -79,8 +79,10 @@ TEST_F(OperationalErrorOutboxTest, HoldsAFullSetOverItsOwnRewriting) {
     EXPECT_LT(QFileInfo(file).size(), journal.size() + 1'000);
     EXPECT_EQ(await(outbox.pendingEvents(500)).size(), 100U);
     EXPECT_THROW(await(outbox.putEvent(event("surplus"))), StateError);
+    const QByteArray start = readFile(file).first(100);
     await(outbox.acknowledgeEvent(QStringLiteral("e0")));
     await(outbox.putEvent(event("surplus")));
+    EXPECT_EQ(readFile(file).first(100), start) << "written anew although little was confirmed";
 
     writeFileDurably(file, QByteArray((8 << 20) + 1, 'x'));
     EXPECT_EQ(pending(), "");

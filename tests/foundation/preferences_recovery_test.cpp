@@ -72,6 +72,19 @@ TEST_F(PreferencesRecoveryTest, ShowsTheFormOfTheDamageAndNoSecret) {
     EXPECT_TRUE(preview.contains(QStringLiteral("ascii=\"{\"api_token\":\"ab****\",.} ")));
 }
 
+TEST_F(PreferencesRecoveryTest, GoesOnInMemoryWhereTheDiskOnlyReads) {
+    writeFileDurably(path, "[]");
+    // What lies in the way stops the move whoever runs the test.
+    ASSERT_TRUE(QDir().mkpath(quarantined + QStringLiteral("/x")));
+    EXPECT_EQ(await(recovery.recoverPreferences()), std::nullopt);
+    EXPECT_TRUE(store.isInMemory());
+    EXPECT_EQ(lines.filter(QStringLiteral("nothing will be kept")).size(), 1);
+    EXPECT_TRUE(await(store.write(QStringLiteral("a"), 1)));
+    await(store.reload());
+    EXPECT_EQ(store.readInteger(QStringLiteral("a")), 1);
+    EXPECT_EQ(readFile(path), "[]");
+}
+
 TEST_F(PreferencesRecoveryTest, PassesOnWhatItCannotMendAndTriesAgain) {
     // The damaged file lies where nobody looks for it.
     PreferencesStore elsewhere(folder.filePath(QStringLiteral("a/b/shared_preferences.json")), log);

@@ -57,6 +57,29 @@ TEST_F(PreferencesStoreTest, NeverReplacesADamagedFile) {
     }
 }
 
+TEST_F(PreferencesStoreTest, LosesOnlyTheValueThatCannotBeRead) {
+    writeFileDurably(path, R"({"cut":"a\ud83c","huge":1e400,"name":1})");
+    writeFileDurably(path + QStringLiteral(".AbCdEf"), "left by a killed save");
+    writeFileDurably(path + QStringLiteral(".backup"), "made by the user");
+    PreferencesStore store(path, log);
+    await(store.open());
+    EXPECT_EQ(store.keys(), QStringList({QStringLiteral("cut"), name}));
+    EXPECT_EQ(store.readText(QStringLiteral("cut")), QStringLiteral(u"a\uFFFD"));
+    EXPECT_EQ(QDir(QFileInfo(path).path()).entryList(QDir::Files).size(), 2);
+}
+
+TEST_F(PreferencesStoreTest, ReadsAgainAfterTroubleBeforeItWrites) {
+    PreferencesStore store(path, log);
+    ASSERT_TRUE(await(store.write(name, QStringLiteral("A"))));
+    ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x")));
+    EXPECT_FALSE(await(store.write(name, QStringLiteral("B"))));
+    // The disk had the change all the same.
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, R"({"name":"B"})");
+    EXPECT_TRUE(await(store.write(QStringLiteral("other"), 1)));
+    EXPECT_EQ(store.readText(name), QStringLiteral("B"));
+}
+
 TEST_F(PreferencesStoreTest, UndoesWhatTheDiskRefuses) {
     PreferencesStore store(path, log);
     ASSERT_TRUE(await(store.write(name, 1)));

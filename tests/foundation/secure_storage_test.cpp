@@ -124,6 +124,25 @@ TEST_F(SecureStorageTest, ReplacesADamagedSaltAndKeepsWhatItSealed) {
     EXPECT_EQ(client.stored(saltEntry), replaced);
 }
 
+TEST_F(SecureStorageTest, KeepsTheSaltOfAFileThatComesLate) {
+    store({{key(saltEntry), salt}, {key(tokenEntry), thirdForm}, {key(marker), true}});
+    const QString path = folder.filePath(QStringLiteral("p.json"));
+    const QString away = folder.filePath(QStringLiteral("away"));
+    ASSERT_TRUE(QFile::rename(path, away));
+    const LogLine log = [](const QString&) {};
+    PreferencesStore preferences(path, log);
+    SeededRandom random(1);
+    SecureStorageService storage(
+        preferences, random,
+        [&] {
+            QFile::rename(away, path);
+            return given(machine);
+        },
+        log, [](const QString&, const QString&) {});
+    EXPECT_EQ(await(storage.read(token)), QStringLiteral("token-é"));
+    EXPECT_EQ(preferences.readText(saltEntry), salt);
+}
+
 TEST_F(SecureStorageTest, ArchivesValuesOfAWrongTypeOnce) {
     store({{"secure_chain_proxy_enabled", 1}, {"secure_user_id", 2}});
     TestClient client(folder, machine);

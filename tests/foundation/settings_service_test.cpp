@@ -235,3 +235,11 @@ TEST_F(SettingsServiceTest, TellsEachObserverWhatItWatches) {
     EXPECT_EQ(all, 3);
     EXPECT_EQ(killSwitch, QList<bool>({true, false}));
 }
+
+TEST_F(SettingsServiceTest, ChangesTheListsOfAFileThatComesLate) {
+    restart();
+    writeFileDurably(path, R"({"settings_favorite_nodes":["a","b"]})");
+    EXPECT_TRUE(await(settings->toggleFavoriteNode(QStringLiteral("c"))));
+    EXPECT_EQ(store->readStringList(QStringLiteral("settings_favorite_nodes")),
+              QStringList({QStringLiteral("a"), QStringLiteral("b"), QStringLiteral("c")}));
+}

@@ -70,6 +70,10 @@ SystemClock::SystemClock() {
     QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] { callNext(); });
 }
 
+std::int64_t unixSeconds(std::chrono::system_clock::time_point time) {
+    return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
+}
+
 QDateTime utcDateTime(system_clock::time_point time) {
     return QDateTime::fromMSecsSinceEpoch(floor<milliseconds>(time.time_since_epoch()).count(), Qt::UTC);
 }

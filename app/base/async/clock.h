@@ -70,6 +70,8 @@ private:
 
 // The same moment for texts and screens, in UTC and whole milliseconds.
 QDateTime utcDateTime(std::chrono::system_clock::time_point time);
+// The same in whole seconds since 1970, as the service counts.
+std::int64_t unixSeconds(std::chrono::system_clock::time_point time);
 
 class SystemClock final : public Clock {
 public:

@@ -1,0 +1,25 @@
+#include "api/airport_key_server.h"
+
+namespace vossik {
+
+AirportKeyServer::AirportKeyServer(HttpClient& http, const AirportConfig& airport)
+    : m_http(http)
+    , m_airport(airport) {}
+
+Task<KeyServer::Answer> AirportKeyServer::post(QString path, Headers headers, QByteArray body) {
+    const std::optional<QString> origin = m_airport.serviceOrigin();
+    if (!origin)
+        throw StateError(QStringLiteral("V3 middleware unavailable"));
+    HttpHeaders allHeaders = {{QStringLiteral("Content-Type"), QStringLiteral("application/json")}};
+    allHeaders.append(HttpHeaders(headers.begin(), headers.end()));
+    HttpResponse response =
+        co_await m_http.send({.url = QUrl(*origin + path),
+                              .method = QStringLiteral("POST"),
+                              .headers = std::move(allHeaders),
+                              .body = std::move(body),
+                              // The body holds a secret that belongs to this address alone.
+                              .followsRedirects = false});
+    co_return Answer{response.status, std::move(response.body)};
+}
+
+} // namespace vossik

@@ -1,0 +1,217 @@
+#include "api/airport_service.h"
+
+namespace vossik {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds coldStartRetryDelays[] = {2s, 5s};
+constexpr int cacheVersion = 1;
+
+using Failure = ClientBootstrapFailure;
+
+// The service may be well, but cannot be reached now.
+bool isOfNetwork(std::optional<Failure> failure) {
+    return failure == Failure::timeout || failure == Failure::unavailable || failure == Failure::transport;
+}
+
+AirportConfigError errorOf(Failure failure) {
+    switch (failure) {
+    case Failure::invalidScope:
+    case Failure::scopeMismatch:
+    case Failure::airportNotFound:
+        return AirportConfigError::invalidAirportId;
+    case Failure::airportInactive:
+        return AirportConfigError::airportDisabled;
+    case Failure::timeout:
+    case Failure::unavailable:
+    case Failure::transport:
+    case Failure::noTrustedOrigin:
+        return AirportConfigError::networkError;
+    default:
+        return AirportConfigError::fetchFailed;
+    }
+}
+
+} // namespace
+
+AirportService::AirportService(std::optional<ClientBootstrapTransportMode> transportMode,
+                               AirportConfig& airport, BootstrapClient& bootstrap,
+                               ProviderSelection& selection, SecureStorageService& storage,
+                               std::function<Task<QString>()> readDeviceId, Clock& clock, LogLine log)
+    : m_transportMode(transportMode)
+    , m_airport(airport)
+    , m_bootstrap(bootstrap)
+    , m_selection(selection)
+    , m_storage(storage)
+    , m_readDeviceId(std::move(readDeviceId))
+    , m_clock(clock)
+    , m_log(std::move(log)) {}
+
+Task<AirportService::Outcome> AirportService::ensureConfig() {
+    return m_ensuring.run([this] { return bootstrapWithRetry(false); });
+}
+
+Task<AirportService::Outcome> AirportService::reload() {
+    log(QStringLiteral("Reloading config (v3 public bootstrap)"));
+    return bootstrapWithRetry(true);
+}
+
+Task<AirportService::Outcome> AirportService::bootstrapWithRetry(bool isForced) {
+    const bool mayRetry = isFirst();
+    Outcome error = co_await bootstrapOnce(isForced);
+    int retries = 0;
+    for (const std::chrono::milliseconds delay : coldStartRetryDelays) {
+        if (!error || !mayRetry || !isFirst() || !isOfNetwork(m_lastFailure))
+            break;
+        log(QStringLiteral("V3 bootstrap %1; cold-start retry %2/2 in %3ms")
+                .arg(name(*m_lastFailure))
+                .arg(++retries)
+                .arg(delay.count()));
+        co_await m_clock.sleep(delay);
+        error = co_await bootstrapOnce(isForced);
+    }
+    co_return error;
+}
+
+Task<AirportService::Outcome> AirportService::bootstrapOnce(bool isForced) {
+    const Attempt attempt{++m_latestAttempt, m_airport.effectiveAirportId(), m_airport.generation(),
+                          isForced};
+    if (m_transportMode != ClientBootstrapTransportMode::v3Required)
+        co_return fail(attempt, AirportConfigError::transportModeInvalid, QStringLiteral("transport_mode"));
+    Failure failure{};
+    QString detail;
+    try {
+        co_return co_await accept(attempt, co_await m_bootstrap.bootstrap(attempt.airportId));
+    } catch (const ClientBootstrapException& thrown) {
+        failure = thrown.failure();
+        detail = thrown.message();
+    } catch (const Error& thrown) {
+        co_return fail(attempt, AirportConfigError::fetchFailed, thrown.typeName());
+    }
+    if (co_await acceptCached(attempt, failure))
+        co_return std::nullopt;
+    // The service says that there is no such airport any more.
+    if (failure == Failure::airportInactive || failure == Failure::airportNotFound)
+        co_await writeCache(attempt, {});
+    co_return fail(attempt, errorOf(failure), detail, failure);
+}
+
+Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapClient::Result result) {
+    if (isCurrent(attempt)) {
+        const std::optional<Json> contract =
+            co_await m_bootstrap.fetchContract(result.origin, attempt.airportId);
+        if (!contract)
+            log(QStringLiteral("V3 client contract unavailable; mutations stay unnegotiated"));
+        result.profile = co_await withSelection(std::move(result.profile), contract);
+    }
+    // With the contract, so that a start without a network has it too.
+    if (isCurrent(attempt))
+        co_await writeCache(attempt, result);
+    if (!isCurrent(attempt)) {
+        log(QStringLiteral("V3 bootstrap result discarded (stale)"));
+        co_return AirportConfigError::fetchFailed;
+    }
+    m_lastFailure.reset();
+    m_isServedFromCache = false;
+    m_airport.acceptConfig(std::move(result.profile), std::move(result.origin));
+    co_return std::nullopt;
+}
+
+// Adds the contract and what the core makes of it.
+Task<AirportProfile> AirportService::withSelection(AirportProfile profile, std::optional<Json> contract) {
+    profile.providerV3Contract.reset();
+    profile.providerApiSelection.reset();
+    if (!contract)
+        co_return profile;
+    try {
+        Json selection = co_await m_selection.decide(contract, profile.airportId, co_await m_readDeviceId());
+        log(QStringLiteral("V3 client contract published: provider_api=") +
+            textOf(member(selection, "decision")).value_or(QString()));
+        profile.providerV3Contract = std::move(contract);
+        profile.providerApiSelection = std::move(selection);
+    } catch (const Error& failure) {
+        log(QStringLiteral("V3 client contract enrichment skipped: ") + failure.typeName());
+    }
+    co_return profile;
+}
+
+Task<bool> AirportService::acceptCached(Attempt attempt, Failure failure) {
+    const auto isWanted = [&] { return isCurrent(attempt) && isFirst(); };
+    if (!isWanted() || !isOfNetwork(failure))
+        co_return false;
+    std::optional<BootstrapClient::Result> cached = co_await readCache();
+    if (!cached || !isWanted())
+        co_return false;
+    // The core may be another one than when it was stored.
+    AirportProfile profile = co_await withSelection(cached->profile, cached->profile.providerV3Contract);
+    if (!isWanted())
+        co_return false;
+    m_lastFailure = failure;
+    m_isServedFromCache = true;
+    m_airport.acceptConfig(std::move(profile), cached->origin);
+    co_return true;
+}
+
+Task<std::optional<BootstrapClient::Result>> AirportService::readCache() {
+    try {
+        const std::optional<QString> text = co_await m_storage.read(storedNames::v3BootstrapCache);
+        const Json entry = text ? parseJsonOrThrow(text->toUtf8()) : Json();
+        const std::optional<QString> origin = textOf(member(entry, "trusted_origin"));
+        const Json* config = member(entry, "config");
+        const QString airportId = m_airport.effectiveAirportId();
+        if (intOf(member(entry, "version")) == cacheVersion &&
+            textOf(member(entry, "airport_id")) == airportId && origin &&
+            m_bootstrap.trustedOrigins().contains(*origin) && config && config->is_object()) {
+            AirportProfile profile = AirportProfile::fromJson(*config);
+            if (profile.airportId == airportId)
+                co_return BootstrapClient::Result{std::move(profile), *origin};
+        }
+    } catch (const Error& failure) {
+        log(QStringLiteral("V3 bootstrap cache ignored: ") + failure.typeName());
+    }
+    co_return std::nullopt;
+}
+
+// Without a result it removes what is stored.
+Task<> AirportService::writeCache(Attempt attempt, std::optional<BootstrapClient::Result> result) {
+    const std::uint64_t number = ++m_latestCacheChange;
+    try {
+        co_await m_cacheChanges.add([this, attempt, result, number]() -> Task<> {
+            const bool isOvertaken = !isCurrent(attempt) || number != m_latestCacheChange;
+            if (isOvertaken)
+                return nextTurn();
+            if (!result)
+                return m_storage.remove(storedNames::v3BootstrapCache);
+            return m_storage.write(storedNames::v3BootstrapCache,
+                                   jsonText({{"version", cacheVersion},
+                                             {"airport_id", attempt.airportId},
+                                             {"trusted_origin", result->origin},
+                                             {"config", result->profile.toJson()}}));
+        });
+    } catch (const Error& failure) {
+        log(QStringLiteral("V3 bootstrap cache %1 failed: %2")
+                .arg(result ? QStringLiteral("save") : QStringLiteral("delete"), failure.typeName()));
+    }
+}
+
+AirportService::Outcome AirportService::fail(const Attempt& attempt, AirportConfigError error,
+                                             const QString& detail, std::optional<Failure> failure) {
+    if (isCurrent(attempt) && m_airport.generation() == attempt.generation) {
+        m_lastFailure = failure;
+        const std::optional<QString> origin = m_airport.serviceOrigin();
+        const bool survives =
+            isOfNetwork(failure) && origin && m_bootstrap.trustedOrigins().contains(*origin);
+        if (attempt.isForced && !survives)
+            m_airport.clearConfig();
+    }
+    log(QStringLiteral("V3 bootstrap failed: %1 (%2)").arg(name(error), detail));
+    return error;
+}
+
+bool AirportService::isCurrent(const Attempt& attempt) const {
+    return attempt.number == m_latestAttempt && attempt.airportId == m_airport.effectiveAirportId();
+}
+
+} // namespace vossik

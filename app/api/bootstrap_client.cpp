@@ -1,0 +1,157 @@
+#include "api/bootstrap_client.h"
+
+#include "api/action_catalogue.h"
+#include "api/bootstrap_document.h"
+#include "base/async/flow.h"
+#include "base/text.h"
+#include "foundation/product_settings.h"
+
+namespace vossik {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds wholeBudget = 20s;
+constexpr std::chrono::milliseconds longestAttempt = 8s;
+constexpr qsizetype largestDocument = 65'536;
+constexpr qsizetype mostAddresses = 64;
+
+using Failure = ClientBootstrapFailure;
+
+// Another address would say the same, or may not be asked any more.
+bool endsWalk(Failure failure) {
+    switch (failure) {
+    case Failure::timeout:
+    case Failure::invalidScope:
+    case Failure::noTrustedOrigin:
+    case Failure::airportNotFound:
+    case Failure::airportInactive:
+        return true;
+    default:
+        return false;
+    }
+}
+
+void checkStatus(int status) {
+    if (status == 200)
+        return;
+    if (status >= 300 && status < 400)
+        throw ClientBootstrapException(Failure::redirectRefused);
+    if (status == 404)
+        throw ClientBootstrapException(Failure::airportNotFound);
+    if (status == 403)
+        throw ClientBootstrapException(Failure::airportInactive);
+    throw ClientBootstrapException(status == 429 || status >= 500 ? Failure::unavailable
+                                                                  : Failure::requestRejected,
+                                   QStringLiteral("http_%1").arg(status));
+}
+
+bool isJsonInUtf8(const QString& contentType) {
+    const QStringList parts = asciiLower(contentType).split(u';');
+    return trimmed(parts.front()) == u"application/json" &&
+           std::ranges::all_of(parts, [](const QString& part) {
+               const QString text = trimmed(part);
+               return !text.startsWith(u"charset=") || text == u"charset=utf-8";
+           });
+}
+
+} // namespace
+
+BootstrapClient::BootstrapClient(HttpClient& http, Clock& clock, const QStringList& addresses)
+    : m_http(http)
+    , m_clock(clock) {
+    for (const QString& address : addresses.first(std::min(addresses.size(), mostAddresses)))
+        if (const std::optional<QString> origin = httpsOrigin(address))
+            m_trustedOrigins += *origin;
+    m_trustedOrigins.removeDuplicates();
+}
+
+Task<BootstrapClient::Result> BootstrapClient::bootstrap(QString airportId) {
+    if (!isAirportScope(airportId))
+        throw ClientBootstrapException(Failure::invalidScope);
+    if (m_trustedOrigins.isEmpty())
+        throw ClientBootstrapException(Failure::noTrustedOrigin);
+    const std::chrono::nanoseconds end = m_clock.steady() + wholeBudget;
+    std::exception_ptr lastFailure;
+    for (const QString& origin : m_trustedOrigins) {
+        const auto left = std::chrono::floor<std::chrono::milliseconds>(end - m_clock.steady());
+        if (left <= 0ms)
+            throw ClientBootstrapException(Failure::timeout);
+        try {
+            co_return co_await askOne(origin, airportId, std::min(left, longestAttempt));
+        } catch (const ClientBootstrapException& failure) {
+            const bool isOutOfTime = m_clock.steady() >= end;
+            if (endsWalk(failure.failure()) && (failure.failure() != Failure::timeout || isOutOfTime))
+                throw;
+            lastFailure = std::current_exception();
+        }
+    }
+    std::rethrow_exception(lastFailure);
+}
+
+Task<BootstrapClient::Result> BootstrapClient::askOne(QString origin, QString airportId,
+                                                      std::chrono::milliseconds limit) {
+    const Json document = co_await fetch(origin, apiPath::bootstrap, airportId, limit);
+    co_return Result{readBootstrapDocument(document, airportId), origin};
+}
+
+Task<std::optional<Json>> BootstrapClient::fetchContract(QString origin, QString airportId) {
+    if (!isAirportScope(airportId) || !m_trustedOrigins.contains(origin))
+        co_return std::nullopt;
+    try {
+        const Json answer = co_await fetch(origin, apiPath::contract, airportId, longestAttempt);
+        const std::optional<std::int64_t> code = intOf(member(answer, "code"));
+        const Json* data = member(answer, "data");
+        if (code == 0 && data && data->is_object())
+            co_return *data;
+        // A failure of the service is no contract.
+        if (answer.is_object() && code.value_or(0) == 0)
+            co_return answer;
+    } catch (const ClientBootstrapException&) {
+        // Then the client goes on without a contract.
+    }
+    co_return std::nullopt;
+}
+
+// Every failure is a ClientBootstrapException.
+Task<Json> BootstrapClient::fetch(QString origin, std::string_view path, QString airportId,
+                                  std::chrono::milliseconds limit) {
+    HttpRequest request = HttpRequest::get(QUrl(origin + QLatin1StringView(path)),
+                                           {{QStringLiteral("X-Airport-ID"), airportId}});
+    request.timeLimit = limit;
+    request.largestAnswer = largestDocument;
+    request.followsRedirects = false;
+    std::optional<HttpResponse> response;
+    try {
+        response = co_await waitAtMost(m_clock, m_http.send(std::move(request)), limit);
+    } catch (const HttpAnswerTooLarge& failure) {
+        checkStatus(failure.status);
+        throw ClientBootstrapException(Failure::responseTooLarge);
+    } catch (const TimeoutError&) {
+        // As if it had not answered.
+    } catch (const Error& failure) {
+        throw ClientBootstrapException(Failure::transport, failure.typeName());
+    }
+    if (!response)
+        throw ClientBootstrapException(Failure::timeout);
+    checkStatus(response->status);
+    if (response->body.size() > largestDocument)
+        throw ClientBootstrapException(Failure::responseTooLarge);
+    if (!isJsonInUtf8(response->header(QStringLiteral("content-type")).value_or(QString())))
+        throw ClientBootstrapException(Failure::malformedBody, QStringLiteral("content-type"));
+    std::optional<Json> body = parseJson(response->body);
+    if (!body)
+        throw ClientBootstrapException(Failure::malformedBody);
+    co_return *std::move(body);
+}
+
+QStringList builtInApiBaseUrls() {
+    QStringList urls = {product::apiOrigin.toString()};
+    for (const QStringView url : product::furtherApiOrigins.split(u','))
+        if (const QString text = trimmed(url); !text.isEmpty())
+            urls += text;
+    return urls;
+}
+
+} // namespace vossik

@@ -1,0 +1,198 @@
+#include "api/client_mutation_sender.h"
+
+#include "foundation/identifiers.h"
+#include "foundation/storage_helpers.h"
+
+namespace vossik {
+
+namespace {
+
+constexpr std::size_t mostUnresolved = 64;
+constexpr int invalidSession = 2001;
+// The service still works on the operation.
+constexpr int operationOpen = 4091;
+
+// These stay with the session under which they were first sent.
+bool isIdentityAction(std::string_view action) {
+    constexpr auto actions = std::to_array<std::string_view>(
+        {"auth.send_verify", "auth.forget", "auth.confirm_desktop", "airport.2fa_verify", "qr.init",
+         "qr.status", "qr.from_panel", "device.register", "device.remove", "device.checkin",
+         "user.change_pwd", "user.reset_sub", "user.delete", "cs.open", "cs.send", "cs.send_image"});
+    return std::ranges::find(actions, action) != actions.end();
+}
+
+QString nameOf(const ActionDescriptor& descriptor) {
+    return QString::fromLatin1(descriptor.action);
+}
+
+void checkSize(const ActionDescriptor& descriptor, const Json& parameters) {
+    if (canonicalJsonBytes(parameters).size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
+        throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
+}
+
+Json dataOf(const Json& answer) {
+    const Json* data = member(answer, "d");
+    if (!data || !data->is_object())
+        throw FormatError(QStringLiteral("The answer to a change has no data."));
+    return *data;
+}
+
+} // namespace
+
+ClientMutationSender::ClientMutationSender(Services services)
+    : m_services(std::move(services)) {}
+
+Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestScope scope, Json decision,
+                                      ServiceCalls::AcceptAnswer accept) {
+    const ActionDescriptor* descriptor = actionDescriptor(key(action));
+    if (!descriptor)
+        throw ArgumentError(QStringLiteral("not a client mutation"));
+    if (!isMutationAdvertised(decision, action))
+        throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
+    const QString deviceId = co_await m_services.deviceId();
+    scope.ensureSameConfiguration();
+    if (deviceId.isEmpty() || !m_services.airport.serviceOrigin())
+        throw StateError(QStringLiteral("V3 client scope unavailable"));
+    const RequestAuthority authority = co_await m_services.authority(descriptor->requiresSession());
+    scope.ensureSameConfiguration();
+    if (descriptor->requiresSession() &&
+        (authority.sessionToken.isEmpty() || authority.accountOwner.isEmpty()))
+        throw EncryptedHttpException(invalidSession, QStringLiteral("无效的会话"));
+    if (authority.key.id.isEmpty())
+        throw StateError(QStringLiteral("V3 client authority unavailable"));
+
+    if (descriptor->isDurable())
+        co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
+                                       std::move(accept));
+    checkSize(*descriptor, parameters);
+    const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
+    scope.ensureSameConfiguration();
+    co_return dataOf(answer);
+}
+
+Task<Json> ClientMutationSender::sendDurable(const ActionDescriptor& descriptor, Json parameters,
+                                             RequestScope scope, QString deviceId, RequestAuthority authority,
+                                             ServiceCalls::AcceptAnswer accept) {
+    const PersistedMutation mutation =
+        co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority);
+    scope.ensureSameConfiguration();
+    if (mutation.key.isEmpty())
+        throw StateError(QStringLiteral("persisted V3 client authority unavailable"));
+
+    std::exception_ptr refusal;
+    Json answer;
+    try {
+        answer = co_await post(descriptor, mutation.parameters, scope, authority, mutation);
+    } catch (const EncryptedHttpException& failure) {
+        // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
+        if (!failure.isBusinessError || failure.isIntegrityFailure || failure.code() == operationOpen ||
+            !mutation.matchesReceipt(failure.operationReceipt))
+            throw;
+        refusal = std::current_exception();
+    }
+    scope.ensureSameConfiguration();
+    if (refusal) {
+        co_await clearResolved(mutation);
+        scope.ensureSameConfiguration();
+        std::rethrow_exception(refusal);
+    }
+    Json data = dataOf(answer);
+    if (accept)
+        co_await accept(data);
+    scope.ensureSameConfiguration();
+    co_await clearResolved(mutation);
+    scope.ensureSameConfiguration();
+    co_return data;
+}
+
+Task<PersistedMutation> ClientMutationSender::persistOrReuse(const ActionDescriptor& descriptor,
+                                                             Json parameters, RequestScope scope,
+                                                             QString deviceId, RequestAuthority authority) {
+    return m_journalSteps.add([=, this, &descriptor] {
+        scope.ensureSameConfiguration();
+        return persistNow(descriptor, parameters, scope, deviceId, authority);
+    });
+}
+
+Task<PersistedMutation> ClientMutationSender::persistNow(const ActionDescriptor& descriptor, Json parameters,
+                                                         RequestScope scope, QString deviceId,
+                                                         RequestAuthority authority) {
+    if (!descriptor.isDurable())
+        throw StateError(QStringLiteral("non-durable action does not take a receipt"));
+    checkSize(descriptor, parameters);
+    PersistedMutation mutation{.airportId = scope.airportId(),
+                               .deviceId = deviceId,
+                               .accountOwner = authority.accountOwner,
+                               .action = nameOf(descriptor),
+                               .parameters = std::move(parameters),
+                               .isSessionBound = descriptor.requiresSession(),
+                               .keyId = authority.key.id,
+                               .key = authority.key.bytes,
+                               .sessionToken = authority.sessionToken};
+    mutation.fingerprint = mutation.requestFingerprint();
+
+    const DeviceScope device{mutation.airportId, deviceId};
+    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    if (const auto stored = journal.find(mutation.fingerprint); stored != journal.end()) {
+        // Equal fingerprints mean the same account, device and request.
+        PersistedMutation known = PersistedMutation::fromJson(stored->second);
+        if (known.fingerprint != mutation.fingerprint)
+            throw StateError(QStringLiteral("pending client mutation scope mismatch"));
+        co_return known;
+    }
+    if (journal.size() >= mostUnresolved)
+        throw StateError(QStringLiteral("too many unresolved client mutations"));
+    mutation.createdAt = nowSeconds();
+    if (mutation.createdAt < 1)
+        throw StateError(QStringLiteral("invalid operation creation time"));
+    mutation.operationId = randomUuid(m_services.random);
+    mutation.validate();
+    PersistedMutation stored = PersistedMutation::fromJson(
+        co_await m_services.journal.persistIfAbsent(device, mutation.fingerprint, mutation.toJson()));
+    if (stored.fingerprint != mutation.fingerprint)
+        throw StateError(QStringLiteral("persisted client mutation request conflict"));
+    co_return stored;
+}
+
+Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
+    return m_services.journal.remove({mutation.airportId, mutation.deviceId}, mutation.fingerprint,
+                                     mutation.toJson());
+}
+
+Task<Json> ClientMutationSender::post(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
+                                      RequestAuthority authority, std::optional<PersistedMutation> mutation) {
+    const QString action = nameOf(descriptor);
+    Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
+    if (isUserRoutingRuleAction(action))
+        request["geo_caps"] = m_services.geoCapabilities();
+    QString token = authority.sessionToken;
+    if (mutation && isIdentityAction(descriptor.action)) {
+        authority.key.id = mutation->keyId;
+        authority.key.bytes = mutation->key;
+        if (!mutation->sessionToken.isEmpty() && mutation->sessionToken != u"legacy-unknown")
+            token = mutation->sessionToken;
+    }
+    request["s"] = token.isEmpty() ? Json() : Json(token);
+    request["t"] = nowSeconds();
+    HttpHeaders headers;
+    if (mutation) {
+        request["o"] = mutation->operation();
+        headers = {{QStringLiteral("idempotency-key"), mutation->operationId},
+                   {QStringLiteral("x-client-operation-created-at"), QString::number(mutation->createdAt)}};
+    }
+    const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
+    co_return co_await m_services.client.query(
+        EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
+                                  .request = std::move(request),
+                                  .scope = scope,
+                                  .headers = std::move(headers),
+                                  .isRepeatable = !descriptor.isDurable(),
+                                  .key = authority.key,
+                                  .check = check});
+}
+
+std::int64_t ClientMutationSender::nowSeconds() const {
+    return std::chrono::floor<std::chrono::seconds>(m_services.clock.now()).time_since_epoch().count();
+}
+
+} // namespace vossik

@@ -1,0 +1,51 @@
+// Sends changes to the service. Whoever repeats one whose outcome is unknown repeats the same operation,
+// which the service carries out once.
+#pragma once
+
+#include "api/encrypted_http_client.h"
+#include "api/persisted_mutation.h"
+#include "foundation/service_calls.h"
+#include "identity/client_mutation_journal.h"
+
+namespace vossik {
+
+class ClientMutationSender {
+public:
+    struct Services {
+        EncryptedHttpClient& client;
+        ClientMutationJournal& journal;
+        ProviderSelection& selection;
+        const AirportConfig& airport;
+        std::function<Task<QString>()> deviceId;
+        std::function<Task<RequestAuthority>(bool isForSession)> authority;
+        std::function<Json()> geoCapabilities;
+        Clock& clock;
+        RandomSource& random;
+    };
+
+    explicit ClientMutationSender(Services services);
+
+    // The data of the answer. The decision is the airport's, as ProviderSelection gave it.
+    Task<Json> send(QString action, Json parameters, RequestScope scope, Json decision,
+                    ServiceCalls::AcceptAnswer accept);
+
+    // The record under which the change goes out: a new one, or that of the same change whose outcome is
+    // unknown. For changes that travel by a road of their own; then also tell when the outcome is known.
+    Task<PersistedMutation> persistOrReuse(const ActionDescriptor& descriptor, Json parameters,
+                                           RequestScope scope, QString deviceId, RequestAuthority authority);
+    Task<> clearResolved(PersistedMutation mutation);
+
+private:
+    Task<Json> sendDurable(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
+                           QString deviceId, RequestAuthority authority, ServiceCalls::AcceptAnswer accept);
+    Task<PersistedMutation> persistNow(const ActionDescriptor& descriptor, Json parameters,
+                                       RequestScope scope, QString deviceId, RequestAuthority authority);
+    Task<Json> post(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
+                    RequestAuthority authority, std::optional<PersistedMutation> mutation);
+    std::int64_t nowSeconds() const;
+
+    const Services m_services;
+    Serial m_journalSteps;
+};
+
+} // namespace vossik

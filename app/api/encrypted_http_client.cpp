@@ -1,0 +1,330 @@
+#include "api/encrypted_http_client.h"
+
+#include "api/action_catalogue.h"
+#include "api/message_envelope.h"
+#include "base/async/worker.h"
+#include "foundation/crypto.h"
+#include "foundation/identifiers.h"
+#include "foundation/redaction.h"
+
+namespace vossik {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr qsizetype largestKeptBody = 65'536;
+constexpr qsizetype largestUnjournaledAnswer = 98'304;
+// From here on an answer is read on a worker.
+constexpr qsizetype bigBody = 65'536;
+
+enum PlainErrorCode {
+    invalidKey = 1001,
+    rsaKeyError = 1002,
+    requestRepeated = 1003,
+    notDecrypted = 1004,
+    expiredKey = 1005,
+    connectionFailed = 2001,
+    notAuthenticated = 2002,
+    tooManyRequests = 2003,
+    deviceLimit = 3001,
+    deviceRefused = 3002,
+    deviceUnknown = 3003,
+    invalidParameters = 4001,
+    serviceDisabled = 4002,
+    keyConfiguration = 5001,
+};
+
+QString prefixOf(std::int64_t code) {
+    switch (code) {
+    case invalidKey:
+        return QStringLiteral("密钥无效: ");
+    case rsaKeyError:
+        return QStringLiteral("RSA key error: ");
+    case requestRepeated:
+        return QStringLiteral("请求已处理,请勿重复提交: ");
+    case notDecrypted:
+        return QStringLiteral("解密失败: ");
+    case connectionFailed:
+        return QStringLiteral("Server connection failed: ");
+    case notAuthenticated:
+        return QStringLiteral("认证失败: ");
+    case tooManyRequests:
+        return QStringLiteral("请求过于频繁: ");
+    case deviceUnknown:
+        return QStringLiteral("Device not found: ");
+    case invalidParameters:
+        return QStringLiteral("Invalid parameters: ");
+    case serviceDisabled:
+        return QStringLiteral("Service disabled: ");
+    case keyConfiguration:
+        return QStringLiteral("Key configuration error: ");
+    default:
+        return {};
+    }
+}
+
+// What the service answers when it could not even open the request. Nobody vouches for such an answer.
+[[noreturn]] void throwPlainError(std::int64_t code, const Json& answer) {
+    const QString message = textOf(member(answer, "message")).value_or(QStringLiteral("Unknown error"));
+    if (code == deviceLimit) {
+        const Json* data = member(answer, "data");
+        throw DeviceLimitReached(message, data ? std::optional(*data) : std::nullopt);
+    }
+    if (code == deviceRefused)
+        throw DeviceRefused(message);
+    throw EncryptedHttpException(code, prefixOf(code) + message);
+}
+
+void checkStatus(const HttpResponse& response) {
+    if (response.status == 200)
+        return;
+    const bool isSmall = response.body.size() <= largestKeptBody;
+    EncryptedHttpException failure(
+        response.status, QStringLiteral("HTTP %1").arg(response.status) +
+                             (isSmall ? QString() : QStringLiteral(", response body exceeds 64 KiB")));
+    failure.httpStatus = response.status;
+    if (isSmall)
+        failure.httpBody = response.text();
+    throw failure;
+}
+
+void checkOutcome(const Json& answer) {
+    const std::int64_t code = intOf(member(answer, "c")).value_or(-1);
+    if (code == 0)
+        return;
+    EncryptedHttpException failure(code, textOf(member(answer, "m")).value_or(QStringLiteral("请求失败")));
+    failure.isBusinessError = true;
+    if (const Json* receipt = member(answer, "operation_receipt"))
+        failure.operationReceipt = *receipt;
+    throw failure;
+}
+
+Json openAnswer(const Json& envelope, const QByteArray& key, std::int64_t now,
+                const ProviderSelection::AnswerCheck& check) {
+    const QByteArray text = openMessage(envelope, key, now);
+    if (check)
+        check(text);
+    std::optional<Json> answer = parseJson(text);
+    if (!answer || !answer->is_object())
+        throw EnvelopeRefused(QStringLiteral("响应解密验证失败"), EnvelopeRefused::Reason::integrity);
+    return *std::move(answer);
+}
+
+// An empty object when the body is none.
+Json objectIn(const QByteArray& body) {
+    std::optional<Json> object = parseJson(body);
+    return object && object->is_object() ? *std::move(object) : Json::object();
+}
+
+bool isRetryableStatus(int status) {
+    return status == 408 || (status >= 500 && status < 600);
+}
+
+void checkPath(const QString& path) {
+    if (path == QLatin1StringView(apiPath::legacyQuery))
+        throw StateError(QStringLiteral("legacy query disabled in required V3 mode"));
+    for (const std::string_view known :
+         {apiPath::query, apiPath::preAuthQuery, apiPath::telemetry, apiPath::crashReport})
+        if (path == QLatin1StringView(known))
+            return;
+    throw ArgumentError(QStringLiteral("unsupported query route"));
+}
+
+QString actionOf(const Json& request) {
+    return textOf(member(request, "a")).value_or(QString());
+}
+
+} // namespace
+
+EncryptedHttpClient::EncryptedHttpClient(Services services)
+    : m_services(std::move(services)) {}
+
+Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Headers headers,
+                                      IdentityKey key) {
+    return query(Call{.path = std::move(path),
+                      .request = std::move(request),
+                      .scope = RequestScope(m_services.session, m_services.airport),
+                      .headers = HttpHeaders(headers.begin(), headers.end()),
+                      .key = std::move(key),
+                      .isKeyFixed = true});
+}
+
+Task<Json> EncryptedHttpClient::query(Call call) {
+    checkPath(call.path);
+    call.scope.ensureCurrent();
+    const QString traceId = makeIdentifier(actionOf(call.request), m_services.random, 48);
+    call.request["trace_id"] = traceId;
+    try {
+        const IdentityKey key = call.key ? *call.key : co_await m_services.keys.getMasterKey();
+        std::exception_ptr refusal;
+        try {
+            co_return co_await queryUnder(call, key);
+        } catch (const EncryptedHttpException& failure) {
+            const bool isKeyRefused = !failure.isBusinessError && !failure.httpStatus &&
+                                      (failure.code() == invalidKey || failure.code() == expiredKey);
+            if (!isKeyRefused || call.isKeyFixed)
+                throw;
+            refusal = std::current_exception();
+        }
+        if (!co_await m_services.keys.replaceKey(key.id))
+            std::rethrow_exception(refusal);
+        call.scope.ensureCurrent();
+        co_return co_await queryUnder(call, co_await m_services.keys.getMasterKey());
+    } catch (Error& failure) {
+        failure.setTraceId(traceId);
+        throw;
+    }
+}
+
+Task<Json> EncryptedHttpClient::queryUnder(Call call, IdentityKey key) {
+    call.scope.ensureCurrent();
+    const HttpHeaders headers = co_await headersOf(call, key.id);
+    const Answer answer = co_await postWithFailover(call, key, headers);
+    call.scope.ensureCurrent();
+    noteEntryPoolVersion(answer.response);
+    const qsizetype size = answer.response.body.size();
+    if (call.key && !member(call.request, "o") && size > largestUnjournaledAnswer)
+        throw EnvelopeRefused(QStringLiteral("identity response exceeds size limit"),
+                              EnvelopeRefused::Reason::integrity);
+    log(QStringLiteral("v3 query -> %1, status=%2").arg(answer.url).arg(answer.response.status));
+    checkStatus(answer.response);
+    if (const std::int64_t code = intOf(member(answer.body, "code")).value_or(0); code != 0) {
+        if (code == requestRepeated)
+            log(QStringLiteral(
+                    "1003 replay rejected (server-side dedupe). If this fires after our retry rewrite, "
+                    "retry path is reusing the same encrypted body — investigate "
+                    "_postJsonWithMiddlewareFailover. message=") +
+                textOf(member(answer.body, "message")).value_or(QString()));
+        throwPlainError(code, answer.body);
+    }
+    Json opened = co_await open(answer.body, key.bytes, call.check, size > bigBody);
+    call.scope.ensureCurrent();
+    checkOutcome(opened);
+    co_return opened;
+}
+
+Task<HttpHeaders> EncryptedHttpClient::headersOf(Call call, QString keyId) {
+    HttpHeaders headers = {{QStringLiteral("X-Device-ID"), co_await m_services.deviceId()},
+                           {QStringLiteral("X-Key-ID"), keyId},
+                           {QStringLiteral("X-Airport-ID"), call.scope.airportId()}};
+    if (call.path == QLatin1StringView(apiPath::query) ||
+        call.path == QLatin1StringView(apiPath::preAuthQuery))
+        headers += m_services.capabilityHeaders();
+    co_return headers + call.headers;
+}
+
+Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(Call call, IdentityKey key,
+                                                                        HttpHeaders headers) {
+    const QStringList baseUrls = m_services.candidateBaseUrls();
+    if (baseUrls.isEmpty())
+        throw EncryptedHttpException(0, QStringLiteral("No middleware available"));
+    FailoverSummary summary{.candidates = static_cast<int>(baseUrls.size())};
+    for (const QString& baseUrl : baseUrls) {
+        const bool mayGoOn = call.isRepeatable && &baseUrl != &baseUrls.back();
+        const QString url = baseUrl + call.path;
+        const QString shownUrl = redactSensitiveText(url);
+        try {
+            Answer answer = co_await postTo(url, call, key, headers);
+            const int status = answer.response.status;
+            const bool isProper = status == 200 ? !answer.body.empty() : !isRetryableStatus(status);
+            if (isProper || !mayGoOn)
+                co_return answer;
+            log(status == 200
+                    ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
+                                     "trying next candidate")
+                          .arg(shownUrl)
+                    : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
+                          .arg(QString::number(status), shownUrl));
+        } catch (const Error&) {
+            const std::exception_ptr error = std::current_exception();
+            const bool isOfNetwork = isNetworkFailure(error);
+            summary.failedAttempts += isOfNetwork;
+            summary.dnsFailures += isOfNetwork && isDnsFailure(error);
+            if (!isOfNetwork || !mayGoOn) {
+                summary.recordedAt = m_services.clock.now();
+                m_lastFailover = summary;
+                throw;
+            }
+            log(QStringLiteral("Retryable middleware transport error from %1: %2. Trying next candidate")
+                    .arg(shownUrl, redactSensitiveText(error)));
+        }
+    }
+    throw EncryptedHttpException(0, QStringLiteral("All middleware attempts failed"));
+}
+
+Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Call call, IdentityKey key,
+                                                              HttpHeaders headers) {
+    call.scope.ensureCurrent();
+    // Sealed anew for each address: the service refuses an envelope that it has seen.
+    const Json envelope =
+        sealMessage(call.request, key.bytes, m_services.random.bytes(gcmNonceSize), nowSeconds());
+    HttpResponse response =
+        co_await m_services.http.send(HttpRequest::postJson(QUrl(url), envelope, std::move(headers)));
+    call.scope.ensureCurrent();
+    log(QStringLiteral("v3 query %1 -> %2, status=%3")
+            .arg(actionOf(call.request), redactSensitiveText(url))
+            .arg(response.status));
+    Json body = Json::object();
+    if (response.status == 200)
+        body = response.body.size() > bigBody
+                   ? co_await onWorker([body = response.body] { return objectIn(body); })
+                   : objectIn(response.body);
+    co_return Answer{std::move(url), std::move(response), std::move(body)};
+}
+
+Task<Json> EncryptedHttpClient::open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check,
+                                     bool isBig) {
+    const std::int64_t now = nowSeconds();
+    try {
+        if (!isBig)
+            co_return openAnswer(envelope, key, now, check);
+        co_return co_await onWorker([envelope = std::move(envelope), key, now, check] {
+            return openAnswer(envelope, key, now, check);
+        });
+    } catch (const EnvelopeRefused& refusal) {
+        if (!refusal.logLine.isEmpty())
+            log(refusal.logLine);
+        throw;
+    }
+}
+
+void EncryptedHttpClient::noteEntryPoolVersion(const HttpResponse& response) {
+    const std::optional<QString> version = response.header(QStringLiteral("x-tolv-entry-pool-version"));
+    if (version && !version->isEmpty() && version->size() <= 128)
+        m_entryPoolVersions.emit(*version);
+}
+
+std::optional<FailoverSummary> EncryptedHttpClient::lastFailoverSummary() const {
+    return m_lastFailover && m_services.clock.now() - m_lastFailover->recordedAt < 60s ? m_lastFailover
+                                                                                       : std::nullopt;
+}
+
+std::int64_t EncryptedHttpClient::nowSeconds() const {
+    return std::chrono::floor<std::chrono::seconds>(m_services.clock.now()).time_since_epoch().count();
+}
+
+bool isNetworkFailure(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const HttpNetworkException&) {
+        return true;
+    } catch (const TlsError&) {
+        return true;
+    } catch (const TimeoutError&) {
+        return true;
+    } catch (const HttpOutcomeUnknown&) {
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+bool isDnsFailure(const std::exception_ptr& failure) {
+    static const QRegularExpression lookup(
+        QStringLiteral("failed host lookup|no address associated with hostname|errno ?= ?7\\b"),
+        QRegularExpression::CaseInsensitiveOption);
+    return errorText(failure).contains(lookup);
+}
+
+} // namespace vossik

@@ -1,0 +1,90 @@
+// Sends sealed requests to the service and gives its opened answers.
+#pragma once
+
+#include "api/key_manager.h"
+#include "api/provider_selection.h"
+#include "base/async/notifier.h"
+#include "foundation/http_client.h"
+#include "identity/sealed_query.h"
+
+namespace vossik {
+
+// How a request fared on its way over the service's addresses when it failed.
+struct FailoverSummary {
+    int candidates = 0;
+    int dnsFailures = 0;
+    int failedAttempts = 0;
+    std::chrono::system_clock::time_point recordedAt;
+};
+
+class EncryptedHttpClient final : public SealedQuery {
+public:
+    struct Call {
+        QString path;
+        Json request; // {"v", "a", "p", "s", "t", …}
+        RequestScope scope;
+        HttpHeaders headers = {}; // besides those that every call has
+        // It may go to the next address when one does not answer properly.
+        bool isRepeatable = false;
+        // None for the present key.
+        std::optional<IdentityKey> key = {};
+        // The sender looks after the key itself. Else the request goes out once more under a new one when the
+        // service refuses this one.
+        bool isKeyFixed = false;
+        ProviderSelection::AnswerCheck check = {}; // gets the opened text before anything of it is used
+    };
+
+    struct Services {
+        HttpClient& http;
+        KeyManager& keys;
+        const AirportConfig& airport;
+        const SessionGeneration& session;
+        std::function<Task<QString>()> deviceId;
+        std::function<QStringList()> candidateBaseUrls; // of the present airport, the best first
+        std::function<HttpHeaders()> capabilityHeaders;
+        Clock& clock;
+        RandomSource& random;
+        LogLine log;
+    };
+
+    explicit EncryptedHttpClient(Services services);
+
+    // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service
+    // refuses or its answer is not genuine, and with what HttpClient::send() lists. Failures carry the
+    // request's trace identifier.
+    Task<Json> query(Call call);
+    Task<Json> query(QString path, Json request, KeyServer::Headers headers, IdentityKey key) override;
+
+    // Kept for a minute.
+    std::optional<FailoverSummary> lastFailoverSummary() const;
+    // Tells the version of the service's entries that each answer brings.
+    [[nodiscard]] Subscription listenForEntryPoolVersion(std::function<void(const QString&)> listener) {
+        return m_entryPoolVersions.listen(std::move(listener));
+    }
+
+private:
+    struct Answer {
+        QString url;
+        HttpResponse response;
+        Json body; // of a response 200; an empty object when it is none
+    };
+
+    Task<Json> queryUnder(Call call, IdentityKey key);
+    Task<Answer> postWithFailover(Call call, IdentityKey key, HttpHeaders headers);
+    Task<Answer> postTo(QString url, Call call, IdentityKey key, HttpHeaders headers);
+    Task<HttpHeaders> headersOf(Call call, QString keyId);
+    Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);
+    void noteEntryPoolVersion(const HttpResponse& response);
+    std::int64_t nowSeconds() const;
+    void log(const QString& line) const { m_services.log(QStringLiteral("[EncryptedHttp] ") + line); }
+
+    const Services m_services;
+    std::optional<FailoverSummary> m_lastFailover;
+    Stream<QString> m_entryPoolVersions;
+};
+
+// No connection, or none that lasted: another address may fare better.
+bool isNetworkFailure(const std::exception_ptr& failure);
+bool isDnsFailure(const std::exception_ptr& failure);
+
+} // namespace vossik

@@ -1,0 +1,145 @@
+#include "api/persisted_mutation.h"
+
+#include "base/error.h"
+#include "base/text.h"
+#include "foundation/crypto.h"
+
+namespace vossik {
+
+namespace {
+
+QString requiredText(const Json& record, std::string_view name) {
+    const std::optional<QString> text = textOf(member(record, name));
+    if (!text)
+        throw FormatError(QStringLiteral("invalid persisted mutation field"));
+    return *text;
+}
+
+QByteArray keyOf(const Json& record) {
+    const Json* values = member(record, "authority_key");
+    if (!values || !values->is_array())
+        throw FormatError(QStringLiteral("invalid persisted mutation field"));
+    QByteArray key;
+    for (const Json& value : *values) {
+        const std::optional<std::int64_t> byte = intOf(&value);
+        if (!byte || *byte < 0 || *byte > 255)
+            throw FormatError(QStringLiteral("invalid persisted mutation field"));
+        key += static_cast<char>(*byte);
+    }
+    return key;
+}
+
+bool isBounded(const QString& text, qsizetype mostBytes) {
+    const auto isControl = [](QChar unit) {
+        return unit.unicode() < 0x20 || (unit.unicode() >= 0x7F && unit.unicode() < 0xA0);
+    };
+    return !text.isEmpty() && trimmedView(text).size() == text.size() && text.toUtf8().size() <= mostBytes &&
+           std::ranges::none_of(text, isControl);
+}
+
+void checkBounded(const QString& text, qsizetype mostBytes, const char* name) {
+    if (!isBounded(text, mostBytes))
+        throw ArgumentError(QLatin1StringView(name));
+}
+
+void require(bool condition, const char* text) {
+    if (!condition)
+        throw StateError(QLatin1StringView(text));
+}
+
+bool isUuid4(const QString& text) {
+    static const QRegularExpression form(
+        QStringLiteral("\\A[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\\z"));
+    return form.match(text).hasMatch();
+}
+
+} // namespace
+
+PersistedMutation PersistedMutation::fromJson(const Json& record) {
+    if (!record.is_object())
+        throw FormatError(QStringLiteral("invalid persisted client mutation entry"));
+    const Json* parameters = member(record, "params");
+    if (!parameters || !parameters->is_object())
+        throw FormatError(QStringLiteral("invalid persisted mutation params"));
+    const std::optional<std::int64_t> createdAt = intOf(member(record, "operation_created_at"));
+    if (!createdAt)
+        throw FormatError(QStringLiteral("invalid persisted mutation time"));
+    PersistedMutation mutation{
+        .airportId = requiredText(record, "airport_id"),
+        .deviceId = requiredText(record, "device_id"),
+        .accountOwner = requiredText(record, "account_owner"),
+        .action = requiredText(record, "action"),
+        .fingerprint = requiredText(record, "request_fingerprint"),
+        .operationId = requiredText(record, "operation_id"),
+        .createdAt = *createdAt,
+        .parameters = *parameters,
+        .isSessionBound = boolOf(member(record, "session_bound")).value_or(false),
+        .keyId = requiredText(record, "authority_key_id"),
+        .key = keyOf(record),
+        .sessionToken = requiredText(record, "authority_session_token"),
+    };
+    mutation.validate();
+    return mutation;
+}
+
+Json PersistedMutation::toJson() const {
+    Json keyBytes = Json::array();
+    for (const char byte : key)
+        keyBytes.push_back(static_cast<unsigned char>(byte));
+    return {{"airport_id", airportId},
+            {"device_id", deviceId},
+            {"account_owner", accountOwner},
+            {"action", action},
+            {"request_fingerprint", fingerprint},
+            {"operation_id", operationId},
+            {"operation_created_at", createdAt},
+            {"params", parameters},
+            {"session_bound", isSessionBound},
+            {"authority_key_id", keyId},
+            {"authority_key", std::move(keyBytes)},
+            {"authority_session_token", sessionToken}};
+}
+
+void PersistedMutation::validate() const {
+    checkBounded(airportId, 128, "airportId");
+    checkBounded(deviceId, 64, "deviceId");
+    if (!accountOwner.isEmpty())
+        checkBounded(accountOwner, 512, "accountOwner");
+    checkBounded(keyId, 128, "authorityKeyId");
+    if (!key.isEmpty() && key.size() != aesKeySize)
+        throw ArgumentError(QStringLiteral("authorityKey"));
+    if (isSessionBound)
+        checkBounded(sessionToken, 4096, "authoritySessionToken");
+    else if (!sessionToken.isEmpty())
+        throw ArgumentError(QStringLiteral("pre-auth authoritySessionToken"));
+
+    const ActionDescriptor* descriptor = actionDescriptor(vossik::key(action));
+    require(descriptor, "unknown persisted mutation action");
+    require(descriptor->isDurable(), "non-durable action must not be persisted");
+    require(isSessionBound == descriptor->requiresSession(), "persisted mutation route class mismatch");
+    require(isUuid4(operationId) && createdAt > 0, "invalid pending client mutation operation");
+    require(!parameters.contains("timestamp") && !parameters.contains("signature"),
+            "persisted mutation params carry transport fields");
+    require(requestFingerprint() == fingerprint, "persisted mutation fingerprint mismatch");
+}
+
+QString PersistedMutation::requestFingerprint() const {
+    QByteArray bytes = QByteArrayLiteral("tolvenar/client-mutation-request/v1\0");
+    for (const QByteArray& field :
+         {airportId.toUtf8(), deviceId.toUtf8(), accountOwner.toUtf8(), action.toUtf8(),
+          QByteArray(isSessionBound ? "1" : "0"), canonicalJsonBytes(parameters)})
+        bytes += uint32BigEndian(static_cast<std::uint32_t>(field.size())) + field;
+    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
+}
+
+Json PersistedMutation::operation() const {
+    return {{"id", operationId}, {"created_at", createdAt}};
+}
+
+bool PersistedMutation::matchesReceipt(const std::optional<Json>& receipt) const {
+    return receipt && textOf(member(*receipt, "state")) == u"completed" &&
+           textOf(member(*receipt, "id")) == operationId &&
+           intOf(member(*receipt, "created_at")) == createdAt;
+}
+
+} // namespace vossik

@@ -1,0 +1,237 @@
+#include "api/provider_selection.h"
+
+#include "api/action_catalogue.h"
+
+namespace vossik {
+
+namespace {
+
+constexpr qsizetype largestContract = 65'536;
+constexpr qsizetype longestAction = 64;
+constexpr std::int32_t supportedAbi = 2;
+
+[[noreturn]] void refuse(const char* reason) {
+    throw ProviderV3ContractIncompatibility(QLatin1StringView(reason));
+}
+
+Json undecided(const char* decision, const char* reason) {
+    return {{"decision", decision},
+            {"reason_code", reason},
+            {"contract_version", nullptr},
+            {"contract_revision", nullptr},
+            {"core_abi_version", nullptr},
+            {"schema_version", nullptr},
+            {"authenticated_read_actions", Json::array()}};
+}
+
+Json v2Decision(const char* reason, const QString& airportId, const QString& installationId = {}) {
+    Json record = undecided("use_v2", reason);
+    record["query_path"] = std::string(apiPath::legacyQuery);
+    record["fallback_path"] = std::string(apiPath::legacyQuery);
+    record["v2_fallback_allowed"] = false;
+    record["_client_airport_id"] = airportId;
+    if (!installationId.isEmpty())
+        record["_client_installation_id"] = installationId;
+    return record;
+}
+
+// Falls back only where the earlier decision allows it.
+Json v2DecisionAfter(const Json& previous, const char* reason, const QString& airportId,
+                     const QString& installationId) {
+    Json record = v2Decision(reason, airportId, installationId);
+    if (boolOf(member(previous, "v2_fallback_allowed")) != true ||
+        textOf(member(previous, "fallback_path")) != QLatin1StringView(apiPath::legacyQuery)) {
+        record["decision"] = "blocked";
+        record["query_path"] = nullptr;
+        record["fallback_path"] = nullptr;
+    }
+    return record;
+}
+
+void checkRoute(const Json& record) {
+    const Json* fallbackPath = member(record, "fallback_path");
+    const std::optional<bool> isFallbackAllowed = boolOf(member(record, "v2_fallback_allowed"));
+    const bool isFallbackGood =
+        fallbackPath && (textOf(fallbackPath) == QLatin1StringView(apiPath::legacyQuery) ||
+                         (fallbackPath->is_null() && isFallbackAllowed == false));
+    if (!isFallbackGood || !isFallbackAllowed ||
+        textOf(member(record, "query_path")) != QLatin1StringView(apiPath::query))
+        refuse("provider_v3_route_contract_invalid");
+}
+
+// The changes that the contract lists, as the core reads them.
+std::optional<QString> mutationManifest(const Json& contract) {
+    const Json* identity = member(contract, "identity");
+    const Json* mutations = identity ? member(*identity, "mutations") : nullptr;
+    if (!mutations || !mutations->is_array() ||
+        !std::ranges::all_of(*mutations, [](const Json& entry) { return entry.is_object(); }))
+        return std::nullopt;
+    const QByteArray text = jsonBytes(*mutations);
+    return text.size() <= largestContract ? std::optional(QString::fromUtf8(text)) : std::nullopt;
+}
+
+// What the core says of an answer with status 200. Opens the library by itself, since it may be called on a
+// worker.
+void checkAnswer(const QString& libraryPath, const QString& action, const QByteArray& text) {
+    const QByteArray name = action.toUtf8();
+    if (text.size() > static_cast<qsizetype>(maxResponseBytes(name.toStdString())))
+        refuse("provider_v3_response_too_large");
+    if (name.isEmpty() || name.size() > longestAction)
+        refuse("provider_v3_response_input_invalid");
+    const CoreLibrary library(libraryPath);
+    const auto validate = library.find<char*(const char*, std::int32_t, const char*, std::int32_t)>(
+        "vlk_provider_v3_validate_response_v1");
+    const auto release = library.find<void(char*)>("vlk_frs");
+    if (!validate || !release)
+        refuse("provider_v3_response_validator_unavailable");
+    const std::optional<QByteArray> verdict =
+        takeBytes(validate(name.constData(), 200, text.constData(), 0), release);
+    const Json record = (verdict ? parseJson(*verdict) : std::nullopt).value_or(Json());
+    const std::optional<QString> decision = textOf(member(record, "decision"));
+    const QString reason = textOf(member(record, "reason_code")).value_or(QString());
+    if (reason.isEmpty() || (decision != u"accept" && decision != u"fallback_v2" && decision != u"reject"))
+        refuse("provider_v3_validator_response_invalid");
+    if (decision != u"accept")
+        throw ProviderV3ContractIncompatibility(reason);
+}
+
+} // namespace
+
+ProviderSelection::ProviderSelection(RustFfiBindings& core, Clock& clock)
+    : m_core(core)
+    , m_clock(clock) {}
+
+Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airportId,
+                                     QString installationId) {
+    if (!contract)
+        co_return v2Decision("provider_v3_not_advertised", airportId);
+    if (airportId.isEmpty() || installationId.isEmpty())
+        co_return v2Decision("provider_v3_installation_identity_unknown", airportId);
+    if (!co_await m_core.initialize())
+        co_return v2Decision("provider_v3_core_contract_unavailable", airportId, installationId);
+
+    Json record = selectContract(*contract);
+    record["_client_airport_id"] = airportId;
+    record["_client_installation_id"] = installationId;
+    record["identity_mutations"] = co_await advertisedMutations(mutationManifest(*contract));
+    if (record["decision"] != "use_v3")
+        co_return record;
+    if (intOf(member(record, "core_abi_version")) != supportedAbi)
+        co_return v2DecisionAfter(record, "provider_v3_core_abi_unsupported", airportId, installationId);
+    if (!m_core.functions().vlk_provider_v3_validate_response_v1)
+        co_return v2DecisionAfter(record, "provider_v3_response_validator_unavailable", airportId,
+                                  installationId);
+    checkRoute(record);
+    co_return record;
+}
+
+Json ProviderSelection::selectContract(const Json& contract) {
+    const auto select = m_core.functions().vlk_provider_v3_select_v2;
+    if (!select)
+        return undecided("use_v2", "provider_v3_core_contract_unavailable");
+    const QByteArray text = jsonBytes(contract);
+    if (text.size() > largestContract)
+        return undecided("blocked", "provider_v3_contract_input_too_large");
+    const std::uint64_t now =
+        std::chrono::floor<std::chrono::seconds>(m_clock.now()).time_since_epoch().count();
+    std::optional<Json> answer =
+        m_core.readJson("selectProviderV3Contract", select, text.constData(), 1, now);
+    const std::optional<QString> decision = answer ? textOf(member(*answer, "decision")) : std::nullopt;
+    if ((decision != u"use_v3" && decision != u"use_v2" && decision != u"blocked") ||
+        textOf(member(*answer, "reason_code")).value_or(QString()).isEmpty())
+        return undecided("blocked", "provider_v3_selector_response_invalid");
+    return *std::move(answer);
+}
+
+Json ProviderSelection::selectMutation(std::string_view action, const QString& manifest) {
+    const auto select = m_core.functions().vlk_provider_v3_select_mutation_v1;
+    const auto blocked = [](const char* reason) {
+        return Json{{"decision", "blocked"}, {"reason_code", reason}};
+    };
+    if (!select)
+        return blocked("provider_v3_mutation_selector_unavailable");
+    const QByteArray actionText = QByteArray::fromStdString(std::string(action));
+    const QByteArray manifestText = manifest.toUtf8();
+    std::optional<Json> answer =
+        m_core.readJson("selectProviderV3Mutation", select, actionText.constData(), manifestText.constData());
+    if (!answer || !textOf(member(*answer, "decision")) || !textOf(member(*answer, "reason_code")))
+        return blocked("provider_v3_mutation_selector_response_invalid");
+    return *std::move(answer);
+}
+
+Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifest) {
+    Json advertised = Json::array();
+    if (!manifest)
+        co_return advertised;
+    for (const ActionDescriptor& descriptor : actionCatalogue) {
+        // The core reads the whole list each time: in one go that would hold up the screens.
+        co_await nextTurn();
+        Json answer = selectMutation(descriptor.action, *manifest);
+        if (answer["decision"] == "use_v3" &&
+            answer.value("action", Json()) == std::string(descriptor.action) &&
+            textOf(member(answer, "path")) && boolOf(member(answer, "requires_session")) &&
+            boolOf(member(answer, "durable")) && intOf(member(answer, "max_response_bytes")))
+            advertised.push_back(std::move(answer));
+    }
+    co_return advertised;
+}
+
+Task<ProviderSelection::AnswerCheck> ProviderSelection::answerCheck(QString action) {
+    co_await m_core.ensureProviderV3Validator();
+    co_return
+        [path = m_core.libraryPath(), action](const QByteArray& text) { checkAnswer(path, action, text); };
+}
+
+const HttpHeaders& ProviderSelection::capabilityHeaders() {
+    static const HttpHeaders none;
+    if (!m_core.isLoaded())
+        return none;
+    if (m_capabilityHeaders)
+        return *m_capabilityHeaders;
+    m_capabilityHeaders.emplace();
+    Json checkIn = {
+        {"v", 2},
+        {"c", 0},
+        {"m", ""},
+        {"d", Json::object()},
+        {"operation_receipt",
+         {{"id", "00000000-0000-4000-8000-000000000000"}, {"created_at", 1}, {"state", "completed"}}}};
+    bool understandsReceipts = accepts("device.checkin", checkIn);
+    checkIn["c"] = 2001;
+    checkIn["m"] = "already checked in";
+    understandsReceipts = understandsReceipts && accepts("device.checkin", checkIn);
+    if (understandsReceipts)
+        *m_capabilityHeaders +=
+            {QStringLiteral("X-Client-Operation-Receipt"), QStringLiteral("completed-v1")};
+    if (accepts("user.sub", {{"v", 2}, {"c", 0}, {"m", ""}, {"d", {{"entitlement_generation", 1}}}}))
+        *m_capabilityHeaders += {QStringLiteral("X-Client-Entitlement-Generation"), QStringLiteral("1")};
+    return *m_capabilityHeaders;
+}
+
+bool ProviderSelection::accepts(const char* action, const Json& answer) {
+    try {
+        checkAnswer(m_core.libraryPath(), QString::fromLatin1(action), jsonBytes(answer));
+        return true;
+    } catch (const ProviderV3ContractIncompatibility&) {
+        return false;
+    }
+}
+
+bool isMutationAdvertised(const Json& decision, QStringView action) {
+    const std::string name = key(action);
+    const ActionDescriptor* descriptor = actionDescriptor(name);
+    const Json* mutations = member(decision, "identity_mutations");
+    if (!descriptor || textOf(member(decision, "decision")) != u"use_v3" || !mutations ||
+        !mutations->is_array())
+        return false;
+    return std::ranges::any_of(*mutations, [&](const Json& entry) {
+        return textOf(member(entry, "action")) == action &&
+               textOf(member(entry, "path")) == QLatin1StringView(descriptor->path()) &&
+               boolOf(member(entry, "requires_session")) == descriptor->requiresSession() &&
+               boolOf(member(entry, "durable")) == descriptor->isDurable() &&
+               intOf(member(entry, "max_response_bytes")) ==
+                   static_cast<std::int64_t>(maxResponseBytes(name));
+    });
+}
+
+} // namespace vossik

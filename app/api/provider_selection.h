@@ -1,0 +1,43 @@
+// Lets the native core decide which form of the API an airport's service speaks, which changes it takes, and
+// whether its answers may be believed.
+#pragma once
+
+#include "core_bridge/rust_ffi_bindings.h"
+#include "foundation/http_client.h"
+
+namespace vossik {
+
+// The record of a decision has "decision" ("use_v3", "use_v2" or "blocked") and "reason_code"; further
+// members say for which airport and device it was made, and which changes the service takes.
+class ProviderSelection {
+public:
+    // Gets the opened text of an answer and fails with a ProviderV3ContractIncompatibility. Any thread may
+    // call it.
+    using AnswerCheck = std::function<void(const QByteArray& text)>;
+
+    ProviderSelection(RustFfiBindings& core, Clock& clock);
+
+    // Fails with a ProviderV3ContractIncompatibility when the core contradicts itself.
+    Task<Json> decide(std::optional<Json> contract, QString airportId, QString installationId);
+
+    // Fails the same way without a core that can check answers.
+    Task<AnswerCheck> answerCheck(QString action);
+
+    // Tell the service which forms of answers the core understands; none before the core is loaded.
+    const HttpHeaders& capabilityHeaders();
+
+private:
+    Json selectContract(const Json& contract);
+    Json selectMutation(std::string_view action, const QString& manifest);
+    Task<Json> advertisedMutations(std::optional<QString> manifest);
+    bool accepts(const char* action, const Json& answer);
+
+    RustFfiBindings& m_core;
+    Clock& m_clock;
+    std::optional<HttpHeaders> m_capabilityHeaders;
+};
+
+// Whether the service takes this change in the form that this client sends.
+bool isMutationAdvertised(const Json& decision, QStringView action);
+
+} // namespace vossik

@@ -1,0 +1,133 @@
+#include "identity/pending_key_operation.h"
+
+#include "base/async/worker.h"
+#include "base/error.h"
+#include "base/text.h"
+#include "foundation/identifiers.h"
+#include "foundation/product_settings.h"
+#include "identity/identifier_rule.h"
+
+namespace vossik {
+
+namespace {
+
+QString kindText(KeyOperationKind kind) {
+    return kind == KeyOperationKind::registerKey ? QStringLiteral("register") : QStringLiteral("refresh");
+}
+
+QString fingerprintOf(const Json& body) {
+    return QString::fromLatin1(CryptoService::sha256(canonicalJsonBytes(body)).toHex());
+}
+
+Json bodyOf(const KeyOperationRequest& request, const QString& publicKey) {
+    Json body = {{"device_id", request.scope.deviceId}, {"public_key", publicKey}};
+    if (request.kind == KeyOperationKind::refreshKey) {
+        body["current_key_id"] = request.currentKey;
+        return body;
+    }
+    body["client_version"] = product::version.toString();
+    body["platform"] = "windows";
+    if (request.qrToken)
+        body["qr_token"] = *request.qrToken;
+    if (request.refreshCredential)
+        body["refresh_credential"] = *request.refreshCredential;
+    return body;
+}
+
+void requireIdentifiers(const KeyOperationRequest& request) {
+    requireIdentifier(request.scope.airportId, maximumAirportId, "airportId");
+    requireIdentifier(request.scope.deviceId, maximumDeviceId, "deviceId");
+    if (request.kind == KeyOperationKind::refreshKey || !request.currentKey.isEmpty())
+        requireIdentifier(request.currentKey, maximumKeyId, "currentKey");
+}
+
+QByteArray base64Of(const Json& entry, const char* name) {
+    const std::optional<QString> text = textOf(member(entry, name));
+    return (text ? decodeBase64(text->toUtf8()) : std::nullopt).value_or(QByteArray());
+}
+
+void readKeyPair(const Json& entry, PendingKeyOperation& operation) {
+    RsaPublicKey publicKey;
+    try {
+        publicKey = parseSubjectPublicKeyInfo(base64Of(entry, "replacement_public_key"));
+    } catch (const ArgumentError&) {
+        throw FormatError(QStringLiteral("invalid pending RSA public key"));
+    }
+    operation.publicKey = *textOf(member(entry, "replacement_public_key"));
+    operation.privateKey = decodeRsaPrivateKeyFields(base64Of(entry, "private_key"));
+    if (operation.privateKey.modulus != publicKey.modulus)
+        throw FormatError(QStringLiteral("pending RSA key pair mismatch"));
+}
+
+void readRequest(const Json& entry, KeyOperationRequest& request) {
+    const auto text = [&entry](const char* name) { return textOf(member(entry, name)).value_or(QString()); };
+    request.scope = {text("airport_id"), text("device_id")};
+    request.accountOwner = text("account_owner");
+    request.sessionGeneration =
+        static_cast<std::uint64_t>(intOf(member(entry, "account_generation")).value_or(0));
+    request.currentKey = text("current_key");
+    request.kind = text("kind") == kindText(KeyOperationKind::refreshKey) ? KeyOperationKind::refreshKey
+                                                                          : KeyOperationKind::registerKey;
+    bool isValid = text("kind") == kindText(request.kind);
+    try {
+        requireIdentifiers(request);
+    } catch (const ArgumentError&) {
+        isValid = false;
+    }
+    if (!isValid)
+        throw FormatError(QStringLiteral("invalid pending client identity operation"));
+}
+
+} // namespace
+
+Task<PendingKeyOperation> PendingKeyOperation::make(KeyOperationRequest request, Clock& clock,
+                                                    RandomSource& random) {
+    requireIdentifiers(request);
+    const RsaKeyPair pair = co_await onWorker([] { return generateRsaKeyPair(); });
+    PendingKeyOperation operation;
+    operation.publicKey = QString::fromLatin1(subjectPublicKeyInfo(pair.publicKey).toBase64());
+    operation.privateKey = pair.privateKey;
+    operation.id = randomUuid(random);
+    operation.createdAt = unixSeconds(clock.now());
+    if (operation.createdAt < 1)
+        throw StateError(QStringLiteral("invalid operation creation time"));
+    operation.body = bodyOf(request, operation.publicKey);
+    operation.request = std::move(request);
+    co_return operation;
+}
+
+PendingKeyOperation PendingKeyOperation::fromJson(const Json& entry) {
+    PendingKeyOperation operation;
+    readRequest(entry, operation.request);
+    operation.id = textOf(member(entry, "operation_id")).value_or(QString());
+    operation.createdAt = intOf(member(entry, "operation_created_at")).value_or(0);
+    if (!isOperationId(operation.id) || operation.createdAt < 1)
+        throw FormatError(QStringLiteral("invalid pending client identity operation"));
+    readKeyPair(entry, operation);
+
+    const Json* body = member(entry, "immutable_request_body");
+    if (!body || !body->is_object() || body->contains("timestamp") || body->contains("signature") ||
+        textOf(member(*body, "public_key")) != operation.publicKey ||
+        textOf(member(entry, "request_fingerprint")) != fingerprintOf(*body))
+        throw FormatError(QStringLiteral("invalid persisted identity request"));
+    operation.body = *body;
+    return operation;
+}
+
+Json PendingKeyOperation::toJson() const {
+    return {{"airport_id", request.scope.airportId},
+            {"device_id", request.scope.deviceId},
+            {"account_generation", request.sessionGeneration},
+            {"account_owner", request.accountOwner},
+            {"kind", kindText(request.kind)},
+            {"logical_request_id", QStringLiteral("key-") + kindText(request.kind)},
+            {"request_fingerprint", fingerprintOf(body)},
+            {"operation_id", id},
+            {"operation_created_at", createdAt},
+            {"current_key", request.currentKey},
+            {"replacement_public_key", publicKey},
+            {"private_key", QString::fromLatin1(encodeRsaPrivateKeyFields(privateKey).toBase64())},
+            {"immutable_request_body", body}};
+}
+
+} // namespace vossik

@@ -1,0 +1,135 @@
+#include "system_proxy/desktop_proxy_records.h"
+
+#include "base/error.h"
+
+namespace vossik {
+
+namespace {
+
+constexpr const char* stateKey = "ormic_core_desktop_proxy_state_v2";
+constexpr const char* ownerKey = "ormic_core_desktop_proxy_owner_v1";
+constexpr const char* snapshotKey = "ormic_core_desktop_proxy_snapshot_v1";
+constexpr const char* interruptedKey = "ormic_core_desktop_proxy_interrupted_v1";
+
+Json parseObject(const QString& text, const char* what) {
+    const Json value = parseJsonOrThrow(text.toUtf8());
+    if (!value.is_object())
+        throw FormatError(QStringLiteral("%1 is not an object").arg(QLatin1StringView(what)));
+    return value;
+}
+
+// `snapshot` may be null.
+DesktopProxyRecords::Record recordOf(const Json* snapshot, const Json* owner) {
+    DesktopProxyRecords::Record record;
+    if (!snapshot || !snapshot->is_object()) {
+        record.owner = ownerPorts(owner);
+        return record;
+    }
+    const std::optional<QString> platform = textOf(member(*snapshot, "platform"));
+    const Json* windows = firstMember(*snapshot, {"windows"});
+    if (platform == QStringLiteral("windows") || windows) {
+        record.owner = ownerPorts(owner);
+        if (!windows || !windows->is_object())
+            throw FormatError(QStringLiteral("Missing Windows proxy recovery snapshot"));
+        record.windows = InternetSettingsSnapshot::fromJson(*windows);
+    } else if (platform == QStringLiteral("macos")) {
+        record.mac = *snapshot;
+    }
+    return record;
+}
+
+} // namespace
+
+LocalPorts ownerPorts(const Json* owner) {
+    if (!owner || textOf(member(*owner, "platform")) != QStringLiteral("windows"))
+        throw FormatError(QStringLiteral("Missing Windows proxy recovery owner"));
+    const auto port = [owner](const char* name) {
+        const std::optional<std::int64_t> number = asInt(member(*owner, name));
+        if (!number || *number < 1 || *number > 65535)
+            throw FormatError(QStringLiteral("Invalid Windows proxy recovery owner port"));
+        return int(*number);
+    };
+    return {port("httpPort"), port("socksPort")};
+}
+
+DesktopProxyRecords::DesktopProxyRecords(PreferencesStore& preferences, Clock& clock)
+    : m_preferences(preferences)
+    , m_clock(clock) {}
+
+QString DesktopProxyRecords::text(const char* key) const {
+    return asText(m_preferences.value(QLatin1StringView(key))).value_or(QString());
+}
+
+bool DesktopProxyRecords::isEmpty() const {
+    return text(stateKey).isEmpty() && text(ownerKey).isEmpty();
+}
+
+std::optional<DesktopProxyRecords::Record> DesktopProxyRecords::read() const {
+    if (const QString state = text(stateKey); !state.isEmpty()) {
+        const Json value = parseObject(state, "Composite proxy state");
+        const Json* snapshot = firstMember(value, {"snapshot"});
+        const Json* owner = firstMember(value, {"owner"});
+        if (!snapshot && !owner)
+            throw FormatError(QStringLiteral("Composite proxy state has neither snapshot nor owner"));
+        return recordOf(snapshot, owner);
+    }
+    const QString ownerText = text(ownerKey);
+    if (ownerText.isEmpty())
+        return std::nullopt;
+    const Json owner = parseObject(ownerText, "Desktop proxy owner");
+    const QString snapshotText = text(snapshotKey);
+    if (snapshotText.isEmpty())
+        return recordOf(nullptr, &owner);
+    const Json snapshot = parseJsonOrThrow(snapshotText.toUtf8());
+    return recordOf(&snapshot, &owner);
+}
+
+Json DesktopProxyRecords::ownerJson(LocalPorts ports) const {
+    return {{"platform", "windows"},
+            {"httpPort", ports.http},
+            {"socksPort", ports.socks},
+            {"savedAt",
+             utcDateTime(m_clock.now()).toLocalTime().toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss.zzz"))}};
+}
+
+Task<> DesktopProxyRecords::store(const char* key, Json value) {
+    if (!co_await m_preferences.write(QLatin1StringView(key), std::move(value)))
+        throw SystemError(QStringLiteral("The present proxy settings could not be stored"));
+}
+
+Task<> DesktopProxyRecords::write(InternetSettingsSnapshot snapshot, LocalPorts ports) {
+    const Json state{{"schema", 2},
+                     {"owner", ownerJson(ports)},
+                     {"snapshot", {{"platform", "windows"}, {"windows", snapshot.toJson()}}}};
+    return store(stateKey, jsonText(state));
+}
+
+Task<> DesktopProxyRecords::mark(InterruptedWrite write) {
+    if (write != InterruptedWrite::none) {
+        co_await store(interruptedKey, name(write));
+        co_return;
+    }
+    // One that stays does no harm: it is only asked when a record is restored.
+    co_await m_preferences.remove(QLatin1StringView(interruptedKey));
+}
+
+InterruptedWrite DesktopProxyRecords::interruptedWrite() const {
+    return valueNamed<InterruptedWrite>(text(interruptedKey)).value_or(InterruptedWrite::none);
+}
+
+Task<> DesktopProxyRecords::ensureOwner(LocalPorts ports) {
+    if (isEmpty())
+        co_await store(ownerKey, jsonText(ownerJson(ports)));
+}
+
+Task<> DesktopProxyRecords::clear() {
+    // Asked for together, so that the disk takes them in one step.
+    QList<Task<bool>> removals;
+    for (const char* key : {stateKey, ownerKey, snapshotKey, interruptedKey})
+        removals += m_preferences.remove(QLatin1StringView(key));
+    for (const Task<bool>& removal : removals)
+        if (!co_await removal)
+            throw SystemError(QStringLiteral("The stored proxy settings could not be removed"));
+}
+
+} // namespace vossik

@@ -1,0 +1,113 @@
+#include "system_proxy/desktop_proxy_state.h"
+
+#include "system_proxy/proxy_rules.h"
+
+namespace vossik {
+
+DesktopProxyState::Windows::Windows(const SystemProxy::Services& services, DesktopProxyRecords& records)
+    : proxy(*services.windows, services.commands, services.log)
+    , sequences(proxy, records, services.clock, services.apiUrls, services.log) {}
+
+DesktopProxyState::DesktopProxyState(const SystemProxy::Services& services)
+    : m_services(services)
+    , m_records(services.preferences, services.clock)
+    , m_windows(services.windows ? std::make_unique<Windows>(services, m_records) : nullptr)
+    , m_mac(services.commands, services.log) {}
+
+Task<> DesktopProxyState::enable(LocalPorts ports) {
+    if (!m_windows) {
+        m_services.log(QStringLiteral("[OrmicCore] The system proxy is set on Windows alone"));
+        co_return;
+    }
+    m_windows->sequences.forgetApplied();
+    co_await captureBeforeWrite(ports);
+    const auto record = m_records.read();
+    if (!record || !record->windows)
+        throw StateError(QStringLiteral("Missing pre-write Windows proxy snapshot"));
+    co_await m_windows->sequences.apply(*record->windows, ports);
+    co_await m_records.ensureOwner(ports);
+}
+
+Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
+    co_await m_services.preferences.open();
+    if (!m_records.isEmpty()) {
+        bool isUsable = false;
+        try {
+            const auto record = m_records.read();
+            isUsable = record->windows && record->owner == ports;
+        } catch (const FormatError&) {
+            // The restore knows what to do then.
+        }
+        // The first snapshot is the user's own: a later one would show our settings.
+        if (isUsable)
+            co_return;
+        co_await restore(ports);
+    }
+    InternetSettingsSnapshot snapshot = co_await m_windows->sequences.captureSettings(ports);
+    const QString server = snapshot.values[InternetSetting::ProxyServer].trimmedText();
+    if (ProxyServerString::pointsToOwnedProxy(server, ports))
+        m_services.log(QStringLiteral("[OrmicCore] proxy_capture_self_residue port=%1").arg(ports.http));
+    snapshot.removeOwnedProxy(ports, m_services.apiUrls());
+    co_await m_records.write(std::move(snapshot), ports);
+}
+
+Task<bool> DesktopProxyState::restore(LocalPorts ports) {
+    co_await m_services.preferences.open();
+    std::optional<DesktopProxyRecords::Record> record;
+    QString corruption;
+    try {
+        record = m_records.read();
+    } catch (const FormatError& error) {
+        corruption = error.text();
+    }
+    if (!corruption.isEmpty()) {
+        // It will never be readable: kept, it would refuse every connection from now on.
+        m_services.log(QStringLiteral("[OrmicCore] Corrupt composite proxy state: ") + corruption);
+        m_services.journal(QStringLiteral("desktop-proxy-recovery"),
+                           QStringLiteral("composite desktop proxy state unreadable: ") + corruption);
+    }
+    if (record) {
+        try {
+            co_await restoreRecord(*record, ports);
+        } catch (const std::exception&) {
+            m_services.log(QStringLiteral("[OrmicCore] Composite proxy recovery failed: ") +
+                           errorText(std::current_exception()));
+            throw;
+        }
+    } else if (co_await disableOwnedProxy(ports)) {
+        m_services.log(QStringLiteral("[OrmicCore] proxy_orphan_disabled_by_port platform=windows"));
+    }
+    co_await m_records.clear();
+    if (m_windows)
+        m_windows->sequences.forgetApplied();
+    co_return record.has_value();
+}
+
+Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports) {
+    if (record.mac)
+        co_await m_mac.restoreSnapshot(*record.mac, ports);
+    else if (record.windows && m_windows)
+        co_await m_windows->sequences.restoreSnapshot(*record.windows, *record.owner);
+    else if (record.owner)
+        co_await disableOwnedProxy(*record.owner);
+}
+
+Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
+    if (!m_windows)
+        co_return false;
+    co_await m_windows->proxy.removeLeftoverAddress(ports);
+    co_return co_await m_windows->proxy.disableOwnedProxy(ports);
+}
+
+Task<SystemProxyState> DesktopProxyState::observe() {
+    if (!m_windows)
+        co_return SystemProxyState::unknown;
+    co_return co_await m_windows->sequences.observe();
+}
+
+void DesktopProxyState::stopNotifying() {
+    if (m_windows)
+        m_windows->proxy.stopNotifying();
+}
+
+} // namespace vossik

@@ -1,0 +1,38 @@
+// Decides at each enable and disable what to remember, to set and to give back.
+#pragma once
+
+#include "system_proxy/mac_system_proxy.h"
+#include "system_proxy/windows_proxy_sequences.h"
+
+namespace vossik {
+
+class DesktopProxyState {
+public:
+    explicit DesktopProxyState(const SystemProxy::Services& services);
+
+    Task<> enable(LocalPorts ports);
+    // False when nothing usable was stored; then a proxy at `ports` is off all the same. What is stored stays
+    // until it has been given back.
+    Task<bool> restore(LocalPorts ports);
+    Task<SystemProxyState> observe();
+    void stopNotifying();
+
+private:
+    Task<> captureBeforeWrite(LocalPorts ports);
+    Task<> restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports);
+    Task<bool> disableOwnedProxy(LocalPorts ports);
+
+    // All that only Windows has.
+    struct Windows {
+        Windows(const SystemProxy::Services& services, DesktopProxyRecords& records);
+        WindowsSystemProxy proxy;
+        WindowsProxySequences sequences;
+    };
+
+    const SystemProxy::Services m_services;
+    DesktopProxyRecords m_records;
+    std::unique_ptr<Windows> m_windows;
+    MacSystemProxy m_mac;
+};
+
+} // namespace vossik

@@ -210,7 +210,8 @@ protected:
     SlowCore core;
     CoreCapabilities capabilities{core, log};
     CoreTraffic traffic{core, clock, log};
-    CoredClient cored{core, capabilities, clock, log};
+    SystemClock realClock; // the core's daemon answers in real time
+    CoredClient cored{core, capabilities, realClock, log};
     CoredTrafficRate outboundRates{cored, [] { return QString(); }, log};
     ProxyConfig proxyConfig{{.clock = clock,
                              .log = [](const QString&) {},

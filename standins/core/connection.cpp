@@ -111,7 +111,8 @@ Async<Outcome> Connection::reach() {
             outcome = Outcome::Blocked;
         } else {
             // What is to go directly does so whatever lies upstream.
-            const auto& upstream = m_engine.surroundings().upstream;
+            const auto& set = m_engine.surroundings().upstream;
+            const auto& upstream = set ? set : m_egress->node;
             co_await m_dialler.connect(m_request.target, m_outbound->isProxy() ? upstream : std::nullopt);
             m_connectedAfter = elapsed();
             note("transport_opened");

@@ -10,6 +10,13 @@ asio::thread_pool& resolvers() {
     static auto* pool = new asio::thread_pool(8);
     return *pool;
 }
+[[noreturn]] void refuse(const char* why) {
+    throw boost::system::system_error(asio::error::connection_refused, why);
+}
+
+std::string counted(const std::string& text) {
+    return char(text.size()) + text.substr(0, 255);
+}
 } // namespace
 
 std::optional<Upstream> Upstream::read(const Json& setting) {
@@ -19,6 +26,41 @@ std::optional<Upstream> Upstream::read(const Json& setting) {
     }
     return Upstream{textOf(setting, "host"), static_cast<uint16_t>(port), textOf(setting, "user"),
                     textOf(setting, "password")};
+}
+
+// The server's address stands in another place for each family of protocols.
+std::optional<Target> serverOf(const Json& node) {
+    const Json settings = node.is_object() ? node.value("s", Json::object()) : Json::object();
+    Json server = settings;
+    for (const char* key : {"vn", "sv", "pr"}) {
+        if (settings.contains(key) && settings[key].is_array() && !settings[key].empty()) {
+            server = settings[key][0];
+        }
+    }
+    server = settings.value("endpoint", server);
+    Target target;
+    for (const char* key : {"a", "address", "domain", "ip"}) {
+        target.host = textOf(server, key).empty() ? target.host : textOf(server, key);
+    }
+    int64_t port = numberOf(server, "p", numberOf(server, "port"));
+    if (const std::string endpoint = textOf(server, "ep"); !endpoint.empty()) {
+        const size_t colon = endpoint.rfind(':');
+        target.host = endpoint.substr(0, colon);
+        port = colon == std::string::npos ? 0 : std::atoi(endpoint.c_str() + colon + 1);
+    }
+    if (!isHostName(target.host) || port < 1 || port > 65535) {
+        return std::nullopt;
+    }
+    target.port = static_cast<uint16_t>(port);
+    return target;
+}
+
+std::optional<Upstream> standInNode(const Target& server) {
+    const auto address = parseAddress(server.host);
+    return address && address->is_v4() && address->is_loopback() &&
+                   *address != asio::ip::address_v4::loopback()
+               ? std::optional(Upstream{server.host, server.port, {}, {}})
+               : std::nullopt;
 }
 
 std::optional<Address> parseAddress(const std::string& text) {
@@ -96,11 +138,7 @@ Async<> Dialler::connectDirectly(Target target) {
     throw boost::system::system_error(failed);
 }
 
-Async<> Dialler::askUpstream(Target target, Upstream upstream) {
-    const auto refuse = [](const char* why) {
-        throw boost::system::system_error(asio::error::connection_refused, why);
-    };
-    const auto counted = [](const std::string& text) { return char(text.size()) + text.substr(0, 255); };
+Async<> Dialler::greet(Upstream upstream) {
     const std::string hello = upstream.user.empty() ? std::string("\5\1\0", 3) : std::string("\5\1\2", 3);
     co_await asio::async_write(m_socket, asio::buffer(hello), awaited);
     std::array<unsigned char, 2> choice;
@@ -115,6 +153,10 @@ Async<> Dialler::askUpstream(Target target, Upstream upstream) {
     } else if (choice[1] != 0) {
         refuse("the upstream proxy wants another authentication");
     }
+}
+
+Async<> Dialler::askUpstream(Target target, Upstream upstream) {
+    co_await greet(upstream);
     // The name goes out as it is, so that the upstream resolves it.
     std::string request("\5\1\0", 3);
     if (const auto address = parseAddress(target.host); address && address->is_v4()) {

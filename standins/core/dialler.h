@@ -27,6 +27,12 @@ struct Upstream {
     static std::optional<Upstream> read(const Json& setting);
 };
 
+// The server of a node in the core's form; none when it names none.
+std::optional<Target> serverOf(const Json& node);
+// The nodes of the stand-in service are SOCKS5 proxies on 127.0.0.2 and above, whatever their protocol is
+// called.
+std::optional<Upstream> standInNode(const Target& server);
+
 // The address when the text is one.
 std::optional<Address> parseAddress(const std::string& text);
 // False for names that no resolver should see, such as those with blanks or control characters.
@@ -39,6 +45,8 @@ public:
 
     Async<std::vector<Address>> resolve(std::string name);
     Async<> connect(Target target, std::optional<Upstream> upstream);
+    // The first exchange with a SOCKS5 server to which the connection is open.
+    Async<> greet(Upstream upstream);
     void cancel();
 
     tcp::socket& socket() { return m_socket; }

@@ -159,6 +159,9 @@ void Engine::swap(const Json& outbound, const std::string& connectionSession, in
     egress->connectionSession = connectionSession;
     egress->generation = generation;
     egress->operation = operation;
+    if (const auto server = serverOf(outbound)) {
+        egress->node = standInNode(*server);
+    }
     const std::scoped_lock lock(m_mutex);
     m_table.egress = std::move(egress);
 }

@@ -27,6 +27,7 @@ struct Egress {
     std::string connectionSession;
     int64_t generation = 0;
     std::string operation;
+    std::optional<Upstream> node; // of the stand-in service
     const std::string scope = std::to_string(Clock::now().time_since_epoch().count());
     std::atomic<int64_t> down = 0;
 };

@@ -12,33 +12,6 @@ struct Prober::Attempt {
 };
 
 namespace {
-// The server's address stands in another place for each family of protocols.
-Target serverOf(const Json& node) {
-    const Json settings = node.is_object() ? node.value("s", Json::object()) : Json::object();
-    Json server = settings;
-    for (const char* key : {"vn", "sv", "pr"}) {
-        if (settings.contains(key) && settings[key].is_array() && !settings[key].empty()) {
-            server = settings[key][0];
-        }
-    }
-    server = settings.value("endpoint", server);
-    Target target;
-    for (const char* key : {"a", "address", "domain", "ip"}) {
-        target.host = textOf(server, key).empty() ? target.host : textOf(server, key);
-    }
-    int64_t port = numberOf(server, "p", numberOf(server, "port"));
-    if (const std::string endpoint = textOf(server, "ep"); !endpoint.empty()) {
-        const size_t colon = endpoint.rfind(':');
-        target.host = endpoint.substr(0, colon);
-        port = colon == std::string::npos ? 0 : std::atoi(endpoint.c_str() + colon + 1);
-    }
-    if (!isHostName(target.host) || port < 1 || port > 65535) {
-        throw Failure("the node names no server");
-    }
-    target.port = static_cast<uint16_t>(port);
-    return target;
-}
-
 Json failed(const char* stage, const std::string& error) {
     return {{"ok", false},
             {"failure_kind", "transport_failed"},
@@ -51,7 +24,11 @@ Json failed(const char* stage, const std::string& error) {
 Async<Json> Prober::run(std::shared_ptr<Attempt> attempt) {
     Target target;
     try {
-        target = serverOf(decode(attempt->node));
+        const auto server = serverOf(decode(attempt->node));
+        if (!server) {
+            throw Failure("the node names no server");
+        }
+        target = *server;
     } catch (const Failure& failure) {
         co_return failed("build", failure.what());
     }
@@ -68,6 +45,9 @@ Async<Json> Prober::run(std::shared_ptr<Attempt> attempt) {
         for (int i = 0; i < 2; ++i) {
             const auto started = Clock::now();
             co_await attempt->dialler.connect(target, attempt->upstream);
+            if (const auto node = standInNode(target); node && !attempt->upstream) {
+                co_await attempt->dialler.greet(*node);
+            }
             target.host = attempt->upstream
                               ? target.host
                               : attempt->dialler.socket().remote_endpoint().address().to_string();

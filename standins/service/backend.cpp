@@ -1,13 +1,13 @@
 #include "backend.h"
+#include "app/api/action_catalogue.h"
 #include "files.h"
-#include "protocol.h"
+#include "rule_pack.h"
 #include <algorithm>
 
 namespace standin {
 
 namespace {
-constexpr int64_t clockTolerance = 300; // seconds
-constexpr int64_t nonceMemory = 600;
+constexpr int64_t nonceMemory = 600; // seconds
 constexpr const char* watchAction = "user.entitlement.watch";
 
 std::string business(int code, const std::string& message, const Json& data, const Json& receipt = nullptr) {
@@ -18,12 +18,16 @@ std::string business(int code, const std::string& message, const Json& data, con
     return encode(answer);
 }
 
-bool isRead(const std::string& action) {
-    return std::ranges::find(readActions(), action) != readActions().end();
+// What a proxy on the way or an overloaded server answers.
+WebReply notTheService(const Json& fault) {
+    WebReply reply{"<html><body>This is not the service.</body></html>", int(numberOf(fault, "status", 200)),
+                   "text/html"};
+    reply.headers = fault.value("headers", reply.headers);
+    return reply;
 }
 } // namespace
 
-std::string Request::header(const std::string& name) const {
+std::string WebRequest::header(const std::string& name) const {
     const auto found = headers.find(name);
     return found == headers.end() ? std::string() : found->second;
 }
@@ -32,24 +36,31 @@ Json& Call::user() const {
     return backend.state["accounts"][account];
 }
 
-Backend::Backend(const ServiceOptions& options, std::string itsOrigin)
-    : airport(options.airport)
-    , origin(std::move(itsOrigin))
+Backend::Backend(const ServiceOptions& options, uint16_t itsPort)
+    : airport(options.airport.empty() ? VOSSIK_DEFAULT_AIRPORT_ID : options.airport)
+    , origin("https://127.0.0.1:" + std::to_string(itsPort))
+    , port(itsPort)
     , m_file(options.folder.empty() ? std::filesystem::path() : options.folder / "state.json") {
-    if (!m_file.empty()) {
-        state = Json::parse(contentOf(m_file), nullptr, false);
+    state = {{"nodes", demoNodes()}, {"rules", demoRules()}, {"notices", demoNotices(now())}};
+    for (const char* part : {"accounts", "sessions", "keys", "credentials", "operations", "codes",
+                             "login_tokens", "mail_codes"}) {
+        state[part] = Json::object();
     }
-    if (!state.is_object()) {
-        state = Json::object();
+    state["transport"] = decode(*fromBase64(VOSSIK_API_TRANSPORT_DOCUMENT))["document"];
+    if (const std::string kept = m_file.empty() ? "" : contentOf(m_file); !kept.empty()) {
+        state.update(decode(kept));
     }
-    for (const char* part :
-         {"accounts", "sessions", "keys", "credentials", "operations", "codes", "login_tokens"}) {
-        if (!state.contains(part)) {
-            state[part] = Json::object();
-        }
-    }
+    rulePack = encodeRulePack(encode(state["rules"]), airport);
+    startNodes();
     addSignIn(m_handlers);
     addAccount(m_handlers);
+    addSubscription(m_handlers);
+    addMessages(m_handlers);
+}
+
+void Backend::startNodes() {
+    m_nodes.reset();
+    m_nodes.emplace(state["nodes"], port);
 }
 
 int64_t Backend::now() const {
@@ -71,9 +82,9 @@ void Backend::raiseGeneration(Json& user) {
     save();
 }
 
-Async<Reply> Backend::answer(Request request) {
+Async<WebReply> Backend::answer(WebRequest request) {
     checkTarget(request);
-    Reply answer;
+    WebReply answer;
     try {
         answer = co_await reply(request);
     } catch (const PlainError& error) {
@@ -99,7 +110,7 @@ Async<Reply> Backend::answer(Request request) {
 }
 
 // Secrets in a URL end in the logs of every proxy on the way.
-void Backend::checkTarget(const Request& request) {
+void Backend::checkTarget(const WebRequest& request) {
     const std::string target = request.path + "?" + request.query;
     for (const char* part : {"sessions", "credentials", "login_tokens"}) {
         for (const auto& [secret, ignored] : state[part].items()) {
@@ -110,7 +121,7 @@ void Backend::checkTarget(const Request& request) {
     }
 }
 
-Reply Backend::spoil(Reply reply) {
+WebReply Backend::spoil(WebReply reply) {
     const std::string earlier = std::exchange(m_lastAnswers[reply.subject], reply.body);
     const auto fault = m_faults.take({"lost", "tampered", "replayed"}, reply.subject);
     const std::string kind = fault ? textOf(*fault, "fault") : std::string();
@@ -124,46 +135,52 @@ Reply Backend::spoil(Reply reply) {
             sealed[0] = sealed[0] == 'A' ? 'B' : 'A';
             body["encrypted_data"] = sealed;
             reply.body = encode(body);
+        } else if (!reply.body.empty()) {
+            reply.body.back() ^= 1;
         }
     }
     return reply;
 }
 
-Async<Reply> Backend::reply(Request request) {
+Async<WebReply> Backend::reply(WebRequest request) {
     if (request.path.starts_with("/api/v3/client/") && request.header("x-airport-id") != airport) {
-        co_return Reply{R"({"message":"unknown airport"})", 404};
+        co_return WebReply{R"({"message":"unknown airport"})", 404};
     }
-    const bool isQuery =
-        request.method == "POST" &&
-        (request.path == "/api/v3/client/query" || request.path == "/api/v3/client/pre-auth/query" ||
-         request.path == "/api/v3/client/telemetry" || request.path == "/api/v3/client/crash-report");
-    if (isQuery) {
+    const auto queries = {vossik::apiPath::query, vossik::apiPath::preAuthQuery, vossik::apiPath::telemetry,
+                          vossik::apiPath::crashReport};
+    if (request.method == "POST" && std::ranges::find(queries, request.path) != queries.end()) {
         co_return co_await query(std::move(request));
     }
     if (const auto fault = m_faults.take({"plain_error", "status", "html"}, request.path)) {
         if (textOf(*fault, "fault") == "plain_error") {
             throw PlainError{int(numberOf(*fault, "code")), textOf(*fault, "message")};
         }
-        const int status = int(numberOf(*fault, "status", 200));
-        co_return Reply{"<html><body>This is not the service.</body></html>", status, "text/html"};
+        co_return notTheService(*fault);
     }
-    if (request.method == "GET" && request.path == "/api/v3/client/bootstrap") {
-        co_return Reply{encode(bootstrap())};
+    if (request.method == "GET" && request.path == vossik::apiPath::bootstrap) {
+        co_return WebReply{encode(bootstrap())};
     }
-    if (request.method == "GET" && request.path == "/api/v3/client/contract") {
-        co_return Reply{encode({{"code", 0}, {"data", contract()}})};
+    if (request.method == "GET" && request.path == vossik::apiPath::contract) {
+        co_return WebReply{encode({{"code", 0}, {"data", contract()}})};
     }
-    if (request.method == "POST" && request.path.starts_with("/api/v3/client/key/")) {
-        co_return Reply{encode({{"code", 0}, {"data", exchangeKey(request)}})};
+    if (request.method == "GET" && request.path == "/api/v3/client/transport-config/" + airport + ".json") {
+        co_return WebReply{encode(state["transport"])};
     }
-    co_return Reply{R"({"message":"not found"})", 404};
+    if (request.method == "GET" && request.path == rulePackPath()) {
+        co_return sendRulePack(request);
+    }
+    if (request.method == "POST" &&
+        (request.path == vossik::apiPath::keyRegister || request.path == vossik::apiPath::keyRefresh)) {
+        co_return WebReply{encode({{"code", 0}, {"data", exchangeKey(request)}})};
+    }
+    co_return WebReply{R"({"message":"not found"})", 404};
 }
 
-Async<Reply> Backend::query(Request request) {
+Async<WebReply> Backend::query(WebRequest request) {
     const std::string device = request.header("x-device-id");
     const std::string key = keyOf(device, request.header("x-key-id"));
     const Json query = openQuery(request, key);
-    Reply reply;
+    WebReply reply;
     reply.subject = textOf(query, "a");
     if (const auto fault = m_faults.take({"plain_error", "status", "html", "business"}, reply.subject)) {
         const std::string kind = textOf(*fault, "fault");
@@ -180,8 +197,8 @@ Async<Reply> Backend::query(Request request) {
             reply.body = encode(
                 {{"code", code}, {"message", message}, {"data", fault->value("data", Json::object())}});
         } else {
-            reply = {"<html><body>This is not the service.</body></html>",
-                     int(numberOf(*fault, "status", 200)), "text/html", reply.subject};
+            reply = notTheService(*fault);
+            reply.subject = textOf(query, "a");
         }
         co_return reply;
     }
@@ -204,10 +221,11 @@ Async<Reply> Backend::query(Request request) {
         answer = business(refusal.code, refusal.message, Json::object(), receipt);
     }
     reply.body = encode(seal(key, answer, now()));
+    reply.headers["x-tolv-entry-pool-version"] = entryPoolVersion();
     co_return reply;
 }
 
-Json Backend::openQuery(const Request& request, const std::string& key) {
+Json Backend::openQuery(const WebRequest& request, const std::string& key) {
     if (key.empty()) {
         throw PlainError{1001, "unknown or expired key"};
     }
@@ -216,7 +234,7 @@ Json Backend::openQuery(const Request& request, const std::string& key) {
         complain("a query with a wrong signature");
         throw PlainError{1004, "wrong signature"};
     }
-    if (std::abs(now() - numberOf(envelope, "timestamp")) > clockTolerance) {
+    if (std::abs(now() - numberOf(envelope, "timestamp")) > vossik::envelope::allowedClockDifference) {
         throw PlainError{1003, "请求时间戳无效"};
     }
     std::erase_if(m_nonces, [&](const auto& entry) { return entry.second < now() - nonceMemory; });
@@ -233,38 +251,39 @@ Json Backend::openQuery(const Request& request, const std::string& key) {
 }
 
 // Who asks for what, and whether the request has the form that the action asks for.
-Call Backend::check(const Request& request, const Json& query) {
+Call Backend::check(const WebRequest& request, const Json& query) {
     Call call{
         *this, textOf(query, "a"), request.header("x-device-id"), textOf(query, "s"), {}, Json::object(), {}};
     call.parameters = query.value("p", Json::object());
-    ActionRow row{call.action, "/api/v3/client/query", call.action != "app.check_update", false};
+    vossik::ActionDescriptor row{call.action, vossik::RouteClass::session, vossik::EffectClass::check};
     if (call.action == "auth.login" || call.action == "auth.register" || call.action == "auth.token_login") {
-        row = {call.action, "/api/v3/client/pre-auth/query", false, true};
+        row = {call.action, vossik::RouteClass::preAuth, vossik::EffectClass::effect};
     } else if (call.action == "auth.logout") {
-        row.isEffect = true;
-    } else if (const auto known = std::ranges::find(mutations(), call.action, &ActionRow::name);
-               known != mutations().end()) {
+        row.effectClass = vossik::EffectClass::effect;
+    } else if (const auto* known = vossik::actionDescriptor(call.action)) {
         row = *known;
-    } else if (!isRead(call.action)) {
+    } else if (!vossik::isAuthenticatedRead(call.action)) {
         complain("an unknown action: " + call.action);
         throw Refusal{4001, "unknown action"};
     }
-    if (request.path != row.path || numberOf(query, "v") != 2 || !call.parameters.is_object()) {
+    if (request.path != row.path() || numberOf(query, "v") != 2 || !call.parameters.is_object()) {
         complain(call.action + " in a wrong form or on a wrong path");
         throw Refusal{4001, "malformed request"};
     }
     const Json operation = query.value("o", Json());
-    if (row.isEffect != operation.is_object() ||
-        (row.isEffect && (textOf(operation, "id") != request.header("idempotency-key") ||
-                          std::to_string(numberOf(operation, "created_at")) !=
-                              request.header("x-client-operation-created-at")))) {
+    if (row.isDurable() != operation.is_object() ||
+        (row.isDurable() && (textOf(operation, "id") != request.header("idempotency-key") ||
+                             std::to_string(numberOf(operation, "created_at")) !=
+                                 request.header("x-client-operation-created-at")))) {
         complain(call.action + " whose operation differs from its headers, or that should have none");
         throw Refusal{4001, "malformed operation"};
     }
+    m_sent[call.action] = call.parameters;
     call.operation = textOf(operation, "id");
     const Json& session = state["sessions"].value(call.token, Json());
     // A repeated operation gets its first answer, also when its session has ended meanwhile.
-    if (row.needsSession && !state["operations"].contains(call.operation)) {
+    const bool mayBeSignedOut = call.action == "app.check_update" && call.token.empty();
+    if (row.requiresSession() && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
         if (textOf(session, "state") == "kicked") {
             throw Refusal{3002, "此设备已被移除"};
         }
@@ -285,7 +304,7 @@ Json Backend::perform(const Call& call, const Json& query) {
     // Each look at a QR code is a new one, whatever operation it comes with.
     if (call.operation.empty() || call.action == "qr.status") {
         const Json data = handler->second(call);
-        if (!isRead(call.action)) {
+        if (!vossik::isAuthenticatedRead(call.action)) {
             save();
         }
         return data;

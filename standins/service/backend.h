@@ -4,13 +4,14 @@
 #include "asio.h"
 #include "crypto.h"
 #include "faults.h"
+#include "nodes.h"
 #include "service.h"
 #include <functional>
 #include <map>
 
 namespace standin {
 
-struct Request {
+struct WebRequest {
     std::string method;
     std::string path;
     std::string query;                          // what follows "?" in the target
@@ -20,7 +21,7 @@ struct Request {
     std::string header(const std::string& name) const;
 };
 
-struct Reply {
+struct WebReply {
     std::string body;
     int status = 200;
     std::string type = "application/json";
@@ -62,9 +63,9 @@ using Handlers = std::map<std::string, Handler>;
 
 class Backend {
 public:
-    Backend(const ServiceOptions& options, std::string origin);
+    Backend(const ServiceOptions& options, uint16_t port);
 
-    Async<Reply> answer(Request request);
+    Async<WebReply> answer(WebRequest request);
     Json control(const Json& command);
 
     int64_t now() const; // in Unix seconds
@@ -77,29 +78,37 @@ public:
     Json openSession(const std::string& email, const std::string& device); // what a sign-in answers
     void endSessions(const std::string& email, const std::string& device, const std::string& state);
 
+    void startNodes(); // afresh after each change of them
+    std::string entryPoolVersion() const;
+    std::string rulePackPath() const;
+
     const std::string airport;
     const std::string origin;
+    const uint16_t port;
     // Everything that outlives a restart: "accounts" by e-mail, "sessions" by token, "keys" by device and key
-    // id, "credentials", "operations" by identifier, "codes" (QR sign-ins) and "login_tokens".
+    // id, "credentials", "operations" by identifier, "codes" (QR sign-ins), "login_tokens",
+    // "mail_codes", "nodes", "rules", "notices" and "transport".
     Json state;
+    std::string rulePack; // the rules in binary
     std::vector<std::string> complaints;
 
 private:
-    Async<Reply> reply(Request request);
+    Async<WebReply> reply(WebRequest request);
     Json bootstrap() const;
     Json contract() const;
-    Json exchangeKey(const Request& request);
-    Json registerKey(const Request& request, const Json& body);
-    Json refreshKey(const Request& request, const Json& body);
+    WebReply sendRulePack(const WebRequest& request) const;
+    Json exchangeKey(const WebRequest& request);
+    Json registerKey(const WebRequest& request, const Json& body);
+    Json refreshKey(const WebRequest& request, const Json& body);
     Json newKey(const std::string& device, const Json& body);
     std::string keyOf(const std::string& device, const std::string& id) const; // empty when there is none
-    Async<Reply> query(Request request);
-    Json openQuery(const Request& request, const std::string& key);
+    Async<WebReply> query(WebRequest request);
+    Json openQuery(const WebRequest& request, const std::string& key);
     Json perform(const Call& call, const Json& query);
-    Call check(const Request& request, const Json& query);
+    Call check(const WebRequest& request, const Json& query);
     Async<> waitForChange(Call call);
-    void checkTarget(const Request& request);
-    Reply spoil(Reply reply);
+    void checkTarget(const WebRequest& request);
+    WebReply spoil(WebReply reply);
 
     const std::filesystem::path m_file;
     Handlers m_handlers;
@@ -108,12 +117,20 @@ private:
     std::map<std::string, int64_t> m_nonces; // with the time they came
     std::map<std::string, int> m_calls;
     std::map<std::string, std::string> m_lastAnswers;
+    std::map<std::string, Json> m_sent; // the last parameters of each action
+    std::optional<Nodes> m_nodes;
 };
 
 // What the actions of each subject do.
 void addSignIn(Handlers& handlers);
 void addAccount(Handlers& handlers);
+void addSubscription(Handlers& handlers);
+void addMessages(Handlers& handlers);
 
 Json newAccount(int64_t id, const std::string& email, const std::string& password, int64_t now);
+Json demoRules();
+Json demoNotices(int64_t now);
+// Signs it with the key that development builds trust.
+Json signedTransport(const std::string& payload);
 
 } // namespace standin

@@ -1,6 +1,6 @@
 // What tests and developers make happen: faults on the way, and the events of a user's life.
 #include "backend.h"
-#include "protocol.h"
+#include "rule_pack.h"
 
 namespace standin {
 
@@ -24,6 +24,7 @@ Json addAccount(Backend& backend, const Json& command) {
     if (!accounts.contains(email)) {
         accounts[email] =
             newAccount(int64_t(accounts.size()) + 1, email, textOf(command, "password"), backend.now());
+        accounts[email].update(command.value("set", Json::object()));
     }
     return Json::object();
 }
@@ -41,7 +42,7 @@ Json confirmQrCode(Backend& backend, const Json& command) {
 Json makeLoginLink(Backend& backend, const Json& command) {
     const std::string token = toHex(randomBytes(24));
     backend.state["login_tokens"][token] = accountOf(backend, command)["email"];
-    return {{"link", linkScheme + "://login?airport=" + backend.airport + "&token=" + token}};
+    return {{"link", "tolvenarx://login?airport=" + backend.airport + "&token=" + token}};
 }
 
 Json kickDevice(Backend& backend, const Json& command) {
@@ -64,6 +65,34 @@ Json changeAccount(Backend& backend, const Json& command) {
     return {{"generation", user["generation"]}};
 }
 
+// Replaces the list, or changes the one node that is named: {"name", "set": {"down": true}}.
+Json changeNodes(Backend& backend, const Json& command) {
+    if (command.contains("nodes")) {
+        backend.state["nodes"] = command["nodes"];
+    }
+    for (Json& node : backend.state["nodes"]) {
+        if (textOf(node, "name") == textOf(command, "name")) {
+            node.update(command.at("set"));
+        }
+    }
+    backend.startNodes();
+    for (auto& [email, user] : backend.state["accounts"].items()) {
+        backend.raiseGeneration(user);
+    }
+    return Json::object();
+}
+
+Json changeRules(Backend& backend, const Json& command) {
+    backend.state["rules"].update(command.at("set"));
+    backend.rulePack = encodeRulePack(encode(backend.state["rules"]), backend.airport);
+    return Json::object();
+}
+
+Json issueTransport(Backend& backend, const Json& command) {
+    backend.state["transport"] = signedTransport(encode(command.at("payload")));
+    return Json::object();
+}
+
 Json expireKeys(Backend& backend, const Json&) {
     for (auto& [device, keys] : backend.state["keys"].items()) {
         for (auto& [id, key] : keys.items()) {
@@ -81,9 +110,10 @@ Json forgetKeys(Backend& backend, const Json&) {
 
 Json Backend::control(const Json& command) {
     static const std::map<std::string, Event> events = {
-        {"add_account", addAccount},   {"change_account", changeAccount}, {"confirm_qr", confirmQrCode},
-        {"login_link", makeLoginLink}, {"kick_device", kickDevice},       {"expire_keys", expireKeys},
-        {"forget_keys", forgetKeys}};
+        {"add_account", addAccount},        {"change_account", changeAccount}, {"confirm_qr", confirmQrCode},
+        {"login_link", makeLoginLink},      {"kick_device", kickDevice},       {"expire_keys", expireKeys},
+        {"forget_keys", forgetKeys},        {"change_nodes", changeNodes},     {"change_rules", changeRules},
+        {"issue_transport", issueTransport}};
     if (command.contains("fault")) {
         m_faults.add(command);
         return Json::object();
@@ -102,7 +132,7 @@ Json Backend::control(const Json& command) {
         return answer;
     }
     if (command.contains("report")) {
-        return {{"complaints", complaints}, {"calls", m_calls}, {"state", state}};
+        return {{"complaints", complaints}, {"calls", m_calls}, {"sent", m_sent}, {"state", state}};
     }
     throw Failure("no such command");
 }

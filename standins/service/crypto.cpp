@@ -142,6 +142,16 @@ std::string refreshSignature(const std::string& keyId, const std::string& key, c
     return proof(keyId + toHex(sha256(key)), domain, fields);
 }
 
+std::string signEd25519(const std::string& key, const std::string& message) {
+    const Key signer(EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, readable(key), key.size()));
+    const std::unique_ptr<EVP_MD_CTX, Release<EVP_MD_CTX, EVP_MD_CTX_free>> context(EVP_MD_CTX_new());
+    std::string signature(64, '\0');
+    size_t length = signature.size();
+    EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, signer.get());
+    EVP_DigestSign(context.get(), writable(signature), &length, readable(message), message.size());
+    return signature;
+}
+
 std::optional<std::string> encryptFor(const std::string& publicKey, const std::string& bytes) {
     const auto encoded = fromBase64(publicKey);
     const unsigned char* position = encoded ? readable(*encoded) : nullptr;

@@ -28,6 +28,8 @@ std::string proof(const std::string& secret, const std::string& domain,
 std::string refreshSignature(const std::string& keyId, const std::string& key, const std::string& domain,
                              const std::vector<std::string>& fields);
 
+std::string signEd25519(const std::string& key, const std::string& message);
+
 // RSA-OAEP with SHA-256; none when the text is no usable public key.
 std::optional<std::string> encryptFor(const std::string& publicKey, const std::string& bytes);
 

@@ -1,6 +1,6 @@
 // What a client reads before it can do anything: the airport's document, and which actions the service takes.
+#include "app/api/action_catalogue.h"
 #include "backend.h"
-#include "protocol.h"
 
 namespace standin {
 
@@ -31,12 +31,12 @@ Json Backend::bootstrap() const {
 
 Json Backend::contract() const {
     Json advertised = Json::array();
-    for (const ActionRow& row : mutations()) {
-        advertised.push_back({{"action", row.name},
-                              {"path", row.path},
-                              {"requires_session", row.needsSession},
-                              {"durable", row.isEffect},
-                              {"max_response_bytes", maxResponseBytes(row.name)}});
+    for (const vossik::ActionDescriptor& action : vossik::actionCatalogue) {
+        advertised.push_back({{"action", action.action},
+                              {"path", action.path()},
+                              {"requires_session", action.requiresSession()},
+                              {"durable", action.isDurable()},
+                              {"max_response_bytes", vossik::maxResponseBytes(action.action)}});
     }
     return {{"decision", "use_v3"},
             {"reason_code", "provider_v3_contract_accepted"},
@@ -44,11 +44,34 @@ Json Backend::contract() const {
             {"contract_revision", 1},
             {"core_abi_version", 2},
             {"schema_version", 1},
-            {"authenticated_read_actions", readActions()},
-            {"query_path", "/api/v3/client/query"},
+            {"authenticated_read_actions", vossik::authenticatedReads},
+            {"query_path", vossik::apiPath::query},
             {"fallback_path", nullptr},
             {"v2_fallback_allowed", false},
             {"identity", {{"mutations", advertised}}}};
+}
+
+WebReply Backend::sendRulePack(const WebRequest& request) const {
+    const std::string bearer = request.header("authorization");
+    const Json session = state["sessions"].value(bearer.substr(std::min<size_t>(bearer.size(), 7)), Json());
+    if (!bearer.starts_with("Bearer ") || textOf(session, "state") != "open") {
+        return {R"({"message":"not signed in"})", 401};
+    }
+    const std::string digest = toHex(sha256(rulePack));
+    WebReply reply{rulePack, 200, "application/vnd.tolvenar.rules+bin"};
+    if (request.header("if-none-match") == "\"" + digest + "\"") {
+        reply = {"", 304};
+    }
+    reply.headers = {{"etag", "\"" + digest + "\""}, {"x-rlrb-sha256", digest}};
+    return reply;
+}
+
+Json signedTransport(const std::string& payload) {
+    std::string key;
+    for (char byte = 0; byte < 32; ++byte) {
+        key += byte;
+    }
+    return {{"payload", payload}, {"signature", toBase64(signEd25519(key, payload))}};
 }
 
 } // namespace standin

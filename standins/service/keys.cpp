@@ -1,6 +1,5 @@
 // The exchange of the key that a client seals its queries with.
 #include "backend.h"
-#include "protocol.h"
 
 namespace standin {
 
@@ -16,12 +15,12 @@ std::string Backend::keyOf(const std::string& device, const std::string& id) con
 }
 
 std::string Backend::newRefreshCredential(const std::string& device) {
-    const std::string credential = refreshCredentialPrefix + toHex(randomBytes(24));
+    const std::string credential = VOSSIK_REFRESH_CREDENTIAL_PREFIX + toHex(randomBytes(24));
     state["credentials"][credential] = device;
     return credential;
 }
 
-Json Backend::exchangeKey(const Request& request) {
+Json Backend::exchangeKey(const WebRequest& request) {
     const std::string operation = request.header("idempotency-key");
     const Json body = decode(request.body);
     if (operation.empty() || request.header("x-device-id").empty() ||
@@ -57,7 +56,7 @@ Json Backend::exchangeKey(const Request& request) {
     return outcome["data"];
 }
 
-Json Backend::registerKey(const Request& request, const Json& body) {
+Json Backend::registerKey(const WebRequest& request, const Json& body) {
     const std::string device = request.header("x-device-id");
     const std::string held = textOf(body, "refresh_credential");
     if (!held.empty() && state["credentials"].value(held, "") != device) {
@@ -69,7 +68,7 @@ Json Backend::registerKey(const Request& request, const Json& body) {
     return answer;
 }
 
-Json Backend::refreshKey(const Request& request, const Json& body) {
+Json Backend::refreshKey(const WebRequest& request, const Json& body) {
     const std::string device = request.header("x-device-id");
     const std::string current = textOf(body, "current_key_id");
     // An expired key still proves who asks for the next one.
@@ -83,7 +82,8 @@ Json Backend::refreshKey(const Request& request, const Json& body) {
                                              request.header("x-client-operation-created-at"),
                                              std::to_string(numberOf(body, "timestamp"))};
     if (!key || key->empty() ||
-        !sameText(refreshSignature(current, *key, keyRefreshDomain, fields), textOf(body, "signature"))) {
+        !sameText(refreshSignature(current, *key, VOSSIK_KEY_REFRESH_DOMAIN, fields),
+                  textOf(body, "signature"))) {
         throw PlainError{2002, "the current key does not prove this request"};
     }
     return newKey(device, body);

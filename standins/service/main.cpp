@@ -1,6 +1,7 @@
 // Runs the stand-in service with a demo account until the process ends. Every change is kept at once, so it
 // may be ended at any time.
 #include "service.h"
+#include <ctime>
 #include <future>
 #include <iostream>
 
@@ -11,7 +12,18 @@ int main(int argc, char** argv) {
     }
     try {
         standin::Service service({.folder = argv[1], .port = 8443, .controlPort = 8444});
-        service.control({{"event", "add_account"}, {"email", "demo@example.com"}, {"password", "demo-demo"}});
+        const auto device = [](const char* name, const char* type) {
+            return nlohmann::json{
+                {"device_name", name}, {"device_type", type}, {"last_active", std::time(nullptr)}};
+        };
+        service.control(
+            {{"event", "add_account"},
+             {"email", "demo@example.com"},
+             {"password", "demo-demo"},
+             {"set",
+              {{"device_limit", 10},
+               {"devices",
+                {{"demo-phone", device("Pixel 8", "android")}, {"demo-tablet", device("iPad", "ios")}}}}}});
         std::cout << "Sign in as demo@example.com with the password demo-demo." << std::endl;
         std::promise<void>().get_future().wait();
     } catch (const std::exception& failure) {

@@ -14,21 +14,21 @@ namespace {
 constexpr auto idleLimit = 300s;
 constexpr uint64_t largestBody = 12 * 1024 * 1024;
 
-Request read(const http::request<http::string_body>& message) {
+WebRequest read(const http::request<http::string_body>& message) {
     const std::string target(message.target());
     const size_t mark = std::min(target.find('?'), target.size());
-    Request request{std::string(message.method_string()),
-                    target.substr(0, mark),
-                    mark < target.size() ? target.substr(mark + 1) : std::string(),
-                    {},
-                    message.body()};
+    WebRequest request{std::string(message.method_string()),
+                       target.substr(0, mark),
+                       mark < target.size() ? target.substr(mark + 1) : std::string(),
+                       {},
+                       message.body()};
     for (const auto& field : message) {
         request.headers[lowerCase(std::string(field.name_string()))] = std::string(field.value());
     }
     return request;
 }
 
-http::response<http::string_body> write(const Reply& reply, bool keepAlive) {
+http::response<http::string_body> write(const WebReply& reply, bool keepAlive) {
     http::response<http::string_body> message(http::status(reply.status), 11, reply.body);
     message.set(http::field::content_type, reply.type);
     for (const auto& [name, value] : reply.headers) {
@@ -49,7 +49,7 @@ Async<> converse(Stream& stream, beast::tcp_stream& socket, Answer answer) {
         parser.body_limit(largestBody);
         co_await http::async_read(stream, buffer, parser, awaited);
         goesOn = parser.get().keep_alive();
-        const Reply reply = co_await answer(read(parser.get()));
+        const WebReply reply = co_await answer(read(parser.get()));
         if (reply.cut) {
             error_code ignored;
             socket.socket().close(ignored);
@@ -67,12 +67,12 @@ Async<> serveClient(Backend& backend, std::shared_ptr<ssl::context> context, tcp
     lowest.expires_after(10s);
     co_await stream.async_handshake(ssl::stream_base::server, awaited);
     co_await converse(stream, lowest,
-                      [&backend](Request request) { return backend.answer(std::move(request)); });
+                      [&backend](WebRequest request) { return backend.answer(std::move(request)); });
     co_await stream.async_shutdown(awaited);
 }
 
-Async<Reply> obey(Backend& backend, Request request) {
-    Reply reply;
+Async<WebReply> obey(Backend& backend, WebRequest request) {
+    WebReply reply;
     try {
         reply.body = encode(backend.control(decode(request.body)));
     } catch (const std::exception& failure) {
@@ -84,7 +84,7 @@ Async<Reply> obey(Backend& backend, Request request) {
 Async<> serveController(Backend& backend, tcp::socket socket) {
     beast::tcp_stream stream(std::move(socket));
     co_await converse(stream, stream,
-                      [&backend](Request request) { return obey(backend, std::move(request)); });
+                      [&backend](WebRequest request) { return obey(backend, std::move(request)); });
 }
 
 template <class Serve>

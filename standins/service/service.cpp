@@ -25,7 +25,7 @@ Service::Service(const ServiceOptions& options)
     }
     m_parts->certificates = makeCertificates(options.folder);
     tcp::acceptor clients = listen(options.port);
-    m_parts->backend.emplace(options, "https://127.0.0.1:" + std::to_string(clients.local_endpoint().port()));
+    m_parts->backend.emplace(options, clients.local_endpoint().port());
     asio::co_spawn(m_parts->loop, serveClients(*m_parts->backend, std::move(clients), m_parts->certificates),
                    asio::detached);
     if (options.controlPort) {

@@ -16,7 +16,7 @@ struct ServiceOptions {
     std::filesystem::path folder; // keeps its state and its root there; without one both end with the service
     uint16_t port = 0;            // any free one
     std::optional<uint16_t> controlPort; // takes the control requests of other processes
-    std::string airport = "AIRPORT_0123456789AB";
+    std::string airport;                 // the build's own when empty
 };
 
 // Answers from its own thread, so a test's event loop stays free for the client. All methods can be called

@@ -1,10 +1,10 @@
 // How somebody becomes a signed-in user: by password, by a link, or by a QR code that a phone confirms.
 #include "backend.h"
-#include "protocol.h"
 
 namespace standin {
 
 namespace {
+const std::string linkScheme = "tolvenarx";
 constexpr int64_t codeLifetime = 180; // seconds
 
 Json userOf(const Json& account) {

@@ -2,6 +2,7 @@
 #include "base/json.h"
 #include "base/random.h"
 #include "foundation/crypto.h"
+#include "foundation/product_settings.h"
 #include "standins/service/service.h"
 
 #include <QDateTime>
@@ -75,13 +76,20 @@ public:
     }
 
     Json send(const QString& path, const Json& body) {
+        return Json::parse(fetch(path, body).toStdString(), nullptr, false);
+    }
+
+    QByteArray fetch(const QString& path, const Json& body) {
         QNetworkRequest request(QUrl(m_origin + path));
         request.setSslConfiguration(m_security);
         request.setHeader(QNetworkRequest::ContentTypeHeader, QStringLiteral("application/json"));
-        request.setRawHeader("X-Airport-ID", "AIRPORT_0123456789AB");
+        request.setRawHeader("X-Airport-ID", product::defaultAirportId.toLatin1());
         request.setRawHeader("X-Device-ID", "device-1");
         request.setRawHeader("X-Key-ID", m_keyId);
         request.setRawHeader("idempotency-key", operation);
+        if (session.is_string())
+            request.setRawHeader("Authorization",
+                                 "Bearer " + QByteArray::fromStdString(session.get<std::string>()));
         request.setRawHeader("x-client-operation-created-at", QByteArray::number(m_created));
         QNetworkReply* reply = body.is_null()
                                    ? m_network.get(request)
@@ -91,7 +99,7 @@ public:
         loop.exec();
         reply->deleteLater();
         EXPECT_EQ(reply->error(), QNetworkReply::NoError) << reply->errorString().toStdString();
-        return Json::parse(reply->readAll().toStdString(), nullptr, false);
+        return reply->readAll();
     }
 
     void startOperation() { operation = QUuid::createUuid().toByteArray(QUuid::WithoutBraces); }
@@ -117,7 +125,7 @@ TEST(StandInService, LetsAClientSignInAndNoticesWhatNoneShouldDo) {
     service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "correct horse"}});
     RawClient client(service);
     EXPECT_EQ(client.get(QStringLiteral("/api/v3/client/bootstrap"))["config"]["service_id"],
-              "AIRPORT_0123456789AB");
+              product::defaultAirportId.toLatin1().toStdString());
     EXPECT_EQ(client.get(QStringLiteral("/api/v3/client/contract"))["data"]["core_abi_version"], 2);
     client.registerKey();
 
@@ -135,6 +143,13 @@ TEST(StandInService, LetsAClientSignInAndNoticesWhatNoneShouldDo) {
     EXPECT_EQ(client.call("auth.login", input, true, "pre-auth/query")["d"], session["d"]);
     client.session = session["d"]["s"];
     EXPECT_EQ(client.call("user.info", Json::object())["d"]["u"]["email"], "a@example.com");
+    for (const char* action : {"user.sub", "system.caps", "device.list", "notice.list", "entry.pool"})
+        EXPECT_EQ(client.call(action, Json::object())["c"], 0) << action;
+    const Json rules = client.call("user.routing_rules", {{"accept_formats", {"rlrb-v1", "json"}}})["d"];
+    const QUrl pack(QString::fromStdString(rules["url"].get<std::string>()));
+    const QByteArray bytes = client.fetch(pack.path(), {});
+    EXPECT_EQ(CryptoService::sha256(bytes).toHex().toStdString(), rules["sha256"].get<std::string>());
+    EXPECT_TRUE(bytes.startsWith("RLRB"));
     EXPECT_EQ(service.complaints(), std::vector<std::string>());
 
     const Json replayed = client.send(QStringLiteral("/api/v3/client/query"), client.last);

@@ -98,9 +98,9 @@ Task<> AuthApi::logout() {
 }
 
 Task<> AuthApi::clearCredentials() {
-    for (const StoredName& name : {storedNames::authApiToken, storedNames::authApiAuthData,
-                                   storedNames::authPanelCookie, storedNames::authV2SessionToken,
-                                   storedNames::refreshCredential}) {
+    for (const StoredName& name :
+         {storedNames::authApiToken, storedNames::authApiAuthData, storedNames::authPanelCookie,
+          storedNames::authV2SessionToken, storedNames::refreshCredential}) {
         co_await m_storage.remove(name);
         co_await m_preferences.remove(name.text);
     }

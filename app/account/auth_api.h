@@ -11,8 +11,8 @@ public:
             const SessionGeneration& generation, const AirportConfig& airport, SecureStorageService& storage,
             PreferencesStore& preferences);
 
-    // These three end with the client signed in, and give the user's data. They fail as ServiceCalls does; the
-    // client then has the session that it had before.
+    // These three end with the client signed in, and give the user's data. They fail as ServiceCalls does;
+    // the client then has the session that it had before.
     Task<Json> login(QString account, QString password);
     struct Registration {
         QString email;

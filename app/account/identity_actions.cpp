@@ -15,7 +15,8 @@ namespace {
 const QString logoutAction = QStringLiteral("auth.logout");
 
 bool isKnown(const QString& action) {
-    static const std::array<QString, 4> actions = {QStringLiteral("auth.login"), QStringLiteral("auth.register"),
+    static const std::array<QString, 4> actions = {QStringLiteral("auth.login"),
+                                                   QStringLiteral("auth.register"),
                                                    QStringLiteral("auth.token_login"), logoutAction};
     return std::ranges::find(actions, action) != actions.end();
 }
@@ -94,7 +95,8 @@ Task<> IdentityActions::finishLogout(RequestScope current) {
 
 Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScope current) {
     for (bool isRepeat = false;; isRepeat = true) {
-        Attempt attempt{.action = action, .parameters = parameters, .key = co_await m_identity.ensureIdentityKey()};
+        Attempt attempt{
+            .action = action, .parameters = parameters, .key = co_await m_identity.ensureIdentityKey()};
         const DeviceScope scope = co_await m_identity.deviceScope();
         const std::optional<KeyBundle> bundle = co_await m_identity.readBundle();
         std::optional<Json> entry = co_await m_storage.read(IdentitySlot::authOperations, scope);
@@ -147,6 +149,14 @@ Task<bool> IdentityActions::replaceKey() {
     co_return false;
 }
 
+Task<> IdentityActions::revoke(QString sessionToken) {
+    const Attempt attempt{.action = logoutAction,
+                          .parameters = Json::object(),
+                          .session = sessionToken,
+                          .key = co_await m_identity.ensureIdentityKey()};
+    co_await send(attempt, {{"id", randomUuid(m_random)}, {"created_at", unixSeconds(m_clock.now())}});
+}
+
 QString IdentityActions::Attempt::fingerprint() const {
     const QByteArray text = jsonBytes(Json::array({action, parameters, session}));
     return QString::fromLatin1(CryptoService::hmacSha256(text, key.bytes).toHex());
@@ -174,8 +184,9 @@ Task<std::optional<Json>> IdentityActions::findStoredAnswer(Attempt attempt, std
     }
     if (!hasOwner || !isSame) {
         const auto flag = [](bool is) { return is ? QStringLiteral("true") : QStringLiteral("false"); };
-        m_log(QStringLiteral("[ClientAuthLifecycle] dropping unresolved %1 operation that no longer matches this "
-                             "request (owner=%2 action=%3 key=%4)")
+        m_log(QStringLiteral(
+                  "[ClientAuthLifecycle] dropping unresolved %1 operation that no longer matches this "
+                  "request (owner=%2 action=%3 key=%4)")
                   .arg(textOf(member(*entry, "action")).value_or(QString()), flag(hasOwner), flag(hasAction),
                        flag(hasKey)));
         co_await forget(scope, *entry);
@@ -199,8 +210,8 @@ Task<Json> IdentityActions::journal(Attempt attempt, DeviceScope scope) {
     });
     const Json entry = (co_await m_storage.read(IdentitySlot::authOperations, scope)).value_or(Json());
     if (textOf(member(entry, "fingerprint")) != attempt.fingerprint())
-        throw StateError(QStringLiteral(
-            "an unresolved authentication operation requires its original account and input"));
+        throw StateError(
+            QStringLiteral("an unresolved authentication operation requires its original account and input"));
     if (!textOf(member(entry, "id")) || intOf(member(entry, "created_at")).value_or(0) < 1)
         throw StateError(QStringLiteral("identity operation malformed"));
     co_return entry;
@@ -223,8 +234,8 @@ Task<Json> IdentityActions::send(Attempt attempt, Json entry) {
          {QStringLiteral("x-client-operation-created-at"), QString::number(createdAt)}},
         attempt.key);
     const Json* data = member(answer, "d");
-    if (intOf(member(answer, "v")) != 2 || !intOf(member(answer, "c")) || !textOf(member(answer, "m")) || !data ||
-        !data->is_object())
+    if (intOf(member(answer, "v")) != 2 || !intOf(member(answer, "c")) || !textOf(member(answer, "m")) ||
+        !data || !data->is_object())
         throw FormatError(QStringLiteral("invalid V3 authentication response"));
     co_return *data;
 }

@@ -1,5 +1,5 @@
-// Signs in and out at the service. Each attempt is written down before it goes out: repeated after a crash or a
-// lost answer it is the same one, and the service opens one session.
+// Signs in and out at the service. Each attempt is written down before it goes out: repeated after a crash or
+// a lost answer it is the same one, and the service opens one session.
 #pragma once
 
 #include "identity/account_session.h"
@@ -16,13 +16,16 @@ public:
                     RandomSource& random, LogLine log);
 
     // "auth.login", "auth.register", "auth.token_login" or "auth.logout", for the session generation in which
-    // the caller began. Gives the data of the answer once the client has stored what it changes. One runs at a
-    // time.
+    // the caller began. Gives the data of the answer once the client has stored what it changes. One runs at
+    // a time.
     Task<Json> run(QString action, Json parameters, std::uint64_t generation);
 
     // The service refused the client's key: whatever was begun with it is lost, and a new key is asked for.
     // False when there is none.
     Task<bool> replaceKey();
+
+    // Ends a session that the client was given but never began to use.
+    Task<> revoke(QString sessionToken);
 
 private:
     // What the service sees of an attempt, and by what a repeat is recognised.

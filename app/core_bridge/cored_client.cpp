@@ -225,7 +225,9 @@ ScopedTask TrafficStream::run(CoredClient& client, Observer observer) {
         std::optional<TrafficSnapshot> snapshot;
         std::exception_ptr failure;
         try {
-            snapshot = co_await client.fetchSnapshot();
+            const Task<TrafficSnapshot> fetching = client.fetchSnapshot();
+            fetching.ignoreFailure(); // the stream may end before it
+            snapshot = co_await fetching;
         } catch (const std::exception&) {
             failure = std::current_exception();
         }

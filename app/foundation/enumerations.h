@@ -31,9 +31,6 @@ VOSSIK_ENUMERATION(ConnectionFailureKind, authOrPolicy, capabilityMissing, chain
 
 VOSSIK_ENUMERATION(LatencyFailureKind, targetUnreachable, transportFailed, unknown);
 
-// Whether the system's proxy settings still are what the client set.
-VOSSIK_ENUMERATION(SystemProxyObservation, healthy, mismatch, unknown);
-
 VOSSIK_ENUMERATION(WindowsTunPreflightStatus, ready, notApplicable, needsAdmin, arm64Unsupported,
                    wintunDriverMissing);
 

@@ -6,7 +6,7 @@
 namespace vossik {
 
 ClientIdentity::ClientIdentity(IdentityStorage& identityStorage, SecureStorageService& storage,
-                               DeviceIdentifier& device, const AirportConfig& airport,
+                               InstallationIdentifier& device, const AirportConfig& airport,
                                const SessionGeneration& session, KeyServer& server, Clock& clock,
                                RandomSource& random, LogLine log)
     : m_identityStorage(identityStorage)
@@ -208,6 +208,8 @@ Task<> ClientIdentity::commitSignIn(RequestScope current, SignedInAccount accoun
     if (co_await m_operations->pending(co_await deviceScope()))
         throw StateError(QStringLiteral("key operation must settle before authentication"));
     co_await changeBundle(current, [account, operation](KeyBundle& bundle) {
+        if (operation && operation->keyId != bundle.key.id)
+            throw StateError(QStringLiteral("authentication response key was superseded"));
         bundle.accountOwner = account.owner;
         bundle.sessionToken = account.sessionToken;
         if (account.refreshCredential)

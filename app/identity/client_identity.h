@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/async/task_local.h"
-#include "identity/device_identifier.h"
 #include "identity/identity_storage.h"
+#include "identity/installation_identifier.h"
 #include "identity/request_scope.h"
 
 namespace vossik {
@@ -50,6 +50,7 @@ struct SignedInAccount {
 struct CompletedAuthOperation {
     QString id;
     Json data;
+    QString keyId; // it was proven with
 };
 
 class KeyOperations;
@@ -57,9 +58,10 @@ struct KeyBundle;
 
 class ClientIdentity {
 public:
-    ClientIdentity(IdentityStorage& identityStorage, SecureStorageService& storage, DeviceIdentifier& device,
-                   const AirportConfig& airport, const SessionGeneration& session, KeyServer& server,
-                   Clock& clock, RandomSource& random, LogLine log);
+    ClientIdentity(IdentityStorage& identityStorage, SecureStorageService& storage,
+                   InstallationIdentifier& device, const AirportConfig& airport,
+                   const SessionGeneration& session, KeyServer& server, Clock& clock, RandomSource& random,
+                   LogLine log);
     ~ClientIdentity();
 
     // Never empty.
@@ -102,7 +104,7 @@ private:
 
     IdentityStorage& m_identityStorage;
     SecureStorageService& m_storage;
-    DeviceIdentifier& m_device;
+    InstallationIdentifier& m_device;
     const AirportConfig& m_airport;
     const SessionGeneration& m_session;
     Clock& m_clock;

@@ -84,6 +84,16 @@ std::optional<DesktopProxyRecords::Record> DesktopProxyRecords::read() const {
     return recordOf(&snapshot, &owner);
 }
 
+LocalPorts DesktopProxyRecords::ownerPortsOr(LocalPorts ports) const {
+    const std::optional<Json> state = parseJson(text(stateKey));
+    const std::optional<Json> owner = parseJson(text(ownerKey));
+    try {
+        return ownerPorts(state ? member(*state, "owner") : owner ? &*owner : nullptr);
+    } catch (const FormatError&) {
+        return ports;
+    }
+}
+
 Json DesktopProxyRecords::ownerJson(LocalPorts ports) const {
     return {{"platform", "windows"},
             {"httpPort", ports.http},

@@ -20,6 +20,8 @@ public:
     // None when nothing is stored. Fails with a FormatError when what is stored cannot be used.
     std::optional<Record> read() const;
     bool isEmpty() const;
+    // The owner's ports, should they be all that can be read; else these.
+    LocalPorts ownerPortsOr(LocalPorts ports) const;
 
     // These end when the disk has it, else fail.
     Task<> write(InternetSettingsSnapshot snapshot, LocalPorts ports);

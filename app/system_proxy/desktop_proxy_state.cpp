@@ -74,7 +74,7 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
                            errorText(std::current_exception()));
             throw;
         }
-    } else if (co_await disableOwnedProxy(ports)) {
+    } else if (co_await disableOwnedProxy(m_records.ownerPortsOr(ports))) {
         m_services.log(QStringLiteral("[OrmicCore] proxy_orphan_disabled_by_port platform=windows"));
     }
     co_await m_records.clear();

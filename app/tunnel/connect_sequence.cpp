@@ -11,17 +11,6 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::seconds;
 
-QString addressOf(const ServerNode& node) {
-    return QStringLiteral("%1://%2:%3").arg(node.type(), node.server(), QString::number(node.port()));
-}
-
-QString joined(const QList<int>& ports) {
-    QStringList texts;
-    for (const int port : ports)
-        texts += QString::number(port);
-    return texts.join(QStringLiteral(", "));
-}
-
 QString socksText(const Settings& settings) {
     return settings.enableSocksProxy ? QString::number(settings.localSocksPort) : QStringLiteral("disabled");
 }
@@ -32,32 +21,54 @@ ConnectSequence::ConnectSequence(Services services)
     : m_services(std::move(services)) {}
 
 Task<ConnectResult> ConnectSequence::run(ConnectRequest request) {
+    return runIn(m_services.around.settings.current().tunnelMode, std::move(request));
+}
+
+Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest request) {
     ConnectionControl& control = m_services.control;
     log(QStringLiteral("connect() ENTRY: node=%1 %2 isRunning=%3 activeMode=%4")
             .arg(request.node.name(), addressOf(request.node),
                  control.state().isRunning ? QStringLiteral("true") : QStringLiteral("false"),
                  storedText(control.state().tunnelMode)));
-    const TunnelMode mode = m_services.around.settings.current().tunnelMode;
     if (!co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
-    control.change([&request](ConnectionState& state) {
+    const RouteMode routeMode =
+        co_await resolveRouteMode(mode, request.routeMode.value_or(control.state().routeMode));
+    control.change([routeMode](ConnectionState& state) {
         state.lastError.reset();
         state.systemProxyError.reset();
-        state.routeMode = request.routeMode.value_or(state.routeMode);
+        state.routeMode = routeMode;
     });
-    if (control.state().isRunning && !co_await endPresentConnection(mode))
-        co_return ConnectResult{};
+    if (control.state().isRunning) {
+        const bool canStay = mode == TunnelMode::tun && control.state().tunnelMode == mode &&
+                             !request.isRecovery && routeMode == control.state().effectiveRouteMode;
+        if (canStay && co_await m_services.tunSwap.run(request))
+            co_return ConnectResult{.targetActivated = true};
+        if (!co_await endPresentConnection(mode))
+            co_return ConnectResult{};
+    }
     if (!co_await m_services.core.ensureInitialized() || !co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
 
     std::exception_ptr failure;
     try {
-        co_return co_await connect(std::move(request), mode);
+        co_return co_await connect(mode, std::move(request));
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
     co_await undo(failure);
     co_return ConnectResult{};
+}
+
+Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wanted) {
+    if (mode != TunnelMode::tun || wanted != RouteMode::rule)
+        co_return wanted;
+    if (co_await m_services.core.ensureInitialized() &&
+        routingCapabilities(m_services.around.capabilities.runtimeCapabilities(true)).tunRuleRouting)
+        co_return wanted;
+    log(QStringLiteral(
+        "TUN rule mode requested but unsupported by the loaded kernel; falling back to global mode"));
+    co_return RouteMode::global;
 }
 
 Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
@@ -80,7 +91,7 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
     co_return false;
 }
 
-Task<ConnectResult> ConnectSequence::connect(ConnectRequest request, TunnelMode mode) {
+Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest request) {
     const TunnelSurroundings& around = m_services.around;
     const auto begin = around.clock.steady();
     if (runsUnseen())
@@ -96,24 +107,58 @@ Task<ConnectResult> ConnectSequence::connect(ConnectRequest request, TunnelMode 
 
     std::optional<RoutingRulesPack> rules = co_await around.rules.load();
     log(QStringLiteral("connect(): routing rules loaded"));
-    const ServerNode node = co_await around.nodeRoutes.mapToEntry(request.node);
-    log(QStringLiteral("connect(): effective node prepared %1:%2").arg(node.server()).arg(node.port()));
+    const std::optional<TunStart::Preparation> preparation = co_await prepareNode(mode, request.node);
+    if (!preparation)
+        co_return ConnectResult{};
+    const ServerNode node = preparation->node;
     const ConnectConfiguration::Result configuration =
         co_await m_services.configuration.build(node, request.connectionSessionId, std::move(rules));
-    log(QStringLiteral("Node: ") + addressOf(request.node));
 
-    if (!co_await startCore(node, configuration.text) || !co_await obeyService(node))
+    if (!co_await m_services.coreStart.start(node, configuration.text) ||
+        !co_await m_services.coreStart.obeyService(node))
         co_return ConnectResult{};
-    discoverListeners();
-    if (!co_await checkHealth(node))
+    m_services.coreStart.discoverListeners();
+    // Both at once, since either takes its time.
+    std::optional<Task<bool>> tun;
+    if (mode == TunnelMode::tun)
+        tun = m_services.tunStart.start(*preparation, request.epoch);
+    const CoreStart::Health health = co_await m_services.coreStart.checkHealth();
+    if (tun)
+        co_await tun->end();
+    if (!health.result.isHealthy) {
+        if (tun)
+            tun->ignoreFailure();
+        co_await m_services.coreStart.giveUp(health, node);
         co_return ConnectResult{};
+    }
 
+    if (tun && !co_await *tun)
+        co_return co_await replaceTun(std::move(request));
     commit(request, node, mode);
     co_await setSystemRoute(mode);
     complete(configuration.hasChainExit);
     log(QStringLiteral("Connected successfully via Rust FFI (total %1ms)")
             .arg((around.clock.steady() - begin) / milliseconds(1)));
     co_return ConnectResult{.targetActivated = true};
+}
+
+Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareNode(TunnelMode mode, ServerNode wanted) {
+    const ServerNode mapped = co_await m_services.around.nodeRoutes.mapToEntry(wanted);
+    TunStart::Preparation preparation{.node = mapped};
+    if (mode == TunnelMode::tun) {
+        preparation = co_await m_services.tunStart.prepare(mapped);
+        if (const std::optional<QString> refusal = m_services.tunStart.refusal(wanted, preparation)) {
+            setError(*refusal);
+            co_return std::nullopt;
+        }
+    }
+    const ServerNode& node = preparation.node;
+    log(QStringLiteral("connect(): effective node prepared %1:%2").arg(node.server()).arg(node.port()));
+    const bool isOther = node.server() != wanted.server() || node.port() != wanted.port();
+    log(QStringLiteral("Node: ") + addressOf(wanted) +
+        (isOther ? QStringLiteral(" -> %1:%2 for desktop TUN").arg(node.server()).arg(node.port())
+                 : QString()));
+    co_return preparation;
 }
 
 bool ConnectSequence::runsUnseen() {
@@ -169,153 +214,10 @@ Task<bool> ConnectSequence::lockPorts() {
     co_return true;
 }
 
-Task<bool> ConnectSequence::startCore(ServerNode node, QString configuration) {
-    const TunnelSurroundings& around = m_services.around;
-    m_services.logBridge.startLogBridge(false);
-    const CoreFunctions& core = around.core.functions();
-    if (core.vlk_set_udp_fail_loud && core.vlk_get_udp_fail_loud) {
-        const bool isLoud = around.settings.current().udpFailLoud.value_or(false);
-        if (const int result = around.core.setUdpFailLoud(isLoud))
-            log(QStringLiteral(
-                    "setUdpFailLoud(%1) returned %2 — engine may already be running; continuing with "
-                    "previous kernel policy")
-                    .arg(isLoud ? QStringLiteral("true") : QStringLiteral("false"))
-                    .arg(result));
-    }
-    const auto begin = around.clock.steady();
-    const std::optional<int> status = co_await m_services.core.start(std::move(configuration));
-    if (!status) {
-        log(QStringLiteral(
-            "vlk_begin timed out after 30s — core may be stuck in REALITY handshake retry against "
-            "unreachable node"));
-        reportStart(
-            QStringLiteral("core_start_timeout"),
-            QStringLiteral("Rust core start() hung past 30s for %1 (likely server-side REALITY rejection "
-                           "or network blackhole)")
-                .arg(addressOf(node)));
-        co_await stopCore();
-        setError(QStringLiteral(
-            "Connection timed out after 30s. The selected node may be unreachable — try another node."));
-        co_return false;
-    }
-    around.log(QStringLiteral("[NativeCore.bench] vlk_begin duration_ms=%1 result=%2 protocol=%3")
-                   .arg((around.clock.steady() - begin) / milliseconds(1))
-                   .arg(*status)
-                   .arg(node.type()));
-    if (*status == 0)
-        co_return true;
-
-    const std::optional<Json> runtimeStatus = around.capabilities.runtimeStatus();
-    const std::optional<QString> error = m_services.core.lastError();
-    const QString suffix = error ? QStringLiteral(" | core_error=") + *error : QString();
-    log(QStringLiteral("Rust core start() returned %1").arg(*status) + suffix);
-    if (m_services.core.reportsRunning())
-        co_await stopCore();
-    m_services.logBridge.stopLogBridge();
-    reportStart(QStringLiteral("core_start_failed"),
-                QStringLiteral("Rust core start() returned %1 for %2").arg(*status).arg(addressOf(node)) +
-                    suffix);
-    setError(around.reports.describeStartFailure(
-        error, QStringLiteral("Rust core start failed (code: %1)").arg(*status), runtimeStatus));
-    co_return false;
-}
-
-Task<bool> ConnectSequence::obeyService(ServerNode node) {
-    ServiceKillSwitch& killSwitch = m_services.around.serviceKillSwitch;
-    identify(node);
-    std::optional<bool> isRestored;
-    std::exception_ptr failure = std::make_exception_ptr(TimeoutError(QStringLiteral("no answer within 8s")));
-    try {
-        isRestored = co_await waitAtMost(m_services.around.clock, killSwitch.recover(), seconds(8));
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (!isRestored)
-        log(QStringLiteral("bundle recovery timed out or failed: ") + errorText(failure));
-    const bool isEngaged = killSwitch.isEngaged();
-    if (!isEngaged && isRestored.value_or(true))
-        co_return true;
-
-    co_await stopCore();
-    if (isEngaged) {
-        m_services.control.set(&ConnectionState::isPausedByService, true);
-        setError(pausedByServiceText(killSwitch.reason()));
-    } else {
-        const QString text = QStringLiteral("Bundle runtime state could not be restored before connection");
-        setError(text);
-        reportStart(QStringLiteral("bundle_recovery_failed"), text);
-    }
-    co_return false;
-}
-
-void ConnectSequence::identify(const ServerNode& node) {
-    try {
-        m_services.around.serviceKillSwitch.identify(
-            QStringLiteral("%1:%2").arg(node.server()).arg(node.port()),
-            m_services.around.airport.effectiveAirportId());
-    } catch (const std::exception&) {
-        log(QStringLiteral("updateClientIdentity failed (non-fatal): ") +
-            errorText(std::current_exception()));
-    }
-}
-
-void ConnectSequence::discoverListeners() {
-    QStringList shown;
-    QList<int> ports;
-    const std::optional<Json> capabilities = m_services.around.capabilities.cachedCapabilities();
-    const Json* family = capabilities ? member(*capabilities, "inbound_family") : nullptr;
-    const Json* listeners = family ? member(*family, "active_listeners") : nullptr;
-    if (listeners && listeners->is_array())
-        for (const Json& element : *listeners)
-            if (const std::optional<ListenerSummary> listener = ProxyConfig::parseListenerSummary(element)) {
-                ports += listener->port;
-                shown += QStringLiteral("%1@%2:%3(%4)")
-                             .arg(listener->tag, listener->addr, QString::number(listener->port),
-                                  listener->protocol);
-            }
-    m_services.control.set(&ConnectionState::listenerPorts, ports);
-    const ConnectionState& state = m_services.control.state();
-    if (ports.isEmpty())
-        log(QStringLiteral(
-                "No inbound_family block from kernel (pre-v2.17.18 or empty active_listeners) - falling "
-                "back to hardcoded [SOCKS=%1, HTTP=%2] for health check")
-                .arg(state.socksPort)
-                .arg(state.httpPort));
-    else
-        log(QStringLiteral("Discovered %1 active inbound listener(s): %2")
-                .arg(ports.size())
-                .arg(shown.join(QStringLiteral(", "))));
-}
-
-Task<bool> ConnectSequence::checkHealth(ServerNode node) {
-    const TunnelSurroundings& around = m_services.around;
-    const ConnectionState& state = m_services.control.state();
-    const QList<int> required = around.settings.current().enableSocksProxy
-                                    ? QList<int>{state.httpPort, state.socksPort}
-                                    : QList<int>{state.httpPort};
-    const QList<int> candidates = localListenerPorts(state.listenerPorts, state.socksPort, state.httpPort);
-    const HealthCheck::Result health = co_await m_services.healthCheck.run(required, candidates);
-    if (health.isHealthy)
-        co_return true;
-
-    const std::optional<Json> runtimeStatus = around.capabilities.runtimeStatus();
-    log(QStringLiteral("Health check failed, stopping core"));
-    co_await stopCore();
-    reportStart(
-        QStringLiteral("health_check_failed"),
-        QStringLiteral("Core health check failed on required ports %1 (optional candidates %2) after 10s. "
-                       "Protocol: %3, Address: %4:%5")
-            .arg(joined(required), joined(candidates), node.type(), node.server())
-            .arg(node.port()));
-    setError(around.reports.describeStartFailure(
-        health.coreError, QStringLiteral("Core health check failed or startup timed out"), runtimeStatus));
-    co_return false;
-}
-
 void ConnectSequence::commit(const ConnectRequest& request, const ServerNode& effectiveNode,
                              TunnelMode mode) {
     ConnectionControl& control = m_services.control;
-    identify(effectiveNode);
+    m_services.coreStart.identify(effectiveNode);
     const bool wasHolding = control.state().isHoldingTraffic;
     control.change([&](ConnectionState& state) {
         state.node = mode == TunnelMode::tun ? effectiveNode : request.node;
@@ -334,30 +236,45 @@ void ConnectSequence::commit(const ConnectRequest& request, const ServerNode& ef
     log(QStringLiteral("connect(): dispatching tunnelMode=") + storedText(mode));
 }
 
+// The tunnel could not start, but the core works: the system's proxy has to do.
+Task<ConnectResult> ConnectSequence::replaceTun(ConnectRequest request) {
+    if (!co_await cleanUp(QStringLiteral("Failed TUN startup cleanup")))
+        co_return ConnectResult{};
+    log(QStringLiteral("TUN startup failed but cleanup was confirmed; falling back to system proxy for this "
+                       "connection"));
+    ConnectResult result = co_await runIn(TunnelMode::systemProxy, std::move(request));
+    if (result.targetActivated)
+        result.message =
+            QStringLiteral("TUN could not start. Connected through System Proxy instead; apps that ignore "
+                           "the system proxy may need 127.0.0.1:%1 configured manually.")
+                .arg(m_services.control.state().httpPort);
+    co_return result;
+}
+
 Task<> ConnectSequence::setSystemRoute(TunnelMode mode) {
     const TunnelSurroundings& around = m_services.around;
     ConnectionControl& control = m_services.control;
-    const int httpPort = control.state().httpPort;
-    const int socksPort = control.state().socksPort;
+    const LocalPorts localPorts{.http = control.state().httpPort, .socks = control.state().socksPort};
     std::exception_ptr failure;
     try {
         if (mode == TunnelMode::systemProxy) {
             log(QStringLiteral("connect() using system proxy path"));
             control.isSystemRouteSet = true; // also when only a part succeeds
-            co_await around.systemRoute.apply(httpPort, socksPort);
+            co_await around.systemRoute.enable(localPorts);
         } else {
             log(QStringLiteral(
                 "connect() using proxy-only path (local listeners up; no system proxy injection)"));
             // Held since a lost connection of another mode.
             if (control.isSystemRouteSet)
-                co_await around.systemRoute.restore(httpPort, socksPort);
+                co_await around.systemRoute.disable(localPorts);
             control.isSystemRouteSet = false;
         }
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    const QString ports = QStringLiteral("http_port=%1 socks_port=%2").arg(httpPort).arg(socksPort);
+    const QString ports =
+        QStringLiteral("http_port=%1 socks_port=%2").arg(localPorts.http).arg(localPorts.socks);
     const QString error = errorText(failure);
     log(QStringLiteral("System proxy injection failed: %1. Treating as degraded-success. %2")
             .arg(error, ports));
@@ -381,11 +298,17 @@ void ConnectSequence::complete(bool hasChainExit) {
     m_services.startSession();
 }
 
-Task<> ConnectSequence::stopCore() {
-    const int status = co_await m_services.core.stopWithinLimit();
-    m_services.logBridge.stopLogBridge();
-    if (!m_services.core.confirmsStop(status))
-        m_services.cleanup.schedule();
+Task<bool> ConnectSequence::cleanUp(QString start) {
+    const Task<StopOutcome> cleanup = m_services.cleanup.start();
+    cleanup.ignoreFailure();
+    if (!co_await LimitedAwaiter(m_services.around.clock, cleanup, seconds(5))) {
+        log(start + QStringLiteral(" is still running; retaining the operation and blocking reconnect"));
+        co_return false;
+    }
+    if (!m_services.control.state().isCleanupPending)
+        co_return true;
+    log(start + QStringLiteral(" was not confirmed; retaining fail-closed state"));
+    co_return false;
 }
 
 Task<> ConnectSequence::undo(std::exception_ptr failure) {
@@ -393,14 +316,7 @@ Task<> ConnectSequence::undo(std::exception_ptr failure) {
     log(QStringLiteral("Connect error: ") + redactSensitiveText(failure));
     const std::optional<Json> runtimeStatus = around.capabilities.runtimeStatus();
     const std::optional<QString> coreError = m_services.core.lastError();
-    const Task<StopOutcome> cleanup = m_services.cleanup.start();
-    cleanup.ignoreFailure();
-    if (!co_await LimitedAwaiter(around.clock, cleanup, seconds(5)))
-        log(QStringLiteral("Connect-failure cleanup is still running; retaining the operation and blocking "
-                           "reconnect"));
-    else if (m_services.cleanup.isPending())
-        log(QStringLiteral("Connect-failure cleanup was not confirmed; retaining fail-closed state"));
-    around.traffic.reset();
+    co_await cleanUp(QStringLiteral("Connect-failure cleanup"));
     if (const std::optional<QString> text = userTextOf(failure))
         setError(*text);
     else

@@ -3,8 +3,10 @@
 
 #include "tunnel/connect_configuration.h"
 #include "tunnel/connect_request.h"
-#include "tunnel/health_check.h"
+#include "tunnel/core_start.h"
+#include "tunnel/fast_tun_swap.h"
 #include "tunnel/start_admission.h"
+#include "tunnel/tun_start.h"
 
 namespace vossik {
 
@@ -14,11 +16,12 @@ public:
         const TunnelSurroundings& around;
         ConnectionControl& control;
         CoreRuntime& core;
+        CoreStart& coreStart;
         ConnectionCleanup& cleanup;
         StartAdmission& admission;
-        HealthCheck& healthCheck;
         ConnectConfiguration& configuration;
-        CoreLogBridge& logBridge;
+        TunStart& tunStart;
+        FastTunSwap& tunSwap;
         // When the core takes connections, and when the connection is complete.
         std::function<void()> startWatching;
         std::function<void()> startSession;
@@ -30,26 +33,22 @@ public:
     Task<ConnectResult> run(ConnectRequest request);
 
 private:
+    Task<ConnectResult> runIn(TunnelMode mode, ConnectRequest request);
+    Task<RouteMode> resolveRouteMode(TunnelMode mode, RouteMode wanted);
     Task<bool> endPresentConnection(TunnelMode mode);
-    Task<ConnectResult> connect(ConnectRequest request, TunnelMode mode);
+    Task<ConnectResult> connect(TunnelMode mode, ConnectRequest request);
     bool runsUnseen();
     Task<bool> lockPorts();
-    Task<bool> startCore(ServerNode node, QString configuration);
-    Task<bool> obeyService(ServerNode node);
-    void identify(const ServerNode& node);
-    void discoverListeners();
-    Task<bool> checkHealth(ServerNode node);
+    Task<std::optional<TunStart::Preparation>> prepareNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
+    Task<ConnectResult> replaceTun(ConnectRequest request);
     Task<> setSystemRoute(TunnelMode mode);
     void complete(bool hasChainExit);
-
-    // Stops a core that nothing else depends on yet.
-    Task<> stopCore();
     Task<> undo(std::exception_ptr failure);
+
+    // Whether a clean-up has undone everything within 5 s.
+    Task<bool> cleanUp(QString start);
     void setError(const QString& text) { m_services.control.set(&ConnectionState::lastError, text); }
-    void reportStart(const QString& kind, const QString& text) {
-        m_services.around.reports.coreFailure(kind, text);
-    }
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;

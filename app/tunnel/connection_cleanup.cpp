@@ -156,7 +156,7 @@ Task<> ConnectionCleanup::restoreNetworking() {
         log(QStringLiteral("proxyOnly mode — skipping system route teardown"));
     if (!isProxyMode && !m_services.control.isSystemRouteSet)
         co_return;
-    co_await m_services.systemRoute.restore(state.httpPort, state.socksPort);
+    co_await m_services.systemRoute.disable({.http = state.httpPort, .socks = state.socksPort});
     m_services.control.isSystemRouteSet = false;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/async/flow.h"
 #include "base/async/notifier.h"
+#include "base/log_line.h"
 #include "tunnel/connection_state.h"
 
 namespace vossik {
@@ -23,6 +24,14 @@ public:
     template <class T>
     void set(T ConnectionState::* member, std::type_identity_t<T> value) {
         change([&](ConnectionState& state) { state.*member = std::move(value); });
+    }
+
+    // Traffic may go out directly again.
+    void releaseHold(const QString& reason, const LogLine& log) {
+        if (!state().isHoldingTraffic)
+            return;
+        set(&ConnectionState::isHoldingTraffic, false);
+        log(QStringLiteral("[NativeCore] fail-closed cleared: ") + reason);
     }
 
     // Held by whoever starts, changes or ends the connection. What runs under it must not acquire it again.

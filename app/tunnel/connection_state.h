@@ -17,6 +17,7 @@ struct ConnectionState {
     bool isCoreReady = false;  // the core's library is loaded and set up
     bool isConnecting = false; // a connect is under way, also one to another node
     bool isRunning = false;
+    bool isDisconnecting = false; // because the user wants it
     // What a connection left is not undone yet. Nothing connects until it is.
     bool isCleanupPending = false;
     // The client itself tries to get a lost connection back.
@@ -49,10 +50,12 @@ struct ConnectionState {
     std::optional<QString> lastError;
 
     ConnectionPhase phase() const {
-        return isCleanupPending ? ConnectionPhase::disconnecting
-               : isConnecting   ? ConnectionPhase::connecting
-               : isRunning      ? ConnectionPhase::connected
-                                : ConnectionPhase::disconnected;
+        // A connect may have to clean up first.
+        if (isConnecting || isReconnecting)
+            return isDisconnecting ? ConnectionPhase::disconnecting : ConnectionPhase::connecting;
+        if (isDisconnecting || isCleanupPending)
+            return ConnectionPhase::disconnecting;
+        return isRunning ? ConnectionPhase::connected : ConnectionPhase::disconnected;
     }
 
     bool operator==(const ConnectionState&) const = default;

@@ -1,35 +1,46 @@
 #include "tunnel/rust_core_service.h"
 
+#include "system_proxy/system_proxy_observation.h"
+#include "tunnel/bypass_reconcile.h"
 #include "tunnel/connect_error.h"
 #include "tunnel/connect_sequence.h"
+#include "tunnel/connection_watch.h"
+#include "tunnel/entry_quality_report.h"
+#include "tunnel/fake_ip_guard.h"
+#include "tunnel/memory_watchdog.h"
+#include "tunnel/outbound_family.h"
+#include "tunnel/routing_reload.h"
+#include "tunnel/startup_recovery.h"
 
 namespace vossik {
 
+// All parts, each after those that it uses.
 struct RustCoreService::Parts final : CoreLogBridgeHost {
-    explicit Parts(TunnelSurroundings surroundings)
-        : around(std::move(surroundings)) {}
+    Parts(TunnelSurroundings surroundings, RustCoreService& owner)
+        : around(std::move(surroundings))
+        , service(owner) {}
 
+    // CoreLogBridgeHost
     bool isDebugLoggingGranted() const override { return around.isDebugLoggingGranted(); }
     bool isCoreInitialized() const override { return control.state().isCoreReady; }
     Task<bool> ensureCoreInitialized() override { return core.ensureInitialized(); }
-    void onCoreLogLine(const QString&) override {}
+    void onCoreLogLine(const QString& line) override { fakeIpGuard.onCoreLogLine(line); }
 
-    void prepareLogging(const QString& logPath) {
-        logBridge.setCoreLogPath(logPath);
-        logBridge.syncCoreDebugLogging(around.isDebugLoggingGranted(), true).detach();
-    }
-    void stopWatching() {}
-    void startSession() { around.outboundRates.start(); }
-    void endSession() {
-        logBridge.stopLogBridge();
-        around.traffic.reset();
-    }
-    void releaseHold(const char* reason);
+    void prepareLogging(const QString& logPath);
+    void startWatching();
+    void stopWatching();
+    void startSession();
+    void endSession();
+    void refreshOutboundFamily();
+    bool isProxyObservable() const;
+    void disconnect() { service.disconnect().detach(); }
 
     const TunnelSurroundings around;
+    RustCoreService& service;
     ConnectionControl control;
+
+    // The core
     CoreLogBridge logBridge{around.core, around.clock, *this, around.log};
-    LanProxyCreds lanCredentials{around.secureStorage, around.random, around.log};
     CoreRuntime core{{.clock = around.clock,
                       .core = around.core,
                       .control = control,
@@ -49,6 +60,53 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .endSession = [this] { endSession(); }}};
     StartAdmission admission{control, core, cleanup, around.log};
     HealthCheck healthCheck{around.clock, core, around.capabilities, around.log};
+    CoreStart coreStart{{.around = around,
+                         .control = control,
+                         .core = core,
+                         .cleanup = cleanup,
+                         .healthCheck = healthCheck,
+                         .logBridge = logBridge}};
+
+    // The tunnel
+    TunBypass bypass{[this] { return around.settings.current().customDnsServers; },
+                     [this] {
+                         const std::optional<AirportProfile>& airport = around.airport.current();
+                         return airport ? airport->dnsList : QStringList();
+                     },
+                     around.log};
+    TunSession tunSession;
+    TunAddresses tunAddresses{around.clock, around.serviceHosts, bypass, around.log};
+    TunStart tunStart{{.clock = around.clock,
+                       .control = control,
+                       .bindings = around.core,
+                       .core = core,
+                       .session = tunSession,
+                       .addresses = tunAddresses,
+                       .bypass = bypass,
+                       .reports = around.reports,
+                       .log = around.log}};
+    FastTunSwap tunSwap{{.control = control,
+                         .bindings = around.core,
+                         .capabilities = around.capabilities,
+                         .session = tunSession,
+                         .epoch = around.epoch,
+                         .addresses = tunAddresses,
+                         .nodeRoutes = around.nodeRoutes,
+                         .log = around.log}};
+    BypassReconcile reconcile{{.clock = around.clock,
+                               .control = control,
+                               .bindings = around.core,
+                               .core = core,
+                               .session = tunSession,
+                               .epoch = around.epoch,
+                               .addresses = tunAddresses,
+                               .bypass = bypass,
+                               .hosts = around.serviceHosts,
+                               .reports = around.reports,
+                               .log = around.log}};
+
+    // The connection
+    LanProxyCreds lanCredentials{around.secureStorage, around.random, around.log};
     ConnectConfiguration configuration{{.control = control,
                                         .capabilities = around.capabilities,
                                         .settings = around.settings,
@@ -61,24 +119,93 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     ConnectSequence sequence{{.around = around,
                               .control = control,
                               .core = core,
+                              .coreStart = coreStart,
                               .cleanup = cleanup,
                               .admission = admission,
-                              .healthCheck = healthCheck,
                               .configuration = configuration,
-                              .logBridge = logBridge,
-                              .startWatching = [] {},
+                              .tunStart = tunStart,
+                              .tunSwap = tunSwap,
+                              .startWatching = [this] { startWatching(); },
                               .startSession = [this] { startSession(); }}};
+    RoutingReload routingReload{around, control, configuration};
+    StartupRecovery startupRecovery{{.around = around, .control = control, .core = core, .cleanup = cleanup}};
+
+    // What watches it
+    CoreRecovery recovery{
+        {.around = around,
+         .control = control,
+         .core = core,
+         .cleanup = cleanup,
+         .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
+         .coreVersion = [this] { return service.coreBinaryVersion(); }}};
+    ConnectionWatch watch{{.around = around, .control = control, .core = core, .recovery = recovery}};
+    FakeIpGuard fakeIpGuard{around, control, [this] { disconnect(); }};
+    MemoryWatchdog memoryWatchdog{around, control, [this] { disconnect(); }};
+    EntryQualityReport qualityReport{around, control};
+    OutboundFamily outboundFamily{around.core, around.log};
+    SystemProxyObservation proxyObservation{around.clock, [this] { return around.systemRoute.observe(); },
+                                            [this] { return isProxyObservable(); }, around.log};
+    Subscription proxyDegradation =
+        proxyObservation.degradation().observe([this](const std::optional<QString>& reason) {
+            control.set(&ConnectionState::systemProxyError, reason);
+        });
 };
 
-void RustCoreService::Parts::releaseHold(const char* reason) {
-    if (!control.state().isHoldingTraffic)
-        return;
-    control.set(&ConnectionState::isHoldingTraffic, false);
-    around.log(QStringLiteral("[NativeCore] fail-closed cleared: ") + QLatin1String(reason));
+void RustCoreService::Parts::prepareLogging(const QString& logPath) {
+    logBridge.setCoreLogPath(logPath);
+    logBridge.syncCoreDebugLogging(around.isDebugLoggingGranted(), true).detach();
+}
+
+void RustCoreService::Parts::startWatching() {
+    recovery.connectionMade();
+    fakeIpGuard.arm();
+    watch.start();
+}
+
+void RustCoreService::Parts::stopWatching() {
+    watch.stop();
+    memoryWatchdog.stop();
+    reconcile.stop();
+    qualityReport.stop();
+    proxyObservation.stop();
+}
+
+void RustCoreService::Parts::startSession() {
+    const TunnelMode mode = control.state().tunnelMode;
+    if (mode == TunnelMode::systemProxy)
+        proxyObservation.start();
+    if (mode == TunnelMode::tun) {
+        memoryWatchdog.start();
+        reconcile.start();
+    }
+    qualityReport.start();
+    around.outboundRates.start();
+    refreshOutboundFamily();
+}
+
+void RustCoreService::Parts::endSession() {
+    logBridge.stopLogBridge();
+    around.traffic.reset();
+    tunSession.end();
+}
+
+void RustCoreService::Parts::refreshOutboundFamily() {
+    try {
+        outboundFamily.refresh();
+    } catch (const std::exception&) {
+        around.log(QStringLiteral("[NativeCore] outbound_family refresh failed: %1 (non-fatal)")
+                       .arg(errorText(std::current_exception())));
+    }
+}
+
+bool RustCoreService::Parts::isProxyObservable() const {
+    const ConnectionState& state = control.state();
+    return state.isRunning && state.tunnelMode == TunnelMode::systemProxy && !control.lock.isHeld() &&
+           !recovery.isActive();
 }
 
 RustCoreService::RustCoreService(TunnelSurroundings surroundings)
-    : m_parts(std::make_unique<Parts>(std::move(surroundings))) {}
+    : m_parts(std::make_unique<Parts>(std::move(surroundings), *this)) {}
 
 RustCoreService::~RustCoreService() = default;
 
@@ -141,22 +268,57 @@ void RustCoreService::refuseWaitingConnects() {
 Task<bool> RustCoreService::disconnect() {
     ConnectionControl& control = m_parts->control;
     refuseWaitingConnects();
-    m_parts->releaseHold("user disconnect");
-    control.set(&ConnectionState::isReconnecting, false);
+    control.releaseHold(QStringLiteral("user disconnect"), m_parts->around.log);
+    control.change([](ConnectionState& state) {
+        state.isReconnecting = false;
+        state.isDisconnecting = true;
+    });
 
     const std::uint64_t completed = m_parts->cleanup.completed();
     const Lock::Guard guard = co_await control.lock.acquire();
     // Another disconnect may have done it all while this one waited for its turn.
     if (completed != m_parts->cleanup.completed() && !control.state().isRunning &&
-        !m_parts->cleanup.isPending() && !control.isSystemRouteSet)
+        !m_parts->cleanup.isPending() && !control.isSystemRouteSet) {
+        control.set(&ConnectionState::isDisconnecting, false);
         co_return true;
-    co_return co_await m_parts->cleanup.disconnect(QStringLiteral("the user"));
+    }
+    const bool isDone = co_await m_parts->cleanup.disconnect(QStringLiteral("the user"));
+    control.set(&ConnectionState::isDisconnecting, false);
+    co_return isDone;
 }
 
 Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limit) {
     if (!m_parts->control.state().isCleanupPending)
         co_return true;
     co_return co_await m_parts->cleanup.join(limit);
+}
+
+Task<bool> RustCoreService::requestRoutingUpdate() {
+    return m_parts->routingReload.request();
+}
+
+Task<std::shared_ptr<const void>> RustCoreService::openForLatencyBatch(QStringList hosts) {
+    return m_parts->reconcile.openForBatch(std::move(hosts));
+}
+
+Task<> RustCoreService::recoverDesktopNetwork() {
+    return m_parts->startupRecovery.recoverDesktopNetwork();
+}
+
+Task<std::optional<Json>> RustCoreService::takePendingTunReconnect(std::function<bool()> isWelcome) {
+    return m_parts->startupRecovery.takePendingTunReconnect(std::move(isWelcome));
+}
+
+OutboundFamily& RustCoreService::outboundFamily() {
+    return m_parts->outboundFamily;
+}
+
+LanProxyCreds& RustCoreService::lanProxyCreds() {
+    return m_parts->lanCredentials;
+}
+
+CoreLogBridge& RustCoreService::logBridge() {
+    return m_parts->logBridge;
 }
 
 Task<bool> RustCoreService::ensureInitialized() {

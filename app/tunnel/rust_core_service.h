@@ -8,6 +8,9 @@
 
 namespace vossik {
 
+class LanProxyCreds;
+class OutboundFamily;
+
 class RustCoreService {
 public:
     explicit RustCoreService(TunnelSurroundings surroundings);
@@ -25,6 +28,27 @@ public:
     Task<bool> disconnect();
     // Whether nothing of a former connection is left, waiting for it at most so long.
     Task<bool> awaitCleanupConfirmed(std::chrono::milliseconds limit);
+
+    // Lets the running core take over changed rules; true when it works by the present ones. Never fails.
+    Task<bool> requestRoutingUpdate();
+    // In TUN mode a latency test must reach its nodes past the tunnel: they do while it holds the result.
+    Task<std::shared_ptr<const void>> openForLatencyBatch(QStringList hosts);
+
+    // --- At the start of the client ---
+
+    // Undoes what a former run left in the system, before any connect. After a failure, which it throws,
+    // connects are refused until a clean-up has mended it.
+    Task<> recoverDesktopNetwork();
+    // What was to be connected when the client restarted as administrator, once: "name", "protocol",
+    // "address", "port", "tunnelMode", "routeMode". It stays stored while `isWelcome` says that nobody can
+    // use it now.
+    Task<std::optional<Json>> takePendingTunReconnect(std::function<bool()> isWelcome);
+
+    // --- Parts with their own readers ---
+
+    OutboundFamily& outboundFamily();
+    LanProxyCreds& lanProxyCreds();
+    CoreLogBridge& logBridge();
 
     // Loads the core's library and sets the core up, once; false when that fails.
     Task<bool> ensureInitialized();

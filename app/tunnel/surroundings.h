@@ -5,26 +5,28 @@
 #include "core_bridge/core_log_bridge.h"
 #include "core_bridge/core_traffic.h"
 #include "core_bridge/cored_traffic_rate.h"
+#include "core_bridge/health_wait_worker.h"
 #include "foundation/airport_config.h"
 #include "foundation/breadcrumbs.h"
 #include "foundation/secure_storage.h"
+#include "foundation/service_calls.h"
 #include "foundation/settings_service.h"
 #include "identity/session_generation.h"
 #include "proxy_config/proxy_config.h"
+#include "system_proxy/system_proxy.h"
 #include "tunnel/connection_epoch.h"
+#include "tunnel/process_memory.h"
 
 namespace vossik {
 
-// The proxy settings of the operating system.
+// The proxy settings of the operating system, as SystemProxy (system_proxy/system_proxy.h) handles them.
 class SystemRoute {
 public:
     virtual ~SystemRoute() = default;
-    // Keeps the user's settings and points the system at our ports.
-    virtual Task<> apply(int httpPort, int socksPort) = 0;
-    // Gives the user's settings back. Harmless when there is nothing to give back.
-    virtual Task<> restore(int httpPort, int socksPort) = 0;
-    // The same for what a former run of the client left; true when it had left something.
-    virtual Task<bool> recover(int httpPort, int socksPort) = 0;
+    virtual Task<> enable(LocalPorts ports) = 0;
+    virtual Task<> disable(LocalPorts ports) = 0;
+    virtual Task<bool> recover(LocalPorts ports) = 0;
+    virtual Task<SystemProxyState> observe() = 0;
 };
 
 // The rules by which traffic goes through the proxy, past it or nowhere.
@@ -48,6 +50,28 @@ public:
     virtual std::optional<QString> entrySelection() = 0;
     // The user's own node behind the airport's, if he has chosen one. Fails when the core cannot chain.
     virtual Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) = 0;
+};
+
+// Where the service itself is reached. The client talks to it beside the tunnel, also while that stands.
+class ServiceHosts {
+public:
+    struct Manager {
+        QString name; // "MiddlewareManager"
+        QStringList urls;
+        QString current; // the one in use, or empty
+    };
+    virtual ~ServiceHosts() = default;
+    virtual QStringList builtInUrls() const = 0; // the API's primary address first
+    virtual std::vector<Manager> managers() const = 0;
+    // Of the API's signed entries, which may still have to be loaded.
+    virtual Task<QStringList> entryHosts() = 0;
+    virtual QStringList knownEntryHosts() const = 0;
+    // Addresses for a name: by the client's own resolver, and by the system's.
+    virtual Task<QStringList> resolve(QString host) = 0;
+    virtual Task<QStringList> lookUp(QString host) = 0;
+    // Told when a list has changed, with who keeps it: "MiddlewareManager", "ApiDomainManager" or
+    // "ApiRealityService".
+    [[nodiscard]] virtual Subscription observe(std::function<void(const QString&)> observer) = 0;
 };
 
 // The service's switch that stops all its clients. Not to be confused with the user's setting "kill switch",
@@ -96,6 +120,7 @@ struct TunnelSurroundings {
     JournalLine journal;
     Breadcrumbs& breadcrumbs;
     SettingsService& settings;
+    PreferencesStore& preferences;
     SecureStorageService& secureStorage;
     AirportConfig& airport;
     SessionGeneration& session;
@@ -110,11 +135,16 @@ struct TunnelSurroundings {
     std::function<Json()> serviceConfiguration; // with the profiles that the core is given
     const ProxyConfig& proxyConfig;
 
+    ServiceCalls& service;
     SystemRoute& systemRoute;
     ConnectionRules& rules;
     NodeRoutes& nodeRoutes;
+    ServiceHosts& serviceHosts;
     ServiceKillSwitch& serviceKillSwitch;
     ConnectionReports& reports;
+    std::function<Task<>(QString libraryPath, std::stop_token stop, std::function<void()> fault)>
+        waitForTunFaults = runHealthWaitWorker;
+    std::function<std::optional<std::int64_t>()> readMemory = residentMemory;
 };
 
 } // namespace vossik

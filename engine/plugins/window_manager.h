@@ -7,6 +7,7 @@
 #include <QGuiApplication>
 #include <QSize>
 #include <QString>
+#include <functional>
 
 namespace vossik {
 
@@ -61,6 +62,9 @@ public:
 
     Stream<WindowEvent> events;
     Notifier<LifecycleState> lifecycleState{LifecycleState::Hidden};
+    // What must be done when the user logs off or shuts the computer down. Windows waits for it for a few
+    // seconds and then ends the process; other systems do not tell.
+    std::function<Task<>()> beforeSessionEnds;
 
 protected:
     void updateLifecycleState() {

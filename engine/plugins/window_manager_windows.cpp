@@ -5,8 +5,11 @@
 #include "engine/registrar.h"
 #include "engine/system.h"
 #include "engine/view.h"
+#include <QDeadlineTimer>
 #include <QDir>
+#include <QEventLoop>
 #include <QGuiApplication>
+#include <QTimer>
 #include <QWidget>
 
 namespace vossik {
@@ -127,6 +130,11 @@ private:
                 break;
             tellLater(WindowEvent::Close);
             return 0;
+        case WM_ENDSESSION:
+            // The process may be gone as soon as this returns.
+            if (wparam && beforeSessionEnds)
+                waitFor(beforeSessionEnds());
+            return 0;
         case WM_MOVE:
             tellLater(WindowEvent::Move);
             break;
@@ -180,6 +188,17 @@ private:
         return x < whole.left + 2 * m_border     ? HTTOPLEFT
                : x >= whole.right - 2 * m_border ? HTTOPRIGHT
                                                  : HTTOP;
+    }
+
+    // At most as long as Windows waits before it offers the user to end the program by force.
+    static void waitFor(Task<> task) {
+        const QDeadlineTimer deadline(4000);
+        QEventLoop loop;
+        QTimer waking; // so that a loop without events looks at the time
+        waking.start(50);
+        while (!task.isFinished() && !deadline.hasExpired())
+            loop.processEvents(QEventLoop::WaitForMoreEvents);
+        task.ignoreFailure();
     }
 
     // Not within the message: the application may do anything to the window then, even end it.

@@ -1,4 +1,5 @@
 // Qt inside a message loop that knows nothing of it, as the runner has one.
+#include "base/async/clock.h"
 #include "engine/engine.h"
 #include "engine/plugins/deep_links.h"
 #include "engine/plugins/plugins.h"
@@ -7,6 +8,7 @@
 #include "engine/system.h"
 #include "engine/view.h"
 #include "engine/view_controller.h"
+#include <QDeadlineTimer>
 #include <QPointer>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -136,6 +138,31 @@ TEST(ForeignLoop, ShowsTheApplicationAndTellsItOfAPreventedClose) {
     manager.setPreventClose(false);
     PostMessageW(runner.window, WM_CLOSE, 0, 0);
     EXPECT_TRUE(runLoopUntil([&] { return !runner.window; }));
+}
+
+TEST(ForeignLoop, HoldsTheEndOfTheSessionUntilTheApplicationIsReady) {
+    RunnerWindow runner;
+    SystemClock clock;
+    int finished = 0;
+    auto& beforeSessionEnds = runner.controller->engine()->plugins().windowManager.beforeSessionEnds;
+    beforeSessionEnds = [&]() -> Task<> {
+        return [](Clock& clock, int& finished) -> Task<> {
+            co_await clock.sleep(std::chrono::milliseconds(300));
+            ++finished;
+        }(clock, finished);
+    };
+    EXPECT_TRUE(SendMessageW(runner.window, WM_QUERYENDSESSION, 0, ENDSESSION_LOGOFF));
+    SendMessageW(runner.window, WM_ENDSESSION, FALSE, ENDSESSION_LOGOFF); // another program has refused
+    EXPECT_EQ(finished, 0);
+    SendMessageW(runner.window, WM_ENDSESSION, TRUE, ENDSESSION_LOGOFF);
+    EXPECT_EQ(finished, 1);
+
+    const Completer<> never;
+    beforeSessionEnds = [&] { return never.task(); };
+    const QDeadlineTimer patience(4900);
+    SendMessageW(runner.window, WM_ENDSESSION, TRUE, 0);
+    EXPECT_FALSE(patience.hasExpired());
+    beforeSessionEnds = nullptr;
 }
 
 TEST(ForeignLoop, TakesTheLoginLinkOfASecondStart) {

@@ -36,8 +36,8 @@ struct TestInstallation {
     }
 
     static Task<MachineFacts> machine(QString hostName) { co_return MachineFacts{.hostName = hostName}; }
-    static Task<DeviceIdentifier::MachineIds> machineIds(QString hostName) {
-        co_return DeviceIdentifier::MachineIds{.machineIdHash = hostName};
+    static Task<InstallationIdentifier::MachineIds> machineIds(QString hostName) {
+        co_return InstallationIdentifier::MachineIds{.machineIdHash = hostName};
     }
 
     QStringList lines;
@@ -45,7 +45,7 @@ struct TestInstallation {
     SeededRandom random;
     PreferencesStore preferences;
     SecureStorageService storage;
-    DeviceIdentifier device;
+    InstallationIdentifier device;
     IdentityStorage records;
     AirportConfig airport;
     SessionGeneration session;

@@ -35,6 +35,7 @@ TunnelBench::TunnelBench()
                            .journal = journal,
                            .breadcrumbs = breadcrumbs,
                            .settings = settings,
+                           .preferences = preferences,
                            .secureStorage = secureStorage,
                            .airport = airport,
                            .session = session,
@@ -47,11 +48,19 @@ TunnelBench::TunnelBench()
                            .isDebugLoggingGranted = [] { return false; },
                            .serviceConfiguration = [] { return Json::object(); },
                            .proxyConfig = proxyConfig,
+                           .service = api,
                            .systemRoute = system,
                            .rules = rules,
                            .nodeRoutes = nodes,
+                           .serviceHosts = hosts,
                            .serviceKillSwitch = killSwitch,
-                           .reports = reports});
+                           .reports = reports,
+                           .waitForTunFaults =
+                               [this](const QString&, const std::stop_token&, std::function<void()> fault) {
+                                   tellTunFault = std::move(fault);
+                                   return faultsEnd.task();
+                               },
+                           .readMemory = [this] { return std::optional(memory); }});
 }
 
 TunnelBench::~TunnelBench() {

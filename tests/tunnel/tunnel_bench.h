@@ -40,19 +40,20 @@ public:
     int applied = 0;
     int failures = 0; // so many calls fail, half done
 
-    Task<> apply(int httpPort, int) override {
+    Task<> enable(LocalPorts ports) override {
         ++applied;
-        ourPort = httpPort;
+        ourPort = ports.http;
         co_await fail("The registry is locked\n  by a policy");
     }
-    Task<> restore(int, int) override {
+    Task<> disable(LocalPorts) override {
         co_await fail("Still locked");
         ourPort.reset();
     }
-    Task<bool> recover(int, int) override {
+    Task<bool> recover(LocalPorts) override {
         co_await fail("Still locked");
         co_return std::exchange(ourPort, std::nullopt).has_value();
     }
+    Task<SystemProxyState> observe() override { co_return SystemProxyState::healthy; }
 
 private:
     Task<> fail(const char* text) {
@@ -82,6 +83,37 @@ public:
     Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
     std::optional<QString> entrySelection() override { return std::nullopt; }
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override { co_return std::nullopt; }
+};
+
+class PlayedHosts final : public ServiceHosts {
+public:
+    QHash<QString, QStringList> addresses{{QStringLiteral("api.example"), {QStringLiteral("203.0.113.1")}}};
+    int resolved = 0;
+    Stream<QString> changes;
+
+    QStringList builtInUrls() const override { return {QStringLiteral("https://api.example/v1")}; }
+    std::vector<Manager> managers() const override { return {{QStringLiteral("MiddlewareManager"), {}, {}}}; }
+    Task<QStringList> entryHosts() override { co_return QStringList(); }
+    QStringList knownEntryHosts() const override { return {}; }
+    Task<QStringList> resolve(QString host) override {
+        ++resolved;
+        if (!addresses.contains(host))
+            throw SystemError(QStringLiteral("no such host"));
+        co_return addresses[host];
+    }
+    Task<QStringList> lookUp(QString host) override { return resolve(host); }
+    Subscription observe(std::function<void(const QString&)> observer) override {
+        return changes.listen(observer);
+    }
+};
+
+class PlayedService final : public ServiceCalls {
+public:
+    std::vector<std::pair<QString, Json>> requests;
+    Task<Json> request(QString action, Json parameters, AcceptAnswer) override {
+        requests.emplace_back(action, parameters);
+        co_return Json::object();
+    }
 };
 
 class PlayedKillSwitch final : public ServiceKillSwitch {
@@ -178,7 +210,8 @@ protected:
     SlowCore core;
     CoreCapabilities capabilities{core, log};
     CoreTraffic traffic{core, clock, log};
-    CoredClient cored{core, capabilities, clock, log};
+    SystemClock realClock; // the core's daemon answers in real time
+    CoredClient cored{core, capabilities, realClock, log};
     CoredTrafficRate outboundRates{cored, [] { return QString(); }, log};
     ProxyConfig proxyConfig{{.clock = clock,
                              .log = [](const QString&) {},
@@ -188,6 +221,11 @@ protected:
     PlayedSystem system;
     PlayedRules rules;
     PlayedNodes nodes;
+    PlayedHosts hosts;
+    PlayedService api;
+    std::function<void()> tellTunFault;
+    Completer<> faultsEnd;
+    std::int64_t memory = 1 << 20;
     PlayedKillSwitch killSwitch;
     PlayedReports reports;
     int httpPort = 0;

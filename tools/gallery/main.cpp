@@ -118,6 +118,7 @@ private:
             if (!qobject_cast<QAbstractScrollArea*>(shown) || shown->height() < 200)
                 painter.drawPixmap(shown->mapTo(&m_window, QPoint()), shown->grab());
         }
+        m_window.setAttribute(Qt::WA_KeyboardFocusChange, false);
         return picture;
     }
 

@@ -43,6 +43,12 @@ T* disabled(T* widget) {
 }
 
 template <class T>
+T* named(T* widget) {
+    widget->setAccessibleName(QStringLiteral("Example"));
+    return widget;
+}
+
+template <class T>
 T* hovered(T* widget) {
     widget->setAttribute(Qt::WA_UnderMouse);
     return widget;

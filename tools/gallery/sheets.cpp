@@ -1,6 +1,7 @@
 #include "sheets.h"
 
 #include "page.h"
+#include "trial_pages.h"
 
 #include "ui/common/actions.h"
 #include "ui/common/branding.h"
@@ -133,6 +134,8 @@ QWidget* fields(QWidget* window) {
     box->addItems({strings.globalMode(), strings.ruleMode()});
     auto* area = new QPlainTextEdit(strings.enterEmailVerificationCode());
     area->setFixedHeight(84);
+    line->setAccessibleName(strings.searchNodes());
+    area->setAccessibleName(strings.verificationCode());
     plain.addWidget(line);
     plain.addWidget(box);
     plain.addWidget(area);
@@ -141,7 +144,8 @@ QWidget* fields(QWidget* window) {
              disabled(checked(new QCheckBox(strings.rememberAccount())))}));
     plain.addWidget(
         row({checked(new QRadioButton(strings.globalMode())), new QRadioButton(strings.ruleMode())}));
-    plain.addWidget(row({new ToggleSwitch, checked(new ToggleSwitch), disabled(new ToggleSwitch)}));
+    plain.addWidget(
+        row({named(new ToggleSwitch), checked(named(new ToggleSwitch)), disabled(named(new ToggleSwitch))}));
     return page;
 }
 
@@ -271,6 +275,15 @@ const QList<Sheet>& gallerySheets() {
                                      {QStringLiteral("fields"), fields, 1520},
                                      {QStringLiteral("choices"), choicesSheet, 1500},
                                      {QStringLiteral("settings"), settingRowsSheet, 600},
+                                     {QStringLiteral("lists"), listsSheet, 980},
+                                     {QStringLiteral("notices"), noticesSheet, 820},
+                                     {QStringLiteral("values"), valuesSheet, 860},
+                                     {QStringLiteral("side"), sidePanelSheet},
+                                     {QStringLiteral("bottom"), bottomSheetSheet},
+                                     {QStringLiteral("trial-list"), trialListPage},
+                                     {QStringLiteral("trial-settings"), trialSettingsPage, 820},
+                                     {QStringLiteral("trial-form"), trialFormPage},
+                                     {QStringLiteral("trial-dashboard"), trialDashboardPage},
                                      {QStringLiteral("home"), home, 1240},
                                      {QStringLiteral("failure"), failure},
                                      {QStringLiteral("empty"), empty},

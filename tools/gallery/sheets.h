@@ -19,5 +19,10 @@ const QList<Sheet>& gallerySheets();
 
 QWidget* choicesSheet(QWidget* window);
 QWidget* settingRowsSheet(QWidget* window);
+QWidget* listsSheet(QWidget* window);
+QWidget* noticesSheet(QWidget* window);
+QWidget* valuesSheet(QWidget* window);
+QWidget* sidePanelSheet(QWidget* window);
+QWidget* bottomSheetSheet(QWidget* window);
 
 } // namespace vossik

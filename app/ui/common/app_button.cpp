@@ -9,6 +9,7 @@ namespace vossik {
 constexpr int iconGap = 8;
 constexpr int ringSize = 18;
 constexpr int dialogGap = 12;
+constexpr int aboveButtons = 16;
 
 static QFont labelFont(const ButtonStyle& style) {
     return appFont({14, style.fontWeight});
@@ -172,7 +173,7 @@ int DialogButtons::heightForWidth(int width) const {
     for (const AppButton* button : m_buttons)
         highest = std::max(highest, button->sizeHint().height());
     const int rows = isStacked(width) ? int(m_buttons.size()) : 1;
-    return rows * (highest + dialogGap) - dialogGap;
+    return aboveButtons + rows * (highest + dialogGap) - dialogGap;
 }
 
 QSize DialogButtons::sizeHint() const {
@@ -197,12 +198,12 @@ void DialogButtons::place() {
     const int across = stacked ? 1 : count;
     const int down = stacked ? count : 1;
     const double cellWidth = (width() + dialogGap) / double(across);
-    const double cellHeight = (height() + dialogGap) / double(down);
+    const double cellHeight = (height() - aboveButtons + dialogGap) / double(down);
     for (int i = 0; i < count; ++i) {
         // Stacked, the one that acts stands on top.
         const int column = stacked ? 0 : i, row = stacked ? count - 1 - i : 0;
-        const QRect cell(int(column * cellWidth), int(row * cellHeight), int(cellWidth) - dialogGap,
-                         int(cellHeight) - dialogGap);
+        const QRect cell(int(column * cellWidth), aboveButtons + int(row * cellHeight),
+                         int(cellWidth) - dialogGap, int(cellHeight) - dialogGap);
         m_buttons[i]->setGeometry(QStyle::visualRect(layoutDirection(), rect(), cell));
     }
 }

@@ -66,8 +66,8 @@ public:
     QSize minimumSizeHint() const override { return {48, 48}; }
 };
 
-// The buttons of a dialog, the one that acts last: side by side in equal widths, or one above the other where
-// their labels need more room.
+// The last line of a dialog: its buttons, the one that acts last: side by side in equal widths, or one above
+// the other where their labels need more room.
 class DialogButtons : public QWidget {
     Q_OBJECT
 

@@ -3,6 +3,7 @@
 #include "ui/common/system_look.h"
 
 #include "ui/common/icons.h"
+#include "ui/common/panel.h"
 
 #include <QAbstractItemView>
 #include <QApplication>
@@ -41,6 +42,12 @@ static QPalette toolkitPalette(const AppTheme& theme) {
     for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText})
         result.setColor(QPalette::Disabled, role, colorWithAlpha(p.textPrimary, 0.38));
     return result;
+}
+
+// Of an empty box or circle, which nothing else shows.
+static QColor boxOutline(const AppPalette& palette, const QWidget* widget) {
+    return readableShade(palette.textTertiary, widget ? backgroundBehind(widget) : palette.card,
+                         outlineContrast);
 }
 
 static bool isTextArea(const QWidget* widget) {
@@ -191,7 +198,7 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         paintSurface(*painter, circle,
                      {.border = focused  ? palette.textPrimary
                                 : chosen ? palette.accent
-                                         : palette.textTertiary,
+                                         : boxOutline(palette, widget),
                       .borderWidth = focused ? 2 : 1.5,
                       .radius = 10});
         if (chosen)
@@ -206,7 +213,7 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
         paintSurface(*painter, option->rect,
                      {.background = checked ? palette.accent : QColor(Qt::transparent),
-                      .border = checked ? palette.accent : palette.textTertiary,
+                      .border = checked ? palette.accent : boxOutline(palette, widget),
                       .borderWidth = 1.5,
                       .radius = 4});
         if (option->state & State_HasFocus && option->state & State_KeyboardFocusChange)

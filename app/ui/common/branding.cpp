@@ -4,12 +4,8 @@
 #include "base/text.h"
 #include "ui/common/text_label.h"
 
-#include <QBuffer>
 #include <QHBoxLayout>
-#include <QImageReader>
 #include <QPainter>
-#include <QPainterPath>
-#include <QUrl>
 
 namespace vossik {
 
@@ -96,68 +92,16 @@ QColor BrandingStore::backgroundForBrightness(bool isLight) const {
 }
 
 BrandLogo::BrandLogo(FetchImage fetch, Look look, QWidget* parent)
-    : QWidget(parent)
-    , m_fetch(std::move(fetch))
-    , m_look(look) {
+    : ServiceImage(std::move(fetch), std::move(look), parent) {
     setObjectName(QStringLiteral("boot_brand_logo"));
-    setFixedSize(look.size, look.size);
-}
-
-void BrandLogo::show(const QString& logoLink, const QString& name) {
-    m_name = name;
-    update();
-    if (logoLink == m_link)
-        return;
-    m_link = logoLink;
-    m_logo = {};
-    const QUrl link(logoLink, QUrl::StrictMode);
-    if (link.isValid() && !link.host().isEmpty() && (link.scheme() == u"https" || link.scheme() == u"http"))
-        load(link);
-}
-
-ScopedTask BrandLogo::load(QUrl link) {
-    const QString asked = m_link;
-    QByteArray bytes;
-    try {
-        bytes = co_await m_fetch(link);
-    } catch (const std::exception&) {
-        co_return; // the letter stays
-    }
-    if (asked != m_link)
-        co_return;
-    QBuffer buffer(&bytes);
-    QImageReader reader(&buffer);
-    const int pixels = std::clamp(int(std::ceil(m_look.size * devicePixelRatioF())), 2, 512);
-    reader.setScaledSize(reader.size().scaled(pixels, pixels, Qt::KeepAspectRatio));
-    m_logo = reader.read();
-    update();
-}
-
-void BrandLogo::paintEvent(QPaintEvent*) {
-    QPainter painter(this);
-    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
-    QPainterPath shape;
-    shape.addRoundedRect(rect(), m_look.radius, m_look.radius);
-    if (!m_logo.isNull()) {
-        const QSizeF size = QSizeF(m_logo.size()).scaled(this->size(), Qt::KeepAspectRatio);
-        painter.setClipPath(shape);
-        painter.drawImage(QRectF({(width() - size.width()) / 2, (height() - size.height()) / 2}, size),
-                          m_logo);
-        return;
-    }
-    painter.fillPath(shape, builtInPrimary);
-    QFont font = appFont({int(std::lround(m_look.letterSize)), 800});
-    painter.setFont(font);
-    painter.setPen(Qt::white);
-    painter.drawText(rect(), Qt::AlignCenter,
-                     m_name.isEmpty() ? QStringLiteral("V") : cutCodePoints(m_name, 1).toUpper());
 }
 
 BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, QWidget* parent)
     : QWidget(parent) {
     const QString name = store.displayName();
     setAccessibleName(name);
-    auto* logo = new BrandLogo(std::move(fetch));
+    // In the built-in colour, like the program's icon that the user has just pressed.
+    auto* logo = new BrandLogo(std::move(fetch), {.fill = [](const AppPalette&) { return builtInPrimary; }});
     logo->show(store.brand() ? store.brand()->logoUrl.value_or(QString()) : QString(), name);
     auto* label = new TextLabel({28, 700, 1.1, &AppPalette::textPrimary, -0.4}, name);
     label->setColor([](const AppPalette&) { return QColor(0xF4, 0xF6, 0xF8); });

@@ -2,16 +2,12 @@
 #pragma once
 
 #include "base/async/notifier.h"
-#include "base/async/scoped_task.h"
 #include "foundation/airport_profile.h"
 #include "foundation/user_theme_colors.h"
-#include "ui/common/palette.h"
+#include "ui/common/service_image.h"
 
-#include <QImage>
 #include <QString>
 #include <QWidget>
-
-class QUrl;
 
 namespace vossik {
 
@@ -42,36 +38,12 @@ private:
     Stream<std::monostate> m_changes;
 };
 
-using FetchImage = std::function<Task<QByteArray>(QUrl link)>;
-
-// The logo, or the first letter of the name for as long as there is none.
-class BrandLogo : public QWidget {
+// The client's logo.
+class BrandLogo : public ServiceImage {
     Q_OBJECT
 
 public:
-    struct Look {
-        int size = 48;
-        double radius = 14;
-        double letterSize = 22;
-    };
-
-    explicit BrandLogo(FetchImage fetch, Look look = {48, 14, 22}, QWidget* parent = nullptr);
-
-    void show(const QString& logoLink, const QString& name);
-    TaskScope& taskScope() { return m_scope; }
-
-protected:
-    void paintEvent(QPaintEvent* event) override;
-
-private:
-    ScopedTask load(QUrl link);
-
-    FetchImage m_fetch;
-    Look m_look;
-    QString m_link;
-    QString m_name;
-    QImage m_logo;
-    TaskScope m_scope;
+    explicit BrandLogo(FetchImage fetch, Look look = {}, QWidget* parent = nullptr);
 };
 
 // What stands on the screen while the client starts: logo and name, dark in every theme.

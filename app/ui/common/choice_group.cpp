@@ -48,8 +48,9 @@ ChoiceButton::ChoiceButton(ChoiceLook look, const Choice& choice, const UiText& 
     setRadius(look == ChoiceLook::cards ? 14 : 10);
 
     auto* row = new QBoxLayout(isUpright(look) ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight, this);
-    const bool isSmall = isUpright(look) || look == ChoiceLook::tabs;
-    row->setContentsMargins(isSmall ? 8 : 16, isSmall ? 6 : 10, isSmall ? 8 : 16, isSmall ? 6 : 10);
+    const int side = isUpright(look) ? 2 : look == ChoiceLook::tabs ? 8 : 16;
+    const int above = side < 16 ? 6 : 10;
+    row->setContentsMargins(side, above, side, above);
     row->setSpacing(isUpright(look) ? 4 : 12);
     if (choice.icon != Icon::none) {
         m_icon = new IconLabel(choice.icon, look == ChoiceLook::cards || isUpright(look) ? 22 : 18);
@@ -164,7 +165,10 @@ ChoiceGroup::ChoiceGroup(ChoiceLook look, const UiText& name, QWidget* parent)
     : QWidget(parent)
     , m_look(look)
     , m_name(name)
-    , m_layout(new FlowLayout(look == ChoiceLook::segments || look == ChoiceLook::sideBar ? 4 : 8, this))
+    , m_layout(new FlowLayout(look == ChoiceLook::bottomBar                                 ? 0
+                              : look == ChoiceLook::segments || look == ChoiceLook::sideBar ? 4
+                                                                                            : 8,
+                              this))
     , m_group(new QButtonGroup(this)) {
     if (look != ChoiceLook::chips && look != ChoiceLook::tabs)
         m_layout->setColumns([this](int width) { return columnsFor(width); });

@@ -33,12 +33,10 @@ QColor blackOrWhiteOn(const QColor& background) {
     return relativeLuminance(background) > 0.179 ? QColor(Qt::black) : QColor(Qt::white);
 }
 
-constexpr double readable = 4.5;
-
-QColor readableShade(const QColor& color, const QColor& background) {
+QColor readableShade(const QColor& color, const QColor& background, double contrast) {
     const QColor end = blackOrWhiteOn(background);
     for (double share = 0; share < 1; share += 0.05)
-        if (const QColor shade = blendColors(color, end, share); contrastRatio(shade, background) >= readable)
+        if (const QColor shade = blendColors(color, end, share); contrastRatio(shade, background) >= contrast)
             return shade;
     return end;
 }
@@ -48,9 +46,9 @@ QColor layered(const QColor& color, const QColor& below) {
 }
 
 QColor pickReadable(const QColor& candidate, const QColor& background, const std::optional<QColor>& second) {
-    if (contrastRatio(candidate, background) >= readable)
+    if (contrastRatio(candidate, background) >= textContrast)
         return candidate;
-    if (second && contrastRatio(*second, background) >= readable)
+    if (second && contrastRatio(*second, background) >= textContrast)
         return *second;
     return blackOrWhiteOn(background);
 }

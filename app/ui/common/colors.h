@@ -16,8 +16,10 @@ double contrastRatio(const QColor& a, const QColor& b);
 
 QColor blackOrWhiteOn(const QColor& background);
 
-// The colour itself where it can be read on the background (contrast 4.5), or else a darker or lighter one.
-QColor readableShade(const QColor& color, const QColor& background);
+// The colour itself where it can be read on the background, or else a darker or lighter one. Text needs a
+// contrast of 4.5, outlines one of 3.
+constexpr double textContrast = 4.5, outlineContrast = 3;
+QColor readableShade(const QColor& color, const QColor& background, double contrast = textContrast);
 
 // What is seen where a colour lies on an opaque one.
 QColor layered(const QColor& color, const QColor& below);

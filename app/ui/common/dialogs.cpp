@@ -4,6 +4,7 @@
 #include "ui/common/progress_ring.h"
 #include "ui/common/system_look.h"
 #include "ui/common/text_label.h"
+#include "ui/common/toolkit_texts.h"
 
 #include <QGraphicsOpacityEffect>
 #include <QKeyEvent>
@@ -15,6 +16,7 @@ namespace vossik {
 
 constexpr QMargins dialogInsets(40, 24, 40, 24);
 constexpr int dialogPadding = 24;
+constexpr int widestSheet = 640;
 
 DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::function<void()> dismissed)
     : QWidget(context->window())
@@ -30,12 +32,17 @@ DialogBarrier::~DialogBarrier() {
     m_dismissed();
 }
 
-void DialogBarrier::open(QWidget* dialog) {
+void DialogBarrier::open(QWidget* dialog, DialogPlacement placement) {
     m_dialog = dialog;
+    m_placement = placement;
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(dialogInsets);
-    layout->addWidget(dialog, 0, Qt::AlignCenter);
-    resize(window()->size());
+    const bool fillsHeight = dialog->sizePolicy().expandingDirections() & Qt::Vertical;
+    layout->addWidget(dialog, 0,
+                      placement == DialogPlacement::centred ? Qt::AlignCenter
+                      : placement == DialogPlacement::side  ? Qt::AlignRight
+                      : fillsHeight                         ? Qt::Alignment()
+                                                            : Qt::AlignBottom);
+    fitWindow();
     raise();
     show();
     // Also a dialog without buttons takes the keyboard from the page below.
@@ -51,6 +58,21 @@ void DialogBarrier::open(QWidget* dialog) {
         appear->setEndValue(1.0);
         connect(appear, &QPropertyAnimation::finished, this, [this] { setGraphicsEffect(nullptr); });
         appear->start(QAbstractAnimation::DeleteWhenStopped);
+    }
+}
+
+void DialogBarrier::fitWindow() {
+    const QSize size = window()->size();
+    resize(size);
+    switch (m_placement) {
+    case DialogPlacement::centred:
+        return layout()->setContentsMargins(dialogInsets);
+    case DialogPlacement::side:
+        return layout()->setContentsMargins(16, 16, 16, 16);
+    case DialogPlacement::bottom:
+        // A part of the page stays in sight, and with it the way back.
+        const int side = std::max((size.width() - widestSheet) / 2, 8);
+        layout()->setContentsMargins(side, size.height() / 10, side, 8);
     }
 }
 
@@ -95,7 +117,7 @@ bool DialogBarrier::focusNextPrevChild(bool next) {
 
 bool DialogBarrier::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::Resize)
-        resize(window()->size());
+        fitWindow();
     return false;
 }
 
@@ -132,6 +154,34 @@ int DialogSurface::heightForWidth(int width) const {
                                                             : content.totalSizeHint().height());
 }
 
+DialogHeader::DialogHeader(const UiText& title, QWidget* parent)
+    : QWidget(parent) {
+    auto* label = new TextLabel(appTextTheme::dialogTitle, title);
+    label->setMaximumLines(2);
+    auto* close = new AppButton(Icon::close, [](const AppLocalizations&) { return closeLabel(); });
+    connect(close, &QPushButton::clicked, this, &DialogHeader::closeRequested);
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(0, 0, 0, 12);
+    row->setSpacing(4);
+    row->addWidget(label, 1);
+    row->addWidget(close);
+}
+
+void DialogHeader::setTrailing(QWidget* trailing) {
+    static_cast<QHBoxLayout*>(layout())->insertWidget(layout()->count() - 1, trailing);
+}
+
+SheetHandle::SheetHandle(QWidget* parent)
+    : QWidget(parent) {
+    setFixedHeight(12);
+}
+
+void SheetHandle::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    paintSurface(painter, {(width() - 40) / 2.0, 0, 40, 4},
+                 {.background = colorWithAlpha(appThemeOf(this).palette.textTertiary, 0.5), .radius = 2});
+}
+
 constexpr BadgeLook dialogBadge{.border = 0.35};
 
 ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<void(bool)> close,
@@ -147,7 +197,7 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
     column->addWidget(centredText(appTextTheme::dialogTitle, question.title));
     column->addSpacing(12);
     column->addWidget(centredText(appTextTheme::dialogContent, question.message));
-    column->addSpacing(24);
+    column->addSpacing(8);
 
     auto* cancel = new DialogButton(question.cancelLabel);
     auto* confirm = new DialogButton(question.confirmLabel, true, question.isDestructive);

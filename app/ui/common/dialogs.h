@@ -10,6 +10,12 @@
 
 namespace vossik {
 
+enum class DialogPlacement {
+    centred,
+    side,   // a panel at the end of the lines, as high as the window
+    bottom, // a sheet that rises from the lower edge, for narrow windows
+};
+
 // Covers the window around a dialog, and keeps the keyboard inside it.
 class DialogBarrier : public QWidget {
     Q_OBJECT
@@ -20,7 +26,7 @@ public:
     DialogBarrier(const QWidget* context, bool isDismissible, std::function<void()> dismissed);
     ~DialogBarrier() override;
 
-    void open(QWidget* dialog);
+    void open(QWidget* dialog, DialogPlacement placement = DialogPlacement::centred);
     void close();
 
 protected:
@@ -31,6 +37,9 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void fitWindow();
+
+    DialogPlacement m_placement = DialogPlacement::centred;
     bool m_isDismissible;
     std::function<void()> m_dismissed;
     QPointer<QWidget> m_dialog;
@@ -46,19 +55,21 @@ template <class T>
 Task<std::optional<T>>
 showAppDialog(const QWidget* context,
               const std::type_identity_t<std::function<QWidget*(std::function<void(T)>)>>& build,
-              bool isDismissible = true) {
+              bool isDismissible = true, DialogPlacement placement = DialogPlacement::centred) {
     Completer<std::optional<T>> answer;
     QPointer<DialogBarrier> barrier =
         new DialogBarrier(context, isDismissible, [answer]() mutable { answer.complete(std::nullopt); });
     barrier->open(build([answer, barrier](T value) mutable {
-        answer.complete(std::move(value));
-        if (barrier)
-            barrier->close();
-    }));
+                      answer.complete(std::move(value));
+                      if (barrier)
+                          barrier->close();
+                  }),
+                  placement);
     return answer.task();
 }
 
-// The box that a dialog's content stands in. It scrolls when the window is too low for it.
+// The box that a dialog's content stands in. It scrolls when the window is too low for it, or when it is
+// higher than its setMaximumHeight().
 class DialogSurface : public Panel {
     Q_OBJECT
 
@@ -79,6 +90,31 @@ protected:
 private:
     ScrollColumn* m_column;
     int m_preferredWidth = 400;
+};
+
+// The first line of a dialog that is more than a question: its title, and a button that closes it.
+class DialogHeader : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit DialogHeader(const UiText& title, QWidget* parent = nullptr);
+
+    // Before the button that closes.
+    void setTrailing(QWidget* trailing);
+
+Q_SIGNALS:
+    void closeRequested();
+};
+
+// The bar at the top of a sheet that rises from the lower edge.
+class SheetHandle : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit SheetHandle(QWidget* parent = nullptr);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
 };
 
 struct Question {

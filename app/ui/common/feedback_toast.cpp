@@ -205,10 +205,11 @@ void FeedbackToast::leaveEvent(QEvent*) {
         m_end.start();
 }
 
-void showAppSnackBar(const QWidget* context, const QString& text, SnackBarKind kind) {
+void showAppSnackBar(const QWidget* context, const UiText& message, SnackBarKind kind) {
     QWidget* window = context->window();
     while (window->parentWidget())
         window = window->parentWidget()->window();
+    const QString text = message.in(context);
     // One property holds all that tells two notices apart.
     constexpr auto* keyProperty = "noticeKey";
     const QString key = QString::number(int(kind)) + u'|' + text;

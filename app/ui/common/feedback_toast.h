@@ -55,6 +55,6 @@ private:
 
 // Shows a notice in the window of `context`, in place of the one that stands there. The same notice is not
 // shown twice at a time.
-void showAppSnackBar(const QWidget* context, const QString& text, SnackBarKind kind);
+void showAppSnackBar(const QWidget* context, const UiText& message, SnackBarKind kind);
 
 } // namespace vossik

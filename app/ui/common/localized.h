@@ -19,11 +19,18 @@ protected:
     virtual void retranslate(const AppLocalizations& strings) = 0;
 
     bool event(QEvent* event) override {
-        if (event->type() == QEvent::LanguageChange || event->type() == QEvent::Polish)
-            if (const AppLocalizations* strings = appStringsOf(this))
+        // Also when it is shown, since it may have been polished before it came into its window.
+        const QEvent::Type type = event->type();
+        if (type == QEvent::LanguageChange || type == QEvent::Polish || type == QEvent::Show)
+            if (const AppLocalizations* strings = appStringsOf(this); strings && strings != m_language) {
+                m_language = strings;
                 retranslate(*strings);
+            }
         return Base::event(event);
     }
+
+private:
+    const AppLocalizations* m_language = nullptr; // of its texts
 };
 
 } // namespace vossik

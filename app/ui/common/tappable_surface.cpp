@@ -58,6 +58,10 @@ void TappableSurface::keyPressEvent(QKeyEvent* event) {
             click();
         return;
     }
+    const int key = event->key();
+    const bool isArrow = key >= Qt::Key_Left && key <= Qt::Key_Down;
+    if (isArrow && !autoExclusive())
+        return event->ignore(); // for the list or page that it stands in
     QPushButton::keyPressEvent(event);
 }
 

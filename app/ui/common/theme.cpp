@@ -39,9 +39,13 @@ AppPalette appPaletteOf(const QWidget* context) {
 
 QFont appFont(const TextStyle& style) {
     QFont font;
-    font.setFamilies({QStringLiteral("Segoe UI"), QStringLiteral("Microsoft YaHei UI"),
-                      QStringLiteral("Microsoft YaHei"), QStringLiteral("Noto Sans SC"),
-                      QStringLiteral("sans-serif")});
+    if (style.isMonospaced)
+        font.setFamilies({QStringLiteral("Consolas"), QStringLiteral("DejaVu Sans Mono"),
+                          QStringLiteral("Microsoft YaHei UI"), QStringLiteral("monospace")});
+    else
+        font.setFamilies({QStringLiteral("Segoe UI"), QStringLiteral("Microsoft YaHei UI"),
+                          QStringLiteral("Microsoft YaHei"), QStringLiteral("Noto Sans SC"),
+                          QStringLiteral("sans-serif")});
     font.setPixelSize(style.size);
     font.setWeight(QFont::Weight(style.weight));
     font.setLetterSpacing(QFont::AbsoluteSpacing, style.letterSpacing);

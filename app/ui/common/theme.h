@@ -44,6 +44,7 @@ struct TextStyle {
     double height = 1.4; // of a line, as a multiple of the size
     QColor AppPalette::* color = &AppPalette::textPrimary;
     double letterSpacing = 0;
+    bool isMonospaced = false;
 };
 
 // The type scale. Screens take a style from here unless they name sizes of their own.
@@ -66,6 +67,7 @@ inline constexpr TextStyle labelSmall{12, 500, 1.3, &AppPalette::textTertiary};
 inline constexpr TextStyle appBarTitle{18, 600, 1.3};
 inline constexpr TextStyle dialogTitle{20, 700, 1.3};
 inline constexpr TextStyle dialogContent{14, 400, 1.5, &AppPalette::textSecondary};
+inline constexpr TextStyle code{13, 400, 1.5, &AppPalette::textPrimary, 0, true}; // addresses, logs
 } // namespace appTextTheme
 
 QFont appFont(const TextStyle& style);

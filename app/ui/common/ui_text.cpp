@@ -22,13 +22,20 @@ FollowingText::FollowingText(QWidget* owner, std::function<void(const QString&)>
 
 void FollowingText::set(const UiText& text) {
     m_text = text;
+    show();
+}
+
+void FollowingText::show() {
+    m_language = appStringsOf(m_owner);
     m_show(m_text.in(m_owner));
 }
 
 bool FollowingText::eventFilter(QObject*, QEvent* event) {
-    if ((event->type() == QEvent::LanguageChange || event->type() == QEvent::Polish) &&
-        m_text.followsLanguage())
-        m_show(m_text.in(m_owner));
+    // Also when it is shown, since it may have been polished before it came into its window.
+    const QEvent::Type type = event->type();
+    if ((type == QEvent::LanguageChange || type == QEvent::Polish || type == QEvent::Show) &&
+        m_text.followsLanguage() && appStringsOf(m_owner) != m_language)
+        show();
     return false;
 }
 

@@ -50,9 +50,12 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void show();
+
     QWidget* m_owner;
     std::function<void(const QString&)> m_show;
     UiText m_text;
+    const AppLocalizations* m_language = nullptr; // in which it is shown
 };
 
 } // namespace vossik

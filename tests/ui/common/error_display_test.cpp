@@ -228,3 +228,32 @@ TEST(ErrorTexts, TellTransientNetworkFailures) {
     EXPECT_FALSE(isTransientNetworkError(service(7, u"x")));
     EXPECT_FALSE(isTransientNetworkError(failure(QStringLiteral("no route to host"))));
 }
+
+TEST_F(ErrorDisplayTest, NoticesAreSeenWithoutAnimationsAndTellTheWholeText) {
+    qputenv("VOSSIK_REDUCED_MOTION", "1");
+    window.resize(400, 700);
+    window.show();
+    const QString text =
+        QStringLiteral("The connection failed. ").repeated(20) + QStringLiteral("Code TV-C000");
+    showAppSnackBar(&window, text + QStringLiteral("\nTrace ID: b-1"), SnackBarKind::error);
+    qunsetenv("VOSSIK_REDUCED_MOTION");
+    EXPECT_FALSE(notice()->graphicsEffect()) << "it stays invisible";
+    auto* message = notice()->findChild<TextLabel*>();
+    EXPECT_EQ(message->text(), text);
+    settle();
+    EXPECT_TRUE(message->isCut());
+    QMouseEvent press(QEvent::MouseButtonPress, {5, 5}, {5, 5}, Qt::LeftButton, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(notice(), &press);
+    settle();
+    EXPECT_FALSE(message->isCut());
+}
+
+TEST_F(ErrorDisplayTest, ScreensShowFailuresWithTheMessageOfTheirChoice) {
+    const auto error = std::make_exception_ptr(Error(QStringLiteral("password=secret refused")));
+    EXPECT_FALSE(failureText(&window, error, u"device-list").contains(u"secret"));
+    setErrorDisplay(window, errors);
+    const QWidget page(&window);
+    const QString text = failureText(&page, error, u"device-list", {u"失败", u"Could not load"});
+    EXPECT_TRUE(text.startsWith(QStringLiteral("Could not load\nTrace ID: device-list-")))
+        << text.toStdString();
+}

@@ -1,4 +1,5 @@
 #include "ui/common/app_style.h"
+#include "ui/common/branding.h"
 #include "ui/common/layout.h"
 #include "ui/common/text_label.h"
 
@@ -138,5 +139,42 @@ TEST(Layout, FollowsTheMainWindow) {
         EXPECT_EQ(isWideWidth(dialog), c.wide) << c.width;
         EXPECT_EQ(pagePadding(dialog), c.padding) << c.width;
         EXPECT_EQ(sectionSpacing(dialog), c.spacing) << c.width;
+    }
+}
+
+TEST(Theme, TextsAndOutlinesStandOutInEveryColour) {
+    for (const bool isLight : {true, false}) {
+        for (const char16_t* colour :
+             {u"", u"#5B59C9", u"#FFE000", u"#00FFC8", u"#101010", u"#FFFFFF", u"#808080"}) {
+            BrandingStore store;
+            const QString chosen = QString::fromUtf16(colour);
+            store.setInputs({}, {.primary = chosen, .lightBackground = chosen, .darkBackground = chosen});
+            AppStyle* style = new AppStyle(std::make_shared<AppTheme>(
+                buildAppTheme(store.schemeForBrightness(isLight), store.gradientsForBrightness(isLight),
+                              store.backgroundForBrightness(isLight))));
+            QApplication::setStyle(style);
+            const AppTheme& theme = style->theme();
+            const AppPalette& p = theme.palette;
+            const std::string where = chosen.toStdString() + (isLight ? " light" : " dark");
+
+            for (const QColor& background : {p.canvas, p.card, p.raisedSurface}) {
+                for (const QColor& tone : {p.textPrimary, p.textSecondary, p.textTertiary, p.accent, p.info,
+                                           p.success, p.warning, p.danger}) {
+                    EXPECT_GE(contrastRatio(readableShade(tone, background), background), textContrast)
+                        << where;
+                    const QColor chip = layered(colorWithAlpha(tone, 0.12), background);
+                    EXPECT_GE(contrastRatio(readableShade(tone, chip), chip), textContrast) << where;
+                }
+            }
+            for (const ButtonKind kind : {ButtonKind::filled, ButtonKind::outlined, ButtonKind::text}) {
+                const ButtonStyle button = buttonStyle(theme, kind);
+                EXPECT_GE(contrastRatio(button.foreground, layered(button.background, p.card)), textContrast)
+                    << where;
+            }
+            // Empty boxes and radio buttons.
+            QCheckBox box;
+            const QImage picture = box.grab().toImage();
+            EXPECT_GE(contrastRatio(picture.pixelColor(0, 12), p.canvas), 2.9) << where;
+        }
     }
 }

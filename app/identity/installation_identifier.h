@@ -5,7 +5,7 @@
 
 namespace vossik {
 
-class DeviceIdentifier {
+class InstallationIdentifier {
 public:
     // What tells this machine from others. An empty text stands for what it does not tell.
     struct MachineIds {
@@ -14,8 +14,8 @@ public:
     };
     using ReadMachineIds = std::function<Task<MachineIds>()>;
 
-    DeviceIdentifier(SecureStorageService& storage, RandomSource& random, ReadMachineIds readMachineIds,
-                     LogLine log);
+    InstallationIdentifier(SecureStorageService& storage, RandomSource& random, ReadMachineIds readMachineIds,
+                           LogLine log);
 
     // Made once, at the first call on a new machine. Fails only when secure storage does.
     Task<QString> get();

@@ -1,4 +1,4 @@
-#include "identity/device_identifier.h"
+#include "identity/installation_identifier.h"
 
 #include "base/text.h"
 #include "foundation/crypto.h"
@@ -19,20 +19,20 @@ QString withoutControls(const QString& text) {
 
 } // namespace
 
-DeviceIdentifier::DeviceIdentifier(SecureStorageService& storage, RandomSource& random,
-                                   ReadMachineIds readMachineIds, LogLine log)
+InstallationIdentifier::InstallationIdentifier(SecureStorageService& storage, RandomSource& random,
+                                               ReadMachineIds readMachineIds, LogLine log)
     : m_storage(storage)
     , m_random(random)
     , m_readMachineIds(std::move(readMachineIds))
     , m_log(std::move(log)) {}
 
-Task<QString> DeviceIdentifier::get() {
+Task<QString> InstallationIdentifier::get() {
     if (m_current.isEmpty())
         m_current = co_await m_reading.run([this] { return readOrMake(); });
     co_return m_current;
 }
 
-Task<QString> DeviceIdentifier::readOrMake() {
+Task<QString> InstallationIdentifier::readOrMake() {
     const QString stored = (co_await m_storage.read(storedNames::deviceId)).value_or(QString());
     QString identifier = withoutControls(stored);
     if (identifier.isEmpty())
@@ -44,7 +44,7 @@ Task<QString> DeviceIdentifier::readOrMake() {
     co_return identifier;
 }
 
-Task<QString> DeviceIdentifier::make() {
+Task<QString> InstallationIdentifier::make() {
     MachineIds machine = co_await m_readMachineIds();
     if (isPlaceholderHardwareUuid(machine.firmwareUuid)) {
         m_log(QStringLiteral("[DeviceManager] Ignoring placeholder hardware UUID for device id"));

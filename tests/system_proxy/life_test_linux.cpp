@@ -1,3 +1,4 @@
+// Plays on a computer in memory, so that Wine, where it would take longer, has nothing to add.
 #include "tests/system_proxy/proxied_computer.h"
 
 #include "base/files.h"

@@ -1,0 +1,157 @@
+#include "identity/account_session.h"
+
+#include "foundation/failures.h"
+#include "identity/account_identifier.h"
+
+#include <openssl/crypto.h>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+const QString validatedEntry = QStringLiteral("auth_last_validated_at"); // milliseconds since 1970
+constexpr auto trustTime = 72h;
+constexpr auto userInfoLimit = 300s;
+
+std::optional<QString> textIn(const Json& user, const char* name) {
+    return textOf(member(user, name));
+}
+
+} // namespace
+
+UserProfile UserProfile::fromJson(const Json& user) {
+    const auto number = [&user](std::initializer_list<std::string_view> names) {
+        return asInt(firstMember(user, names)).value_or(0);
+    };
+    return {.email = textIn(user, "email").value_or(QString()),
+            .totalTraffic = number({"total", "transfer_enable"}),
+            .expiresAt = number({"expires", "expired_at"}),
+            .balance = number({"balance"}),
+            .planId = number({"plan_id"}),
+            .uuid = textIn(user, "uuid"),
+            .avatarUrl = textIn(user, "avatar_url")};
+}
+
+AccountSession::AccountSession(SessionGeneration& generation, ServiceCalls& calls,
+                               PreferencesStore& preferences, Clock& clock,
+                               std::function<void()> endTwoFactorStep)
+    : m_generation(generation)
+    , m_calls(calls)
+    , m_preferences(preferences)
+    , m_clock(clock)
+    , m_endTwoFactorStep(std::move(endTwoFactorStep))
+    , m_sweeping(clock.every(600s, [this] { sweep(); })) {}
+
+std::uint64_t AccountSession::reset() {
+    m_endTwoFactorStep();
+    m_accountId.clear();
+    for (auto& [name, kept] : m_kept)
+        wipe(kept.answer);
+    m_kept.clear();
+    m_capabilities = Json::object();
+    // Last, so that those who are told of it find nothing of the former account.
+    return m_generation.advance();
+}
+
+bool AccountSession::adoptAccount(QString accountId, std::uint64_t generation) {
+    if (generation != currentGeneration() || !m_accountId.isEmpty())
+        return false;
+    m_accountId = std::move(accountId);
+    return true;
+}
+
+bool AccountSession::setUserInfo(Json user, std::uint64_t generation) {
+    if (generation != currentGeneration())
+        return false;
+    if (const QString id = accountIdOf(user); !id.isEmpty())
+        m_accountId = id;
+    keep(userInfoName, std::move(user), userInfoLimit);
+    return true;
+}
+
+Task<Json> AccountSession::userInfo() {
+    const std::uint64_t generation = currentGeneration();
+    if (!m_fetch || m_fetch->generation != generation || m_fetch->task.isFinished())
+        m_fetch = Fetch{generation, fetchUserInfo(generation)};
+    return m_fetch->task;
+}
+
+Task<Json> AccountSession::fetchUserInfo(std::uint64_t generation) {
+    const Json answer = co_await m_calls.request(QStringLiteral("user.info"));
+    if (generation != currentGeneration())
+        throw SessionGenerationChanged();
+    // In a flat answer "u" is a number, the traffic sent.
+    const Json* user = member(answer, "u");
+    Json info = user && user->is_object() ? *user : answer;
+    if (info.empty())
+        co_return info;
+    setUserInfo(info, generation);
+    co_await noteValidation();
+    if (generation != currentGeneration())
+        throw SessionGenerationChanged();
+    m_userInfoReceived.emit(generation);
+    co_return info;
+}
+
+Task<UserProfile> AccountSession::loadUserProfile() {
+    co_return UserProfile::fromJson(co_await userInfo());
+}
+
+void AccountSession::keep(const QString& name, Json answer, std::chrono::seconds limit) {
+    m_kept[name] = {std::move(answer), m_clock.steady(), limit};
+}
+
+const Json* AccountSession::kept(const QString& name) const {
+    const auto found = m_kept.find(name);
+    return found == m_kept.end() ? nullptr : &found->second.answer;
+}
+
+void AccountSession::sweep() {
+    for (auto entry = m_kept.begin(); entry != m_kept.end();) {
+        if (m_clock.steady() - entry->second.since <= entry->second.limit) {
+            ++entry;
+            continue;
+        }
+        wipe(entry->second.answer);
+        entry = m_kept.erase(entry);
+    }
+}
+
+LastValidation AccountSession::lastValidation() const {
+    using std::chrono::milliseconds;
+    constexpr std::int64_t farthest = 8'640'000'000'000'000;
+    std::optional<std::int64_t> stored;
+    try {
+        stored = m_preferences.readInteger(validatedEntry);
+    } catch (const std::exception&) {
+        return {SessionTrust::unreadable};
+    }
+    if (!stored)
+        return {SessionTrust::absent};
+    if (*stored < -farthest || *stored > farthest)
+        return {SessionTrust::unreadable};
+    const auto now = std::chrono::floor<milliseconds>(m_clock.now().time_since_epoch());
+    const milliseconds age = now - milliseconds(*stored);
+    return {age < 0ms || age > trustTime ? SessionTrust::expired : SessionTrust::valid,
+            std::chrono::floor<std::chrono::seconds>(age)};
+}
+
+Task<bool> AccountSession::noteValidation() {
+    const auto now = std::chrono::floor<std::chrono::milliseconds>(m_clock.now().time_since_epoch());
+    return m_preferences.write(validatedEntry, now.count());
+}
+
+void wipe(Json& value) {
+    if (value.is_structured())
+        for (Json& element : value)
+            wipe(element);
+    else if (value.is_string()) {
+        auto& text = value.get_ref<std::string&>();
+        OPENSSL_cleanse(text.data(), text.size());
+    }
+    value = Json();
+}
+
+} // namespace vossik

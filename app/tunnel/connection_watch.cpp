@@ -1,0 +1,85 @@
+#include "tunnel/connection_watch.h"
+
+#include "tunnel/fast_tun_swap.h"
+
+namespace vossik {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+ConnectionWatch::ConnectionWatch(Services services)
+    : m_services(std::move(services)) {}
+
+void ConnectionWatch::start() {
+    stop();
+    m_timer = m_services.around.clock.every(seconds(30), [this] {
+        // A connection that has lasted so long has earned new attempts.
+        if (check())
+            m_services.control.recoveryAttempts = 0;
+    });
+    if (!std::exchange(m_followsFaults, true) && m_services.around.core.functions().hasTunHealthWait)
+        followFaults().detach();
+    checkSoon();
+}
+
+void ConnectionWatch::stop() {
+    m_timer.cancel();
+    m_soon.cancel();
+}
+
+void ConnectionWatch::checkSoon() {
+    if (!m_timer.isActive() || m_soon.isActive())
+        return;
+    m_soon = m_services.around.clock.after(milliseconds(0), [this] {
+        m_soon.cancel();
+        if (m_services.control.lock.isHeld() || m_services.recovery.isActive())
+            m_soon = m_services.around.clock.after(milliseconds(250), [this] {
+                m_soon.cancel();
+                checkSoon();
+            });
+        else
+            check();
+    });
+}
+
+bool ConnectionWatch::check() {
+    const ConnectionState& state = m_services.control.state();
+    if (!state.isRunning || m_services.control.lock.isHeld() || m_services.recovery.isActive())
+        return false;
+    const LogLine& log = m_services.around.log;
+    if (!m_services.core.reportsRunning()) {
+        log(QStringLiteral("[NativeCore] Core engine stopped unexpectedly"));
+        m_services.recovery.begin(QStringLiteral("vlk_state_stopped"), std::nullopt);
+        return false;
+    }
+    const std::optional<QString> failure = state.isTunActive ? tunFailure() : std::nullopt;
+    if (failure) {
+        log(QStringLiteral("[NativeCore] TUN data plane failed: ") + *failure);
+        m_services.recovery.begin(QStringLiteral("tun_data_plane_failed"), failure);
+    }
+    return !failure;
+}
+
+std::optional<QString> ConnectionWatch::tunFailure() const {
+    try {
+        return tunFailureText(m_services.around.core.queryRuntimeStatus());
+    } catch (const std::exception&) {
+        m_services.around.log(QStringLiteral("[NativeCore] TUN runtime status unavailable: ") +
+                              errorText(std::current_exception()));
+        return std::nullopt;
+    }
+}
+
+// Once; without it the look every 30 seconds remains.
+Task<> ConnectionWatch::followFaults() {
+    try {
+        co_await m_services.around.waitForTunFaults(m_services.around.core.libraryPath(),
+                                                    m_faults.get_token(), [this] { checkSoon(); });
+    } catch (const std::exception&) {
+        m_services.around.log(
+            QStringLiteral("[NativeCore] TUN notifications unavailable; polling retained: ") +
+            errorText(std::current_exception()));
+    }
+}
+
+} // namespace vossik

@@ -1,0 +1,127 @@
+#include "tunnel/core_recovery.h"
+
+#include "foundation/redaction.h"
+
+namespace vossik {
+
+namespace {
+
+using std::chrono::seconds;
+
+constexpr int fastRetries = 3;
+
+} // namespace
+
+CoreRecovery::CoreRecovery(Services services)
+    : m_services(std::move(services)) {}
+
+void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
+    const ConnectionState& state = m_services.control.state();
+    record(trigger, error);
+    if (m_isActive) {
+        log(QStringLiteral("Crash recovery already in progress, skipping"));
+        return;
+    }
+    m_services.around.reports.connectFailure({.kind = trigger,
+                                              .error = error,
+                                              .traceId = {},
+                                              .duration = {},
+                                              .tunnelMode = storedText(state.tunnelMode),
+                                              .coreVersion = m_services.coreVersion(),
+                                              .node = *state.node,
+                                              .effectiveNode = state.effectiveNode});
+    run({.request = {.node = *state.node,
+                     .connectionSessionId = state.connectionSessionId,
+                     .epoch = m_services.around.epoch.current(),
+                     .routeMode = state.routeMode,
+                     .traceId = {},
+                     .isRecovery = true},
+         .userAttempts = m_services.control.userAttempts},
+        std::move(trigger))
+        .detach();
+}
+
+void CoreRecovery::record(const QString& trigger, const std::optional<QString>& error) {
+    if (std::exchange(m_isStopRecorded, true))
+        return;
+    const ConnectionState& state = m_services.control.state();
+    std::optional<QString> message = error ? error : m_services.core.lastError();
+    if (!message)
+        message = state.lastError;
+    Json facts = {{"trigger", trigger}};
+    facts.update(connectionFacts(state, m_services.core));
+    facts["recovery_attempt_before"] = m_services.control.recoveryAttempts;
+    m_services.around.breadcrumbs.state(QStringLiteral("core_unexpected_stop:") + trigger);
+    m_services.around.reports.unexpectedStop(
+        redactSensitiveText(message.value_or(QStringLiteral("Core stopped without a reported error"))),
+        std::move(facts));
+}
+
+bool CoreRecovery::isWanted(const Wanted& wanted) const {
+    return m_services.control.state().isReconnecting &&
+           m_services.control.userAttempts == wanted.userAttempts &&
+           m_services.around.epoch.isCurrent(wanted.request.epoch);
+}
+
+Task<> CoreRecovery::run(Wanted wanted, QString trigger) {
+    ConnectionControl& control = m_services.control;
+    m_isActive = true;
+    control.set(&ConnectionState::isReconnecting, true);
+    bool isConnected = false;
+    while (!isConnected && isWanted(wanted)) {
+        const int attempt = ++control.recoveryAttempts;
+        m_services.around.breadcrumbs.state(QStringLiteral("core_recovery_started:") + trigger);
+        log(QStringLiteral("Core crashed, recovery attempt %1/3").arg(attempt));
+        const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
+        if (hasKillSwitch)
+            holdTraffic(); // from the first moment: each retry would open the direct way
+        if (attempt <= fastRetries) {
+            const seconds delay(1 << attempt);
+            log(QStringLiteral("Retrying in %1s (exponential backoff)...").arg(delay.count()));
+            isConnected = co_await retry(wanted, delay);
+        } else if (hasKillSwitch) {
+            control.recoveryAttempts = 0;
+            isConnected = co_await retry(wanted, seconds(15));
+        } else {
+            log(QStringLiteral("Max recovery attempts reached, giving up"));
+            co_await giveUp(wanted);
+            break;
+        }
+    }
+    if (isConnected)
+        log(QStringLiteral("Recovery connect completed (local checks only)"));
+    // A connect of the user keeps its own account of this.
+    if (control.userAttempts == wanted.userAttempts)
+        control.set(&ConnectionState::isReconnecting, false);
+    m_isActive = false;
+}
+
+Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
+    co_await m_services.around.clock.sleep(delay);
+    if (!isWanted(wanted) || !co_await m_services.cleanup.join() || !isWanted(wanted))
+        co_return false;
+    const ConnectResult result = co_await m_services.connect(wanted.request);
+    if (!result.targetActivated)
+        log(QStringLiteral("Recovery connect failed"));
+    co_return result.targetActivated;
+}
+
+void CoreRecovery::holdTraffic() {
+    if (m_services.control.state().isHoldingTraffic)
+        return;
+    m_services.control.set(&ConnectionState::isHoldingTraffic, true);
+    log(QStringLiteral(
+        "kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no direct-route restore); "
+        "slow-retry until the tunnel recovers or the user disconnects"));
+}
+
+Task<> CoreRecovery::giveUp(Wanted wanted) {
+    const Lock::Guard guard = co_await m_services.control.lock.acquire();
+    if (!isWanted(wanted))
+        co_return;
+    m_services.control.releaseHold(QStringLiteral("recovery ended"), m_services.around.log);
+    if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))
+        co_await m_services.cleanup.join();
+}
+
+} // namespace vossik

@@ -1,0 +1,46 @@
+// Gets back a connection that ended without anybody asking for it.
+#pragma once
+
+#include "tunnel/connect_request.h"
+#include "tunnel/connection_cleanup.h"
+
+namespace vossik {
+
+class CoreRecovery {
+public:
+    struct Services {
+        const TunnelSurroundings& around;
+        ConnectionControl& control;
+        CoreRuntime& core;
+        ConnectionCleanup& cleanup;
+        std::function<Task<ConnectResult>(ConnectRequest)> connect;
+        std::function<std::optional<QString>()> coreVersion;
+    };
+    explicit CoreRecovery(Services services);
+
+    // Tries after 2, 4 and 8 s and then gives up. With the user's kill switch on it holds all traffic back
+    // meanwhile, and goes on after another 15 s. A connect or disconnect of the user ends it without a word.
+    void begin(QString trigger, std::optional<QString> error);
+    bool isActive() const { return m_isActive; }
+    // A connection stands: its end is news again.
+    void connectionMade() { m_isStopRecorded = false; }
+
+private:
+    struct Wanted {
+        ConnectRequest request;
+        std::uint64_t userAttempts;
+    };
+    void record(const QString& trigger, const std::optional<QString>& error);
+    Task<> run(Wanted wanted, QString trigger);
+    bool isWanted(const Wanted& wanted) const;
+    Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
+    void holdTraffic();
+    Task<> giveUp(Wanted wanted);
+    void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
+
+    const Services m_services;
+    bool m_isActive = false;
+    bool m_isStopRecorded = false;
+};
+
+} // namespace vossik

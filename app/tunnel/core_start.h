@@ -1,0 +1,58 @@
+// Starts the core for one connection and makes sure that it may run and takes connections.
+#pragma once
+
+#include "tunnel/connection_cleanup.h"
+#include "tunnel/health_check.h"
+
+namespace vossik {
+
+// Steps that answer false have stopped the core and set the state's last error.
+class CoreStart {
+public:
+    struct Services {
+        const TunnelSurroundings& around;
+        ConnectionControl& control;
+        CoreRuntime& core;
+        ConnectionCleanup& cleanup;
+        HealthCheck& healthCheck;
+        CoreLogBridge& logBridge;
+    };
+    explicit CoreStart(Services services);
+
+    Task<bool> start(ServerNode node, QString configuration);
+    // Refuses the connection when the service has stopped its clients.
+    Task<bool> obeyService(ServerNode node);
+    void discoverListeners();
+
+    struct Health {
+        HealthCheck::Result result;
+        QList<int> required; // ports
+        QList<int> candidates;
+    };
+    Task<Health> checkHealth();
+    // After a check that failed.
+    Task<> giveUp(Health health, ServerNode node);
+
+    // Tells the service's part of the core for whom it works.
+    void identify(const ServerNode& node);
+
+private:
+    void setUdpPolicy();
+    Task<> reportTimeout(ServerNode node);
+    Task<> reportStatus(int status, ServerNode node);
+    Task<> stopCore();
+    void setError(const QString& text) { m_services.control.set(&ConnectionState::lastError, text); }
+    void report(const char* kind, const QString& text) {
+        m_services.around.reports.coreFailure(QString::fromLatin1(kind), text);
+    }
+    void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
+
+    const Services m_services;
+};
+
+// "trojan://198.51.100.7:443"
+QString addressOf(const ServerNode& node);
+// "21081, 21080"
+QString joined(const QList<int>& ports);
+
+} // namespace vossik

@@ -1,0 +1,71 @@
+#include "tunnel/routing_reload.h"
+
+#include "base/async/worker.h"
+#include "foundation/redaction.h"
+#include "identity/request_scope.h"
+
+namespace vossik {
+
+RoutingReload::RoutingReload(const TunnelSurroundings& around, ConnectionControl& control,
+                             ConnectConfiguration& configuration)
+    : m_around(around)
+    , m_control(control)
+    , m_configuration(configuration) {}
+
+Task<bool> RoutingReload::request() {
+    m_isDue = true;
+    return m_updates.run([this] { return runAll(); });
+}
+
+Task<bool> RoutingReload::runAll() {
+    bool isCurrent = true;
+    while (std::exchange(m_isDue, false))
+        isCurrent = co_await update();
+    co_return isCurrent;
+}
+
+Task<bool> RoutingReload::update() {
+    const Lock::Guard guard = co_await m_control.lock.acquire();
+    if (!m_control.state().isRunning)
+        co_return true;
+    try {
+        co_return co_await reload();
+    } catch (const std::exception&) {
+        log(QStringLiteral("Routing-only hot reload failed; live tunnel preserved: ") +
+            redactSensitiveText(std::current_exception()));
+    }
+    co_return false;
+}
+
+Task<bool> RoutingReload::reload() {
+    const std::optional<Json> capabilities = m_around.capabilities.runtimeCapabilities(false);
+    if (!m_around.core.functions().vlk_reload_routing || !routingCapabilities(capabilities).hotReload) {
+        log(QStringLiteral(
+            "Routing update deferred: loaded core does not advertise routing-only hot reload; active "
+            "tunnel is preserved"));
+        co_return false;
+    }
+    const RequestScope scope(m_around.session, m_around.airport);
+    std::optional<RoutingRulesPack> rules = co_await m_around.rules.load();
+    const RoutingSettings settings = co_await m_configuration.routing(std::move(rules), capabilities);
+    if (!m_control.state().isRunning || !scope.isCurrent()) {
+        log(QStringLiteral("Routing hot reload fenced by account/airport change"));
+        co_return false;
+    }
+    const bool hasChainExit = m_control.state().hasChainExit;
+    const QString routing = co_await onWorker([settings, hasChainExit] {
+        return jsonText({{"R", ProxyConfig::buildRouting(settings, hasChainExit, [](const QString&) {})}});
+    });
+    if (co_await m_around.core.reloadRouting(routing) != 0) {
+        log(QStringLiteral("Routing candidate rejected; live table preserved: ") +
+            redactSensitiveText(m_around.core.lastError().value_or(QStringLiteral("unknown core error"))));
+        co_return false;
+    }
+    if (scope.isCurrent())
+        co_return true;
+    log(QStringLiteral(
+        "Routing reload completed across an account/airport boundary; caller must not publish success"));
+    co_return false;
+}
+
+} // namespace vossik

@@ -1,0 +1,87 @@
+#include "tunnel/startup_recovery.h"
+
+#include "base/text.h"
+
+namespace vossik {
+
+StartupRecovery::StartupRecovery(Services services)
+    : m_services(std::move(services)) {}
+
+QString pendingTunReconnectKey() {
+    return QStringLiteral("rust_core_pending_tun_reconnect_v1");
+}
+
+Task<> StartupRecovery::recoverDesktopNetwork() {
+    const TunnelSurroundings& around = m_services.around;
+    std::exception_ptr failure;
+    try {
+        // Only a loaded library can sweep.
+        co_await around.core.initialize();
+        const int routes = around.core.recoverOrphanedNativeTun();
+        if (routes > 0)
+            log(QStringLiteral("Recovered %1 stale native-TUN route(s) from a previous unclean exit")
+                    .arg(routes));
+        else if (routes == -1)
+            log(QStringLiteral("Native-TUN orphan sweep failed inside the core: ") +
+                m_services.core.lastError().value_or(QStringLiteral("no detail")));
+        const Settings& settings = around.settings.current();
+        if (co_await around.systemRoute.recover(
+                {.http = settings.localHttpPort, .socks = settings.localSocksPort}))
+            log(QStringLiteral("Recovering desktop proxy state from previous session"));
+        m_services.control.set(&ConnectionState::lastError, std::nullopt);
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    const bool isMacTun = errorText(failure).toLower().contains(
+        QStringLiteral("macos tun route/dns cleanup was not confirmed"));
+    m_services.control.isSystemRouteSet = true;
+    m_services.control.set(
+        &ConnectionState::lastError,
+        isMacTun ? QStringLiteral("Stale macOS TUN route/DNS cleanup was not confirmed")
+                 : QStringLiteral("Previous Windows proxy settings could not be restored. Retry "
+                                  "cleanup before connecting."));
+    m_services.cleanup.schedule();
+    log(QStringLiteral("Desktop network recovery failed; recovery state retained for retry: ") +
+        errorText(failure));
+    std::rethrow_exception(failure);
+}
+
+Task<std::optional<Json>> StartupRecovery::takePendingTunReconnect(std::function<bool()> isWelcome) {
+    PreferencesStore& preferences = m_services.around.preferences;
+    co_await preferences.open();
+    if (!isWelcome())
+        co_return std::nullopt;
+    const Json* stored = preferences.value(pendingTunReconnectKey());
+    if (!stored)
+        co_return std::nullopt;
+    const std::optional<Json> record = readPending(textOf(stored).value_or(QString()));
+    // It may not come again, so the disk has to have forgotten it.
+    if (!co_await preferences.remove(pendingTunReconnectKey()))
+        co_return std::nullopt;
+    co_return record;
+}
+
+std::optional<Json> StartupRecovery::readPending(const QString& text) const {
+    const std::optional<Json> record = parseJson(text);
+    if (!record || !record->is_object()) {
+        log(QStringLiteral("Failed to parse pending TUN reconnect request: no JSON object"));
+        return std::nullopt;
+    }
+    using std::chrono::milliseconds;
+    const auto now =
+        std::chrono::duration_cast<milliseconds>(m_services.around.clock.now().time_since_epoch());
+    if (const auto created = asInt(member(*record, "createdAt"));
+        created && now.count() - *created > milliseconds(std::chrono::minutes(5)).count()) {
+        log(QStringLiteral("Ignoring stale pending TUN reconnect request older than 5 minutes"));
+        return std::nullopt;
+    }
+    const QString airport = readOptionalText(member(*record, "airportId")).value_or(QString());
+    if (!airport.isEmpty() && airport != m_services.around.airport.effectiveAirportId()) {
+        log(QStringLiteral("Ignoring pending TUN reconnect for different airport: ") + airport);
+        return std::nullopt;
+    }
+    return record;
+}
+
+} // namespace vossik

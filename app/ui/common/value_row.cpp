@@ -1,0 +1,64 @@
+#include "ui/common/value_row.h"
+
+#include "ui/common/feedback_toast.h"
+#include "ui/common/toolkit_texts.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QHBoxLayout>
+
+namespace vossik {
+
+constexpr int mostLogLines = 10'000;
+
+void copyText(const QWidget* context, const QString& text) {
+    QGuiApplication::clipboard()->setText(text);
+    showAppSnackBar(context, &AppLocalizations::copiedToClipboard, SnackBarKind::success);
+}
+
+ValueRow::ValueRow(const UiText& label, const UiText& value, QWidget* parent)
+    : QWidget(parent)
+    , m_value(new TextLabel({13, 500, 1.45}, value)) {
+    auto* name = new TextLabel({13, 400, 1.45, &AppPalette::textSecondary}, label);
+    name->setMaximumLines(2);
+    name->setFixedWidth(112);
+    name->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    m_value->setSelectable();
+    m_value->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+    auto* row = new QHBoxLayout(this);
+    // Beside the button that copies, the first line stands in its middle.
+    for (TextLabel* text : {name, m_value})
+        text->setContentsMargins(0, 6, 0, 7);
+    row->setContentsMargins({});
+    row->setSpacing(12);
+    row->addWidget(name, 0, Qt::AlignTop);
+    row->addWidget(m_value, 1, Qt::AlignTop);
+}
+
+void ValueRow::setMonospaced() {
+    TextStyle style = appTextTheme::code;
+    style.height = 1.45;
+    m_value->setTextStyle(style);
+}
+
+void ValueRow::setCopyable() {
+    auto* copy = new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
+    copy->setIcon(Icon::copy, 16);
+    copy->setFixedSize(32, 32);
+    connect(copy, &QPushButton::clicked, this, [this] { copyText(this, m_value->text()); });
+    layout()->addWidget(copy);
+    layout()->setAlignment(copy, Qt::AlignTop);
+}
+
+LogBox::LogBox(const UiText& name, QWidget* parent)
+    : QPlainTextEdit(parent) {
+    setReadOnly(true);
+    setLayoutDirection(Qt::LeftToRight); // whatever the language, logs are not in it
+    setFont(appFont(appTextTheme::code));
+    setMaximumBlockCount(mostLogLines);
+    setTabChangesFocus(true);
+    setMinimumHeight(120);
+    m_name.set(name);
+}
+
+} // namespace vossik

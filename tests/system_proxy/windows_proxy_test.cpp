@@ -1,0 +1,257 @@
+#include "tests/system_proxy/proxied_computer.h"
+
+#include "base/files.h"
+#include "system_proxy/internet_settings_registry.h"
+#include "system_proxy/powershell_scripts.h"
+
+using namespace vossik;
+using namespace std::chrono_literals;
+
+namespace {
+
+using enum InternetSetting;
+using Config = WinInetConnectionConfig;
+
+const QString stateKey = QStringLiteral("ormic_core_desktop_proxy_state_v2");
+
+class WindowsProxyTest : public testing::Test {
+protected:
+    WindowsProxyTest() { windows.userSets(own); }
+
+    const RegistryValueState& value(InternetSetting setting) const { return windows.machine.values[setting]; }
+    // Lets the call of this name fail from the n-th on, or until the m-th.
+    void failCalls(const QString& name, int from = 1, int until = INT_MAX) {
+        windows.onCall = [name, from, until, count = 0](const QString& call) mutable {
+            if (call == name && ++count >= from && count < until)
+                throw WindowsRegistryException(5, QStringLiteral("refused"));
+        };
+    }
+    void expectOwnSettings() const {
+        EXPECT_TRUE(windows.machine.network.isSameAs(own))
+            << jsonText(windows.machine.network.toJson()).toStdString();
+        EXPECT_EQ(value(ProxyServer).trimmedText(), own.server);
+        EXPECT_EQ(value(AutoConfigURL).trimmedText(), own.autoUrl);
+        EXPECT_EQ(value(ProxyOverride).trimmedText(), own.bypass);
+    }
+
+    const Config own{std::nullopt, 3 | 4, QStringLiteral("10.0.0.5:3128"), QStringLiteral("corp.test"),
+                     QStringLiteral("http://pac.test/")};
+    ProxiedComputer computer;
+    FakeWindowsSettings& windows = computer.windows;
+};
+
+} // namespace
+
+TEST_F(WindowsProxyTest, TheUsersSettingsAreOnTheDiskBeforeAnythingChangesAndStay) {
+    QByteArray atFirstWrite;
+    windows.onCall = [&](const QString& call) {
+        if (atFirstWrite.isEmpty() && call.startsWith(QStringLiteral("delete")))
+            atFirstWrite = readFile(computer.preferencesPath());
+    };
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_TRUE(atFirstWrite.contains("10.0.0.5:3128"));
+    const QString first = run.preferences.readText(stateKey).value();
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(run.preferences.readText(stateKey), first);
+    EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
+    windows.userSets(own);
+    EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::mismatch);
+}
+
+TEST_F(WindowsProxyTest, OtherPortsThanThoseOfTheRecordTakeItsPlace) {
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({.http = 31081, .socks = 31080})), QString());
+    EXPECT_EQ(value(ProxyServer).data, QStringLiteral("127.0.0.1:31081"));
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+}
+
+TEST_F(WindowsProxyTest, ASwitchedOffLeftoverKeepsNobodyFromConnecting) {
+    for (const bool hasRecord : {true, false}) {
+        {
+            ProxiedComputer::Run run(computer);
+            EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        }
+        Config off = windows.machine.network;
+        off.flags = Config::direct;
+        windows.userSets(off);
+        if (!hasRecord)
+            writeFileDurably(computer.preferencesPath(), "{}");
+        for (int start = 0; start < 2; ++start) {
+            ProxiedComputer::Run run(computer);
+            EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
+            EXPECT_EQ(value(ProxyServer).trimmedText(), hasRecord ? own.server : QString());
+            EXPECT_EQ(windows.machine.network.server, value(ProxyServer).trimmedText());
+        }
+    }
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+}
+
+TEST_F(WindowsProxyTest, AFailedWritePutsAllValuesBack) {
+    const RegistryValues before = windows.machine.values;
+    failCalls(QStringLiteral("set ProxyServer"), 1, 2);
+    computer.commands.answer = [](const Command&) { return CommandResult{1, {}, "denied"}; };
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
+              QStringLiteral("Write Windows proxy registry value ProxyServer, exit=1, stderr=denied"));
+    EXPECT_TRUE(windows.machine.values.isSameAs(before));
+}
+
+TEST_F(WindowsProxyTest, VerificationLooksThreeTimesAndNamesWhatDiffers) {
+    int looks = 0;
+    windows.onCall = [&](const QString& call) {
+        if (!isProxyOn(windows.machine.values) || call != QStringLiteral("query ProxyEnable"))
+            return;
+        ++looks;
+        windows.machine.values[AutoDetect] = RegistryValueState::number(1);
+        windows.machine.values[AutoConfigURL] = RegistryValueState::text(QStringLiteral("http://x/"));
+    };
+    windows.userSets({std::nullopt, 1, {}, {}, {}});
+    ProxiedComputer::Run run(computer);
+    const auto start = computer.clock.steady();
+    const QString failure = computer.failureOf(run.proxy.enable({}));
+    EXPECT_TRUE(failure.startsWith(
+        QStringLiteral("Windows proxy verify mismatch after apply: AutoConfigURL still set "
+                       "(\"http://x/\"); AutoDetect=1 (expected 0). ")))
+        << failure.toStdString();
+    EXPECT_EQ(looks, 3);
+    EXPECT_GE(computer.clock.steady() - start, 240ms);
+
+    // Twice wrong, then right: the apply has succeeded.
+    windows.onCall = [&, count = 0](const QString& call) mutable {
+        if (isProxyOn(windows.machine.values) && call == QStringLiteral("query ProxyEnable"))
+            windows.machine.values[AutoDetect] = RegistryValueState::number(++count < 3 ? 1 : 0);
+    };
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+}
+
+TEST_F(WindowsProxyTest, WhatAnotherProgramChangesDuringTheRestoreStays) {
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    windows.onCall = [&, isPlanned = false](const QString& call) mutable {
+        if (isPlanned && call == QStringLiteral("query ProxyEnable"))
+            windows.machine.values[ProxyServer] = RegistryValueState::text(QStringLiteral("10.8.8.8:80"));
+        isPlanned |= call == QStringLiteral("read connection LAN");
+    };
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})),
+              QStringLiteral("WinInet restore unconfirmed for 1 connection(s)"));
+    EXPECT_EQ(value(ProxyServer).data, QStringLiteral("10.8.8.8:80"));
+    EXPECT_TRUE(run.preferences.contains(stateKey));
+    windows.onCall = nullptr;
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_EQ(value(ProxyServer).data, QStringLiteral("10.8.8.8:80"));
+    EXPECT_TRUE(isProxyOn(windows.machine.values));
+}
+
+TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
+    const Config vpn{QStringLiteral("VPN"), 1 | 8, {}, {}, {}};
+    const Config gone{QStringLiteral("gone"), 1, {}, {}, {}};
+    windows.machine.entries = {vpn, gone};
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(windows.machine.entries[0].server, QStringLiteral("127.0.0.1:21081"));
+    windows.machine.entries.removeLast();
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(windows.machine.entries[0].isSameAs(vpn));
+    expectOwnSettings();
+
+    failCalls(QStringLiteral("list entries"));
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
+              QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
+    EXPECT_TRUE(isProxyOn(windows.machine.values));
+}
+
+TEST_F(WindowsProxyTest, ARecordThatCannotBeUsedEndsWithOurProxyOff) {
+    const char* const states[] = {
+        "no JSON",
+        "[1]",
+        R"({"schema":2})",
+        R"({"owner":{"platform":"windows","httpPort":0,"socksPort":1},"snapshot":{"platform":"windows","windows":{}}})",
+        R"({"owner":{"platform":"windows","httpPort":"21081","socksPort":21080},"snapshot":{"platform":"windows"}})",
+        R"({"owner":{"platform":"windows","httpPort":21081,"socksPort":21080},"snapshot":{"windows":{"connections":[
+            {"flags":1,"server":"","bypass":"","autoUrl":""},{"flags":1,"server":"","bypass":"","autoUrl":""}]}}})",
+        R"({"owner":{"platform":"windows","httpPort":31081,"socksPort":31080},"snapshot":{"platform":"windows"}})",
+    };
+    for (const char* state : states) {
+        const bool hasOtherPorts = QByteArray(state).contains("31081");
+        windows.userSets(
+            {std::nullopt,
+             3,
+             hasOtherPorts ? QStringLiteral("127.0.0.1:31081") : QStringLiteral("127.0.0.1:21081"),
+             {},
+             {}});
+        ProxiedComputer::Run run(computer);
+        ASSERT_TRUE(await(run.preferences.write(stateKey, state)));
+        EXPECT_FALSE(await(run.proxy.recover({}))) << state;
+        EXPECT_FALSE(isProxyOn(windows.machine.values)) << state;
+        EXPECT_EQ(windows.machine.network.server, QString()) << state;
+        EXPECT_FALSE(run.preferences.contains(stateKey)) << state;
+        EXPECT_TRUE(computer.hasLogged("composite desktop proxy state unreadable"));
+    }
+}
+
+TEST_F(WindowsProxyTest, RecordsOfOlderReleasesAreGivenBack) {
+    const Json owner{{"platform", "windows"}, {"httpPort", 21081}, {"socksPort", "21080"}};
+    const Json snapshot{{"windows",
+                         {{"ProxyEnable", RegistryValueState::number(1).toJson()},
+                          {"ProxyServer", RegistryValueState::text(own.server).toJson()}}}};
+    for (const bool hasSnapshot : {true, false}) {
+        windows.userSets({std::nullopt, 3, QStringLiteral("127.0.0.1:21081"), {}, {}});
+        ProxiedComputer::Run run(computer);
+        await(run.preferences.write(QStringLiteral("ormic_core_desktop_proxy_owner_v1"), jsonText(owner)));
+        if (hasSnapshot)
+            await(run.preferences.write(QStringLiteral("ormic_core_desktop_proxy_snapshot_v1"),
+                                        jsonText(snapshot)));
+        EXPECT_TRUE(await(run.proxy.recover({.http = 5, .socks = 6})));
+        EXPECT_EQ(value(ProxyServer).trimmedText(), hasSnapshot ? own.server : QString());
+        EXPECT_EQ(isProxyOn(windows.machine.values), hasSnapshot);
+        EXPECT_TRUE(run.preferences.keys().isEmpty());
+    }
+}
+
+TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {
+    const FakeWindowsSettings::Machine before = windows.machine;
+    ProxiedComputer::Run run(computer);
+    EXPECT_FALSE(await(run.proxy.recover({})));
+    EXPECT_TRUE(computer.hasLogged("proxy_restore_skipped_foreign"));
+    EXPECT_TRUE(windows.machine.values.isSameAs(before.values));
+    expectOwnSettings();
+}
+
+TEST_F(WindowsProxyTest, WhatCannotBeCalledIsDoneByPrograms) {
+    windows.onCall = [](const QString&) { throw WindowsWinInetException(QStringLiteral("missing")); };
+    computer.commands.answer = [](const Command&) {
+        return CommandResult{0, "\r\nHKEY_CURRENT_USER\\...\r\n    proxyenable    REG_DWORD    0x1\r\n"
+                                "    ProxyOverride    REG_SZ    a  b\r\n"};
+    };
+    InternetSettingsRegistry registry(windows, computer.commands, [](const QString&) {});
+    EXPECT_EQ(await(registry.readValue(ProxyEnable)).asNumber(), 1);
+    EXPECT_EQ(await(registry.readValue(ProxyOverride)).data, QStringLiteral("a  b"));
+    EXPECT_FALSE(await(registry.readValue(AutoDetect)).exists);
+    await(registry.writeValue(ProxyEnable, {true, QStringLiteral("REG_DWORD"), QStringLiteral("0x1")}));
+    EXPECT_EQ(computer.commands.commands.last().arguments.value(7), QStringLiteral("1"));
+    const auto count = computer.commands.commands.size();
+    await(registry.writeValue(AutoConfigURL, {}));
+    EXPECT_EQ(computer.commands.commands.size(), count + 1); // it has only looked: nothing to delete
+
+    // No quotation mark that PowerShell knows ends the text.
+    EXPECT_EQ(powershellLiteral(QStringLiteral("Bob’s ‘VPN‚ ‛'; x")),
+              QStringLiteral("'Bob’’s ‘‘VPN‚‚ ‛‛''; x'"));
+    Config config = own;
+    config.connection = QStringLiteral("Bob’s VPN");
+    EXPECT_TRUE(applyConnectionScript(config).endsWith(QStringLiteral(
+        "SetManualProxy(7, '10.0.0.5:3128', 'corp.test', 'http://pac.test/', 'Bob’’s VPN');\n")));
+}
+
+TEST_F(WindowsProxyTest, TheEndOfTheSessionWaitsForNoWindow) {
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    windows.notifications = 0;
+    EXPECT_EQ(computer.failureOf(run.proxy.disableBeforeSessionEnds({})), QString());
+    EXPECT_EQ(windows.notifications, 0);
+    expectOwnSettings();
+}

@@ -1,0 +1,204 @@
+#include "tests/tunnel/tunnel_bench.h"
+#include "tunnel/entry_quality_report.h"
+#include "tunnel/lan_proxy_creds.h"
+#include "tunnel/outbound_family.h"
+#include "tunnel/startup_recovery.h"
+
+namespace vossik {
+namespace {
+
+using namespace std::chrono_literals;
+
+class RecoveryTest : public TunnelBench {
+protected:
+    // The core's engine is gone without anybody having asked for it.
+    void killEngine() { await(core.stop()); }
+    // No node can be reached any more.
+    void cutOff() { control({{"calls", {{"vlk_begin", {{"result", 3}}}}}}); }
+    auto attempts() const { return count("Core crashed, recovery attempt"); }
+};
+
+TEST_F(RecoveryTest, GetsTheConnectionBackOrGivesUp) {
+    ASSERT_TRUE(connect());
+    clock.advance(1s);
+    cutOff();
+    killEngine();
+    for (int waits = 0; attempts() == 0 && waits < 300; ++waits) // for the next look
+        clock.advance(100ms);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting);
+    EXPECT_EQ(reports.count("core_unexpected_stop"), 1);
+    for (const auto& [wait, expected] :
+         {std::pair{1900ms, 1}, {200ms, 2}, {3700ms, 2}, {400ms, 3}, {7500ms, 3}}) {
+        clock.advance(wait);
+        EXPECT_EQ(attempts(), expected) << wait.count();
+    }
+    clock.advance(10s);
+    EXPECT_TRUE(hasLine("Max recovery attempts reached, giving up"));
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(reports.count("core_unexpected_stop"), 1);
+
+    control(Json::object());
+    ASSERT_TRUE(connect());
+    killEngine();
+    clock.advance(33s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_EQ(system.ourPort, httpPort);
+}
+
+TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    cutOff();
+    killEngine();
+    clock.advance(30s);
+    for (int seconds = 0; seconds < 120; ++seconds) {
+        clock.advance(1s);
+        ASSERT_EQ(system.ourPort, httpPort) << "the direct way is open after " << seconds << " s";
+        ASSERT_TRUE(service->state().isHoldingTraffic);
+    }
+    EXPECT_GT(attempts(), 8);
+    EXPECT_EQ(count("FAIL-CLOSED"), 1);
+
+    control(Json::object());
+    clock.advance(20s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+
+    cutOff();
+    killEngine();
+    clock.advance(40s);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt) << "the user wants his network back";
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+}
+
+TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
+    ASSERT_TRUE(connect());
+    killEngine();
+    clock.advance(31s);
+    EXPECT_EQ(attempts(), 1);
+    ASSERT_TRUE(connect("Bergen"));
+    clock.advance(60s);
+    EXPECT_EQ(attempts(), 1);
+    EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+}
+
+TEST_F(RecoveryTest, GivesBackWhatAFormerRunLeft) {
+    system.ourPort = httpPort;
+    system.failures = 1;
+    EXPECT_THROW(await(service->recoverDesktopNetwork()), StateError);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnecting);
+    EXPECT_TRUE(
+        lastError().startsWith(QStringLiteral("Previous Windows proxy settings could not be restored.")));
+    clock.advance(2s);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+}
+
+TEST_F(RecoveryTest, TakesThePendingReconnectOnce) {
+    const auto now =
+        std::chrono::duration_cast<std::chrono::milliseconds>(clock.now().time_since_epoch()).count();
+    const auto take = [this](const QString& record, bool isWelcome = true) {
+        EXPECT_TRUE(await(preferences.write(pendingTunReconnectKey(), Json(record))));
+        return await(service->takePendingTunReconnect([isWelcome] { return isWelcome; }));
+    };
+    const auto record = [](const Json& created, const char* airport = " ") {
+        return jsonText({{"createdAt", created}, {"airportId", airport}, {"name", "Oslo"}});
+    };
+    EXPECT_EQ(take(record(now - 299'999)).value().at("name"), "Oslo");
+    EXPECT_FALSE(await(service->takePendingTunReconnect([] { return true; })));
+    EXPECT_TRUE(take(record(std::to_string(now))));
+    for (const QString& useless :
+         {record(now - 300'001), record(now, "AIRPORT_OTHER"), QStringLiteral("{")}) {
+        EXPECT_FALSE(take(useless));
+        EXPECT_FALSE(preferences.contains(pendingTunReconnectKey()));
+    }
+    EXPECT_FALSE(take(record(now), false));
+    EXPECT_TRUE(preferences.contains(pendingTunReconnectKey()));
+}
+
+TEST_F(RecoveryTest, ReloadsRulesOnceForAllRequests) {
+    EXPECT_TRUE(await(service->requestRoutingUpdate())) << "nothing runs";
+    ASSERT_TRUE(connect());
+    const int reloads = calls("vlk_reload_routing");
+    core.delays["vlk_reload_routing"] = 1s;
+    const Task<bool> first = service->requestRoutingUpdate();
+    clock.advance(500ms);
+    const Task<bool> second = service->requestRoutingUpdate();
+    const Task<bool> third = service->requestRoutingUpdate();
+    EXPECT_TRUE(finish(first) && finish(second) && finish(third));
+    EXPECT_EQ(calls("vlk_reload_routing"), reloads + 2);
+
+    control({{"calls", {{"vlk_reload_routing", {{"result", 1}, {"error", "bad rule"}}}}}});
+    EXPECT_FALSE(finish(service->requestRoutingUpdate()));
+    EXPECT_TRUE(hasLine("Routing candidate rejected; live table preserved: bad rule"));
+    control(Json::object());
+    const Task<bool> late = service->requestRoutingUpdate();
+    session.advance();
+    EXPECT_FALSE(finish(late));
+    EXPECT_TRUE(hasLine("account/airport"));
+}
+
+TEST_F(RecoveryTest, KeepsTheLanAccount) {
+    LanProxyCreds& account = service->lanProxyCreds();
+    EXPECT_FALSE(await(account.read()));
+    const QString password = await(account.readOrDefault()).password;
+    EXPECT_TRUE(QRegularExpression(QStringLiteral("^[A-Z2-7]{26}$")).match(password).hasMatch());
+    EXPECT_NE(account.defaults().password, password);
+    const QString wide(86, QChar(0x4E00));
+    for (const auto& [user, pass, error] :
+         {std::tuple{QStringLiteral(" "), QStringLiteral("p"), "LAN proxy user cannot be empty"},
+          {QStringLiteral("u"), QStringLiteral("\t"), "LAN proxy pass cannot be empty"},
+          {wide, QStringLiteral("p"), "LAN proxy user exceeds 255 UTF-8 bytes"}}) {
+        try {
+            await(account.save(user, pass));
+            ADD_FAILURE() << error;
+        } catch (const ArgumentError& failure) {
+            EXPECT_EQ(failure.message(), QString::fromUtf8(error));
+        }
+    }
+    await(account.save(QStringLiteral(" anna "), QStringLiteral("secret")));
+    EXPECT_EQ(await(account.read()).value().user, QStringLiteral("anna"));
+    EXPECT_FALSE(hasLine("secret"));
+}
+
+TEST(EntryQualityReport, SumsUpWhatEachEntryDid) {
+    const Json arms = {{{"relay_id", "a"}, {"successes", 3}, {"failures", 1}, {"avg_latency_ms", 50}},
+                       {{"relay_id", " b "},
+                        {"successes", "2"},
+                        {"failures", 3.9},
+                        {"avg_latency_ms", 0},
+                        {"selected", true}},
+                       {{"relay_id", "a"}, {"successes", 4}, {"avg_latency_ms", "100"}},
+                       {{"relay_id", "c"}},
+                       {{"successes", 5}}};
+    const Json expected = {
+        {{"relay_id", "a"}, {"success", true}, {"rtt_ms", 75}, {"loss_ppm", 125000}, {"selected", false}},
+        {{"relay_id", "b"}, {"success", false}, {"loss_ppm", 600000}, {"selected", true}}};
+    EXPECT_EQ(EntryQualityReport::samplesOf({{"runtime", {{"arms", arms}}}}), expected);
+    EXPECT_EQ(EntryQualityReport::samplesOf(Json::object()), Json::array());
+}
+
+TEST(OutboundFamily, KnowsWhetherAProxyCarriesUdp) {
+    struct Case {
+        const char* family;
+        bool hasProxy;
+        bool hasUdpProxy;
+    };
+    for (const Case& c :
+         {Case{R"({"by_tag":[{"tag":"p0","kind":"Proxy ","supports_udp":true},{"kind":"direct"}]})", true,
+               true},
+          Case{R"({"by_tag":[{"kind":"proxy"}],"udp":3})", true, false},
+          Case{R"({"tcp":3,"udp":0})", true, false}, Case{R"({"tcp":3,"by_tag":[]})", false, false},
+          Case{"null", false, false}}) {
+        const OutboundFamilySummary summary =
+            readOutboundFamily(Json{{"outbound_family", *parseJson(QByteArrayView(c.family))}});
+        EXPECT_EQ(summary.hasProxy(), c.hasProxy) << c.family;
+        EXPECT_EQ(summary.hasUdpProxy(), c.hasUdpProxy) << c.family;
+    }
+    EXPECT_THROW(readOutboundFamily(Json{{"outbound_family", 5}}), FormatError);
+}
+
+} // namespace
+} // namespace vossik

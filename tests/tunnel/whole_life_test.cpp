@@ -1,0 +1,137 @@
+// The client as its users live with it: traffic that flows, and a rest that is always true.
+#include "tests/tunnel/tunnel_bench.h"
+
+#include <QNetworkAccessManager>
+#include <QNetworkProxy>
+#include <QNetworkReply>
+#include <QTcpSocket>
+
+namespace vossik {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Site {
+public:
+    Site() {
+        m_server.listen(QHostAddress::LocalHost);
+        QObject::connect(&m_server, &QTcpServer::newConnection, &m_server, [this] {
+            QTcpSocket* socket = m_server.nextPendingConnection();
+            QObject::connect(socket, &QTcpSocket::readyRead, socket, [socket] {
+                if (socket->readAll().contains("\r\n\r\n"))
+                    socket->write("HTTP/1.1 200 OK\r\nContent-Length: 5\r\nConnection: close\r\n\r\nhello");
+            });
+        });
+    }
+    QUrl url() const { return QUrl(QStringLiteral("http://127.0.0.1:%1/").arg(m_server.serverPort())); }
+
+private:
+    QTcpServer m_server;
+};
+
+QByteArray fetch(const QUrl& url, QNetworkProxy::ProxyType type, int port) {
+    QNetworkAccessManager network;
+    network.setProxy(QNetworkProxy(type, QStringLiteral("127.0.0.1"), quint16(port)));
+    const std::unique_ptr<QNetworkReply> reply(network.get(QNetworkRequest(url)));
+    runUntil([&reply] { return reply->isFinished(); });
+    return reply->readAll();
+}
+
+class WholeLifeTest : public TunnelBench {
+protected:
+    using Act = std::function<void()>;
+    std::vector<std::pair<const char*, Act>> acts();
+    ConnectRequest wish(const char* name = "Oslo") {
+        ConnectRequest wish = request(name);
+        wish.routeMode = RouteMode::global; // fewer rules to write and read each time
+        return wish;
+    }
+    void checkRest();
+
+    std::vector<Task<ConnectResult>> connects;
+    std::vector<Task<bool>> disconnects;
+};
+
+TEST_F(WholeLifeTest, CarriesTrafficUntilTheDisconnect) {
+    const Site site;
+    ASSERT_TRUE(connect());
+    EXPECT_EQ(fetch(site.url(), QNetworkProxy::Socks5Proxy, socksPort), "hello");
+    EXPECT_EQ(fetch(site.url(), QNetworkProxy::HttpProxy, httpPort), "hello");
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(fetch(site.url(), QNetworkProxy::HttpProxy, httpPort), "");
+}
+
+std::vector<std::pair<const char*, WholeLifeTest::Act>> WholeLifeTest::acts() {
+    return {
+        {"connect", [this] { connects.push_back(service->connect(wish())); }},
+        {"another node", [this] { connects.push_back(service->connect(wish("Bergen"))); }},
+        {"disconnect", [this] { disconnects.push_back(service->disconnect()); }},
+        {"another mode",
+         [this] {
+             use(TunnelMode(random.below(3)));
+             connects.push_back(service->connect(wish()));
+         }},
+        {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
+        {"the core dies",
+         [this] {
+             if (core.isLoaded())
+                 core.RustFfiBindings::callOnWorker({"vlk_end"}).detach();
+         }},
+        {"a start hangs", [this] { core.delays["vlk_begin"] = std::chrono::seconds(random.below(60)); }},
+        {"a stop hangs", [this] { core.delays["vlk_end"] = std::chrono::seconds(random.below(30)); }},
+        {"the system's proxy fails", [this] { system.failures = int(random.below(3)); }},
+        {"the computer sleeps", [this] { clock.setNow(clock.now() + 8h); }},
+    };
+}
+
+// Whatever happened: what the client says is so.
+void WholeLifeTest::checkRest() {
+    const ConnectionState& state = service->state();
+    const bool isRunning = core.isLoaded() && core.functions().vlk_state() == 1;
+    const bool isProxySet = system.ourPort.has_value();
+    switch (state.phase()) {
+    case ConnectionPhase::connected:
+        EXPECT_TRUE(isRunning);
+        EXPECT_EQ(isProxySet, state.tunnelMode == TunnelMode::systemProxy);
+        break;
+    case ConnectionPhase::disconnected:
+        EXPECT_FALSE(isRunning);
+        EXPECT_EQ(isProxySet, state.isHoldingTraffic);
+        break;
+    default:
+        ADD_FAILURE() << "no rest: " << name(state.phase()).toStdString();
+    }
+    for (const auto& task : connects)
+        EXPECT_TRUE(task.isFinished());
+    for (const auto& task : disconnects)
+        EXPECT_TRUE(task.isFinished());
+}
+
+TEST_F(WholeLifeTest, AlwaysComesToRestInATrueState) {
+    const auto possible = acts();
+    for (int sequence = 0; sequence < 300 && !HasFailure(); ++sequence) {
+        lines.clear();
+        QStringList story;
+        for (std::uint64_t steps = 2 + random.below(5); steps > 0; --steps) {
+            const auto& [name, act] = possible[random.below(possible.size())];
+            story += QString::fromUtf8(name);
+            act();
+            const std::chrono::milliseconds pause(random.below(2) ? random.below(500) : random.below(40'000));
+            clock.advance(pause);
+            story += QString::number(pause.count());
+        }
+        core.delays.clear();
+        system.failures = 0;
+        clock.advance(3min);
+        SCOPED_TRACE(
+            QStringLiteral("%1: %2").arg(sequence).arg(story.join(QStringLiteral(", "))).toStdString());
+        checkRest();
+        connects.clear();
+        disconnects.clear();
+    }
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
+} // namespace
+} // namespace vossik

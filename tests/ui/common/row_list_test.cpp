@@ -1,0 +1,86 @@
+#include "ui/common/row_list.h"
+
+#include "tests/support/async.h"
+
+#include <QApplication>
+#include <QScrollBar>
+#include <gmock/gmock.h>
+
+using namespace vossik;
+
+namespace {
+
+class RowListTest : public testing::Test {
+protected:
+    RowListTest() {
+        for (int i = 0; i < 1000; ++i)
+            names += QString::number(i);
+        list->resize(300, 320); // five rows
+        list->setCount(names.size());
+        window.show();
+        window.activateWindow();
+        runUntil([this] { return window.isActiveWindow(); });
+    }
+
+    void press(int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier) {
+        QKeyEvent event(QEvent::KeyPress, key, modifiers);
+        QCoreApplication::sendEvent(QApplication::focusWidget(), &event);
+    }
+
+    static QString focused() {
+        const auto* row = qobject_cast<QPushButton*>(QApplication::focusWidget());
+        return row ? row->text() : QString();
+    }
+
+    QStringList names;
+    QWidget window;
+    RowList* list =
+        RowList::of<TextRow>([this](TextRow& row, int index) { row.setTexts(names[index]); }, &window);
+    QLineEdit* after = new QLineEdit(&window);
+};
+
+} // namespace
+
+TEST_F(RowListTest, MovesByKeyboardWithAFewRowsAndLeavesWithTab) {
+    list->goTo(0);
+    const struct {
+        int key;
+        const char* row;
+    } steps[] = {{Qt::Key_Up, "0"},    {Qt::Key_Down, "1"}, {Qt::Key_PageDown, "6"},
+                 {Qt::Key_End, "999"}, {Qt::Key_Up, "998"}, {Qt::Key_Home, "0"}};
+    for (const auto& step : steps) {
+        press(step.key);
+        EXPECT_EQ(focused().toStdString(), step.row);
+    }
+    EXPECT_LT(list->findChildren<ListRow*>().size(), 20);
+
+    // What is focused scrolls away: the keyboard stays in the list, and comes back to its place.
+    list->verticalScrollBar()->setValue(20'000);
+    EXPECT_TRUE(list->hasFocus());
+    press(Qt::Key_Down);
+    EXPECT_EQ(focused(), QStringLiteral("1"));
+    press(Qt::Key_Tab);
+    EXPECT_TRUE(after->hasFocus()) << "Tab went through the rows";
+}
+
+TEST_F(RowListTest, TellsWhatIsPressedAndMoved) {
+    QList<int> activated;
+    QObject::connect(list, &RowList::activated, [&](int index) { activated += index; });
+    QObject::connect(list, &RowList::moved, [&](int from, int to) {
+        names.move(from, to);
+        list->setCount(names.size());
+    });
+    list->goTo(3);
+    press(Qt::Key_Return);
+    EXPECT_EQ(activated, QList<int>({3}));
+    press(Qt::Key_Down, Qt::AltModifier);
+    EXPECT_EQ(names[3], QStringLiteral("3")) << "nobody made it reorderable";
+    list->setReorderable(true);
+    list->goTo(3);
+    press(Qt::Key_Down, Qt::AltModifier);
+    EXPECT_EQ(names.mid(3, 2), QStringList({QStringLiteral("4"), QStringLiteral("3")}));
+    EXPECT_EQ(focused(), QStringLiteral("3"));
+
+    list->setCount(2); // after a search
+    EXPECT_EQ(list->currentRow(), 1);
+}

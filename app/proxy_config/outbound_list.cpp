@@ -95,8 +95,13 @@ ServerNode ProxyConfig::withDialAddress(ResolvedBypassRegistry& registry, const 
         isAnyOf(security, {u"tls", u"reality"}) || isFlagTrue(settings, "tls") ||
         textOf(member(settings, "tls")) == u"tls" ||
         isAnyOf(node.type(), {u"trojan", u"vless", u"vmess", u"hysteria2", u"tuic", u"anytls"});
-    if (isTls && isBlankValue(member(settings, "sni")) && isBlankValue(member(settings, "serverName")))
-        settings["sni"] = host;
+    if (isTls && isBlankValue(member(settings, "sni")) && isBlankValue(member(settings, "serverName"))) {
+        // The name that the node has in its outbound when it is dialled by its own.
+        const QStringList hosts = isAnyOf(node.type(), {u"trojan", u"vless"})
+                                      ? splitList(textOf(member(settings, "host")).value_or(QString()))
+                                      : QStringList();
+        settings["sni"] = hosts.value(0, host);
+    }
     if (isAnyOf(network, {u"ws", u"h2", u"xhttp", u"splithttp"}) && isBlankValue(member(settings, "host")))
         settings["host"] = host;
     if (!firstMember(settings, {"originalServer"}))

@@ -58,17 +58,28 @@ struct ServerNode::Record {
     ServerNodeFields fields;
     std::shared_ptr<NodeProbeResults> probeResults;
 
-    // What was computed is kept; a failure is not, and the next call tries again.
-    const QString& kept(std::optional<QString>& slot, const std::function<QString()>& compute) const {
+    // What was computed is kept, also when it is a failure.
+    struct Kept {
+        std::optional<QString> text;
+        std::exception_ptr failure;
+    };
+    const QString& kept(Kept& slot, const std::function<QString()>& compute) const {
         const std::scoped_lock guard(mutex);
-        if (!slot)
-            slot = compute();
-        return *slot;
+        if (!slot.text && !slot.failure) {
+            try {
+                slot.text = compute();
+            } catch (const std::exception&) {
+                slot.failure = std::current_exception();
+            }
+        }
+        if (slot.failure)
+            std::rethrow_exception(slot.failure);
+        return *slot.text;
     }
     mutable std::mutex mutex;
-    mutable std::optional<QString> identityKey;
-    mutable std::optional<QString> fieldsKey;
-    mutable std::optional<QString> outboundTag;
+    mutable Kept identityKey;
+    mutable Kept fieldsKey;
+    mutable Kept outboundTag;
 };
 
 ServerNode::ServerNode(ServerNodeFields fields)

@@ -74,7 +74,8 @@ public:
     // Reads a subscription of either form, without the nodes that `shouldDrop` rejects. Never fails.
     static QList<ServerNode> parseSubscriptionContent(const QString& text, const LogLine& log,
                                                       const LogLine& print);
-    // The same for workers, which have no log.
+    // The same for workers, which have no log. The keys of the nodes are made there too. Lists of thousands
+    // are best let go with releaseOnWorker().
     static QList<ServerNode> parseSubscriptionContentOnWorker(const QString& text, const LogLine& print);
 
     // Each reads one share link; none when it is not one of the scheme or cannot be read.

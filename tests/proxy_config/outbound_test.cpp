@@ -225,6 +225,17 @@ TEST(DialAddress, ReplacesTheServerAndKeepsItsName) {
     EXPECT_EQ(dialled.probeResults().latencyMs, 80);
 }
 
+TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
+    ResolvedBypassRegistry registry;
+    for (const char16_t* type : {u"trojan", u"vless"}) {
+        const ServerNode node =
+            makeNode(QString::fromUtf16(type), uR"({"sni":"","host":"cdn.test, other"})"_qs);
+        const ServerNode dialled =
+            ProxyConfig::withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
+        EXPECT_EQ(dialled.settings()["sni"], "cdn.test");
+    }
+}
+
 // The core would otherwise resolve the server's name through the tunnel that is to reach it.
 TEST(DialAddress, ReachesTheEndpointOfTarrick) {
     ResolvedBypassRegistry registry;

@@ -1,0 +1,29 @@
+#include "api/api_http_client.h"
+
+#include "api/api_reality_service.h"
+#include "api/direct_http_client.h"
+
+namespace vossik {
+
+ApiHttpClient::ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clock& clock)
+    : m_reality(reality)
+    , m_direct(direct)
+    , m_clock(clock) {}
+
+Task<HttpResponse> ApiHttpClient::send(HttpRequest request) {
+    const Deadline deadline(m_clock, request.timeLimit);
+    request.headers = headersOf(request);
+    if (const std::optional<HttpResponse> response =
+            co_await m_reality.request(request, request.timeLimit / 2)) {
+        if (response->body.size() > request.largestAnswer)
+            throw HttpAnswerTooLarge(response->status,
+                                     QStringLiteral("Body exceeded %1 bytes").arg(request.largestAnswer));
+        co_return *response;
+    }
+    if (deadline.hasPassed())
+        throw TimeoutError(QStringLiteral("API connection budget exhausted"));
+    request.timeLimit = deadline.leftForTimer();
+    co_return co_await m_direct.send(std::move(request));
+}
+
+} // namespace vossik

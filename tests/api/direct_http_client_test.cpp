@@ -226,3 +226,50 @@ TEST_F(DirectHttpClientTest, KeepsOneTimeLimitForAllSteps) {
     clock.advance(1ms);
     EXPECT_EQ(result(sending), "TimeoutError: HTTP request deadline expired");
 }
+
+TEST_F(DirectHttpClientTest, StandsAFloodOfBrokenAnswers) {
+    const QByteArray head = "HTTP/1.1 200 OK\r\n";
+    const struct {
+        QByteArray start;
+        QByteArray repeated;
+        const char* expected;
+    } cases[] = {
+        {random.bytes(70'000), {}, "FormatError: HTTP response framing: readUntil exceeded 65536 bytes"},
+        {head, "X-Name: value\r\n", "FormatError: HTTP response framing: readUntil exceeded 65536 bytes"},
+        {head + "\r\n", QByteArray(10'000, 'x'), "HttpAnswerTooLarge: Body exceeded 10485760 bytes"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n", "3e8\r\n" + QByteArray(1000, 'x') + "\r\n",
+         "HttpAnswerTooLarge: Chunked body would exceed cap 10485760"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n0\r\n", "X-Name: value\r\n", "200 "},
+        {head + "Content-Length: 99999999999\r\n\r\n", "x", "HttpAnswerTooLarge: Content-Length"},
+    };
+    for (const auto& c : cases) {
+        qint64 written = 0;
+        HttpServer server(
+            [&](QSslSocket& peer, const QByteArray&) {
+                const QByteArray more =
+                    c.repeated.repeated(100'000 / std::max<qsizetype>(1, c.repeated.size()));
+                QObject::connect(&peer, &QSslSocket::encryptedBytesWritten, &peer, [&, more](qint64 count) {
+                    written += count;
+                    if (peer.encryptedBytesToWrite() == 0)
+                        peer.write(more);
+                });
+                peer.write(c.start + more);
+            },
+            makeTestCertificate(&root));
+        EXPECT_THAT(get(server.url()), StartsWith(c.expected));
+        EXPECT_LT(written, 64 << 20) << c.expected;
+    }
+
+    // One byte a second
+    HttpServer slow([](QSslSocket&, const QByteArray&) {});
+    const Task<HttpResponse> sending = client.send(HttpRequest::get(slow.url()));
+    runUntil([&] { return !slow.requests.isEmpty(); });
+    for (int seconds = 0; seconds < 20; ++seconds) {
+        slow.peers[0]->write("x");
+        slow.peers[0]->flush();
+        settle();
+        EXPECT_FALSE(sending.isFinished());
+        clock.advance(1s);
+    }
+    EXPECT_EQ(result(sending), "TimeoutError: HTTP request deadline expired");
+}

@@ -73,14 +73,19 @@ TEST_F(DirectHttpClientTest, TriesEachAddressAndTheNetworkTwice) {
                                          "Connection refused"));
 
     server.close();
+#ifdef Q_OS_WIN
+    const std::string refused = "10061";
+#else
+    const std::string refused = "111";
+#endif
     addresses = {};
     QUrl secret = url;
     secret.setUserInfo(QStringLiteral("user:secret"));
     secret.setQuery(QStringLiteral("token=secret"));
     pool.closeIdle(url);
     EXPECT_EQ(get(secret), "RhttpNetworkException: RhttpNetworkException(CONNECT " +
-                               url.toString().toStdString() +
-                               ", errno=111, transient=false): Connection refused");
+                               url.toString().toStdString() + ", errno=" + refused +
+                               ", transient=false): Connection refused");
 
     // No route leads to this address.
     addresses = {QStringLiteral("255.255.255.255")};
@@ -272,4 +277,35 @@ TEST_F(DirectHttpClientTest, StandsAFloodOfBrokenAnswers) {
         clock.advance(1s);
     }
     EXPECT_EQ(result(sending), "TimeoutError: HTTP request deadline expired");
+}
+
+TEST_F(DirectHttpClientTest, HoldsAServerToItsCertificates) {
+    const TestCertificate known = makeTestCertificate(nullptr), other = makeTestCertificate(&root);
+    const QString fingerprint =
+        QStringLiteral("sha256/") +
+        QString::fromLatin1(known.certificate.digest(QCryptographicHash::Sha256).toBase64());
+    std::vector<Json> reports;
+    CertificatePinning pins(
+        {QStringLiteral("0.0.1"), QStringLiteral("api.example")}, {fingerprint},
+        [&](Json details) -> Task<> {
+            reports.push_back(std::move(details));
+            const Completer<> sent;
+            sent.complete();
+            return sent.task();
+        },
+        logLine);
+    EXPECT_TRUE(pins.isPinned(QStringLiteral("eu.api.example")));
+    EXPECT_FALSE(pins.isPinned(QStringLiteral("myapi.example")));
+    ServerConnector strict([](const QString&) -> Task<QStringList> { co_return QStringList(); }, trust, pins,
+                           clock, random, logLine);
+    const auto connect = [&](const TestCertificate& certificate) {
+        HttpServer server(ok, certificate);
+        return await(strict.connect(server.url(), Deadline(clock, 20s)));
+    };
+    EXPECT_TRUE(connect(known)); // although no root vouches for it
+    EXPECT_THROW(connect(other), TlsError);
+    EXPECT_THROW(connect(makeTestCertificate(nullptr)), TlsError);
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_EQ(reports[1]["host"], "127.0.0.1");
+    EXPECT_EQ(reports[1]["failure_count"], 2);
 }

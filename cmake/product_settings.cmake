@@ -4,6 +4,9 @@ set(VOSSIK_PROFILE development CACHE STRING "development or release")
 set_property(CACHE VOSSIK_PROFILE PROPERTY STRINGS development release)
 set(VOSSIK_VERSION 2.0.0 CACHE STRING "Version shown to users")
 set(VOSSIK_BUILD_NUMBER 741 CACHE STRING "Build number")
+# Reports of crashes name the build by these.
+set(VOSSIK_BUILD_COMMIT 5c06893 CACHE STRING "The commit that is built")
+set(VOSSIK_CORE_HASH "" CACHE STRING "SHA-256 of the native core library that is shipped, in small letters")
 # Every installation of the first releases sealed its values with this text, so it opens them and protects nothing.
 set(VOSSIK_OLDEST_STORAGE_KEY Tolvenar_HiddenVaultKy_q7_1958 CACHE STRING "Opens values of the first releases")
 set(VOSSIK_DEFAULT_AIRPORT_ID AIRPORT_0123456789AB CACHE STRING "The airport of a client that knows no other")

@@ -1,6 +1,6 @@
 #include "api/api_service.h"
 
-#include "foundation/storage_helpers.h"
+#include "api/routing_rule_actions.h"
 
 namespace vossik {
 
@@ -34,8 +34,7 @@ Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope)
     if (isUserRoutingRuleAction(action))
         request["geo_caps"] = m_services.geoCapabilities();
     request["s"] = token ? Json(*token) : Json();
-    request["t"] =
-        std::chrono::floor<std::chrono::seconds>(m_services.clock.now()).time_since_epoch().count();
+    request["t"] = unixSeconds(m_services.clock.now());
     const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
     const Json answer = co_await m_services.client.query(
         EncryptedHttpClient::Call{.path = QString::fromLatin1(apiPath::query),

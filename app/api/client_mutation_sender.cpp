@@ -1,7 +1,7 @@
 #include "api/client_mutation_sender.h"
 
+#include "api/routing_rule_actions.h"
 #include "foundation/identifiers.h"
-#include "foundation/storage_helpers.h"
 
 namespace vossik {
 
@@ -142,7 +142,7 @@ Task<PersistedMutation> ClientMutationSender::persistNow(const ActionDescriptor&
     }
     if (journal.size() >= mostUnresolved)
         throw StateError(QStringLiteral("too many unresolved client mutations"));
-    mutation.createdAt = nowSeconds();
+    mutation.createdAt = unixSeconds(m_services.clock.now());
     if (mutation.createdAt < 1)
         throw StateError(QStringLiteral("invalid operation creation time"));
     mutation.operationId = randomUuid(m_services.random);
@@ -173,7 +173,7 @@ Task<Json> ClientMutationSender::post(const ActionDescriptor& descriptor, Json p
             token = mutation->sessionToken;
     }
     request["s"] = token.isEmpty() ? Json() : Json(token);
-    request["t"] = nowSeconds();
+    request["t"] = unixSeconds(m_services.clock.now());
     HttpHeaders headers;
     if (mutation) {
         request["o"] = mutation->operation();
@@ -189,10 +189,6 @@ Task<Json> ClientMutationSender::post(const ActionDescriptor& descriptor, Json p
                                   .isRepeatable = !descriptor.isDurable(),
                                   .key = authority.key,
                                   .check = check});
-}
-
-std::int64_t ClientMutationSender::nowSeconds() const {
-    return std::chrono::floor<std::chrono::seconds>(m_services.clock.now()).time_since_epoch().count();
 }
 
 } // namespace vossik

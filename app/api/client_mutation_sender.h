@@ -42,7 +42,6 @@ private:
                                        RequestScope scope, QString deviceId, RequestAuthority authority);
     Task<Json> post(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
                     RequestAuthority authority, std::optional<PersistedMutation> mutation);
-    std::int64_t nowSeconds() const;
 
     const Services m_services;
     Serial m_journalSteps;

@@ -257,8 +257,8 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Call 
                                                               HttpHeaders headers) {
     call.scope.ensureCurrent();
     // Sealed anew for each address: the service refuses an envelope that it has seen.
-    const Json envelope =
-        sealMessage(call.request, key.bytes, m_services.random.bytes(gcmNonceSize), nowSeconds());
+    const Json envelope = sealMessage(call.request, key.bytes, m_services.random.bytes(gcmNonceSize),
+                                      unixSeconds(m_services.clock.now()));
     HttpResponse response =
         co_await m_services.http.send(HttpRequest::postJson(QUrl(url), envelope, std::move(headers)));
     call.scope.ensureCurrent();
@@ -275,7 +275,7 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Call 
 
 Task<Json> EncryptedHttpClient::open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check,
                                      bool isBig) {
-    const std::int64_t now = nowSeconds();
+    const std::int64_t now = unixSeconds(m_services.clock.now());
     try {
         if (!isBig)
             co_return openAnswer(envelope, key, now, check);
@@ -298,10 +298,6 @@ void EncryptedHttpClient::noteEntryPoolVersion(const HttpResponse& response) {
 std::optional<FailoverSummary> EncryptedHttpClient::lastFailoverSummary() const {
     return m_lastFailover && m_services.clock.now() - m_lastFailover->recordedAt < 60s ? m_lastFailover
                                                                                        : std::nullopt;
-}
-
-std::int64_t EncryptedHttpClient::nowSeconds() const {
-    return std::chrono::floor<std::chrono::seconds>(m_services.clock.now()).time_since_epoch().count();
 }
 
 bool isNetworkFailure(const std::exception_ptr& failure) {

@@ -75,7 +75,6 @@ private:
     Task<HttpHeaders> headersOf(Call call, QString keyId);
     Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);
     void noteEntryPoolVersion(const HttpResponse& response);
-    std::int64_t nowSeconds() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[EncryptedHttp] ") + line); }
 
     const Services m_services;

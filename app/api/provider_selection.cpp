@@ -132,8 +132,7 @@ Json ProviderSelection::selectContract(const Json& contract) {
     const QByteArray text = jsonBytes(contract);
     if (text.size() > largestContract)
         return undecided("blocked", "provider_v3_contract_input_too_large");
-    const std::uint64_t now =
-        std::chrono::floor<std::chrono::seconds>(m_clock.now()).time_since_epoch().count();
+    const std::uint64_t now = unixSeconds(m_clock.now());
     std::optional<Json> answer =
         m_core.readJson("selectProviderV3Contract", select, text.constData(), 1, now);
     const std::optional<QString> decision = answer ? textOf(member(*answer, "decision")) : std::nullopt;

@@ -6,10 +6,13 @@
 
 namespace vossik {
 
-QString redactSensitiveText(const QString& text) {
-    const auto ignoringCase = [](QStringView pattern) {
-        return regex(pattern, QRegularExpression::CaseInsensitiveOption);
-    };
+namespace {
+
+QRegularExpression ignoringCase(QStringView pattern) {
+    return regex(pattern, QRegularExpression::CaseInsensitiveOption);
+}
+
+const TextReplacements& sensitiveTexts() {
     // In this order: what an earlier rule replaced must not be looked at again.
     static const TextReplacements rules = {
         {ignoringCase(uR"re(https?://[^\s\)"\]\,>]+)re"), QStringLiteral("<url-redacted>")},
@@ -38,9 +41,41 @@ QString redactSensitiveText(const QString& text) {
         {ignoringCase(uR"re((/Users/|/home/|[A-Z]:\\+Users\\+)[^\s/\\:"<>|]+)re"),
          QStringLiteral("\\1<user>")},
     };
+    return rules;
+}
+
+void replaceIn(QString& text, const TextReplacements::value_type& rule) {
+    text.replace(rule.first, rule.second);
+}
+
+} // namespace
+
+QString redactSensitiveText(const QString& text) {
     QString result = wellFormed(text);
-    for (const auto& [pattern, mark] : rules)
-        result.replace(pattern, mark);
+    for (const auto& rule : sensitiveTexts())
+        replaceIn(result, rule);
+    return result;
+}
+
+QString redactCrashText(const QString& text) {
+    static const TextReplacements rules = {
+        {regex(uR"re([a-zA-Z0-9._%+-]+@[a-zA-Z0-9.-]+\.[a-zA-Z]{2,})re"), QStringLiteral("<EMAIL>")},
+        {regex(uR"re((?:\+?\d{1,3}[-.\s]?)?\d{7,15})re"), QStringLiteral("<PHONE>")},
+        {regex(uR"re(\b\d{1,3}\.\d{1,3}\.\d{1,3}\.\d{1,3}\b)re"), QStringLiteral("<IP>")},
+        {regex(uR"re((?:[0-9a-fA-F]{1,4}:){7}[0-9a-fA-F]{1,4})re"), QStringLiteral("<IPv6>")},
+        {regex(uR"re([A-Z]:\\Users\\[^\\]+)re"), QStringLiteral("C:\\Users\\<USER>")},
+        {regex(uR"re(/(?:Users|home)/[^/\s]+)re"), QStringLiteral("/Users/<USER>")},
+        {ignoringCase(uR"re((?:token|key|password|secret|credential|auth|bearer)[\s]*[=:]\s*\S+)re"),
+         QStringLiteral("<REDACTED>")},
+        {ignoringCase(uR"re([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})re"),
+         QStringLiteral("<UUID>")},
+        // These take what the seventh leaves, such as {"token":"…"}.
+        sensitiveTexts()[1],
+        sensitiveTexts()[3],
+    };
+    QString result = wellFormed(text);
+    for (const auto& rule : rules)
+        replaceIn(result, rule);
     return result;
 }
 

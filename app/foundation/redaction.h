@@ -14,6 +14,9 @@ QString redactSensitiveText(const QString& text);
 // The same for the text form of an error.
 QString redactSensitiveText(const std::exception_ptr& error);
 
+// The same for crash reports, with the marks that the service knows.
+QString redactCrashText(const QString& text);
+
 using TextReplacements = std::vector<std::pair<QRegularExpression, QString>>;
 
 // The redacted text after all replacements in their order, on one line.

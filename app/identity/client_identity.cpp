@@ -88,7 +88,7 @@ Task<> ClientIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
     request.scope = scope;
     request.accountOwner = bundle ? bundle->accountOwner : QString();
     request.sessionGeneration = current.sessionGeneration();
-    request.qrToken = m_qrToken.get();
+    request.qrToken = m_qrToken.linkTokenInScope();
     request.refreshCredential = bundle ? bundle->refreshCredential : std::nullopt;
     if (bundle) {
         request.kind = KeyOperationKind::refreshKey;

@@ -2,7 +2,7 @@
 // holds.
 #pragma once
 
-#include "base/async/task_local.h"
+#include "base/link_token.h"
 #include "identity/identity_storage.h"
 #include "identity/installation_identifier.h"
 #include "identity/request_scope.h"
@@ -73,8 +73,8 @@ public:
     Task<IdentityKey> ensureIdentityKey(bool force = false);
     // Key operations begun inside the function tell the service with which QR code the client signs in.
     template <class F>
-    decltype(auto) withQrToken(QString token, F&& function) const {
-        return m_qrToken.with(std::move(token), std::forward<F>(function));
+    auto withQrToken(QString token, F&& function) const {
+        return m_qrToken.runWithLinkToken(std::forward<F>(function), token);
     }
 
     // None when nobody is signed in.
@@ -110,7 +110,7 @@ private:
     Clock& m_clock;
     const LogLine m_log;
     const std::unique_ptr<KeyOperations> m_operations;
-    const TaskLocal<QString> m_qrToken;
+    const LinkTokenScope m_qrToken;
     Lock m_lock;       // of the key
     QString m_givenId; // of the key that was given last
 };

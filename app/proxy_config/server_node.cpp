@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
+#include "proxy_config/outbound_list.h"
 #include "proxy_config/proxy_config.h"
 #include "proxy_config/socket_options.h"
 #include "proxy_config/standard_outbounds.h"
@@ -58,17 +59,28 @@ struct ServerNode::Record {
     ServerNodeFields fields;
     std::shared_ptr<NodeProbeResults> probeResults;
 
-    // What was computed is kept; a failure is not, and the next call tries again.
-    const QString& kept(std::optional<QString>& slot, const std::function<QString()>& compute) const {
+    // What was computed is kept, also when it is a failure.
+    struct Kept {
+        std::optional<QString> text;
+        std::exception_ptr failure;
+    };
+    const QString& kept(Kept& slot, const std::function<QString()>& compute) const {
         const std::scoped_lock guard(mutex);
-        if (!slot)
-            slot = compute();
-        return *slot;
+        if (!slot.text && !slot.failure) {
+            try {
+                slot.text = compute();
+            } catch (const std::exception&) {
+                slot.failure = std::current_exception();
+            }
+        }
+        if (slot.failure)
+            std::rethrow_exception(slot.failure);
+        return *slot.text;
     }
     mutable std::mutex mutex;
-    mutable std::optional<QString> identityKey;
-    mutable std::optional<QString> fieldsKey;
-    mutable std::optional<QString> outboundTag;
+    mutable Kept identityKey;
+    mutable Kept fieldsKey;
+    mutable Kept outboundTag;
 };
 
 ServerNode::ServerNode(ServerNodeFields fields)
@@ -127,7 +139,7 @@ Json ServerNode::toProxyConfig() const {
     Json outbound = toOutbound();
     if (outbound.empty())
         throw StateError(QStringLiteral("proxy node has no supported outbound configuration"));
-    ProxyConfig::applyIpStrategy(*this, outbound);
+    applyIpStrategy(*this, outbound);
     return outbound;
 }
 

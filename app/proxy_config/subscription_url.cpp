@@ -1,5 +1,6 @@
 #include "proxy_config/subscription_url.h"
 
+#include "base/regex.h"
 #include "base/text.h"
 #include "proxy_config/direct_download.h"
 #include "proxy_config/uri.h"
@@ -33,6 +34,13 @@ QString hexDigest(const QString& text) {
     return QString::fromLatin1(QCryptographicHash::hash(text.toUtf8(), QCryptographicHash::Sha256).toHex());
 }
 
+// 16 or more letters and digits, both of them, or the same in the groups of a UUID.
+bool looksLikeToken(const QString& segment) {
+    static const QRegularExpression token = regex(u"^(?=.*[0-9])(?=.*[A-Za-z])(?:[0-9A-Za-z]{16,}|[0-9A-Fa-f]"
+                                                  u"{8}(?:-[0-9A-Fa-f]{4}){3}-[0-9A-Fa-f]{12})$");
+    return token.match(segment).hasMatch();
+}
+
 struct MaskedUrl {
     QString text;
     bool hasSecret;
@@ -50,14 +58,13 @@ std::optional<MaskedUrl> maskUrl(const QString& url) {
     QStringList segments = uri->path.split(u'/');
     bool isAfterLink = false;
     for (QString& segment : segments) {
-        if (isAfterLink) {
-            segment = mask;
-            hasSecret = true;
-            break;
-        }
         const auto decoded = decodePercent(segment);
         if (!decoded)
             return std::nullopt;
+        if (isAfterLink || looksLikeToken(*decoded)) {
+            segment = mask;
+            hasSecret = true;
+        }
         isAfterLink = *decoded == u"link";
     }
     uri->path = segments.join(u'/');

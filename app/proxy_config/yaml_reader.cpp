@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 
+#include <algorithm>
+#include <iterator>
 #include <sstream>
 #include <yaml-cpp/eventhandler.h>
 #include <yaml-cpp/exceptions.h>
@@ -37,7 +39,11 @@ class ValueBuilder : public YAML::EventHandler {
 public:
     explicit ValueBuilder(JsonLimits limits)
         : m_limits(limits) {}
-    Json take() { return std::move(m_root); }
+    // All that was read, or the whole members of the outermost mapping.
+    Json take() {
+        const bool isCut = !m_open.empty() && m_open.front().isMap;
+        return isCut ? m_open.front().members.take() : std::move(m_root);
+    }
 
     void OnDocumentStart(const YAML::Mark&) override {}
     void OnDocumentEnd() override {}
@@ -87,6 +93,8 @@ private:
         int height = 1;
         Json::array_t elements;
         JsonMembers members;
+        // What "<<" brings in, for the keys that the map itself does not have.
+        Json::array_t merged;
         // A key whose value is still to come; a list or a map when both are to be left out.
         std::optional<Json> key;
         bool hasOtherKeys = false;
@@ -115,10 +123,27 @@ private:
         if (!done.isMap)
             value = std::move(done.elements);
         else if (!done.hasOtherKeys || m_open.size() != depthOfEntries)
-            value = done.members.take();
+            value = membersOf(done);
         m_bytes += bytesOfValue;
         keep(done.anchor, value, m_bytes - done.bytesBefore, done.height);
         add(std::move(value), done.height);
+    }
+
+    static Json membersOf(Container& map) {
+        if (map.merged.empty())
+            return map.members.take();
+        JsonMembers all;
+        const auto put = [&all](Json& source) {
+            for (auto& [name, value] : source.get_ref<Json::object_t&>())
+                all.put(name, std::move(value));
+        };
+        // The first of several counts more than the next.
+        for (auto source = map.merged.rbegin(); source != map.merged.rend(); ++source)
+            if (source->is_object())
+                put(*source);
+        Json own = map.members.take();
+        put(own);
+        return all.take();
     }
 
     void addScalar(YAML::anchor_t anchor, Json value) {
@@ -150,7 +175,11 @@ private:
                 value = textForm(value);
             parent.key = std::move(value);
         } else {
-            if (parent.key->is_string())
+            if (*parent.key == "<<" && value.is_array())
+                std::ranges::move(value.get_ref<Json::array_t&>(), std::back_inserter(parent.merged));
+            else if (*parent.key == "<<" && value.is_object())
+                parent.merged.push_back(std::move(value));
+            else if (parent.key->is_string())
                 parent.members.put(std::move(parent.key->get_ref<std::string&>()), std::move(value));
             parent.key.reset();
         }
@@ -164,19 +193,39 @@ private:
     std::size_t m_copiedBytes = 0;
 };
 
+// JSON writes characters beyond the first 65,536 as two escapes, which the library refuses.
+QString withoutSurrogateEscapes(QStringView text) {
+    QString result = text.toString();
+    if (!result.contains(u"\\ud", Qt::CaseInsensitive))
+        return result;
+    for (qsizetype i = result.indexOf(u'\\'); i >= 0; i = result.indexOf(u'\\', i)) {
+        bool isHex = false;
+        const ushort unit = QStringView(result).mid(i + 2, 4).toUShort(&isHex, 16);
+        if (result.mid(i + 1, 1) == u"u" && isHex && QChar::isSurrogate(unit))
+            result.replace(i++, 6, QChar(unit));
+        else
+            i += 2;
+    }
+    return wellFormed(result);
+}
+
 } // namespace
 
-std::optional<Json> readYaml(QStringView text, JsonLimits limits) {
-    std::istringstream stream(text.toUtf8().toStdString());
+YamlDocument readYaml(QStringView text, JsonLimits limits) {
+    std::istringstream stream(withoutSurrogateEscapes(text).toStdString());
     ValueBuilder builder(limits);
+    YamlDocument document;
     try {
         YAML::Parser parser(stream);
-        if (!parser.HandleNextDocument(builder))
-            return std::nullopt;
-    } catch (const YAML::Exception&) {
-        return std::nullopt;
+        parser.HandleNextDocument(builder);
+    } catch (const YAML::Exception& error) {
+        document.error =
+            error.mark.is_null()
+                ? QStringLiteral("too many copies")
+                : QStringLiteral("line %1, column %2").arg(error.mark.line + 1).arg(error.mark.column + 1);
     }
-    return builder.take();
+    document.value = builder.take();
+    return document;
 }
 
 } // namespace vossik

@@ -23,6 +23,15 @@ QString clippedLine(QStringView line) {
     return clipped(line, 160);
 }
 
+// A comment may follow a rule after a blank, which no domain or address holds.
+QStringView withoutComment(QStringView line) {
+    for (qsizetype i = 1; i < line.size(); ++i) {
+        if (line[i - 1].isSpace() && RoutingRulesParse::isEmptyOrComment(line.mid(i)))
+            return line.first(i - 1);
+    }
+    return line;
+}
+
 // The rule of a line such as "  - 'DOMAIN,example.test'"; `unescaped` holds it when it is not in the line.
 QStringView unwrapYamlItem(QStringView line, QString& unescaped) {
     QStringView text = trimmedView(line);
@@ -30,6 +39,8 @@ QStringView unwrapYamlItem(QStringView line, QString& unescaped) {
         return {};
     if (text.startsWith(u'-'))
         text = trimmedView(text.mid(1));
+    if (text.startsWith(u'\'') || text.startsWith(u'"'))
+        text = trimmedView(withoutComment(text));
     const auto isWrappedIn = [text](QChar quote) {
         return text.size() >= 2 && text.startsWith(quote) && text.endsWith(quote);
     };
@@ -41,15 +52,6 @@ QStringView unwrapYamlItem(QStringView line, QString& unescaped) {
         return inner;
     unescaped = inner.toString().replace(QStringLiteral("''"), QStringLiteral("'"));
     return unescaped;
-}
-
-// A comment may follow a rule after a blank, which no domain or address holds.
-QStringView withoutComment(QStringView line) {
-    for (qsizetype i = 1; i < line.size(); ++i) {
-        if (line[i - 1].isSpace() && RoutingRulesParse::isEmptyOrComment(line.mid(i)))
-            return line.first(i - 1);
-    }
-    return line;
 }
 
 // The action that the line itself names.

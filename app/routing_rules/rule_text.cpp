@@ -3,6 +3,8 @@
 #include "base/text.h"
 #include "routing_rules/rule_action.h"
 
+#include <QHostAddress>
+#include <QRegularExpression>
 #include <QSet>
 #include <QStringBuilder>
 #include <algorithm>
@@ -186,8 +188,11 @@ QString escapedForRegexp(QStringView text) {
     return escaped;
 }
 
-// The core knows no "*" in names: a label "*" becomes an expression for exactly one label.
+// The core knows no "*" in names: a label "*" becomes an expression for exactly one label. "+." before a name
+// means the name and all below it, which is what "domain:" does.
 QString withWildcardsExpanded(const QString& rule) {
+    if (rule.startsWith(u"domain:+."))
+        return withWildcardsExpanded(u"domain:" % QStringView(rule).mid(9));
     const bool isDomain = rule.startsWith(u"domain:");
     if (!rule.contains(u'*') || !(isDomain || rule.startsWith(u"full:")))
         return rule;
@@ -198,8 +203,23 @@ QString withWildcardsExpanded(const QString& rule) {
     return start % labels.join(QStringLiteral("\\.")) % u'$';
 }
 
+// The core refuses its whole configuration for one rule that it cannot read, such as "1.2.3.4:443" or
+// "010.0.0.1".
+bool isFitForCore(const ParsedRule& rule) {
+    if (rule.kind == RuleKind::domain)
+        return !rule.text.startsWith(u"regexp:") || QRegularExpression(rule.text.mid(7)).isValid();
+    if (rule.text.startsWith(u"geoip:"))
+        return true;
+    const QString address = rule.text.section(u'/', 0, 0);
+    if (address.contains(u':'))
+        return QHostAddress(address).protocol() == QAbstractSocket::IPv6Protocol;
+    const QList<QStringView> parts = QStringView(address).split(u'.');
+    return std::ranges::none_of(parts,
+                                [](QStringView part) { return part.size() > 1 && part.startsWith(u'0'); });
+}
+
 void logStats(const ParseStats& stats, const LogLine& log) {
-    if (stats.rejected + stats.comments + stats.directives + stats.converted == 0)
+    if (stats.rejected + stats.comments + stats.directives + stats.converted + stats.unfit == 0)
         return;
     QString line = u"[RoutingRulesParse] " % stats.label % u": accepted=" % QString::number(stats.accepted);
     const auto add = [&line](QStringView name, qsizetype count) {
@@ -210,6 +230,7 @@ void logStats(const ParseStats& stats, const LogLine& log) {
     add(u"skip(comment)", stats.comments);
     add(u"skip(directive)", stats.directives);
     add(u"rejected", stats.rejected);
+    add(u"unreadable for the core", stats.unfit);
     if (stats.rejected > 0)
         line += u"; samples=\"" % stats.samples.join(QStringLiteral("\", \"")) % u'"';
     log(line);
@@ -280,6 +301,10 @@ ParsedRuleSet RoutingRulesParse::parseRules(const RuleTextList& lines, const QSt
             continue;
         if (rule->kind == RuleKind::domain)
             rule->text = withWildcardsExpanded(rule->text);
+        if (!isFitForCore(*rule)) {
+            ++stats.unfit;
+            continue;
+        }
         const qsizetype known = seen.size();
         seen.insert(rule->text);
         if (seen.size() > known)

@@ -32,11 +32,12 @@ struct ParseStats {
     qsizetype comments = 0;
     qsizetype directives = 0;
     qsizetype rejected = 0;
+    qsizetype unfit = 0; // accepted, but left out because the core would refuse all rules for it
     QStringList samples; // of the rejected lines
 };
 
 struct RoutingRulesParse {
-    // Reads one rule a line and logs what was skipped or converted, if anything was.
+    // Reads one rule a line, for the core, and logs what was skipped or converted, if anything was.
     static ParsedRuleSet parseRules(const RuleTextList& lines, const QString& label, const LogLine& log);
 
     static std::optional<ParsedRule> parseLine(QStringView line, ParseStats& stats);

@@ -16,10 +16,6 @@ inline QString text(const char* utf8) {
     return QString::fromUtf8(utf8);
 }
 
-inline std::int64_t secondsOf(const Clock& clock) {
-    return std::chrono::floor<std::chrono::seconds>(clock.now()).time_since_epoch().count();
-}
-
 inline HttpResponse page(int status, const QByteArray& body, const char* type = "application/json") {
     return {status, {{QStringLiteral("content-type"), text(type)}}, body, {}};
 }
@@ -62,10 +58,10 @@ public:
             co_return *response;
         const QByteArray key = keys.at(header(request, "X-Key-ID"));
         opened.push_back(
-            parseJsonOrThrow(openMessage(parseJsonOrThrow(*request.body), key, secondsOf(m_clock))));
+            parseJsonOrThrow(openMessage(parseJsonOrThrow(*request.body), key, unixSeconds(m_clock.now()))));
         const Json reply = answer(opened.back());
-        co_return page(200,
-                       jsonBytes(sealMessage(reply, key, m_random.bytes(gcmNonceSize), secondsOf(m_clock))));
+        co_return page(200, jsonBytes(sealMessage(reply, key, m_random.bytes(gcmNonceSize),
+                                                  unixSeconds(m_clock.now()))));
     }
 
 private:

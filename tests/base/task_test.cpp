@@ -171,8 +171,7 @@ TEST_F(TaskTest, OthersGoOnWhileAContinuationShowsAModalDialog) {
     }
 }
 
-Task<void> useName(const TaskLocal<QString>& name, Clock& clock, Task<void> start,
-                   std::vector<QString>& seen) {
+Task<void> useName(TaskLocal<QString> name, Clock& clock, Task<void> start, std::vector<QString>& seen) {
     const auto note = [&name, &seen] { seen.push_back(name.get().value_or(u"none"_s)); };
     co_await start;
     note();
@@ -185,7 +184,7 @@ Task<void> useName(const TaskLocal<QString>& name, Clock& clock, Task<void> star
     co_await clock.sleep(2s);
     // The child sees the new value, also after this call; the parent keeps its own.
     const Task<void> child = name.with(u"inner "_s + name.get().value_or(u"none"_s), [&] {
-        return [](const auto& note) -> Task<void> {
+        return [](auto note) -> Task<void> {
             co_await nextTurn();
             note();
         }(note);
@@ -242,7 +241,7 @@ TEST_F(TaskTest, ManyCallsShareFewThreadsAndStuckOnesAreReplaced) {
 TEST_F(TaskTest, NextTurnLetsQtDoWhatWaits) {
     std::atomic<bool> wasCalled = false;
     int turns = 0;
-    const Task<void> waiting = [](const std::atomic<bool>& wasCalled, int& turns) -> Task<void> {
+    const Task<void> waiting = [](std::atomic<bool>& wasCalled, int& turns) -> Task<void> {
         for (; !wasCalled; ++turns)
             co_await nextTurn();
     }(wasCalled, turns);

@@ -1,7 +1,7 @@
 #include "base/async/worker.h"
 #include "base/error.h"
 #include "base/files.h"
-#include "foundation/debug_log.h"
+#include "foundation/debug_log_view.h"
 #include "foundation/encrypted_log.h"
 #include "foundation/startup_trace.h"
 #include "tests/foundation/test_client.h"
@@ -110,6 +110,21 @@ TEST_F(DebugLogTest, TakesLinesFromWorkersAlsoWhileSessionsEnd) {
     settle();
     EXPECT_EQ(linesIn(log.session()->file, log.session()->key), printed);
     EXPECT_EQ(printed.size(), 2);
+}
+
+TEST_F(DebugLogTest, IsShownWhileThereIsOne) {
+    int refreshing = 0;
+    DebugLogView view(log, {.statusText = [] { return QStringLiteral("status"); },
+                            .startRefresh = [&] { ++refreshing; },
+                            .stopRefresh = [&] { --refreshing; }});
+    EXPECT_EQ(view.text().value(), QStringLiteral("status"));
+    log.openLocalSession(1h);
+    EXPECT_EQ(refreshing, 1);
+    log.shownText().set(hello);
+    EXPECT_EQ(view.text().value(), hello);
+    log.closeSession();
+    EXPECT_EQ(view.text().value(), QStringLiteral("status"));
+    EXPECT_EQ(refreshing, 0);
 }
 
 TEST(ErrorJournal, TellsOfValuesThatCannotBeOpened) {

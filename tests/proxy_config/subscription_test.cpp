@@ -1,5 +1,6 @@
 #include "nodes.h"
 #include "proxy_config/direct_download.h"
+#include "proxy_config/subscription_content.h"
 #include "proxy_config/subscription_url.h"
 #include "tests/support/fake_clock.h"
 
@@ -17,7 +18,7 @@ struct Parsed {
 Parsed parse(const QString& content) {
     Parsed parsed;
     const LogLine log = [&](const QString& line) { parsed.log += line; };
-    for (const ServerNode& node : ServerNode::parseSubscriptionContent(content, log, [](const QString&) {}))
+    for (const ServerNode& node : parseSubscriptionContent(content, log, [](const QString&) {}))
         parsed.names += node.name() + u' ';
     return parsed;
 }
@@ -39,11 +40,53 @@ TEST(SubscriptionContent, IsReadAsADocumentOrAsLinks) {
     const Parsed unsupported =
         parse(u"proxies: [{type: x, name: A}, {type: ss, name: Traffic 1G}]\n#\nhy2://p@h#B"_qs);
     EXPECT_EQ(unsupported.names, u"");
-    EXPECT_EQ(unsupported.log, QStringList{u"[Sub] dropping node \"A\": unsupported protocol \"x\""_qs});
+    EXPECT_EQ(unsupported.log, QStringList({u"[Sub] dropping node \"A\": unsupported protocol \"x\""_qs,
+                                            u"[Sub] no node in the answer, a YAML document"_qs}));
+}
+
+TEST(SubscriptionContent, LosesNoNodeToWhatStandsBesideIt) {
+    // A lone tab after the nodes.
+    EXPECT_EQ(parse(u"proxies:\n  - {type: ss, name: A}\nrules:\n\t- x: [\n"_qs).names, u"A ");
+    // Characters in the escaped form of JSON, whole and cut.
+    EXPECT_EQ(parse(u"proxies:\n  - {type: ss, name: \"\\ud83c\\udded\\\\ud83c\"}\n"
+                    u"  - '{\"type\":\"ss\",\"name\":\"\\ud83c\"}'\n"_qs)
+                  .names,
+              u"\U0001F1ED\\ud83c \uFFFD ");
+    const Parsed cut = parse(u"proxies:\n  - {type: ss, name: A}\n  - [secret\n"_qs);
+    EXPECT_EQ(
+        cut.log,
+        QStringList{u"[Sub] no node in the answer, a YAML document with an error at line 4, column 1"_qs});
+    EXPECT_EQ(parse(u"<html>"_qs).log, QStringList{u"[Sub] no node in the answer, a list of links"_qs});
+}
+
+TEST(SubscriptionContent, MergesWhatEntriesShare) {
+    const auto nodes = parseProxiesDocument(
+        u"a: &a {port: 443, uuid: U, name: no}\nb: &b {server: s, port: 1}\n"
+        u"proxies: [{<<: *a, name: N, type: vless}, {type: vless, name: M, <<: [*a, *b]}]"_qs,
+        [](const QString&) {});
+    ASSERT_EQ(nodes.size(), 2);
+    for (const ServerNode& node : nodes) {
+        EXPECT_EQ(node.port(), 443);
+        EXPECT_EQ(node.credential(), u"U"_qs);
+    }
+    EXPECT_EQ(nodes[0].name() + nodes[1].name() + nodes[1].server(), u"NMs");
+}
+
+TEST(SubscriptionContent, KeepsTextsOfDigits) {
+    const auto nodes = parseProxiesDocument(
+        u"proxies: [{type: vless, reality-opts: {public-key: k, short-id: 12}}, {type: hysteria2, auth: 12},"
+        u" {type: morvane, ticket: 12}, {type: tarrick, tls: {shortId: 12}, tarrick: {user_id_hex: 12, key_handle: 12}}]"_qs,
+        [](const QString&) {});
+    ASSERT_EQ(nodes.size(), 4);
+    EXPECT_EQ(nodes[0].settings()["sid"], "12");
+    EXPECT_EQ(nodes[1].settings()["auth"], "12");
+    EXPECT_EQ(nodes[2].settings()["ticket"], "12");
+    EXPECT_EQ(jsonText(nodes[3].settings()["tls"]) + jsonText(nodes[3].settings()["tarrick"]),
+              u"{\"shortId\":\"12\"}{\"user_id_hex\":\"12\",\"key_handle\":\"12\"}");
 }
 
 TEST(SubscriptionContent, KeepsWhatLooksLikeANumber) {
-    const auto nodes = ServerNode::parseProxiesDocument(
+    const auto nodes = parseProxiesDocument(
         u"proxies: [{type: ss, port: 0443, password: 0123, cipher: 1e5, a: 12, b: 1.5, c: \"7\", d: ~, e: True, f: {1: 2}}]"_qs,
         [](const QString&) {});
     ASSERT_EQ(nodes.size(), 1);
@@ -78,6 +121,9 @@ TEST(SubscriptionUrl, IsStoredOnlyWithoutSecrets) {
         {u"https://h/sub?a=b%20c&Token=s&API_key=s#f", false,
          u"https://h/sub?a=b%20c&Token=***&API_key=***#f"},
         {u"https://h/link/s/x", false, u"https://h/link/***/x"},
+        {u"https://h/s/0123456789abcdef/x", false, u"https://h/s/***/x"},
+        {u"https://h/s/0f8fad5b-d9cb-469f-a165-70867728950e", false, u"https://h/s/***"},
+        {u"https://h/s/subscriptions2/0123456789012345", true, nullptr},
         {u"https://h/link/", false, u"https://h/link/***"},
         {u"https://u:s@H:8443/a", false, u"https://***@h:8443/a"},
         {u"https://h/?%FF=s", false, u"***"},

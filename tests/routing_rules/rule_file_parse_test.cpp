@@ -11,7 +11,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
     const RuleFileParseResult result =
         parseRuleFileText(QStringLiteral("payload:\r\n"
                                          "  - 'DOMAIN-SUFFIX,example.test'\r\n"
-                                         "  - '+.example.test'\r\n"
+                                         "  - '+.example.test' # ads\r\n"
                                          "- \"IP-CIDR,10.0.0.0/8,DIRECT,no-resolve\"\n"
                                          "# comment\n"
                                          "EXAMPLE.test\n"

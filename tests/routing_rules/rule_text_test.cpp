@@ -47,12 +47,20 @@ TEST(RuleText, EveryDialectBecomesAMatchForm) {
         {"GEOSITE,cn,DIRECT", "geosite:cn", ""},
         {"*.example.test", "regexp:^(?:[^.]+\\.)*[^.]+\\.example\\.test$", ""},
         {"full:*.a-b*.test", "regexp:^[^.]+\\.a-b\\*\\.test$", ""},
-        {"+.example.test", "domain:+.example.test", ""},
+        {"+.example.test", "domain:example.test", ""},
     };
     for (const auto& c : cases) {
         const Parsed parsed = parse({QString::fromUtf8(c.line)});
         EXPECT_EQ(parsed.domains.join(u'|').toStdString(), c.domain) << c.line;
         EXPECT_EQ(parsed.ips.join(u'|').toStdString(), c.ip) << c.line;
+    }
+}
+
+TEST(RuleText, WhatTheCoreCannotReadNeverReachesIt) {
+    for (const char* line : {"1.2.3.4:443", "010.0.0.1", "1:2::3::4/64", "DOMAIN-REGEX,(ads,REJECT"}) {
+        const Parsed parsed = parse({QString::fromUtf8(line)});
+        EXPECT_EQ(parsed.domains + parsed.ips, QStringList()) << line;
+        EXPECT_TRUE(parsed.log.value(0).contains(u" unreadable for the core=1")) << line;
     }
 }
 

@@ -51,6 +51,12 @@ Task<std::invoke_result_t<F>> onWorker(F function) {
     return Task<T>(outcome);
 }
 
+// Frees a large value where it holds up nobody.
+template <class T>
+void releaseOnWorker(T value) {
+    onWorker([value = std::move(value)]() mutable { const T released = std::move(value); }).detach();
+}
+
 int workersOut();
 
 // The last step of an orderly shutdown: results that come later are dropped. True when a worker is still out;

@@ -1,0 +1,54 @@
+// Signing in, up and out, as the screens ask for it.
+#pragma once
+
+#include "account/identity_actions.h"
+
+namespace vossik {
+
+class AuthApi {
+public:
+    AuthApi(IdentityActions& actions, ServiceCalls& calls, ClientIdentity& identity, AccountSession& session,
+            const SessionGeneration& generation, const AirportConfig& airport, SecureStorageService& storage,
+            PreferencesStore& preferences);
+
+    // These three end with the client signed in, and give the user's data. They fail as ServiceCalls does;
+    // the client then has the session that it had before.
+    Task<Json> login(QString account, QString password);
+    struct Registration {
+        QString email;
+        QString password;
+        QString emailCode; // these two may be empty
+        QString inviteCode;
+        QString recaptchaToken; // and this
+    };
+    Task<Json> registerAccount(Registration registration);
+    // With the token of a quick-login link. Fails with a StateError whose text the user may see.
+    Task<Json> tokenLogin(QString token, QString airportId);
+
+    Task<> sendVerifyCode(QString email);
+    // The code and the new password may be empty.
+    Task<> forgotPassword(QString email, QString emailCode, QString newPassword);
+    // Lets another computer sign in to the account of this one.
+    Task<> confirmDesktopLogin(QString sid, QString airportId);
+
+    // Leaves nothing of the session on this machine, whatever the service says; then fails if it could not be
+    // told, and tells it before the next sign-in.
+    Task<> logout();
+    // The same without the service, and with what older releases stored.
+    Task<> clearCredentials();
+
+private:
+    Task<Json> signIn(QString action, Json parameters);
+    void requireLink(const QString& value, const char* name, const QString& airportId) const;
+
+    IdentityActions& m_actions;
+    ServiceCalls& m_calls;
+    ClientIdentity& m_identity;
+    AccountSession& m_session;
+    const SessionGeneration& m_generation;
+    const AirportConfig& m_airport;
+    SecureStorageService& m_storage;
+    PreferencesStore& m_preferences;
+};
+
+} // namespace vossik

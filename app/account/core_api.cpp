@@ -1,0 +1,101 @@
+#include "account/core_api.h"
+
+#include "base/text.h"
+#include "foundation/failures.h"
+
+namespace vossik {
+
+namespace {
+
+std::optional<QString> optionalJsonText(const Json* value) {
+    if (!value || value->is_null())
+        return std::nullopt;
+    const QString text = value->is_string() ? trimmed(*textOf(value)) : jsonText(*value);
+    return text.isEmpty() ? std::nullopt : std::optional(text);
+}
+
+// The same, but an object without members says nothing either.
+std::optional<QString> filledJsonText(const Json* value) {
+    const std::optional<QString> text = optionalJsonText(value);
+    return text == QStringLiteral("{}") ? std::nullopt : text;
+}
+
+std::int64_t numberIn(const Json& user, std::initializer_list<std::string_view> names) {
+    const Json* value = firstMember(user, names);
+    if (!value)
+        return 0;
+    if (!value->is_number())
+        throw TypeError(QStringLiteral("\"%1\" is no number").arg(QString::fromUtf8(names.begin()->data())));
+    return *asInt(value);
+}
+
+} // namespace
+
+bool SubscriptionSummary::isUnexpired(std::chrono::system_clock::time_point now) const {
+    return expiresAt == 0 || now < std::chrono::system_clock::time_point(std::chrono::seconds(expiresAt));
+}
+
+std::optional<std::int64_t> entitlementGenerationOf(const Json& subscription) {
+    const std::optional<std::int64_t> generation = intOf(member(subscription, "entitlement_generation"));
+    return generation && *generation >= 0 ? generation : std::nullopt;
+}
+
+TolvV2CoreApi::TolvV2CoreApi(ServiceCalls& calls, AccountSession& session,
+                             std::function<void()> refreshEntryPool, LogLine log)
+    : m_calls(calls)
+    , m_session(session)
+    , m_refreshEntryPool(std::move(refreshEntryPool))
+    , m_log(std::move(log)) {}
+
+Task<Json> TolvV2CoreApi::userSubscription(bool isForced) {
+    const std::uint64_t generation = m_session.currentGeneration();
+    const bool isKnown = m_subscription && m_subscription->generation == generation;
+    if (isKnown && !isForced) {
+        try {
+            co_return co_await m_subscription->task;
+        } catch (const std::exception&) {
+            // Its failure was told to those who began it; now it is asked anew.
+        }
+    }
+    if (generation != m_session.currentGeneration())
+        throw SessionGenerationChanged();
+    m_subscription = Read{generation, fetchUserSub(generation)};
+    co_return co_await m_subscription->task;
+}
+
+Task<Json> TolvV2CoreApi::fetchUserSub(std::uint64_t generation) {
+    Json data = co_await m_calls.request(QStringLiteral("user.sub"));
+    if (generation != m_session.currentGeneration())
+        throw SessionGenerationChanged();
+    m_refreshEntryPool();
+    co_return data;
+}
+
+Task<SubscriptionSummary> TolvV2CoreApi::loadSubscriptionSummary() {
+    const Json* cached = m_session.cachedUserInfo();
+    const Json user = cached ? *cached : co_await m_session.userInfo();
+    SubscriptionSummary summary;
+    try {
+        const Json subscription = co_await userSubscription();
+        const auto first = [&subscription](std::initializer_list<std::string_view> names) {
+            return firstMember(subscription, names);
+        };
+        summary.kestrilConfig = optionalJsonText(first({"kestril", "kestril_config", "kestril_config_json"}));
+        summary.h2Profiles = filledJsonText(first({"h2_profiles", "h2Profiles"}));
+        summary.tlsClientHelloSpecs = filledJsonText(first({"tls_clienthello_specs", "tlsClientHelloSpecs"}));
+        summary.entitlementGeneration = entitlementGenerationOf(subscription);
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[TolvV2CoreApi] Optional subscription metadata fetch failed: ") +
+              errorText(std::current_exception()));
+    }
+    summary.planId = numberIn(user, {"plan_id"});
+    summary.expiresAt = numberIn(user, {"expires", "expired_at"});
+    summary.upload = numberIn(user, {"upload", "u"});
+    summary.download = numberIn(user, {"download", "d"});
+    summary.total = numberIn(user, {"total", "transfer_enable"});
+    summary.email = asText(member(user, "email")).value_or(QString());
+    summary.planName = asText(firstMember(user, {"plan", "plan_name"}));
+    co_return summary;
+}
+
+} // namespace vossik

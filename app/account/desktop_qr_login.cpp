@@ -1,0 +1,304 @@
+#include "account/desktop_qr_login.h"
+
+#include "account/refusals.h"
+#include "api/encrypted_http_client.h"
+#include "base/text.h"
+#include "foundation/crypto.h"
+#include "foundation/identifiers.h"
+
+#include <QRegularExpression>
+#include <QUrl>
+#include <QUrlQuery>
+#include <algorithm>
+#include <array>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto usualLifetime = 180s;
+
+bool matches(const QString& text, const char* pattern) {
+    return QRegularExpression(QRegularExpression::anchoredPattern(QString::fromLatin1(pattern)))
+        .match(text)
+        .hasMatch();
+}
+
+bool isSid(const QString& text) {
+    return matches(text, "[A-Za-z0-9_-]{32,128}");
+}
+
+QrLoginFailure failure(const char16_t* message, QrLoginFailure::Kind kind = QrLoginFailure::Kind::other) {
+    return {kind, QString::fromUtf16(message)};
+}
+
+// The link that the phone opens. It must lead to nothing but the confirmation of this code at this airport.
+bool isConfirmLink(const QString& content, const QString& sid, const QString& airportId,
+                   const QString& secret) {
+    static const std::array<const char*, 11> refusedSchemes = {
+        "data", "file", "ftp", "http", "https", "javascript", "mailto", "sms", "tel", "ws", "wss"};
+    const QUrl url(content, QUrl::StrictMode);
+    const QString scheme = url.scheme().toLower();
+    const auto isScheme = [&scheme](const char* refused) { return scheme == QLatin1StringView(refused); };
+    if (!url.isValid() || !matches(scheme, "[A-Za-z][A-Za-z0-9+.-]{0,63}") ||
+        std::ranges::any_of(refusedSchemes, isScheme) || url.host().toLower() != u"confirm-desktop" ||
+        !url.path().isEmpty() || !url.userInfo().isEmpty() || url.hasFragment() || url.port() != -1 ||
+        content.contains(secret))
+        return false;
+    const QUrlQuery query(url);
+    const auto has = [&query](const char* name, const QString& value) {
+        return query.allQueryItemValues(QString::fromLatin1(name), QUrl::FullyDecoded) == QStringList(value);
+    };
+    const auto items = query.queryItems(QUrl::FullyDecoded);
+    return has("sid", sid) && has("airport", airportId) && std::ranges::none_of(items, [](const auto& item) {
+               return item.first.toLower() == u"channel_secret";
+           });
+}
+
+std::chrono::system_clock::time_point timeOf(const QString& text) {
+    const QDateTime time = QDateTime::fromString(text, Qt::ISODateWithMs);
+    return std::chrono::system_clock::time_point(std::chrono::milliseconds(time.toMSecsSinceEpoch()));
+}
+
+// Only texts, none of them empty, and no other members. Anything else counts as no record.
+bool isRecord(const Json& record) {
+    static const std::array<std::string, 11> names = {
+        "airport_id", "device_id",      "middleware_url", "init_id",   "init_created_at",  "sid",
+        "qr_content", "channel_secret", "expires_at",     "status_id", "status_created_at"};
+    return std::ranges::all_of(record.items(), [](const auto& item) {
+        return std::ranges::find(names, item.key()) != names.end() && item.value().is_string() &&
+               !item.value().template get_ref<const std::string&>().empty();
+    });
+}
+
+QrLoginOutcome outcomeOf(const QString& status) {
+    if (status == u"not_found")
+        return QrLoginOutcome::notFound;
+    if (const auto outcome = valueNamed<QrLoginOutcome>(status); outcome && status != u"notFound")
+        return *outcome;
+    throw QrLoginFailure(QrLoginFailure::Kind::other, QStringLiteral("未知的桌面登录状态: ") + status);
+}
+
+} // namespace
+
+DesktopQrLogin::DesktopQrLogin(Services services)
+    : m_services(std::move(services)) {}
+
+Task<QrLoginOperation> DesktopQrLogin::init(QString deviceName) {
+    const RequestScope begun(m_services.session, m_services.airport);
+    const DeviceScope scope = co_await m_services.identity.deviceScope();
+    std::exception_ptr failure;
+    try {
+        co_return co_await requestCode(scope, begun, deviceName);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    throw co_await describe(failure, QStringLiteral("生成登录二维码失败"), scope, begun);
+}
+
+Task<QrLoginStatus> DesktopQrLogin::poll(QrLoginOperation operation) {
+    if (operation.sid.isEmpty())
+        throw failure(u"桌面登录会话无效");
+    std::exception_ptr failure;
+    try {
+        co_await ensureCurrent(operation);
+        const QrLoginStatus status = co_await requestStatus(operation);
+        co_await ensureCurrent(operation);
+        if (status.outcome != QrLoginOutcome::pending && status.outcome != QrLoginOutcome::confirmed)
+            co_await clear(operation);
+        co_return status;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    throw co_await describe(failure, QStringLiteral("查询桌面登录状态失败"), operation.scope,
+                            operation.begun);
+}
+
+Task<> DesktopQrLogin::clear(QrLoginOperation operation) {
+    return m_services.storage.change(IdentitySlot::desktopQrLogin, operation.scope,
+                                     [sid = operation.sid](std::optional<Json>& entry) {
+                                         if (entry && textOf(member(*entry, "sid")) == sid)
+                                             entry.reset();
+                                     });
+}
+
+Task<> DesktopQrLogin::ensureCurrent(QrLoginOperation operation) {
+    const DeviceScope now = co_await m_services.identity.deviceScope();
+    if (now != operation.scope || !operation.begun.isSameConfiguration())
+        throw failure(u"二维码所属设备、机场或登录代际已变化，请重新生成", QrLoginFailure::Kind::superseded);
+}
+
+Task<QrLoginOperation> DesktopQrLogin::requestCode(DeviceScope scope, RequestScope begun,
+                                                   QString deviceName) {
+    const std::optional<QString> origin = m_services.airport.serviceOrigin();
+    if (!origin)
+        throw failure(u"中间件未配置，无法生成二维码");
+    Json stored = co_await record(scope);
+    const auto text = [&stored](const char* name) {
+        return textOf(member(stored, name)).value_or(QString());
+    };
+    const auto now = m_services.clock.now();
+    if (stored.contains("status_id") && stored.contains("sid")) {
+        QrLoginOperation operation = operationIn(stored, scope, begun);
+        operation.lifetime = std::chrono::ceil<std::chrono::seconds>(timeOf(text("expires_at")) - now);
+        co_return operation;
+    }
+    if (!stored.contains("init_id")) {
+        stored = {{"airport_id", scope.airportId},
+                  {"device_id", scope.deviceId},
+                  {"middleware_url", *origin},
+                  {"init_id", randomUuid(m_services.random)},
+                  {"init_created_at", QString::number(unixSeconds(now))}};
+        co_await write(scope, stored);
+    }
+    const Json answer = co_await query(
+        QStringLiteral("qr.init"),
+        {{"dn", deviceName.isEmpty() ? QStringLiteral("Windows PC") : deviceName}, {"pf", "windows"}},
+        {text("init_id"), text("init_created_at")});
+    QrLoginOperation operation = operationIn(answer, scope, begun);
+    operation.lifetime = std::chrono::seconds(
+        asInt(member(answer, "expires_in_seconds")).value_or(std::chrono::seconds(usualLifetime).count()));
+    stored["sid"] = operation.sid;
+    stored["qr_content"] = operation.content;
+    stored["channel_secret"] = operation.channelSecret;
+    stored["expires_at"] =
+        utcDateTime(m_services.clock.now() + operation.lifetime).toString(Qt::ISODateWithMs);
+    // All questions about the code are one operation, so it begins with the code.
+    stored["status_id"] = randomUuid(m_services.random);
+    stored["status_created_at"] = QString::number(unixSeconds(m_services.clock.now()));
+    co_await write(scope, stored);
+    co_await ensureCurrent(operation);
+    co_return operation;
+}
+
+QrLoginOperation DesktopQrLogin::operationIn(const Json& answer, DeviceScope scope,
+                                             RequestScope begun) const {
+    const auto text = [&answer](const char* name) {
+        return textOf(member(answer, name)).value_or(QString());
+    };
+    QrLoginOperation operation{.scope = std::move(scope),
+                               .begun = std::move(begun),
+                               .sid = text("sid"),
+                               .content = text("qr_content"),
+                               .channelSecret = text("channel_secret"),
+                               .lifetime = usualLifetime};
+    if (!isSid(operation.sid) || !isSid(operation.channelSecret) || operation.content.isEmpty())
+        throw failure(u"桌面二维码初始化响应无效");
+    if (!isConfirmLink(operation.content, operation.sid, operation.scope.airportId, operation.channelSecret))
+        throw failure(u"桌面二维码会话绑定无效");
+    return operation;
+}
+
+Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
+    const Json stored = co_await record(operation.scope);
+    const auto text = [&stored](const char* name) {
+        return textOf(member(stored, name)).value_or(QString());
+    };
+    if (text("sid") != operation.sid)
+        throw failure(u"桌面登录会话无效");
+    const QString now = QString::number(unixSeconds(m_services.clock.now()));
+    const QByteArray signature =
+        CryptoService::hmacSha256((operation.sid + u':' + now).toUtf8(), operation.channelSecret.toUtf8());
+    const Json answer =
+        co_await query(QStringLiteral("qr.status"),
+                       {{"sid", operation.sid}, {"ts", now}, {"sig", QString::fromLatin1(signature.toHex())}},
+                       {text("status_id"), text("status_created_at")});
+    QrLoginStatus status{
+        .outcome = outcomeOf(trimmed(textOf(member(answer, "status")).value_or(QString())).toLower())};
+    if (status.outcome != QrLoginOutcome::confirmed)
+        co_return status;
+    status.sessionToken = textOf(member(answer, "session_token")).value_or(QString());
+    if (status.sessionToken.isEmpty())
+        throw StateError(QStringLiteral("confirmed QR response omitted session token"));
+    if (!matches(status.sessionToken, "[0-9a-f]{64}") ||
+        textOf(member(answer, "airport_id")) != operation.scope.airportId)
+        throw failure(u"桌面登录确认与当前机场不匹配");
+    if (const Json* user = member(answer, "user_info"); user && user->is_object())
+        status.user = *user;
+    co_return status;
+}
+
+// Empty when there is none that is still good.
+Task<Json> DesktopQrLogin::record(DeviceScope scope) {
+    Json stored =
+        (co_await m_services.storage.read(IdentitySlot::desktopQrLogin, scope)).value_or(Json::object());
+    const auto now = m_services.clock.now();
+    const std::int64_t createdAt =
+        parseInteger(textOf(member(stored, "init_created_at")).value_or(QString())).value_or(0);
+    const std::optional<QString> expiry = textOf(member(stored, "expires_at"));
+    const bool isOld = expiry ? timeOf(*expiry) <= now
+                              : unixSeconds(now) - createdAt >= std::chrono::seconds(usualLifetime).count();
+    co_return isRecord(stored) && !isOld ? stored : Json::object();
+}
+
+Task<> DesktopQrLogin::write(DeviceScope scope, Json record) {
+    return m_services.storage.change(
+        IdentitySlot::desktopQrLogin, std::move(scope),
+        [record = std::move(record)](std::optional<Json>& entry) { entry = record; });
+}
+
+Task<Json> DesktopQrLogin::query(QString action, Json parameters, Identity identity) {
+    const std::int64_t createdAt = parseInteger(identity.createdAt).value_or(0);
+    const IdentityKey key = co_await m_services.identity.ensureIdentityKey();
+    const Json answer = co_await m_services.service.query(
+        QStringLiteral("/api/v3/client/pre-auth/query"),
+        {{"v", 2},
+         {"a", action},
+         {"p", parameters},
+         {"s", nullptr},
+         {"t", unixSeconds(m_services.clock.now())},
+         {"o", {{"id", identity.id}, {"created_at", createdAt}}}},
+        {{QStringLiteral("idempotency-key"), identity.id},
+         {QStringLiteral("x-client-operation-created-at"), identity.createdAt}},
+        key);
+    const Json* data = member(answer, "d");
+    co_return data && data->is_object() ? *data : Json::object();
+}
+
+Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, QString prefix, DeviceScope scope,
+                                              RequestScope begun) {
+    using Kind = QrLoginFailure::Kind;
+    QString suffix = QStringLiteral("，请稍后重试");
+    QString traceId;
+    std::int64_t code = 0;
+    try {
+        std::rethrow_exception(thrown);
+    } catch (const QrLoginFailure& error) {
+        co_return error;
+    } catch (const SessionGenerationChanged&) {
+        co_return failure(u"二维码所属设备、机场或登录代际已变化，请重新生成", Kind::superseded);
+    } catch (const RequestScopeChanged&) {
+        co_return failure(u"二维码所属设备、机场或登录代际已变化，请重新生成", Kind::superseded);
+    } catch (const EncryptedHttpException& error) {
+        traceId = error.traceId();
+        code = error.code();
+        suffix = code == 502 || code == 503 ? QStringLiteral("，服务暂时不可用，请稍后重试")
+                                            : QStringLiteral("，请稍后重试（错误码 %1）").arg(code);
+    } catch (const Error& error) {
+        traceId = error.traceId();
+    } catch (const std::exception&) {
+        // Nothing more is known of it.
+    }
+    if (isNetworkFailure(thrown))
+        suffix = m_services.isOnline() ? QStringLiteral("，请检查网络连接后重试")
+                                       : QStringLiteral("，网络暂时不可用，请稍后重试");
+    QrLoginFailure result(Kind::other, prefix + suffix);
+    if (code == 1001) {
+        const bool isReplaced = co_await m_services.actions.replaceKey();
+        QrLoginFailure recovery = isReplaced
+                                      ? failure(u"设备密钥已重新验证，请重新生成二维码", Kind::keyReplaced)
+                                      : failure(u"设备密钥已失效，自动恢复未成功，请重启应用后重试");
+        recovery.setTraceId(traceId);
+        co_return recovery;
+    }
+    // The service no longer takes this operation, so the next attempt is a new one.
+    if ((code == 4090 || code == 4100) && begun.isSameConfiguration())
+        co_await m_services.storage.change(IdentitySlot::desktopQrLogin, scope,
+                                           [](std::optional<Json>& entry) { entry.reset(); });
+    result.setTraceId(traceId);
+    co_return result;
+}
+
+} // namespace vossik

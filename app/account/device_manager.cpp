@@ -1,0 +1,285 @@
+#include "account/device_manager.h"
+
+#include "account/refusals.h"
+#include "base/text.h"
+#include "foundation/product_settings.h"
+
+#include <algorithm>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int attempts = 3;
+
+RegistrationResult dropped(const char16_t* message) {
+    return {.message = QString::fromUtf16(message)};
+}
+
+RegistrationResult cancelled() {
+    return dropped(u"会话已变化，设备注册已取消");
+}
+
+} // namespace
+
+DeviceManager::DeviceManager(Services services)
+    : m_services(std::move(services)) {}
+
+Task<> DeviceManager::initialize() {
+    co_await m_services.installation.get();
+    const std::optional<QString> userId = co_await m_services.storage.read(storedNames::userId);
+    if (!m_userId && userId && !userId->isEmpty())
+        m_userId = userId;
+}
+
+// --- Whose device it is ---
+
+DeviceManager::Session DeviceManager::beginSession(std::optional<QString> userId) {
+    if (userId != m_userId) {
+        m_heartbeat.cancel();
+        ++m_generation;
+        m_isRegistered = false;
+        m_isLimitExceeded = false;
+        m_userId = std::move(userId);
+    }
+    return session();
+}
+
+// Whoever changes the user meanwhile writes too, so the last one to write has the present user.
+Task<> DeviceManager::persistUserId() {
+    for (std::optional<Session> written; written != session();) {
+        written = session();
+        if (written->userId)
+            co_await m_services.storage.write(storedNames::userId, *written->userId);
+        else
+            co_await m_services.storage.remove(storedNames::userId);
+    }
+}
+
+Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurrent) {
+    if (!isCurrent())
+        co_return false;
+    const Session begun = beginSession(userId);
+    std::exception_ptr failure;
+    try {
+        co_await persistUserId();
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (isCurrent()) {
+        if (failure)
+            std::rethrow_exception(failure);
+        co_return true;
+    }
+    if (begun == session()) {
+        beginSession(std::nullopt);
+        co_await persistUserId();
+    }
+    co_return false;
+}
+
+Task<> DeviceManager::unregister() {
+    m_heartbeat.cancel();
+    ++m_generation;
+    m_isRegistered = false;
+    m_isLimitExceeded = false;
+    m_userId.reset();
+    co_await persistUserId();
+    co_await m_services.storage.remove(storedNames::deviceRegisteredAt);
+}
+
+Task<bool> DeviceManager::unregisterForUser(QString userId) {
+    if (userId != m_userId)
+        co_return false;
+    co_await unregister();
+    co_return true;
+}
+
+// --- Registration ---
+
+Task<RegistrationResult> DeviceManager::registerDevice(QString userId) {
+    print("registerDevice called");
+    if (trimmed(userId).isEmpty())
+        co_return RegistrationResult{.failure = RegistrationFailure::invalidDevice,
+                                     .message = QStringLiteral("用户标识为空")};
+    const Session begun = beginSession(userId);
+    co_await persistUserId();
+    if (begun != session())
+        co_return cancelled();
+    const Json parameters = co_await registrationParameters(userId);
+    if (begun != session())
+        co_return cancelled();
+    print("registerDevice: device metadata collected");
+
+    const auto hasMarker = std::make_shared<bool>(false);
+    if (const auto refusal = co_await sendRegistration(parameters, begun, hasMarker))
+        co_return *refusal;
+    if (begun != session()) {
+        log(QStringLiteral("Registration result dropped: session ended while in flight"));
+        co_return dropped(u"会话已变化，设备注册结果已丢弃");
+    }
+    m_isRegistered = true;
+    m_isLimitExceeded = false;
+    if (!*hasMarker)
+        co_await writeMarker();
+    if (begun != session() || !m_isRegistered) {
+        log(QStringLiteral("Registration commit dropped: session ended while persisting registration state"));
+        co_return dropped(u"会话已变化，设备注册结果已丢弃");
+    }
+    startHeartbeat();
+    co_return RegistrationResult{.isOk = true};
+}
+
+Task<RegistrationResult> DeviceManager::reRegister() {
+    return m_reRegistration.run([this]() -> Task<RegistrationResult> {
+        if (m_userId)
+            return registerDevice(*m_userId);
+        const Completer<RegistrationResult> result;
+        result.complete(dropped(u"当前会话没有用户标识"));
+        return result.task();
+    });
+}
+
+Task<> DeviceManager::writeMarker() {
+    return m_services.storage.write(
+        storedNames::deviceRegisteredAt,
+        utcDateTime(m_services.clock.now()).toLocalTime().toString(Qt::ISODateWithMs));
+}
+
+Task<Json> DeviceManager::registrationParameters(QString userId) {
+    Json parameters = {{"device_id", co_await deviceId()},
+                       {"device_name", co_await deviceName()},
+                       {"device_type", "windows"},
+                       {"user_id", userId},
+                       {"client_version", product::version.toString()}};
+    parameters.update(co_await m_services.fingerprint.registrationMembers());
+    co_return parameters;
+}
+
+Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json parameters, Session begun,
+                                                                        std::shared_ptr<bool> hasMarker) {
+    const ServiceCalls::AcceptAnswer accept = [this, hasMarker](const Json&) {
+        *hasMarker = true;
+        return writeMarker();
+    };
+    for (int attempt = 0;; ++attempt) {
+        if (begun != session())
+            co_return cancelled();
+        std::optional<QString> limit;
+        QString message = QStringLiteral("网络错误");
+        QString errorDescription;
+        try {
+            co_await m_services.calls.request(QStringLiteral("device.register"), parameters, accept);
+            co_return std::nullopt;
+        } catch (const DeviceLimitReached& error) {
+            limit = error.message().isEmpty() ? QStringLiteral("Device limit reached") : error.message();
+        } catch (const EncryptedHttpException& error) {
+            if (error.code() == 3001)
+                limit = error.message();
+            message = error.message();
+            errorDescription = error.text();
+        } catch (const std::exception&) {
+            errorDescription = errorText(std::current_exception());
+        }
+        if (limit) {
+            if (begun != session())
+                co_return dropped(u"会话已变化，设备上限结果已丢弃");
+            handleLimit(*limit);
+            co_return RegistrationResult{.failure = RegistrationFailure::limitExceeded, .message = *limit};
+        }
+        if (attempt + 1 == attempts) {
+            log(QStringLiteral("registerDevice failed: ") + errorDescription);
+            co_return RegistrationResult{.failure = RegistrationFailure::networkError, .message = message};
+        }
+        // The answer alone may have been lost.
+        const bool isDone = co_await isAlreadyRegistered(*textOf(member(parameters, "device_id")));
+        if (begun != session())
+            co_return cancelled();
+        if (isDone)
+            co_return std::nullopt;
+        const std::uint64_t base = 500u << attempt;
+        const std::chrono::milliseconds wait(base + m_services.random.below(base));
+        log(QStringLiteral("registerDevice retry %1/%2 in %3ms: %4")
+                .arg(attempt + 1)
+                .arg(attempts)
+                .arg(wait.count())
+                .arg(errorDescription));
+        co_await m_services.clock.sleep(wait);
+    }
+}
+
+// --- The list of devices ---
+
+Task<bool> DeviceManager::isAlreadyRegistered(QString deviceId) {
+    const DeviceList list = co_await fetchDeviceList();
+    co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceEntry::deviceId) !=
+        list.devices.end();
+}
+
+Task<DeviceList> DeviceManager::fetchDeviceList() {
+    if (!m_list || m_list->generation != m_generation || m_list->task.isFinished())
+        m_list = SharedList{m_generation, requestDeviceList(session())};
+    return m_list->task;
+}
+
+Task<DeviceList> DeviceManager::requestDeviceList(Session begun) {
+    if (!begun.userId)
+        co_return DeviceList{.message = QStringLiteral("当前会话没有用户标识")};
+    Json answer;
+    try {
+        answer = co_await m_services.calls.request(QStringLiteral("device.list"),
+                                                   {{"page", 1}, {"page_size", 1000}});
+    } catch (const std::exception&) {
+        log(QStringLiteral("getDeviceList failed: ") + errorText(std::current_exception()));
+        co_return DeviceList{.message = QStringLiteral("获取设备列表失败")};
+    }
+    if (begun != session())
+        co_return DeviceList{.message = QStringLiteral("会话已变化，设备列表结果已丢弃")};
+    DeviceList list{.isOk = true,
+                    .maximumDevices = asInt(member(answer, "max_devices")).value_or(3),
+                    .isUnlimited = boolOf(member(answer, "unlimited"))};
+    if (const Json* devices = member(answer, "devices"); devices && devices->is_array())
+        for (const Json& device : *devices)
+            list.devices.push_back(DeviceEntry::fromJson(device));
+    co_return list;
+}
+
+// --- What the service decides ---
+
+void DeviceManager::handleKick(const QString& reason) {
+    log(QStringLiteral("Processing device kick: stopping heartbeat, clearing state"));
+    beginSession(std::nullopt);
+    forgetKickedUser().detach();
+    if (onKicked)
+        onKicked(reason);
+    log(QStringLiteral("Device kicked callback executed successfully"));
+}
+
+Task<> DeviceManager::forgetKickedUser() {
+    try {
+        co_await persistUserId();
+    } catch (const std::exception&) {
+        log(QStringLiteral("Failed to clear kicked user id: ") + errorText(std::current_exception()));
+    }
+    try {
+        co_await m_services.storage.remove(storedNames::deviceRegisteredAt);
+    } catch (const std::exception&) {
+        log(QStringLiteral("Failed to clear registration marker: ") + errorText(std::current_exception()));
+    }
+}
+
+void DeviceManager::handleLimit(const QString& message) {
+    m_heartbeat.cancel();
+    m_isRegistered = false;
+    m_isLimitExceeded = true;
+    if (onDeviceLimit)
+        onDeviceLimit(message);
+}
+
+void DeviceManager::print(const char* line) const {
+    m_services.print(QStringLiteral("[DeviceManager] ") + QLatin1StringView(line));
+}
+
+} // namespace vossik

@@ -1,0 +1,27 @@
+#include "account/device_records.h"
+
+namespace vossik {
+
+DeviceEntry DeviceEntry::fromJson(const Json& object) {
+    const auto text = [&object](const char* name, const char* otherwise) {
+        return textOf(member(object, name)).value_or(QString::fromLatin1(otherwise));
+    };
+    const auto flag = [&object](const char* name) { return boolOf(member(object, name)).value_or(false); };
+    return {.deviceId = text("device_id", ""),
+            .deviceName = text("device_name", "Unknown Device"),
+            .deviceType = text("device_type", "unknown"),
+            .lastActive = asInt(member(object, "last_active")).value_or(0),
+            .isCurrent = flag("is_current"),
+            .isOnline = flag("is_online"),
+            .clientVersion = textOf(member(object, "client_version"))};
+}
+
+Json DeviceEntry::toJson() const {
+    Json object = {{"device_id", deviceId},     {"device_name", deviceName}, {"device_type", deviceType},
+                   {"last_active", lastActive}, {"is_current", isCurrent},   {"is_online", isOnline}};
+    if (clientVersion)
+        object["client_version"] = *clientVersion;
+    return object;
+}
+
+} // namespace vossik

@@ -1,0 +1,50 @@
+// What the service tells about a user's devices.
+#pragma once
+
+#include "base/enumeration.h"
+#include "base/json.h"
+
+#include <vector>
+
+namespace vossik {
+
+VOSSIK_ENUMERATION(RegistrationFailure, unknown, limitExceeded, invalidDevice, networkError);
+
+struct RegistrationResult {
+    bool isOk = false;
+    RegistrationFailure failure = RegistrationFailure::unknown; // meaningful unless ok
+    QString message;
+};
+
+struct HeartbeatResult {
+    bool isValid = false;
+    std::chrono::seconds next{}; // until the next one; 0 when there is none to come
+    bool isKicked = false;
+    bool isUnknown = false; // the service did not know the device
+    std::optional<QString> message;
+    std::optional<QString> subscriptionVersion;
+};
+
+struct DeviceEntry {
+    QString deviceId;
+    QString deviceName;
+    QString deviceType;
+    std::int64_t lastActive = 0; // Unix seconds
+    bool isCurrent = false;
+    bool isOnline = false;
+    std::optional<QString> clientVersion;
+
+    static DeviceEntry fromJson(const Json& object);
+    Json toJson() const;
+    bool operator==(const DeviceEntry&) const = default;
+};
+
+struct DeviceList {
+    bool isOk = false;
+    std::int64_t maximumDevices = -1;
+    std::vector<DeviceEntry> devices;
+    std::optional<QString> message;
+    std::optional<bool> isUnlimited;
+};
+
+} // namespace vossik

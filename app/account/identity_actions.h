@@ -1,0 +1,63 @@
+// Signs in and out at the service. Each attempt is written down before it goes out: repeated after a crash or
+// a lost answer it is the same one, and the service opens one session.
+#pragma once
+
+#include "identity/account_session.h"
+#include "identity/client_identity.h"
+#include "identity/key_bundle.h"
+#include "identity/sealed_query.h"
+
+namespace vossik {
+
+class IdentityActions {
+public:
+    IdentityActions(ClientIdentity& identity, IdentityStorage& storage, SealedQuery& service,
+                    const SessionGeneration& session, const AirportConfig& airport, Clock& clock,
+                    RandomSource& random, LogLine log);
+
+    // "auth.login", "auth.register", "auth.token_login" or "auth.logout", for the session generation in which
+    // the caller began. Gives the data of the answer once the client has stored what it changes. One runs at
+    // a time.
+    Task<Json> run(QString action, Json parameters, std::uint64_t generation);
+
+    // The service refused the client's key: whatever was begun with it is lost, and a new key is asked for.
+    // False when there is none.
+    Task<bool> replaceKey();
+
+    // Ends a session that the client was given but never began to use.
+    Task<> revoke(QString sessionToken);
+
+private:
+    // What the service sees of an attempt, and by what a repeat is recognised.
+    struct Attempt {
+        QString action;
+        Json parameters;
+        Json session; // a text for a sign-out, else null
+        QString owner;
+        IdentityKey key;
+
+        QString fingerprint() const;
+    };
+
+    Task<Json> runNow(QString action, Json parameters, std::uint64_t generation);
+    Task<> finishLogout(RequestScope current);
+    Task<Json> perform(QString action, Json parameters, RequestScope current);
+    Task<std::optional<Json>> findStoredAnswer(Attempt attempt, std::optional<KeyBundle> bundle,
+                                               DeviceScope scope);
+    Task<Json> journal(Attempt attempt, DeviceScope scope);
+    Task<Json> send(Attempt attempt, Json entry);
+    Task<> store(Attempt attempt, Json entry, Json data, RequestScope current);
+    Task<> forget(DeviceScope scope, Json entry);
+
+    ClientIdentity& m_identity;
+    IdentityStorage& m_storage;
+    SealedQuery& m_service;
+    const SessionGeneration& m_session;
+    const AirportConfig& m_airport;
+    Clock& m_clock;
+    RandomSource& m_random;
+    const LogLine m_log;
+    Serial m_actions;
+};
+
+} // namespace vossik

@@ -1,0 +1,279 @@
+#include "account/qr_login_flow.h"
+
+#include "identity/account_identifier.h"
+
+#include <algorithm>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+QrLoginFailure superseded() {
+    return {QrLoginFailure::Kind::superseded,
+            QStringLiteral("二维码所属设备、机场或登录代际已变化，请重新生成")};
+}
+
+} // namespace
+
+QrLoginFlow::QrLoginFlow(Services services)
+    : m_services(std::move(services)) {}
+
+template <class F>
+void QrLoginFlow::change(F function) {
+    QrLoginState state = m_state.value();
+    function(state);
+    m_state.set(std::move(state));
+}
+
+void QrLoginFlow::begin(std::function<void()> signedIn) {
+    m_signedIn = std::move(signedIn);
+    m_retries = 0;
+    reset();
+    generate();
+}
+
+void QrLoginFlow::generate() {
+    if (state().isGenerating || state().isConfirming)
+        return;
+    reset();
+    change([](QrLoginState& state) { state.isGenerating = true; });
+    generateCode(m_panel).detach();
+}
+
+void QrLoginFlow::cancel() {
+    m_signedIn = {};
+    reset();
+}
+
+void QrLoginFlow::reset() {
+    ++m_panel;
+    stopTimers();
+    m_isPolling = false;
+    m_state.set({});
+    if (m_provisional)
+        revoke(*std::exchange(m_provisional, std::nullopt)).detach();
+}
+
+void QrLoginFlow::stopTimers() {
+    m_poll.cancel();
+    m_countdown.cancel();
+}
+
+bool QrLoginFlow::isCurrent(const QrLoginOperation& operation, std::uint64_t panel) const {
+    return panel == m_panel && operation.scope.airportId == m_services.airport.effectiveAirportId() &&
+           operation.begun.airportGeneration() == m_services.airport.generation();
+}
+
+// --- The code ---
+
+Task<> QrLoginFlow::generateCode(std::uint64_t panel) {
+    const QString airportId = m_services.airport.effectiveAirportId();
+    std::exception_ptr failure;
+    try {
+        co_await m_services.identity.clearTheWay();
+        const QrLoginOperation operation =
+            co_await m_services.codes.init(co_await m_services.devices.deviceName());
+        if (panel != m_panel)
+            co_return;
+        if (airportId != m_services.airport.effectiveAirportId())
+            throw QrLoginFailure(QrLoginFailure::Kind::superseded,
+                                 QStringLiteral("二维码所属机场已变化，请重新生成"));
+        show(operation);
+        co_await pollOnce(operation, panel);
+        const bool goesOn = isCurrent(operation, panel) && !state().isConfirming && !state().failure &&
+                            state().outcome == QrLoginOutcome::pending;
+        if (goesOn)
+            m_poll =
+                m_services.clock.every(2s, [this, operation, panel] { pollOnce(operation, panel).detach(); });
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    handleFailure(failure, Step::generating, panel);
+}
+
+void QrLoginFlow::show(const QrLoginOperation& operation) {
+    const auto lifetime = std::clamp<std::chrono::seconds>(operation.lifetime, 0s, 48h);
+    m_state.set({.content = operation.content, .remainingSeconds = static_cast<int>(lifetime.count())});
+    m_countdown = m_services.clock.every(
+        1s, [this, deadline = m_services.clock.steady() + lifetime] { tick(deadline); });
+}
+
+void QrLoginFlow::tick(std::chrono::nanoseconds deadline) {
+    const auto left = std::chrono::ceil<std::chrono::seconds>(deadline - m_services.clock.steady());
+    if (left > 0s) {
+        change([&](QrLoginState& state) { state.remainingSeconds = static_cast<int>(left.count()); });
+        return;
+    }
+    // Whatever is still said about this code comes too late.
+    ++m_panel;
+    stopTimers();
+    m_isPolling = false;
+    change([](QrLoginState& state) {
+        state.remainingSeconds = 0;
+        state.outcome = QrLoginOutcome::expired;
+        state.failure = nullptr;
+    });
+}
+
+Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
+    if (m_isPolling || state().isConfirming || !isCurrent(operation, panel))
+        co_return;
+    m_isPolling = true;
+    QrLoginStatus status;
+    std::exception_ptr failure;
+    try {
+        status = co_await m_services.codes.poll(operation);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (panel == m_panel)
+        m_isPolling = false;
+    if (!isCurrent(operation, panel)) {
+        // Confirmed for a panel that is gone.
+        if (status.outcome == QrLoginOutcome::confirmed)
+            co_await revoke({.sessionToken = status.sessionToken});
+        co_return;
+    }
+    if (failure) {
+        handleFailure(failure, Step::polling, panel);
+        co_return;
+    }
+    if (status.outcome == QrLoginOutcome::pending) {
+        change([](QrLoginState& state) { state.failure = nullptr; });
+        co_return;
+    }
+    stopTimers();
+    if (status.outcome == QrLoginOutcome::confirmed) {
+        co_await complete(operation, status, panel);
+        co_return;
+    }
+    change([&](QrLoginState& state) {
+        state.remainingSeconds = 0;
+        state.outcome = status.outcome;
+        state.failure = nullptr;
+    });
+}
+
+// --- The session ---
+
+Task<> QrLoginFlow::complete(QrLoginOperation operation, QrLoginStatus status, std::uint64_t panel) {
+    change([](QrLoginState& state) {
+        state.isConfirming = true;
+        state.failure = nullptr;
+    });
+    m_provisional = Provisional{.sessionToken = status.sessionToken};
+    std::exception_ptr failure;
+    try {
+        co_await openSession(operation, status, panel);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (panel != m_panel)
+        co_return;
+    if (failure)
+        handleFailure(failure, Step::completing, panel);
+    change([](QrLoginState& state) { state.isConfirming = false; });
+}
+
+Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status, std::uint64_t panel) {
+    const QString userId = accountIdOf(status.user);
+    if (userId.isEmpty())
+        throw FormatError(QStringLiteral("authentication response did not contain a stable user identity"));
+    co_await m_services.identity.ensureIdentityKey();
+    if (!isCurrent(operation, panel))
+        co_return;
+
+    const std::uint64_t session = m_services.session.reset();
+    const std::function<bool()> isWanted = [this, operation, panel, session] {
+        return isCurrent(operation, panel) && m_services.session.currentGeneration() == session;
+    };
+    m_provisional->userId = userId;
+    m_provisional->sessionGeneration = session;
+    co_await m_services.identity.commitSignIn(RequestScope(m_services.generation, m_services.airport),
+                                              {userId, status.sessionToken, {}});
+    if (!isWanted())
+        co_return;
+    try {
+        co_await m_services.clearSubscriptionCaches();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[DesktopQrPanel] Failed to clear subscription cache: ") +
+                       errorText(std::current_exception()));
+    }
+    m_services.session.setUserInfo(status.user, session);
+    if (!isWanted())
+        co_return;
+    try {
+        if (!co_await m_services.devices.setUserId(userId, isWanted))
+            co_return;
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[DesktopQrPanel] Failed to persist user id: ") +
+                       errorText(std::current_exception()));
+    }
+    co_await m_services.codes.clear(operation);
+    if (!isWanted())
+        throw superseded();
+    m_provisional.reset();
+    co_await finish();
+}
+
+Task<> QrLoginFlow::finish() {
+    if (const auto signedIn = std::exchange(m_signedIn, {}))
+        signedIn();
+    try {
+        co_await m_services.refreshAirportConfig();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[DesktopQrPanel] Failed to refresh airport config: ") +
+                       errorText(std::current_exception()));
+    }
+}
+
+Task<> QrLoginFlow::revoke(Provisional provisional) {
+    const bool isStored = provisional.sessionGeneration &&
+                          provisional.sessionGeneration == m_services.session.currentGeneration();
+    try {
+        if (isStored) {
+            m_services.session.reset();
+            co_await m_services.auth.clearCredentials();
+        }
+        co_await m_services.actions.revoke(provisional.sessionToken);
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[DesktopQrPanel] Failed to revoke cancelled login: ") +
+                       errorText(std::current_exception()));
+    }
+    try {
+        if (isStored)
+            co_await m_services.devices.unregisterForUser(provisional.userId);
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[DesktopQrPanel] Failed to revoke provisional device identity: ") +
+                       errorText(std::current_exception()));
+    }
+}
+
+void QrLoginFlow::handleFailure(std::exception_ptr failure, Step step, std::uint64_t panel) {
+    if (panel != m_panel)
+        return;
+    auto kind = QrLoginFailure::Kind::other;
+    try {
+        std::rethrow_exception(failure);
+    } catch (const QrLoginFailure& error) {
+        kind = error.kind;
+    } catch (const std::exception&) {
+        // Nothing but its text matters.
+    }
+    const bool isOver = step != Step::polling || kind != QrLoginFailure::Kind::other;
+    if (isOver)
+        reset();
+    if (kind == QrLoginFailure::Kind::keyReplaced && m_retries++ == 0) {
+        generate();
+        return;
+    }
+    change([&](QrLoginState& state) {
+        state.failure = failure;
+        state.failedStep = step;
+    });
+}
+
+} // namespace vossik

@@ -1,0 +1,27 @@
+// Links that other programs hand to the client: one signs in here, the other lets another computer sign in.
+#pragma once
+
+#include <QString>
+#include <optional>
+
+namespace vossik {
+
+struct QuickLoginLink {
+    enum class Kind { tokenLogin, desktopConfirm };
+
+    Kind kind = Kind::tokenLogin;
+    QString airportId;
+    QString token;      // of a token login; a secret
+    QString code;       // of the same; may be empty
+    QString sid;        // of a confirmation
+    QString deviceName; // these two describe the other computer, and may be empty
+    QString platform;
+
+    // None for a link of any other kind, or one that lacks something.
+    static std::optional<QuickLoginLink> parse(const QString& link);
+};
+
+// What the user is asked before another computer signs in.
+QString desktopConfirmQuestion(const QuickLoginLink& link);
+
+} // namespace vossik

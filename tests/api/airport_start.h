@@ -1,0 +1,67 @@
+// A client that looks for its airport, with the service as the test wants it.
+#pragma once
+
+#include "api/airport_service.h"
+#include "tests/api/fake_service.h"
+#include "tests/core_bridge/bridge.h"
+#include "tests/foundation/test_client.h"
+
+namespace vossik {
+
+inline const QStringList origins = {QStringLiteral("https://a.example"),
+                                    QStringLiteral("https://b.example/")};
+
+class AirportTest : public testing::Test {
+protected:
+    AirportTest() {
+        service.interfere = [this](const HttpRequest& request) -> std::optional<HttpResponse> {
+            if (request.url.path().endsWith(u"contract"))
+                return page(200, contract);
+            return answer(request);
+        };
+    }
+    ~AirportTest() override { settle(); }
+
+    // Another one on the same folder is the next start.
+    struct Start {
+        explicit Start(AirportTest& test)
+            : bootstrap(test.service, test.client.clock, origins)
+            , selection(test.core.bindings, test.client.clock)
+            , subject(
+                  ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection,
+                  test.client.storage, []() -> Task<QString> { co_return QStringLiteral("d"); },
+                  test.client.clock, test.client.log) {}
+
+        AirportConfig airport;
+        BootstrapClient bootstrap;
+        ProviderSelection selection;
+        AirportService subject;
+    };
+
+    static HttpResponse good() {
+        Json document = bootstrapDocument();
+        document["config"]["service_id"] = AirportConfig().effectiveAirportId();
+        return page(200, jsonBytes(document));
+    }
+    static HttpResponse noNetwork(const HttpRequest& request) {
+        throw HttpNetworkException(request.method, request.url.toString(), 111, true,
+                                   QStringLiteral("refused"));
+    }
+    // Lets the time pass that the task waits for.
+    AirportService::Outcome finish(const Task<AirportService::Outcome>& task) {
+        while (!task.isFinished()) {
+            settle();
+            client.clock.advance(std::chrono::milliseconds(100));
+        }
+        return await(task);
+    }
+
+    QTemporaryDir folder;
+    TestClient client{folder};
+    Bridge core;
+    FakeService service{client.clock};
+    std::function<HttpResponse(const HttpRequest&)> answer = [](const HttpRequest&) { return good(); };
+    QByteArray contract = R"({"code":0,"data":{"x":1}})";
+};
+
+} // namespace vossik

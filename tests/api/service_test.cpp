@@ -1,0 +1,61 @@
+// The whole road with the stand-in service at its end.
+#include "tests/api/service_client.h"
+
+namespace vossik {
+
+namespace {
+
+class ServiceTest : public testing::Test {
+protected:
+    void SetUp() override {
+        core.load();
+        service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
+        client.emplace(service, folder.path(), core.bindings, clock);
+        client->signIn(QStringLiteral("a@example.com"), QStringLiteral("secret"));
+    }
+    void TearDown() override { EXPECT_EQ(service.complaints(), std::vector<std::string>()); }
+
+    SystemClock clock;
+    QTemporaryDir folder;
+    Bridge core;
+    standin::Service service;
+    std::optional<ServiceClient> client;
+};
+
+} // namespace
+
+TEST_F(ServiceTest, AnswersASignedInClientThroughFaultsThatPass) {
+    EXPECT_EQ(client->ask("user.info")["u"]["email"], "a@example.com");
+    service.control({{"event", "forget_keys"}});
+    EXPECT_EQ(client->ask("user.info")["u"]["email"], "a@example.com");
+    service.control({{"fault", "tampered"}, {"for", "user.info"}});
+    EXPECT_THROW(client->ask("user.info"), EncryptedHttpException);
+    service.control({{"clock_skew", 400}});
+    try {
+        client->ask("user.info");
+        ADD_FAILURE();
+    } catch (const EncryptedHttpException& failure) {
+        EXPECT_TRUE(failure.isClockFailure || failure.code() == 1003) << failure.text().toStdString();
+    }
+    service.control({{"clock_skew", 0}});
+    client->ask("user.info");
+}
+
+TEST_F(ServiceTest, CountsAChangeOnceThoughTheClientEndsBeforeTheAnswer) {
+    const Json device = {
+        {"device_id", await(client->deviceId())}, {"device_name", "PC"}, {"device_type", "windows"}};
+    const auto operations = [this] {
+        return service.control({{"report", true}})["state"]["operations"].size();
+    };
+    const std::size_t before = operations();
+    service.control({{"fault", "lost"}, {"for", "device.register"}});
+    EXPECT_THROW(client->ask("device.register", device), HttpOutcomeUnknown);
+    client.reset();
+    client.emplace(service, folder.path(), core.bindings, clock);
+    client->ask("device.register", device);
+    EXPECT_EQ(operations(), before + 1);
+    client->ask("device.register", device);
+    EXPECT_EQ(operations(), before + 2);
+}
+
+} // namespace vossik

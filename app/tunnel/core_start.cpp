@@ -85,7 +85,9 @@ Task<bool> CoreStart::obeyService(ServerNode node) {
     std::optional<bool> isRestored;
     std::exception_ptr failure = std::make_exception_ptr(TimeoutError(QStringLiteral("no answer within 8s")));
     try {
-        isRestored = co_await waitAtMost(m_services.around.clock, killSwitch.recover(), seconds(8));
+        const Task<bool> recovery = killSwitch.recover();
+        recovery.ignoreFailure();
+        isRestored = co_await waitAtMost(m_services.around.clock, recovery, seconds(8));
     } catch (const std::exception&) {
         failure = std::current_exception();
     }

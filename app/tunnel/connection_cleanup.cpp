@@ -180,7 +180,6 @@ void ConnectionCleanup::finish() {
         state.effectiveNode.reset();
         state.connectionSessionId.clear();
         state.connectedSince.reset();
-        state.listenerPorts.clear();
         state.systemProxyError.reset();
     });
     log(QStringLiteral("Disconnected"));

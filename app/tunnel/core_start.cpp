@@ -134,7 +134,7 @@ void CoreStart::discoverListeners() {
                              .arg(listener->tag, listener->addr, QString::number(listener->port),
                                   listener->protocol);
             }
-    m_services.control.set(&ConnectionState::listenerPorts, ports);
+    m_listenerPorts = ports;
     const ConnectionState& state = m_services.control.state();
     if (ports.isEmpty())
         log(QStringLiteral(
@@ -153,7 +153,7 @@ Task<CoreStart::Health> CoreStart::checkHealth() {
     const bool hasSocks = m_services.around.settings.current().enableSocksProxy;
     Health health{.required =
                       hasSocks ? QList<int>{state.httpPort, state.socksPort} : QList<int>{state.httpPort},
-                  .candidates = localListenerPorts(state.listenerPorts, state.socksPort, state.httpPort)};
+                  .candidates = localListenerPorts(m_listenerPorts, state.socksPort, state.httpPort)};
     health.result = co_await m_services.healthCheck.run(health.required, health.candidates);
     co_return health;
 }

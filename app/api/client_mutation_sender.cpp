@@ -108,7 +108,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
 Task<PersistedMutation> ClientMutationSender::persistOrReuse(ActionDescriptor descriptor, Json parameters,
                                                              RequestScope scope, QString deviceId,
                                                              RequestAuthority authority) {
-    return m_journalSteps.add([=, this, &descriptor] {
+    return m_journalSteps.add([=, this] {
         scope.ensureSameConfiguration();
         return persistNow(descriptor, parameters, scope, deviceId, authority);
     });

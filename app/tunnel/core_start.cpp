@@ -14,6 +14,13 @@ using std::chrono::seconds;
 CoreStart::CoreStart(Services services)
     : m_services(std::move(services)) {}
 
+Task<bool> CoreStart::supportsTunRules(bool isVerbose) {
+    if (!co_await m_services.around.core.initialize())
+        co_return false;
+    co_return routingCapabilities(m_services.around.capabilities.runtimeCapabilities(isVerbose))
+        .tunRuleRouting;
+}
+
 void CoreStart::setUdpPolicy() {
     const TunnelSurroundings& around = m_services.around;
     const CoreFunctions& core = around.core.functions();

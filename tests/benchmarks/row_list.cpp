@@ -1,5 +1,6 @@
 // What a list of 10,000 rows costs the event loop: nothing of it may take a frame (16 ms).
 #include "ui/common/row_list.h"
+#include "ui/common/app_style.h"
 
 #include <QApplication>
 #include <QScrollBar>
@@ -8,6 +9,23 @@
 using namespace vossik;
 
 namespace {
+
+std::shared_ptr<const AppTheme> themeOf(bool isLight) {
+    const BrandColorScheme& scheme = defaultScheme(isLight);
+    return std::make_shared<AppTheme>(buildAppTheme(scheme, defaultGradients(isLight), scheme.surface));
+}
+
+struct Application {
+    Application() { QApplication::setStyle(new AppStyle(themeOf(true))); }
+    int argumentCount = 0;
+    QApplication application{argumentCount, nullptr};
+};
+
+// Left to the system at the end: a program has only one in its life.
+void makeApplication() {
+    static const auto* application = new Application;
+    Q_UNUSED(application);
+}
 
 struct ListPage {
     explicit ListPage(int count) {
@@ -36,6 +54,7 @@ struct ListPage {
 };
 
 void open(benchmark::State& state) {
+    makeApplication();
     for (auto _ : state) {
         ListPage page(10'000);
         page.open();
@@ -46,6 +65,7 @@ void open(benchmark::State& state) {
 }
 
 void scrollByPages(benchmark::State& state) {
+    makeApplication();
     ListPage page(10'000);
     page.open();
     int position = 0;
@@ -57,6 +77,7 @@ void scrollByPages(benchmark::State& state) {
 }
 
 void filter(benchmark::State& state) {
+    makeApplication();
     ListPage page(10'000);
     page.open();
     bool wanted = false;
@@ -72,11 +93,15 @@ void filter(benchmark::State& state) {
 }
 
 void changeTheme(benchmark::State& state) {
+    makeApplication();
     ListPage page(10'000);
     page.open();
-    for (auto _ : state) { // one step of the change, which has twelve
-        for (QWidget* widget : QApplication::allWidgets())
-            widget->update();
+    qputenv("VOSSIK_REDUCED_MOTION", "1"); // all at once, and not in steps between the timer's ticks
+    auto* style = qobject_cast<AppStyle*>(QApplication::style());
+    const std::shared_ptr<const AppTheme> themes[] = {themeOf(true), themeOf(false)};
+    int turn = 0;
+    for (auto _ : state) {
+        style->setTheme(themes[++turn % 2]);
         page.window.grab();
     }
 }

@@ -49,7 +49,7 @@ TunnelBench::TunnelBench()
                            .serviceConfiguration = [] { return Json::object(); },
                            .proxyConfig = proxyConfig,
                            .service = api,
-                           .systemRoute = system,
+                           .systemProxy = system,
                            .rules = rules,
                            .nodeRoutes = nodes,
                            .serviceHosts = hosts,

@@ -34,7 +34,8 @@ public:
     }
 
     void show(const Sheet& sheet) {
-        delete m_window.findChild<QWidget*>(QStringLiteral("app_feedback_toast"));
+        for (const char16_t* name : {u"app_feedback_toast", u"banner_layer"})
+            delete m_window.findChild<QWidget*>(QString::fromUtf16(name));
         m_window.setScreen(sheet.build(&m_window));
     }
 

@@ -5,12 +5,14 @@
 
 #include "ui/common/actions.h"
 #include "ui/common/branding.h"
+#include "ui/common/busy_overlay.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/error_texts.h"
 #include "ui/common/feedback_toast.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/home_connect_button.h"
 #include "ui/common/layout.h"
+#include "ui/common/notices.h"
 #include "ui/common/page_header_bar.h"
 #include "ui/common/state_panel.h"
 #include "ui/common/toggle_switch.h"
@@ -94,6 +96,18 @@ QWidget* buttons(QWidget* window) {
                          disabled(new AppButton(Icon::copy, strings.copyLink())),
                          new AppButton(Icon::back, strings.cancel())}));
 
+    const auto working = [](AppButton* button) {
+        button->setBusy(true);
+        return button;
+    };
+    auto* favorite = new AppButton(Icon::favorite, strings.connect());
+    favorite->setIcon(Icon::favorite, 20, IconFill::shape);
+    page->section(QStringLiteral("AppButton::setBusy, IconFill::shape"))
+        .addWidget(
+            row({working(new AppButton(ButtonKind::filled, strings.connect())),
+                 working(withIcon(new AppButton(ButtonKind::outlined, strings.refresh()), Icon::refresh)),
+                 working(new AppButton(Icon::refresh, strings.refresh())), favorite}));
+
     QVBoxLayout& dialog = page->section(QStringLiteral("DialogButton"));
     dialog.addWidget(row({new DialogButton(strings.cancel()), new DialogButton(strings.confirm(), true),
                           new DialogButton(strings.clearAll(), true, true),
@@ -107,6 +121,47 @@ QWidget* buttons(QWidget* window) {
     primary.addWidget(disabled(new PrimaryActionButton(strings.login())));
 
     addTiles(*page, strings);
+    return page;
+}
+
+QWidget* textFields(QWidget* window) {
+    auto* page = new Page(window);
+    QVBoxLayout& lines = page->section(QStringLiteral("FormTextField"));
+    auto* port = new FormTextField({u"HTTP 端口", u"HTTP port"});
+    port->setMessage({u"1024 到 65535 之间", u"Between 1024 and 65535"});
+    auto* wrong = new FormTextField(Icon::mail, &AppLocalizations::email);
+    wrong->setText(QStringLiteral("someone"));
+    wrong->setMessage({u"这不是邮箱地址", u"This is no e-mail address"}, true);
+    auto* hinted = new FormTextField(Icon::globe, {u"服务器", u"Server"});
+    hinted->setHint(QStringLiteral("1.1.1.1"));
+    for (FormTextField* field : {port, wrong, hinted, disabled(new FormTextField({u"服务器", u"Server"}))})
+        lines.addWidget(field);
+    hinted->setFocus();
+
+    QVBoxLayout& areas = page->section(QStringLiteral("TextAreaField"));
+    auto* text = new TextAreaField({u"反馈内容", u"What happened"});
+    text->setText(QStringLiteral("One line\nand another"));
+    areas.addWidget(new TextAreaField({u"反馈内容", u"What happened"}));
+    areas.addWidget(text);
+
+    auto* search = new SearchField(&AppLocalizations::searchNodes);
+    search->setText(QStringLiteral("Tokyo"));
+    QVBoxLayout& searches = page->section(QStringLiteral("SearchField"));
+    searches.addWidget(new SearchField(&AppLocalizations::searchNodes));
+    searches.addWidget(search);
+    return page;
+}
+
+QWidget* covered(QWidget* window) {
+    QWidget* page = textFields(window);
+    auto* overlay = new BusyOverlay(page);
+    overlay->setText({u"正在提交订单…", u"Submitting the order…"});
+    overlay->setBusy(true);
+    auto* banner = new Banner([](const AppPalette&) { return QColor(0x3A, 0x3A, 0x3A); }, Icon::none,
+                              {u"连接已断开，正在自动重连…", u"Connection lost, reconnecting…"}, {},
+                              Banner::Fill::solid);
+    banner->setWorking();
+    showAbovePages(page, banner);
     return page;
 }
 
@@ -271,9 +326,11 @@ QWidget* boot(QWidget* window) {
 
 const QList<Sheet>& gallerySheets() {
     static const QList<Sheet> sheets{{QStringLiteral("overview"), overview, 600},
-                                     {QStringLiteral("buttons"), buttons, 920},
+                                     {QStringLiteral("buttons"), buttons, 1060},
                                      {QStringLiteral("fields"), fields, 1520},
-                                     {QStringLiteral("choices"), choicesSheet, 1500},
+                                     {QStringLiteral("text-fields"), textFields, 960},
+                                     {QStringLiteral("covered"), covered},
+                                     {QStringLiteral("choices"), choicesSheet, 1320},
                                      {QStringLiteral("settings"), settingRowsSheet, 600},
                                      {QStringLiteral("lists"), listsSheet, 980},
                                      {QStringLiteral("notices"), noticesSheet, 820},

@@ -31,8 +31,9 @@ AppButton::AppButton(Icon icon, const UiText& name, QWidget* parent)
     setName(name);
 }
 
-void AppButton::setIcon(Icon icon, int size) {
+void AppButton::setIcon(Icon icon, int size, IconFill fill) {
     m_icon = icon;
+    m_iconFill = fill;
     m_iconSize = size;
     updateGeometry();
     update();
@@ -127,7 +128,7 @@ void AppButton::paintEvent(QPaintEvent*) {
     const Places at = places();
     if (m_icon != Icon::none && !isBusy())
         paintIcon(painter, at.icon, m_icon,
-                  m_iconColor && isEnabled() ? m_iconColor(theme.palette) : foreground);
+                  m_iconColor && isEnabled() ? m_iconColor(theme.palette) : foreground, m_iconFill);
     if (m_icon == Icon::none && isBusy())
         return;
     painter.setFont(labelFont(style));

@@ -18,7 +18,7 @@ public:
     // An icon alone; the name is its tooltip and what assistive technology reads.
     AppButton(Icon icon, const UiText& name, QWidget* parent = nullptr);
 
-    void setIcon(Icon icon, int size = 20);
+    void setIcon(Icon icon, int size = 20, IconFill fill = IconFill::lines);
     // In place of the text's colour.
     void setIconColor(PaletteColor color);
     void setName(const UiText& name) { m_name.set(name); }
@@ -47,6 +47,7 @@ private:
     Look m_look;
     Icon m_icon = Icon::none;
     int m_iconSize = 20;
+    IconFill m_iconFill = IconFill::lines;
     PaletteColor m_iconColor;
     bool m_isChosen = false;
     ProgressRing* m_ring = nullptr;

@@ -114,6 +114,10 @@ BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, Q
     row->addStretch();
 }
 
+QColor BootBrandScreen::backdrop(const AppPalette&) const {
+    return bootBackground;
+}
+
 void BootBrandScreen::paintEvent(QPaintEvent*) {
     QPainter(this).fillRect(rect(), bootBackground);
 }

@@ -4,6 +4,7 @@
 #include "base/async/notifier.h"
 #include "foundation/airport_profile.h"
 #include "foundation/user_theme_colors.h"
+#include "ui/common/panel.h"
 #include "ui/common/service_image.h"
 
 #include <QString>
@@ -47,11 +48,13 @@ public:
 };
 
 // What stands on the screen while the client starts: logo and name, dark in every theme.
-class BootBrandScreen : public QWidget {
+class BootBrandScreen : public QWidget, public Backdrop {
     Q_OBJECT
 
 public:
     BootBrandScreen(const BrandingStore& store, FetchImage fetch, QWidget* parent = nullptr);
+
+    QColor backdrop(const AppPalette&) const override;
 
 protected:
     void paintEvent(QPaintEvent* event) override;

@@ -18,7 +18,7 @@ BusyOverlay::BusyOverlay(QWidget* page)
     row->setSpacing(16);
     row->addStretch(1);
     row->addWidget(new ProgressRing(32, 4));
-    row->addWidget(m_text, 1000);
+    row->addWidget(m_text);
     row->addStretch(1);
     setAttribute(Qt::WA_NoMousePropagation);
     page->installEventFilter(this);

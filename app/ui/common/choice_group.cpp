@@ -179,6 +179,7 @@ ChoiceGroup::ChoiceGroup(ChoiceLook look, const UiText& name, QWidget* parent)
             Q_EMIT pressedAgain(index);
         } else {
             m_current = index;
+            placeTabStop();
             Q_EMIT chosen(index);
         }
     });
@@ -229,10 +230,21 @@ void ChoiceGroup::setCurrent(int index) {
     for (int i = 0; i < count(); ++i)
         m_buttons[i]->setChecked(i == m_current);
     m_group->setExclusive(true);
+    placeTabStop();
+}
+
+void ChoiceGroup::placeTabStop() {
+    const auto canStop = [this](int index) { return index >= 0 && m_buttons[index]->isEnabled(); };
+    int stop = m_current;
+    for (int i = 0; i < count() && !canStop(stop); ++i)
+        stop = i;
+    for (int i = 0; i < count(); ++i)
+        m_buttons[i]->setFocusPolicy(i == stop ? Qt::StrongFocus : Qt::ClickFocus);
 }
 
 void ChoiceGroup::setChoiceEnabled(int index, bool isEnabled) {
     m_buttons.at(index)->setEnabled(isEnabled);
+    placeTabStop();
 }
 
 } // namespace vossik

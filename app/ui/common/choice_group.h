@@ -62,6 +62,8 @@ protected:
 
 private:
     int columnsFor(int width) const;
+    // Tab reaches the one that is chosen, and the arrow keys the others.
+    void placeTabStop();
 
     ChoiceLook m_look;
     UiText m_name;

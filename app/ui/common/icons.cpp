@@ -33,14 +33,29 @@ static QPainterPath iconShape(Icon icon) {
     return glyphs.isEmpty() ? QPainterPath() : toUnit.map(font.pathForGlyph(glyphs.first()));
 }
 
-void paintIcon(QPainter& painter, const QRectF& rectangle, Icon icon, const QColor& color) {
+// What the lines enclose, with them. The font draws each line as a shape with a hole.
+static QPainterPath filled(const QPainterPath& lines) {
+    QPainterPath result;
+    result.setFillRule(Qt::WindingFill);
+    for (QPolygonF part : lines.toSubpathPolygons()) {
+        double area = 0;
+        for (qsizetype i = 1; i < part.size(); ++i)
+            area += part[i - 1].x() * part[i].y() - part[i].x() * part[i - 1].y();
+        if (area < 0)
+            std::ranges::reverse(part);
+        result.addPolygon(part);
+    }
+    return result;
+}
+
+void paintIcon(QPainter& painter, const QRectF& rectangle, Icon icon, const QColor& color, IconFill fill) {
     const double size = std::min(rectangle.width(), rectangle.height());
     const bool mirrored = painter.layoutDirection() == Qt::RightToLeft && followsText(icon);
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.translate(rectangle.center() + QPointF(mirrored ? size / 2 : -size / 2, -size / 2));
     painter.scale(mirrored ? -size : size, size);
-    painter.fillPath(iconShape(icon), color);
+    painter.fillPath(fill == IconFill::shape ? filled(iconShape(icon)) : iconShape(icon), color);
     painter.restore();
 }
 
@@ -52,8 +67,9 @@ IconLabel::IconLabel(Icon icon, int size, PaletteColor color, QWidget* parent)
     setAttribute(Qt::WA_TransparentForMouseEvents);
 }
 
-void IconLabel::setIcon(Icon icon) {
+void IconLabel::setIcon(Icon icon, IconFill fill) {
     m_icon = icon;
+    m_fill = fill;
     update();
 }
 
@@ -65,7 +81,7 @@ void IconLabel::setColor(PaletteColor color) {
 void IconLabel::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.5);
-    paintIcon(painter, rect(), m_icon, m_color(appPaletteOf(this)));
+    paintIcon(painter, rect(), m_icon, m_color(appPaletteOf(this)), m_fill);
 }
 
 } // namespace vossik

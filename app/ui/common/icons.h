@@ -124,8 +124,12 @@ enum class Icon : char16_t {
     maximize = 0xE167,     // square
 };
 
+// An icon drawn in lines, or as a filled shape for what is on: a favourite, the page that is open.
+enum class IconFill { lines, shape };
+
 // Fills the square in the middle of the rectangle. Arrows follow the painter's direction of writing.
-void paintIcon(QPainter& painter, const QRectF& rectangle, Icon icon, const QColor& color);
+void paintIcon(QPainter& painter, const QRectF& rectangle, Icon icon, const QColor& color,
+               IconFill fill = IconFill::lines);
 
 // An icon by itself, in a colour of the palette.
 class IconLabel : public QWidget {
@@ -135,7 +139,7 @@ public:
     explicit IconLabel(Icon icon, int size, PaletteColor color = &AppPalette::textSecondary,
                        QWidget* parent = nullptr);
 
-    void setIcon(Icon icon);
+    void setIcon(Icon icon, IconFill fill = IconFill::lines);
     void setColor(PaletteColor color);
 
 protected:
@@ -143,6 +147,7 @@ protected:
 
 private:
     Icon m_icon;
+    IconFill m_fill = IconFill::lines;
     PaletteColor m_color;
 };
 

@@ -34,7 +34,7 @@ QColor ListRow::backdrop(const AppPalette& palette) const {
 void ListRow::paintEvent(QPaintEvent*) {
     const AppPalette& palette = appThemeOf(this).palette;
     QPainter painter(this);
-    if (m_isLined)
+    if (m_isLined && !m_isSelected)
         paintSurface(painter, {double(rowPadding), height() - 1.0, width() - 2.0 * rowPadding, 1},
                      {.background = colorWithAlpha(palette.border, palette.border.alphaF() * 0.6)});
     paintBox(painter, {.background = backdrop(palette), .radius = 10}, palette.accent);

@@ -10,7 +10,8 @@ class QVBoxLayout;
 
 namespace vossik {
 
-// What text stands on, if it has a colour of its own.
+// What text stands on, if it has a colour of its own: every widget that fills its background derives from it,
+// so that texts on it can be read.
 class Backdrop {
 public:
     virtual QColor backdrop(const AppPalette& palette) const = 0;

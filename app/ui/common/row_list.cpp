@@ -1,7 +1,6 @@
 #include "ui/common/row_list.h"
 
 #include <QApplication>
-#include <QCursor>
 #include <QKeyEvent>
 #include <QScrollBar>
 
@@ -248,10 +247,13 @@ bool RowList::eventFilter(QObject* watched, QEvent* event) {
         return QAbstractScrollArea::eventFilter(watched, event);
     if (event->type() == QEvent::MouseButtonPress) {
         m_pressedAt = static_cast<QMouseEvent*>(event)->position().toPoint();
-    } else if (event->type() == QEvent::MouseMove && row->isDown() && !m_dragged) {
-        const QPoint way = static_cast<QMouseEvent*>(event)->position().toPoint() - m_pressedAt;
-        if (way.manhattanLength() >= QApplication::startDragDistance())
+    } else if (event->type() == QEvent::MouseMove && (row->isDown() || m_dragged)) {
+        m_pointer = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
+        const QPoint way = row->mapFromGlobal(m_pointer) - m_pressedAt;
+        if (!m_dragged && way.manhattanLength() >= QApplication::startDragDistance())
             startDrag(row);
+        if (m_dragged)
+            drag();
     } else if (event->type() == QEvent::MouseButtonRelease && m_dragged) {
         row->setDown(false); // what was dragged is not pressed
         endDrag();
@@ -268,7 +270,7 @@ void RowList::startDrag(ListRow* row) {
 
 void RowList::drag() {
     constexpr int edge = 32;
-    const QPoint pointer = viewport()->mapFromGlobal(QCursor::pos());
+    const QPoint pointer = viewport()->mapFromGlobal(m_pointer);
     const int height = viewport()->height();
     QScrollBar* bar = verticalScrollBar();
     if (pointer.y() < edge)

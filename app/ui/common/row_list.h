@@ -93,6 +93,7 @@ private:
     int m_dragFrom = -1;
     int m_dragTo = -1;
     QPoint m_pressedAt; // within the row
+    QPoint m_pointer;   // on the screen
     QTimer m_dragScroll;
 };
 

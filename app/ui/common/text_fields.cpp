@@ -106,6 +106,7 @@ void FieldBox::textChanged() {
 
 void FieldBox::moveLabel() {
     const bool isUp = m_editor->hasFocus() || hasText();
+    labelMoves(isUp);
     const auto direction = isUp ? QVariantAnimation::Forward : QVariantAnimation::Backward;
     if (m_float.currentValue().toDouble() == (isUp ? 1.0 : 0.0) &&
         m_float.state() == QVariantAnimation::Stopped)
@@ -157,7 +158,10 @@ void FieldBox::paintEvent(QPaintEvent*) {
 FormTextField::FormTextField(Icon icon, const UiText& label, QWidget* parent)
     : FieldBox(new MaskedTextField, icon, lineHeight, parent)
     , m_editor(static_cast<MaskedTextField*>(focusProxy()))
-    , m_hint(this, [this](const QString& hint) { m_editor->setPlaceholderText(hint); }) {
+    , m_hint(this, [this](const QString& hint) {
+        m_hintText = hint;
+        labelMoves(m_editor->hasFocus());
+    }) {
     m_editor->setFrame(false);
     setLabel(label);
     connect(m_editor, &QLineEdit::textChanged, this, &FormTextField::textChanged);
@@ -167,6 +171,10 @@ FormTextField::FormTextField(Icon icon, const UiText& label, QWidget* parent)
         else
             focusNextField(m_editor);
     });
+}
+
+void FormTextField::labelMoves(bool isUp) {
+    m_editor->setPlaceholderText(isUp ? m_hintText : QString()); // it stands where the label does
 }
 
 void FormTextField::setNumber(int largest) {

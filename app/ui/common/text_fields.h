@@ -47,6 +47,7 @@ protected:
 
 private:
     virtual bool hasText() const = 0;
+    virtual void labelMoves(bool /*isUp*/) {}
     void moveLabel();
     int textStart() const;
 
@@ -85,9 +86,11 @@ Q_SIGNALS:
 
 private:
     bool hasText() const override { return !m_editor->text().isEmpty(); }
+    void labelMoves(bool isUp) override;
 
     MaskedTextField* m_editor;
     InputAction m_action = InputAction::next;
+    QString m_hintText;
     FollowingText m_hint;
 };
 

@@ -81,6 +81,19 @@ TEST_F(RowListTest, TellsWhatIsPressedAndMoved) {
     EXPECT_EQ(names.mid(3, 2), QStringList({QStringLiteral("4"), QStringLiteral("3")}));
     EXPECT_EQ(focused(), QStringLiteral("3"));
 
+    const auto mouse = [](QEvent::Type type, QWidget* row, QPoint at) {
+        const QPoint screen = row->mapToGlobal(at);
+        QMouseEvent event(type, at, screen, Qt::LeftButton, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(row, &event);
+    };
+    list->goTo(0);
+    QWidget* first = QApplication::focusWidget();
+    mouse(QEvent::MouseButtonPress, first, {10, 10});
+    mouse(QEvent::MouseMove, first, {10, 2 * 64 + 10});
+    mouse(QEvent::MouseButtonRelease, first, {10, 10});
+    EXPECT_EQ(names.mid(0, 3), QStringList({QStringLiteral("1"), QStringLiteral("2"), QStringLiteral("0")}));
+    EXPECT_EQ(activated.size(), 1) << "what was dragged was also pressed";
+
     list->setCount(2); // after a search
     EXPECT_EQ(list->currentRow(), 1);
 }

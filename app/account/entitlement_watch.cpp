@@ -83,8 +83,14 @@ Task<> EntitlementWatch::watch(std::uint64_t run) {
         } catch (const std::exception&) {
             failure = std::current_exception();
         }
-        if (failure && isCurrent(run))
-            co_await handleFailure(run, failure);
+        if (!failure || !isCurrent(run))
+            continue;
+        if (!m_cursor && m_failures == 0)
+            m_services.log(
+                QStringLiteral("[EntitlementWatch] Initial user.sub generation unavailable; watch will "
+                               "remain on the legacy refresh path: ") +
+                errorText(failure));
+        co_await handleFailure(run, failure);
     }
     if (run == m_run)
         stop();

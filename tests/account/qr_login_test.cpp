@@ -12,6 +12,8 @@ struct QrClient : LiveClient {
 
     static Task<> nothing() { co_return; }
 
+    std::function<void()> whenSessionIsStored = [] {};
+
     DesktopQrLogin codes{{.identity = identity,
                           .storage = records,
                           .actions = actions,
@@ -30,7 +32,11 @@ struct QrClient : LiveClient {
                       .generation = generation,
                       .airport = airport,
                       .clock = clock,
-                      .clearSubscriptionCaches = nothing,
+                      .clearSubscriptionCaches =
+                          [this] {
+                              whenSessionIsStored();
+                              return nothing();
+                          },
                       .refreshAirportConfig = nothing,
                       .log = log}};
 };
@@ -77,16 +83,15 @@ TEST_F(QrLoginTest, SignsInOnceThePhoneHasConfirmed) {
 TEST_F(QrLoginTest, TakesACancelledLoginBack) {
     for (const bool isSessionStored : {false, true}) {
         const auto client = open();
+        const auto cancel = [&] { client->flow.cancel(); };
         const Subscription watch = client->flow.observe([&](const QrLoginState& state) {
             if (state.isConfirming && !isSessionStored)
-                client->flow.cancel();
+                cancel();
         });
+        if (isSessionStored)
+            client->whenSessionIsStored = cancel;
         service.control({{"event", "confirm_qr"}});
         clock.advance(2s);
-        if (isSessionStored) {
-            runUntil([&] { return !client->session.accountId().isEmpty(); });
-            client->flow.cancel();
-        }
         client->waitUntilQuiet();
         EXPECT_EQ(sessions(), 0);
         EXPECT_FALSE(await(client->identity.readSessionToken()));

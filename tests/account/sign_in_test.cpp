@@ -39,6 +39,13 @@ TEST_F(SignInTest, StaysSignedInUntilTheUserLeaves) {
     const QString account = client->session.accountId();
     EXPECT_TRUE(client->session.capabilities().value("change_pwd", false));
     EXPECT_TRUE(await(client->devices.registerDevice(account)).isOk);
+    await(client->session.userInfo());
+
+    client = std::make_unique<LiveClient>(folder.path(), clock, service);
+    client->http.isOffline = true;
+    EXPECT_TRUE(client->start());
+    EXPECT_TRUE(await(client->identity.readSessionToken()));
+    EXPECT_TRUE(client->session.isRecentlyValidated());
 
     client = start();
     EXPECT_EQ(textOf(member(await(client->session.userInfo()), "email")),
@@ -49,6 +56,7 @@ TEST_F(SignInTest, StaysSignedInUntilTheUserLeaves) {
     await(client->devices.unregister());
     EXPECT_FALSE(await(client->identity.readSessionToken()));
     EXPECT_EQ(openSessions(), 0);
+    EXPECT_FALSE(client->session.isRecentlyValidated());
     login(*client, QStringLiteral("second@example.com"));
     EXPECT_NE(await(client->identity.readAccountOwner()), account);
 }

@@ -1,6 +1,6 @@
 #include "api/api_service.h"
 
-#include "foundation/storage_helpers.h"
+#include "api/routing_rule_actions.h"
 
 namespace vossik {
 

@@ -1,7 +1,7 @@
 #include "api/client_mutation_sender.h"
 
+#include "api/routing_rule_actions.h"
 #include "foundation/identifiers.h"
-#include "foundation/storage_helpers.h"
 
 namespace vossik {
 

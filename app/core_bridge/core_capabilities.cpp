@@ -17,16 +17,6 @@ const Json* objectIn(const std::optional<Json>& record, const char* name) {
     return value && value->is_object() ? value : nullptr;
 }
 
-std::optional<QString> profileDocument(const Json& configuration, const char* name, const char* camelName) {
-    const Json* const value = firstMember(configuration, {name, camelName});
-    if (!value || value->empty())
-        return std::nullopt;
-    if (value->is_object())
-        return jsonText(*value);
-    const QString text = trimmed(textOf(value).value_or(QString()));
-    return text.isEmpty() || text == QStringLiteral("{}") ? std::nullopt : std::optional(text);
-}
-
 } // namespace
 
 RoutingCapabilities routingCapabilities(const std::optional<Json>& capabilities) {
@@ -63,14 +53,6 @@ QList<int> localListenerPorts(QList<int> discovered, int socksPort, int httpPort
         if (!ports.contains(port))
             ports += port;
     return ports;
-}
-
-std::optional<QString> tlsClientHelloSpecs(const Json& serviceConfiguration) {
-    return profileDocument(serviceConfiguration, "tls_clienthello_specs", "tlsClientHelloSpecs");
-}
-
-std::optional<QString> h2Profiles(const Json& serviceConfiguration) {
-    return profileDocument(serviceConfiguration, "h2_profiles", "h2Profiles");
 }
 
 CoreCapabilities::CoreCapabilities(RustFfiBindings& bindings, LogLine log,

@@ -34,10 +34,6 @@ OutboundChainCapabilities outboundChainCapabilities(const std::optional<Json>& c
 // The ports to try after a connect: those that the core has told, then the configured ones, each once.
 QList<int> localListenerPorts(QList<int> discovered, int socksPort, int httpPort);
 
-// Profiles for the core out of the service's configuration, as JSON text; none when it has none.
-std::optional<QString> tlsClientHelloSpecs(const Json& serviceConfiguration);
-std::optional<QString> h2Profiles(const Json& serviceConfiguration);
-
 class CoreCapabilities {
 public:
     // `checkGeo` gets each record that `runtimeCapabilities` reads.

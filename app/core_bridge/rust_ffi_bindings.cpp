@@ -331,13 +331,14 @@ Task<NativeCallResult> RustFfiBindings::callOnWorker(std::vector<const char*> na
     co_return result;
 }
 
-Task<int> RustFfiBindings::start(QString configuration) {
+Task<NativeCallResult> RustFfiBindings::start(QString configuration) {
     ensureInitialized();
     co_await onWorker(sweepLegacyConfigFolders);
     dropLastError(); // an older error must not pass for one of this start
-    const int status = (co_await callOnWorker({"vlk_begin"}, configuration)).status;
-    log(QStringLiteral("start() -> %1 (worker isolate)").arg(status));
-    co_return status;
+    const NativeCallResult result = co_await callOnWorker({"vlk_begin"}, configuration);
+    m_pendingLastError.reset();
+    log(QStringLiteral("start() -> %1 (worker isolate)").arg(result.status));
+    co_return result;
 }
 
 Task<int> RustFfiBindings::stop() {

@@ -46,7 +46,8 @@ public:
 
     // --- On a worker ---
 
-    Task<int> start(QString configuration);
+    // The error comes with the result alone: until somebody asks for it, another call may have ended.
+    Task<NativeCallResult> start(QString configuration);
     Task<int> stop();
     Task<int> startNativeTun(QStringList bypassAddresses);
     Task<int> updateNativeTunBypass(QStringList bypassAddresses);

@@ -3,7 +3,6 @@
 #include "base/async/worker.h"
 #include "base/error.h"
 #include "base/files.h"
-#include "foundation/storage_helpers.h"
 
 #include <QFileInfo>
 
@@ -21,6 +20,21 @@ std::optional<T> ofType(const Json* value, std::optional<T> (*read)(const Json*)
 
 std::optional<double> realOf(const Json* value) {
     return value && value->is_number() ? std::optional(value->get<double>()) : std::nullopt;
+}
+
+// Elements that are no texts are converted, also in the stored value.
+std::optional<QStringList> textsOf(Json* stored) {
+    if (!stored || stored->is_null())
+        return std::nullopt;
+    if (!stored->is_array())
+        throw TypeError(QStringLiteral("the stored value is no list"));
+    QStringList texts;
+    for (Json& element : *stored) {
+        texts += textForm(element);
+        if (!element.is_string())
+            element = texts.last();
+    }
+    return texts;
 }
 
 } // namespace
@@ -67,7 +81,7 @@ std::optional<QString> PreferencesStore::readText(const QString& key) const {
 
 std::optional<QStringList> PreferencesStore::readStringList(const QString& key) {
     const auto found = m_values.find(key);
-    return vossik::readStringList(found == m_values.end() ? nullptr : &found->second);
+    return textsOf(found == m_values.end() ? nullptr : &found->second);
 }
 
 Task<bool> PreferencesStore::write(QString key, Json value) {

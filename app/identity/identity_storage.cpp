@@ -2,7 +2,7 @@
 
 #include "base/error.h"
 #include "foundation/crypto.h"
-#include "foundation/storage_helpers.h"
+#include "identity/scoped_identity_entries.h"
 
 namespace vossik {
 

@@ -1,8 +1,8 @@
-// Reads nodes from the maps of subscription documents.
+#include "proxy_config/clash_node.h"
+
 #include "base/text.h"
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
-#include "proxy_config/server_node.h"
 
 namespace vossik {
 
@@ -283,10 +283,10 @@ QString inferredType(const Json& map) {
 
 } // namespace
 
-ServerNode ServerNode::fromClashConfig(const Json& map, const LogLine& print) {
+ServerNode fromClashConfig(const Json& map, const LogLine& print) {
     ServerNodeFields node;
     node.type = textOr(map, {"type", "protocol"}, QString());
-    node.name = nameOf(map);
+    node.name = ServerNode::nameOf(map);
     node.server = textOr(map, {"server", "add"}, QString());
     node.port = asInt(member(map, "port")).value_or(0);
     node.settings = map;

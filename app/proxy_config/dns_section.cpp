@@ -1,4 +1,6 @@
-#include "proxy_config/proxy_config.h"
+#include "proxy_config/dns_section.h"
+
+#include "proxy_config/domestic_domains.h"
 
 namespace vossik {
 
@@ -21,8 +23,8 @@ Json domesticServer(const char* address, std::optional<int> port) {
 
 } // namespace
 
-Json ProxyConfig::buildDns(bool allowIntranetDns, const QStringList& apiDnsServers,
-                           const RoutingSettings& routing, const LogLine& print) {
+Json buildDns(bool allowIntranetDns, const QStringList& apiDnsServers, const RoutingSettings& routing,
+              const LogLine& print) {
     print(apiDnsServers.isEmpty() ? QStringLiteral("[ProxyConfig] API DNS empty, using fallback")
                                   : QStringLiteral("[ProxyConfig] Using API DNS: [%1]")
                                         .arg(apiDnsServers.join(QStringLiteral(", "))));

@@ -1,4 +1,4 @@
-#include "proxy_config/proxy_config.h"
+#include "proxy_config/domestic_domains.h"
 
 namespace vossik {
 

@@ -1,8 +1,10 @@
-#include "proxy_config/proxy_config.h"
+#include "proxy_config/inbound_section.h"
+
+#include "base/error.h"
 
 namespace vossik {
 
-Json ProxyConfig::buildInbounds(const InboundSettings& settings) {
+Json buildInbounds(const InboundSettings& settings) {
     const auto& lan = settings.lanCredentials;
     if (lan && (lan->user.isEmpty() || lan->password.isEmpty()))
         throw StateError(
@@ -40,7 +42,7 @@ Json ProxyConfig::buildInbounds(const InboundSettings& settings) {
     return inbounds;
 }
 
-std::optional<ListenerSummary> ProxyConfig::parseListenerSummary(const Json& value) {
+std::optional<ListenerSummary> parseListenerSummary(const Json& value) {
     const auto tag = textOf(member(value, "tag"));
     const auto protocol = textOf(member(value, "protocol"));
     const auto addr = textOf(member(value, "addr"));

@@ -1,7 +1,9 @@
-// Reads nodes from share links of the public schemes and from lists of links.
+#include "proxy_config/link_parsers.h"
+
 #include "base/error.h"
 #include "base/text.h"
 #include "proxy_config/node_settings.h"
+#include "proxy_config/own_link_parsers.h"
 #include "proxy_config/share_link.h"
 #include "proxy_config/subscription_url.h"
 
@@ -83,18 +85,12 @@ constexpr struct {
     QStringView prefix;
     LinkParser parse;
 } shareLinks[] = {
-    {u"vmess://", quietly<ServerNode::fromLinkVmess>},
-    {u"vless://", quietly<ServerNode::fromLinkVless>},
-    {u"trojan://", quietly<ServerNode::fromLinkTrojan>},
-    {u"ss://", quietly<ServerNode::fromLinkShadowsocks>},
-    {u"hysteria2://", quietly<ServerNode::fromLinkHysteria2>},
-    {u"hy2://", quietly<ServerNode::fromLinkHysteria2>},
-    {u"wireguard://", quietly<ServerNode::fromLinkWireGuard>},
-    {u"wg://", quietly<ServerNode::fromLinkWireGuard>},
-    {u"tuic://", quietly<ServerNode::fromLinkTuic>},
-    {u"anytls://", quietly<ServerNode::fromLinkAnyTls>},
-    {u"morvane://", quietly<ServerNode::fromLinkMorvane>},
-    {u"tarrick://", ServerNode::fromLinkTarrick},
+    {u"vmess://", quietly<fromLinkVmess>},         {u"vless://", quietly<fromLinkVless>},
+    {u"trojan://", quietly<fromLinkTrojan>},       {u"ss://", quietly<fromLinkShadowsocks>},
+    {u"hysteria2://", quietly<fromLinkHysteria2>}, {u"hy2://", quietly<fromLinkHysteria2>},
+    {u"wireguard://", quietly<fromLinkWireGuard>}, {u"wg://", quietly<fromLinkWireGuard>},
+    {u"tuic://", quietly<fromLinkTuic>},           {u"anytls://", quietly<fromLinkAnyTls>},
+    {u"morvane://", quietly<fromLinkMorvane>},     {u"tarrick://", fromLinkTarrick},
 };
 
 // The text itself unless it is a list of links in base64.
@@ -115,7 +111,7 @@ bool isShareLink(QStringView text) {
     });
 }
 
-QList<ServerNode> ServerNode::parseLinkList(const QString& text, const LogLine& print) {
+QList<ServerNode> parseLinkList(const QString& text, const LogLine& print) {
     QList<ServerNode> nodes;
     const QString list = unwrapped(text);
     for (const QStringView part : QStringView(list).split(u'\n')) {
@@ -132,7 +128,7 @@ QList<ServerNode> ServerNode::parseLinkList(const QString& text, const LogLine& 
     return nodes;
 }
 
-std::optional<ServerNode> ServerNode::fromLinkVless(const QString& text) {
+std::optional<ServerNode> fromLinkVless(const QString& text) {
     auto link = ShareLink::parse(text, u"vless://", 443);
     if (!link)
         return std::nullopt;
@@ -146,7 +142,7 @@ std::optional<ServerNode> ServerNode::fromLinkVless(const QString& text) {
     return ServerNode(std::move(fields));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkTrojan(const QString& text) {
+std::optional<ServerNode> fromLinkTrojan(const QString& text) {
     auto link = ShareLink::parse(text, u"trojan://", 443);
     if (!link)
         return std::nullopt;
@@ -162,7 +158,7 @@ std::optional<ServerNode> ServerNode::fromLinkTrojan(const QString& text) {
     return ServerNode(std::move(fields));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkAnyTls(const QString& text) {
+std::optional<ServerNode> fromLinkAnyTls(const QString& text) {
     auto link = ShareLink::parse(text, u"anytls://", 443);
     if (!link)
         return std::nullopt;
@@ -180,7 +176,7 @@ std::optional<ServerNode> ServerNode::fromLinkAnyTls(const QString& text) {
     return ServerNode(std::move(fields));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkTuic(const QString& text) {
+std::optional<ServerNode> fromLinkTuic(const QString& text) {
     auto link = ShareLink::parse(text, u"tuic://", 443);
     if (!link)
         return std::nullopt;
@@ -200,7 +196,7 @@ std::optional<ServerNode> ServerNode::fromLinkTuic(const QString& text) {
     return ServerNode(std::move(fields));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkHysteria2(const QString& text) {
+std::optional<ServerNode> fromLinkHysteria2(const QString& text) {
     auto link = ShareLink::parse(text, text.startsWith(u"hy2") ? u"hy2://" : u"hysteria2://", 443);
     if (!link)
         return std::nullopt;
@@ -215,7 +211,7 @@ std::optional<ServerNode> ServerNode::fromLinkHysteria2(const QString& text) {
     return ServerNode(std::move(fields));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkWireGuard(const QString& text) {
+std::optional<ServerNode> fromLinkWireGuard(const QString& text) {
     auto link = ShareLink::parse(text, text.startsWith(u"wg") ? u"wg://" : u"wireguard://", 51820);
     if (!link)
         return std::nullopt;
@@ -235,7 +231,7 @@ std::optional<ServerNode> ServerNode::fromLinkWireGuard(const QString& text) {
     return ServerNode(link->fields(QStringLiteral("wireguard")));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkShadowsocks(const QString& text) {
+std::optional<ServerNode> fromLinkShadowsocks(const QString& text) {
     const QString scheme = QStringLiteral("ss://");
     const auto link = ShareLink::parse(text, scheme);
     if (!link)
@@ -250,7 +246,7 @@ std::optional<ServerNode> ServerNode::fromLinkShadowsocks(const QString& text) {
     return shadowsocksNode(link->fields(QStringLiteral("shadowsocks")), *account);
 }
 
-ServerNode ServerNode::fromLinkVmess(const QString& link) {
+ServerNode fromLinkVmess(const QString& link) {
     const auto failure = [](const QString& cause) {
         return FormatError(QStringLiteral("Failed to parse link: ") + cause);
     };

@@ -1,7 +1,8 @@
+#include "proxy_config/outbound_list.h"
+
 #include "base/error.h"
 #include "base/text.h"
 #include "proxy_config/node_settings.h"
-#include "proxy_config/proxy_config.h"
 #include "proxy_config/socket_options.h"
 
 #include <QHostAddress>
@@ -34,7 +35,7 @@ Json nodeOutbound(const ServerNode& node, const char* tag, const QString& failur
     if (outbound.empty())
         throw StateError(failure);
     outbound["t"] = tag;
-    ProxyConfig::finishOutbound(node, outbound);
+    finishOutbound(node, outbound);
     return outbound;
 }
 
@@ -45,7 +46,7 @@ bool isCanonicalAddress(const QString& text) {
 
 } // namespace
 
-Json ProxyConfig::buildOutboundList(const ServerNode& selected, const std::optional<ServerNode>& chainExit) {
+Json buildOutboundList(const ServerNode& selected, const std::optional<ServerNode>& chainExit) {
     Json list = Json::array();
     list.push_back(nodeOutbound(chainExit.value_or(selected), "p0",
                                 QStringLiteral("proxy node has no supported outbound configuration")));
@@ -69,7 +70,7 @@ Json ProxyConfig::buildOutboundList(const ServerNode& selected, const std::optio
     return list;
 }
 
-bool ProxyConfig::isChainSafe(const ServerNode& node) {
+bool isChainSafe(const ServerNode& node) {
     if (isAnyOf(plainWord(node.network().value_or(QString())), {u"udp", u"quic", u"kcp"}))
         return false;
     if (node.type() == u"morvane") {
@@ -79,8 +80,8 @@ bool ProxyConfig::isChainSafe(const ServerNode& node) {
     return isAnyOf(node.type(), {u"vmess", u"vless", u"trojan", u"shadowsocks", u"anytls"});
 }
 
-ServerNode ProxyConfig::withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,
-                                        const QString& resolvedAddress, const QStringList& bypassList) {
+ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,
+                           const QString& resolvedAddress, const QStringList& bypassList) {
     const QString host = trimmed(node.server());
     if (host.isEmpty() || !isCanonicalAddress(resolvedAddress) || !bypassList.contains(resolvedAddress))
         throw ArgumentError(QStringLiteral("desktop TUN dial address must be a canonical resolved IP "
@@ -121,14 +122,14 @@ ServerNode ProxyConfig::withDialAddress(ResolvedBypassRegistry& registry, const 
     return node.withFields(std::move(changed));
 }
 
-QString ProxyConfig::outboundJsonForNode(ResolvedBypassRegistry& registry, const ServerNode& node,
-                                         const std::optional<QString>& resolvedAddress) {
+QString outboundJsonForNode(ResolvedBypassRegistry& registry, const ServerNode& node,
+                            const std::optional<QString>& resolvedAddress) {
     const ServerNode dialled =
         resolvedAddress ? withDialAddress(registry, node, *resolvedAddress, {*resolvedAddress}) : node;
     return jsonText(buildOutboundList(dialled, std::nullopt)[0]);
 }
 
-bool ProxyConfig::canSwitchEgressInPlace(const ServerNode& current, const ServerNode& target) {
+bool canSwitchEgressInPlace(const ServerNode& current, const ServerNode& target) {
     const QString type = plainWord(current.type());
     if (type != plainWord(target.type()))
         return false;
@@ -138,7 +139,7 @@ bool ProxyConfig::canSwitchEgressInPlace(const ServerNode& current, const Server
            normalizedSecurity(target) != u"none";
 }
 
-void ProxyConfig::applyIpStrategy(const ServerNode& node, Json& outbound) {
+void applyIpStrategy(const ServerNode& node, Json& outbound) {
     static const std::pair<QStringView, const char*> strategies[] = {{u"ipv4", "UseIPv4"},
                                                                      {u"ipv4-prefer", "PreferIPv4"},
                                                                      {u"ipv6", "UseIPv6"},
@@ -155,7 +156,7 @@ void ProxyConfig::applyIpStrategy(const ServerNode& node, Json& outbound) {
         settings["ds"] = strategy->second;
 }
 
-void ProxyConfig::finishOutbound(const ServerNode& node, Json& outbound) {
+void finishOutbound(const ServerNode& node, Json& outbound) {
     applyIpStrategy(node, outbound);
     if (node.type() == u"tarrick")
         return;

@@ -1,4 +1,5 @@
-// Reads nodes from morvane and tarrick links.
+#include "proxy_config/own_link_parsers.h"
+
 #include "base/error.h"
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
@@ -41,7 +42,7 @@ QString textOrNull(const Json* value) {
 
 } // namespace
 
-std::optional<ServerNode> ServerNode::fromLinkMorvane(const QString& text) {
+std::optional<ServerNode> fromLinkMorvane(const QString& text) {
     auto link = ShareLink::parse(text, u"morvane://", 443);
     if (!link)
         return std::nullopt;
@@ -89,7 +90,7 @@ std::optional<ServerNode> ServerNode::fromLinkMorvane(const QString& text) {
     return ServerNode(std::move(fields));
 }
 
-std::optional<ServerNode> ServerNode::fromLinkTarrick(const QString& link, const LogLine& print) {
+std::optional<ServerNode> fromLinkTarrick(const QString& link, const LogLine& print) {
     const QString scheme = QStringLiteral("tarrick://");
     if (!link.startsWith(scheme))
         return std::nullopt;
@@ -151,7 +152,7 @@ std::optional<ServerNode> ServerNode::fromLinkTarrick(const QString& link, const
          .credential = QString(),
          .network = QStringLiteral("tcp"),
          .settings = std::move(settings),
-         .tvCaps = normaliseTvCaps(member(root, "tvCaps"))});
+         .tvCaps = ServerNode::normaliseTvCaps(member(root, "tvCaps"))});
 }
 
 } // namespace vossik

@@ -1,4 +1,7 @@
-#include "proxy_config/proxy_config.h"
+#include "proxy_config/routing_section.h"
+
+#include "base/error.h"
+#include "proxy_config/domestic_domains.h"
 #include "routing_rules/rule_text.h"
 #include "routing_rules/rule_tiers.h"
 
@@ -88,7 +91,7 @@ RoutingRegexUnsupported::RoutingRegexUnsupported(qsizetype ruleCount)
                 .arg(ruleCount))
     , m_ruleCount(ruleCount) {}
 
-Json ProxyConfig::buildRouting(const RoutingSettings& settings, bool chainActive, const LogLine& log) {
+Json buildRouting(const RoutingSettings& settings, bool chainActive, const LogLine& log) {
     const bool isRuleMode = settings.routeMode == RouteMode::rule;
     Json rules = Json::array();
     if (chainActive)
@@ -130,7 +133,7 @@ Json ProxyConfig::buildRouting(const RoutingSettings& settings, bool chainActive
     return section;
 }
 
-qsizetype ProxyConfig::countRegexpRules(const Json& ruleList) {
+qsizetype countRegexpRules(const Json& ruleList) {
     qsizetype count = 0;
     for (const Json& rule : ruleList) {
         const Json* domains = member(rule, "do");

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
+#include "proxy_config/outbound_list.h"
 #include "proxy_config/proxy_config.h"
 #include "proxy_config/socket_options.h"
 #include "proxy_config/standard_outbounds.h"
@@ -138,7 +139,7 @@ Json ServerNode::toProxyConfig() const {
     Json outbound = toOutbound();
     if (outbound.empty())
         throw StateError(QStringLiteral("proxy node has no supported outbound configuration"));
-    ProxyConfig::applyIpStrategy(*this, outbound);
+    applyIpStrategy(*this, outbound);
     return outbound;
 }
 

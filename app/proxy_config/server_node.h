@@ -63,35 +63,6 @@ public:
     const QStringList& tvCaps() const { return *fields().tvCaps; }
     NodeProbeResults& probeResults() const;
 
-    // Reads a proxy entry of a subscription document, a vmess object or a map of `toMap`. Never fails: an
-    // unknown type is told to `print` and gives a node that `shouldDrop` rejects.
-    static ServerNode fromClashConfig(const Json& map, const LogLine& print);
-    // Reads share links, one a line, plain or as one base64 text. What is no link of a known scheme is
-    // skipped.
-    static QList<ServerNode> parseLinkList(const QString& text, const LogLine& print);
-    // Reads the "proxies" of a YAML document.
-    static QList<ServerNode> parseProxiesDocument(const QString& text, const LogLine& print);
-    // Reads a subscription of either form, without the nodes that `shouldDrop` rejects. Never fails.
-    static QList<ServerNode> parseSubscriptionContent(const QString& text, const LogLine& log,
-                                                      const LogLine& print);
-    // The same for workers, which have no log. The keys of the nodes are made there too. Lists of thousands
-    // are best let go with releaseOnWorker().
-    static QList<ServerNode> parseSubscriptionContentOnWorker(const QString& text, const LogLine& print);
-
-    // Each reads one share link; none when it is not one of the scheme or cannot be read.
-    static std::optional<ServerNode> fromLinkVless(const QString& link);
-    static std::optional<ServerNode> fromLinkTrojan(const QString& link);
-    static std::optional<ServerNode> fromLinkShadowsocks(const QString& link);
-    static std::optional<ServerNode> fromLinkHysteria2(const QString& link);
-    static std::optional<ServerNode> fromLinkWireGuard(const QString& link);
-    static std::optional<ServerNode> fromLinkTuic(const QString& link);
-    static std::optional<ServerNode> fromLinkAnyTls(const QString& link);
-    static std::optional<ServerNode> fromLinkMorvane(const QString& link);
-    // This one prints why.
-    static std::optional<ServerNode> fromLinkTarrick(const QString& link, const LogLine& print);
-    // This one fails with a FormatError instead.
-    static ServerNode fromLinkVmess(const QString& link);
-
     // The form in which node lists are stored.
     Json toMap() const;
     bool hasSettings() const { return !settings().empty(); }

@@ -1,5 +1,8 @@
-// Reads nodes from what a subscription answers with.
+#include "proxy_config/subscription_content.h"
+
 #include "base/text.h"
+#include "proxy_config/clash_node.h"
+#include "proxy_config/link_parsers.h"
 #include "proxy_config/node_settings.h"
 #include "proxy_config/share_link.h"
 #include "proxy_config/yaml_reader.h"
@@ -32,20 +35,19 @@ QList<ServerNode> nodesIn(YamlDocument& document, const LogLine& print) {
         else if (entry.is_object())
             restoreTexts(entry);
         if (const Json* map = asStringMap(&entry))
-            nodes += ServerNode::fromClashConfig(*map, print);
+            nodes += fromClashConfig(*map, print);
     }
     return nodes;
 }
 
 } // namespace
 
-QList<ServerNode> ServerNode::parseProxiesDocument(const QString& text, const LogLine& print) {
+QList<ServerNode> parseProxiesDocument(const QString& text, const LogLine& print) {
     YamlDocument document = readYaml(text, nodeJsonLimits);
     return nodesIn(document, print);
 }
 
-QList<ServerNode> ServerNode::parseSubscriptionContent(const QString& text, const LogLine& log,
-                                                       const LogLine& print) {
+QList<ServerNode> parseSubscriptionContent(const QString& text, const LogLine& log, const LogLine& print) {
     const QStringView content = trimmedView(text);
     QList<ServerNode> nodes;
     QString kind = QStringLiteral("list of links");
@@ -64,7 +66,7 @@ QList<ServerNode> ServerNode::parseSubscriptionContent(const QString& text, cons
     return nodes;
 }
 
-QList<ServerNode> ServerNode::parseSubscriptionContentOnWorker(const QString& text, const LogLine& print) {
+QList<ServerNode> parseSubscriptionContentOnWorker(const QString& text, const LogLine& print) {
     const QList<ServerNode> nodes = parseSubscriptionContent(text, print, print);
     for (const ServerNode& node : nodes) {
         try {

@@ -27,7 +27,7 @@ public:
     Task<> write(InternetSettingsSnapshot snapshot, LocalPorts ports);
     // Says which writes are about to begin; none after the last.
     Task<> mark(InterruptedWrite write);
-    // The present record, should it have gone while the settings are ours.
+    // Leaves at least the ports when the record has gone meanwhile.
     Task<> ensureOwner(LocalPorts ports);
     Task<> clear();
 

@@ -66,16 +66,16 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
         m_services.journal(QStringLiteral("desktop-proxy-recovery"),
                            QStringLiteral("composite desktop proxy state unreadable: ") + corruption);
     }
-    if (record) {
-        try {
+    try {
+        if (record)
             co_await restoreRecord(*record, ports);
-        } catch (const std::exception&) {
-            m_services.log(QStringLiteral("[OrmicCore] Composite proxy recovery failed: ") +
-                           errorText(std::current_exception()));
-            throw;
-        }
-    } else if (co_await disableOwnedProxy(m_records.ownerPortsOr(ports))) {
-        m_services.log(QStringLiteral("[OrmicCore] proxy_orphan_disabled_by_port platform=windows"));
+        else if (co_await disableOwnedProxy(m_records.ownerPortsOr(ports)))
+            m_services.log(QStringLiteral("[OrmicCore] proxy_orphan_disabled_by_port platform=windows"));
+    } catch (const std::exception&) {
+        const QString what = record ? QStringLiteral("Composite proxy recovery failed: ")
+                                    : QStringLiteral("Safe proxy disable failed; keeping recovery debt: ");
+        m_services.log(QStringLiteral("[OrmicCore] ") + what + errorText(std::current_exception()));
+        throw;
     }
     co_await m_records.clear();
     if (m_windows)

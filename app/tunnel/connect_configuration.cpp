@@ -1,5 +1,7 @@
 #include "tunnel/connect_configuration.h"
 
+#include "proxy_config/outbound_list.h"
+#include "proxy_config/service_documents.h"
 #include "tunnel/connect_error.h"
 
 namespace vossik {
@@ -15,7 +17,7 @@ Task<ConnectConfiguration::Result> ConnectConfiguration::build(ServerNode node, 
 
     const std::optional<ServerNode> exit =
         co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(capabilities));
-    if (exit && !ProxyConfig::isChainSafe(node))
+    if (exit && !isChainSafe(node))
         throw ConnectError(QStringLiteral("chain_entry_protocol_unsupported"),
                            QStringLiteral("The selected airport node cannot be used as a TCP chain entry."));
 

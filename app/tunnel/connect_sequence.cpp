@@ -61,10 +61,8 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
 }
 
 Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wanted) {
-    if (mode != TunnelMode::tun || wanted != RouteMode::rule)
-        co_return wanted;
-    if (co_await m_services.core.ensureInitialized() &&
-        routingCapabilities(m_services.around.capabilities.runtimeCapabilities(true)).tunRuleRouting)
+    if (mode != TunnelMode::tun || wanted != RouteMode::rule ||
+        co_await m_services.coreStart.supportsTunRules(true))
         co_return wanted;
     log(QStringLiteral(
         "TUN rule mode requested but unsupported by the loaded kernel; falling back to global mode"));
@@ -135,7 +133,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     if (tun && !co_await *tun)
         co_return co_await replaceTun(std::move(request));
     commit(request, node, mode);
-    co_await setSystemRoute(mode);
+    co_await setSystemProxy(mode);
     complete(configuration.hasChainExit);
     log(QStringLiteral("Connected successfully via Rust FFI (total %1ms)")
             .arg((around.clock.steady() - begin) / milliseconds(1)));
@@ -251,7 +249,7 @@ Task<ConnectResult> ConnectSequence::replaceTun(ConnectRequest request) {
     co_return result;
 }
 
-Task<> ConnectSequence::setSystemRoute(TunnelMode mode) {
+Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
     const TunnelSurroundings& around = m_services.around;
     ConnectionControl& control = m_services.control;
     const LocalPorts localPorts{.http = control.state().httpPort, .socks = control.state().socksPort};
@@ -259,15 +257,15 @@ Task<> ConnectSequence::setSystemRoute(TunnelMode mode) {
     try {
         if (mode == TunnelMode::systemProxy) {
             log(QStringLiteral("connect() using system proxy path"));
-            control.isSystemRouteSet = true; // also when only a part succeeds
-            co_await around.systemRoute.enable(localPorts);
+            control.isSystemProxySet = true; // also when only a part succeeds
+            co_await around.systemProxy.enable(localPorts);
         } else {
             log(QStringLiteral(
                 "connect() using proxy-only path (local listeners up; no system proxy injection)"));
             // Held since a lost connection of another mode.
-            if (control.isSystemRouteSet)
-                co_await around.systemRoute.disable(localPorts);
-            control.isSystemRouteSet = false;
+            if (control.isSystemProxySet)
+                co_await around.systemProxy.disable(localPorts);
+            control.isSystemProxySet = false;
         }
         co_return;
     } catch (const std::exception&) {

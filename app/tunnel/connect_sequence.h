@@ -42,7 +42,7 @@ private:
     Task<std::optional<TunStart::Preparation>> prepareNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
     Task<ConnectResult> replaceTun(ConnectRequest request);
-    Task<> setSystemRoute(TunnelMode mode);
+    Task<> setSystemProxy(TunnelMode mode);
     void complete(bool hasChainExit);
     Task<> undo(std::exception_ptr failure);
 

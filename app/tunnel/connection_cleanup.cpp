@@ -154,10 +154,10 @@ Task<> ConnectionCleanup::restoreNetworking() {
     const bool isProxyMode = state.tunnelMode == TunnelMode::systemProxy;
     if (state.tunnelMode == TunnelMode::proxyOnly)
         log(QStringLiteral("proxyOnly mode — skipping system route teardown"));
-    if (!isProxyMode && !m_services.control.isSystemRouteSet)
+    if (!isProxyMode && !m_services.control.isSystemProxySet)
         co_return;
-    co_await m_services.systemRoute.disable({.http = state.httpPort, .socks = state.socksPort});
-    m_services.control.isSystemRouteSet = false;
+    co_await m_services.systemProxy.disable({.http = state.httpPort, .socks = state.socksPort});
+    m_services.control.isSystemProxySet = false;
 }
 
 void ConnectionCleanup::finish() {

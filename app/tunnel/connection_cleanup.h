@@ -25,7 +25,7 @@ public:
         ConnectionControl& control;
         CoreRuntime& core;
         CoreCapabilities& capabilities;
-        SystemRoute& systemRoute;
+        SystemProxyControl& systemProxy;
         ConnectionReports& reports;
         Breadcrumbs& breadcrumbs;
         LogLine log;

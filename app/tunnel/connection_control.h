@@ -44,7 +44,7 @@ public:
     // Of the recovery, since a connection last worked.
     int recoveryAttempts = 0;
     // The system's proxy settings are ours, at least in part.
-    bool isSystemRouteSet = false;
+    bool isSystemProxySet = false;
 
 private:
     Notifier<ConnectionState> m_state;

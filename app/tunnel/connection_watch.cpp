@@ -17,7 +17,9 @@ void ConnectionWatch::start() {
         if (check())
             m_services.control.recoveryAttempts = 0;
     });
-    if (!std::exchange(m_followsFaults, true) && m_services.around.core.functions().hasTunHealthWait)
+    // It holds a thread for good, so only who needs it starts it.
+    if (m_services.control.state().isTunActive && m_services.around.core.functions().hasTunHealthWait &&
+        !std::exchange(m_followsFaults, true))
         followFaults().detach();
     checkSoon();
 }

@@ -100,16 +100,25 @@ bool CoreRuntime::reportsRunning() const {
     return m_services.core.isLoaded() && m_services.core.functions().vlk_state() == 1;
 }
 
-std::optional<QString> CoreRuntime::lastError() const {
+std::optional<QString> CoreRuntime::lastError() {
     if (!m_services.core.isLoaded())
         return std::nullopt;
-    const std::optional<QString> error = m_services.core.lastError();
+    std::optional<QString> error = std::exchange(m_startError, std::nullopt);
+    if (!error)
+        error = m_services.core.lastError();
     return error && !error->isEmpty() && *error != QStringLiteral("null") ? error : std::nullopt;
 }
 
 Task<std::optional<int>> CoreRuntime::start(QString configuration) {
+    m_startError.reset();
     m_start = m_services.core.start(std::move(configuration));
-    co_return co_await waitAtMost(m_services.clock, *m_start, startLimit);
+    const std::optional<NativeCallResult> result =
+        co_await waitAtMost(m_services.clock, *m_start, startLimit);
+    if (!result)
+        co_return std::nullopt;
+    if (result->status != 0)
+        m_startError = result->errorText;
+    co_return result->status;
 }
 
 Task<int> CoreRuntime::stop() {
@@ -120,7 +129,7 @@ Task<int> CoreRuntime::stopCore() {
     m_services.closeClients();
     int status = co_await m_services.core.stop();
     // A start that was given up may only now come to its end, and the core would run unseen.
-    if (const std::optional<Task<int>> start = m_start; start && !start->isFinished()) {
+    if (const std::optional<Task<NativeCallResult>> start = m_start; start && !start->isFinished()) {
         start->ignoreFailure();
         co_await start->end();
         status = co_await m_services.core.stop();

@@ -28,7 +28,8 @@ public:
     // None when the core cannot tell: 0 idle, 1 starting, 2 running, 3 stopping.
     std::optional<int> lifecycleState() const;
     bool reportsRunning() const;
-    std::optional<QString> lastError() const;
+    // That of a failed start, until it was asked for, else that of the latest call.
+    std::optional<QString> lastError();
 
     // The core's status, or none after 30 s. Such a start goes on, and the next stop ends it too.
     Task<std::optional<int>> start(QString configuration);
@@ -51,7 +52,8 @@ private:
     const Services m_services;
     SingleFlight<bool> m_initialization;
     SingleFlight<int> m_stop;
-    std::optional<Task<int>> m_start;
+    std::optional<Task<NativeCallResult>> m_start;
+    std::optional<QString> m_startError;
 };
 
 } // namespace vossik

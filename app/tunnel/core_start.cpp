@@ -1,5 +1,6 @@
 #include "tunnel/core_start.h"
 
+#include "proxy_config/inbound_section.h"
 #include "tunnel/connect_error.h"
 
 namespace vossik {
@@ -13,6 +14,13 @@ using std::chrono::seconds;
 
 CoreStart::CoreStart(Services services)
     : m_services(std::move(services)) {}
+
+Task<bool> CoreStart::supportsTunRules(bool isVerbose) {
+    if (!co_await m_services.around.core.initialize())
+        co_return false;
+    co_return routingCapabilities(m_services.around.capabilities.runtimeCapabilities(isVerbose))
+        .tunRuleRouting;
+}
 
 void CoreStart::setUdpPolicy() {
     const TunnelSurroundings& around = m_services.around;
@@ -119,7 +127,7 @@ void CoreStart::discoverListeners() {
     const Json* listeners = family ? member(*family, "active_listeners") : nullptr;
     if (listeners && listeners->is_array())
         for (const Json& element : *listeners)
-            if (const std::optional<ListenerSummary> listener = ProxyConfig::parseListenerSummary(element)) {
+            if (const std::optional<ListenerSummary> listener = parseListenerSummary(element)) {
                 ports += listener->port;
                 shown += QStringLiteral("%1@%2:%3(%4)")
                              .arg(listener->tag, listener->addr, QString::number(listener->port),

@@ -33,6 +33,8 @@ public:
     // After a check that failed.
     Task<> giveUp(Health health, ServerNode node);
 
+    // Whether the core follows the rules in TUN mode too.
+    Task<bool> supportsTunRules(bool isVerbose);
     // Tells the service's part of the core for whom it works.
     void identify(const ServerNode& node);
 

@@ -1,5 +1,7 @@
 #include "tunnel/fast_tun_swap.h"
 
+#include "proxy_config/outbound_list.h"
+
 namespace vossik {
 
 namespace {
@@ -14,7 +16,7 @@ bool preservesConnections(const std::optional<Json>& capabilities) {
 }
 
 Json outboundOf(const ServerNode& node) {
-    Json outbound = ProxyConfig::buildOutboundList(node, std::nullopt)[0];
+    Json outbound = buildOutboundList(node, std::nullopt)[0];
     if (textOf(member(outbound, "t")) != QStringLiteral("p0") || outbound.contains("proxySettings"))
         throw StateError(QStringLiteral("the node has no plain outbound"));
     return outbound;

@@ -3,6 +3,7 @@
 #include "base/async/worker.h"
 #include "foundation/redaction.h"
 #include "identity/request_scope.h"
+#include "proxy_config/routing_section.h"
 
 namespace vossik {
 
@@ -54,7 +55,7 @@ Task<bool> RoutingReload::reload() {
     }
     const bool hasChainExit = m_control.state().hasChainExit;
     const QString routing = co_await onWorker([settings, hasChainExit] {
-        return jsonText({{"R", ProxyConfig::buildRouting(settings, hasChainExit, [](const QString&) {})}});
+        return jsonText({{"R", buildRouting(settings, hasChainExit, [](const QString&) {})}});
     });
     if (co_await m_around.core.reloadRouting(routing) != 0) {
         log(QStringLiteral("Routing candidate rejected; live table preserved: ") +

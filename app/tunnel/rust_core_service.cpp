@@ -52,7 +52,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .control = control,
                                .core = core,
                                .capabilities = around.capabilities,
-                               .systemRoute = around.systemRoute,
+                               .systemProxy = around.systemProxy,
                                .reports = around.reports,
                                .breadcrumbs = around.breadcrumbs,
                                .log = around.log,
@@ -143,7 +143,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     MemoryWatchdog memoryWatchdog{around, control, [this] { disconnect(); }};
     EntryQualityReport qualityReport{around, control};
     OutboundFamily outboundFamily{around.core, around.log};
-    SystemProxyObservation proxyObservation{around.clock, [this] { return around.systemRoute.observe(); },
+    SystemProxyObservation proxyObservation{around.clock, [this] { return around.systemProxy.observe(); },
                                             [this] { return isProxyObservable(); }, around.log};
     Subscription proxyDegradation =
         proxyObservation.degradation().observe([this](const std::optional<QString>& reason) {
@@ -278,7 +278,7 @@ Task<bool> RustCoreService::disconnect() {
     const Lock::Guard guard = co_await control.lock.acquire();
     // Another disconnect may have done it all while this one waited for its turn.
     if (completed != m_parts->cleanup.completed() && !control.state().isRunning &&
-        !m_parts->cleanup.isPending() && !control.isSystemRouteSet) {
+        !m_parts->cleanup.isPending() && !control.isSystemProxySet) {
         control.set(&ConnectionState::isDisconnecting, false);
         co_return true;
     }
@@ -323,6 +323,10 @@ CoreLogBridge& RustCoreService::logBridge() {
 
 Task<bool> RustCoreService::ensureInitialized() {
     return m_parts->core.ensureInitialized();
+}
+
+Task<bool> RustCoreService::tunRuleRoutingSupported() {
+    return m_parts->coreStart.supportsTunRules(false);
 }
 
 std::optional<QString> RustCoreService::coreBinaryVersion() {

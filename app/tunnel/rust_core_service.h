@@ -53,6 +53,8 @@ public:
     // Loads the core's library and sets the core up, once; false when that fails.
     Task<bool> ensureInitialized();
     std::optional<QString> coreBinaryVersion();
+    // Whether route mode "rule" works in TUN mode.
+    Task<bool> tunRuleRoutingSupported();
 
 private:
     struct Parts;

@@ -25,7 +25,7 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
             log(QStringLiteral("Native-TUN orphan sweep failed inside the core: ") +
                 m_services.core.lastError().value_or(QStringLiteral("no detail")));
         const Settings& settings = around.settings.current();
-        if (co_await around.systemRoute.recover(
+        if (co_await around.systemProxy.recover(
                 {.http = settings.localHttpPort, .socks = settings.localSocksPort}))
             log(QStringLiteral("Recovering desktop proxy state from previous session"));
         m_services.control.set(&ConnectionState::lastError, std::nullopt);
@@ -35,7 +35,7 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
     }
     const bool isMacTun = errorText(failure).toLower().contains(
         QStringLiteral("macos tun route/dns cleanup was not confirmed"));
-    m_services.control.isSystemRouteSet = true;
+    m_services.control.isSystemProxySet = true;
     m_services.control.set(
         &ConnectionState::lastError,
         isMacTun ? QStringLiteral("Stale macOS TUN route/DNS cleanup was not confirmed")

@@ -13,21 +13,11 @@
 #include "foundation/settings_service.h"
 #include "identity/session_generation.h"
 #include "proxy_config/proxy_config.h"
-#include "system_proxy/system_proxy.h"
 #include "tunnel/connection_epoch.h"
 #include "tunnel/process_memory.h"
+#include "tunnel/system_proxy_control.h"
 
 namespace vossik {
-
-// The proxy settings of the operating system, as SystemProxy (system_proxy/system_proxy.h) handles them.
-class SystemRoute {
-public:
-    virtual ~SystemRoute() = default;
-    virtual Task<> enable(LocalPorts ports) = 0;
-    virtual Task<> disable(LocalPorts ports) = 0;
-    virtual Task<bool> recover(LocalPorts ports) = 0;
-    virtual Task<SystemProxyState> observe() = 0;
-};
 
 // The rules by which traffic goes through the proxy, past it or nowhere.
 class ConnectionRules {
@@ -136,7 +126,7 @@ struct TunnelSurroundings {
     const ProxyConfig& proxyConfig;
 
     ServiceCalls& service;
-    SystemRoute& systemRoute;
+    SystemProxyControl& systemProxy;
     ConnectionRules& rules;
     NodeRoutes& nodeRoutes;
     ServiceHosts& serviceHosts;

@@ -1,5 +1,7 @@
 #include "tunnel/tun_addresses.h"
 
+#include "proxy_config/outbound_list.h"
+
 #include <QUrl>
 
 namespace vossik {
@@ -71,7 +73,7 @@ Task<ServerNode> TunAddresses::resolveNode(ServerNode node) {
     }
     m_log(QStringLiteral("[NativeCore] Desktop TUN pre-resolved node host %1 -> %2 (bypass_ips=%3)")
               .arg(host, addresses[0], shownList(addresses)));
-    co_return ProxyConfig::withDialAddress(m_resolvedNodes, node, addresses[0], addresses);
+    co_return withDialAddress(m_resolvedNodes, node, addresses[0], addresses);
 }
 
 QStringList TunAddresses::serviceHosts() const {

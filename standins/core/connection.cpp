@@ -172,6 +172,7 @@ Async<> Connection::carry(std::shared_ptr<Connection> self, Direction direction)
     tcp::socket& to = up ? self->m_dialler.socket() : self->m_client;
     std::vector<char> piece(smallestPiece);
     error_code error;
+    bool clientFailed = up; // else the server
     for (;;) {
         size_t size = co_await from.async_read_some(asio::buffer(piece), into(error));
         if (error) {
@@ -184,6 +185,7 @@ Async<> Connection::carry(std::shared_ptr<Connection> self, Direction direction)
         }
         co_await asio::async_write(to, asio::buffer(piece, size), into(error));
         if (error) {
+            clientFailed = !up;
             break;
         }
         self->count(direction, size);
@@ -200,7 +202,7 @@ Async<> Connection::carry(std::shared_ptr<Connection> self, Direction direction)
         if (self->m_error.empty() && self->m_closeReason.empty()) {
             self->m_error = error.message();
         }
-        self->close(up ? "client_reset" : "server_reset");
+        self->reset(clientFailed ? "client_reset" : "server_reset");
     }
 }
 
@@ -231,6 +233,14 @@ void Connection::close(const std::string& reason) {
     m_dialler.cancel();
 }
 
+void Connection::reset(const std::string& reason) {
+    error_code ignored;
+    for (tcp::socket* socket : {&m_client, &m_dialler.socket()}) {
+        socket->set_option(asio::socket_base::linger(true, 0), ignored);
+    }
+    close(reason);
+}
+
 void Connection::checkTime(Clock::time_point now) {
     if (now < m_deadline) {
         return;
@@ -240,7 +250,7 @@ void Connection::checkTime(Clock::time_point now) {
         m_closeReason = "dial_timeout";
         m_dialler.cancel();
     } else {
-        close("idle");
+        reset("idle");
     }
 }
 

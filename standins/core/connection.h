@@ -20,6 +20,8 @@ public:
 
     // What still waits ends with an error. The first reason given is the one recorded.
     void close(const std::string& reason);
+    // The same, so that neither side takes what it has for the whole.
+    void reset(const std::string& reason);
     // Ends what takes too long; called once a second.
     void checkTime(Clock::time_point now);
     const Outbound* outbound() const { return m_outbound; }

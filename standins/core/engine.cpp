@@ -1,4 +1,5 @@
 #include "engine.h"
+#include "outbound_form.h"
 
 namespace standin {
 
@@ -23,6 +24,7 @@ Engine::Engine(const Json& configuration, const Surroundings& surroundings)
     : m_surroundings(surroundings) {
     const Json outbounds = listOf(configuration, "O");
     for (const Json& entry : outbounds) {
+        checkOutbound(entry);
         const std::string tag = tagOf(entry);
         if (tag.empty() || m_outbounds.contains(tag)) {
             throw Failure("two outbounds share the tag \"" + tag + "\", or it is empty");
@@ -128,7 +130,7 @@ Async<> Engine::watch() {
     // A connection may be between two waits and start another one: close until none is left.
     while (!m_connections.empty()) {
         for (Connection* connection : m_connections) {
-            connection->close("stopped");
+            connection->reset("stopped");
         }
         m_tick.expires_after(10ms);
         error_code cancelled;
@@ -152,7 +154,8 @@ void Engine::reloadRouting(const Json& section) {
 
 void Engine::swap(const Json& outbound, const std::string& connectionSession, int64_t generation,
                   const std::string& operation) {
-    if (tagOf(outbound) != m_proxyTag || textOf(outbound, "c").empty()) {
+    checkOutbound(outbound);
+    if (tagOf(outbound) != m_proxyTag) {
         throw Failure("expected an outbound with the tag \"" + m_proxyTag + "\"");
     }
     auto egress = std::make_shared<Egress>();
@@ -183,7 +186,7 @@ int Engine::terminate(const std::optional<std::string>& tag) {
     asio::post(*m_loop, [this, tag] {
         for (Connection* connection : m_connections) {
             if (connection->outbound() && (!tag || connection->outbound()->tag == *tag)) {
-                connection->close("terminated");
+                connection->reset("terminated");
             }
         }
     });

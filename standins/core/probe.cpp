@@ -1,4 +1,5 @@
 #include "probe.h"
+#include "outbound_form.h"
 
 namespace standin {
 
@@ -24,11 +25,9 @@ Json failed(const char* stage, const std::string& error) {
 Async<Json> Prober::run(std::shared_ptr<Attempt> attempt) {
     Target target;
     try {
-        const auto server = serverOf(decode(attempt->node));
-        if (!server) {
-            throw Failure("the node names no server");
-        }
-        target = *server;
+        const Json node = decode(attempt->node);
+        checkOutbound(node);
+        target = serverOf(node).value();
     } catch (const Failure& failure) {
         co_return failed("build", failure.what());
     }

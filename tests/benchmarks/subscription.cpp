@@ -1,5 +1,6 @@
 // How long a subscription takes to read, beside what the libraries alone need for the same text.
 #include "proxy_config/server_node.h"
+#include "proxy_config/subscription_content.h"
 
 #include <benchmark/benchmark.h>
 #include <yaml-cpp/yaml.h>
@@ -37,7 +38,7 @@ QString document() {
 void read(benchmark::State& state, const QString& text) {
     const LogLine silent = [](const QString&) {};
     for (auto _ : state) {
-        const auto nodes = ServerNode::parseSubscriptionContentOnWorker(text, silent);
+        const auto nodes = parseSubscriptionContentOnWorker(text, silent);
         if (nodes.size() != nodeCount)
             state.SkipWithError("nodes are missing");
     }

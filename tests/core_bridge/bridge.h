@@ -64,7 +64,8 @@ public:
     static QString configuration() {
         return QStringLiteral(R"({"L":{"lv":"info"},
             "I":[{"t":"b1","p":0,"l":"127.0.0.1","c":"mixed","s":{"au":"noauth","u":true}}],
-            "O":[{"c":"a2","s":{},"t":"p0"},{"c":"b3","t":"d0","s":{"ds":"ui"}},{"c":"b4","t":"x0"}],
+            "O":[{"c":"a3","s":{"sv":[{"a":"127.0.0.1","p":443,"pw":"p"}]},"t":"p0"},
+                 {"c":"b3","t":"d0","s":{"ds":"ui"}},{"c":"b4","t":"x0"}],
             "R":{"ds":"as","rl":[]},"observability":{"connection_session_id":"session-0"}})");
     }
 

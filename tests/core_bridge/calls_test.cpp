@@ -23,7 +23,7 @@ TEST(CoreCalls, LeaveTheEventLoopFreeAndReportLate) {
     bridge.load();
     bridge.control(
         {{"calls", {{"vlk_begin", {{"delay_ms", 300}, {"result", 7}, {"error", "port in use"}}}}}});
-    const Task<int> start = bridge.bindings.start(Bridge::configuration());
+    const Task<NativeCallResult> start = bridge.bindings.start(Bridge::configuration());
     int turns = 0;
     while (turns < 20 && !start.isFinished()) {
         await(nextTurn());
@@ -32,7 +32,9 @@ TEST(CoreCalls, LeaveTheEventLoopFreeAndReportLate) {
     EXPECT_EQ(turns, 20); // the call is still out
     EXPECT_EQ(bridge.bindings.lastError(), std::nullopt);
     runUntil([&] { return bridge.hasLine("[VlkCore] start() -> 7 (worker isolate)"); });
-    EXPECT_EQ(bridge.bindings.lastError(), QStringLiteral("port in use"));
+    // A call that ends in the same turn of the event loop does not take its error away.
+    await(bridge.bindings.stop());
+    EXPECT_EQ(await(start).errorText, QStringLiteral("port in use"));
     EXPECT_EQ(bridge.bindings.lastError(), std::nullopt);
 }
 
@@ -41,7 +43,7 @@ TEST(CoreCalls, ForgetOlderErrorsWithASuccess) {
     bridge.load();
     EXPECT_NE(await(bridge.bindings.reloadRouting(QStringLiteral("{}"))), 0);
     EXPECT_NE(bridge.bindings.swapOutbound(QStringLiteral("{}")), 0);
-    EXPECT_EQ(await(bridge.bindings.start(Bridge::configuration())), 0);
+    EXPECT_EQ(await(bridge.bindings.start(Bridge::configuration())).status, 0);
     EXPECT_EQ(bridge.bindings.lastError(), std::nullopt);
     EXPECT_EQ(bridge.bindings.functions().vlk_state(), 1);
 }

@@ -16,7 +16,7 @@ TEST(CoreProxy, CarriesConnectionsAndAsksOtherMachinesForTheAccount) {
                                   {"u", true},
                                   {"accounts", Json::array({{{"user", "lan"}, {"pass", "secret"}}})},
                                   {"noauth_loopback", true}};
-    ASSERT_EQ(await(bridge.bindings.start(jsonText(configuration))), 0);
+    ASSERT_EQ(await(bridge.bindings.start(jsonText(configuration))).status, 0);
     const Json capabilities = bridge.bindings.queryCapabilities().value();
     const quint16 port = capabilities["inbound_family"]["active_listeners"][0]["port"];
 

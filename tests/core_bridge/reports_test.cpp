@@ -36,13 +36,6 @@ TEST(CoreCapabilities, NameEachListenerPortOnce) {
     EXPECT_EQ(localListenerPorts({8, 1080, 8}, 1080, 81), QList<int>({8, 1080, 81}));
 }
 
-TEST(CoreCapabilities, ReadProfilesUnderEitherName) {
-    EXPECT_EQ(h2Profiles({{"h2_profiles", " a "}, {"h2Profiles", "b"}}), QStringLiteral("a"));
-    EXPECT_EQ(h2Profiles({{"h2Profiles", {{"a", 1}}}}), QStringLiteral(R"({"a":1})"));
-    for (const Json& empty : {Json("{}"), Json("  "), Json::object(), Json(3), Json()})
-        EXPECT_EQ(tlsClientHelloSpecs({{"tls_clienthello_specs", empty}}), std::nullopt);
-}
-
 TEST(CoreCapabilities, TellTheContractOnceForTheSameStatus) {
     Bridge bridge;
     CoreCapabilities capabilities(bridge.bindings, bridge.log());
@@ -205,7 +198,7 @@ TEST(CoreTraffic, TellsEgressOfThisSessionAlone) {
     FakeClock clock;
     CoreTraffic traffic(bridge.bindings, clock, bridge.log());
     const QString session = QStringLiteral("session-0");
-    ASSERT_EQ(await(bridge.bindings.start(Bridge::configuration())), 0);
+    ASSERT_EQ(await(bridge.bindings.start(Bridge::configuration())).status, 0);
     EXPECT_TRUE(traffic.queryEgressTraffic(session, false));
     EXPECT_FALSE(traffic.queryEgressTraffic(session, true));
     EXPECT_FALSE(traffic.queryEgressTraffic(QStringLiteral("session-1"), false));

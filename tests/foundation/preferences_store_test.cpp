@@ -43,6 +43,18 @@ TEST_F(PreferencesStoreTest, KeepsTypesOverRuns) {
     EXPECT_THROW(store.readInteger(QStringLiteral("real")), TypeError);
 }
 
+TEST_F(PreferencesStoreTest, ReadsAndMendsTextLists) {
+    PreferencesStore store(path, log);
+    store.write(name, {"a", 1, true}).detach();
+    EXPECT_EQ(store.readStringList(name),
+              QStringList({QStringLiteral("a"), QStringLiteral("1"), QStringLiteral("true")}));
+    EXPECT_EQ(jsonText(*store.value(name)), QStringLiteral(R"(["a","1","true"])"));
+    EXPECT_FALSE(store.readStringList(QStringLiteral("none")));
+    store.write(name, "a").detach();
+    EXPECT_THROW(store.readStringList(name), TypeError);
+    await(store.flush());
+}
+
 TEST_F(PreferencesStoreTest, NeverReplacesADamagedFile) {
     for (const QByteArray content : {"", "\xEF\xBB\xBF{}", "[]", "{\"a\":"}) {
         writeFileDurably(path, content);

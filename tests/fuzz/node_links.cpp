@@ -1,4 +1,5 @@
 // Whatever links hold, also in base64, their nodes can be compared, stored and read again.
+#include "proxy_config/link_parsers.h"
 #include "proxy_config/server_node.h"
 
 using namespace vossik;
@@ -11,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
     const QString links = text + QStringLiteral("\nmorvane://p@h?") + text + QStringLiteral("\nss://") +
                           encoded + QStringLiteral("\nvmess://") + encoded + QStringLiteral("\ntarrick://") +
                           encoded;
-    for (const ServerNode& node : ServerNode::parseLinkList(links, silent)) {
+    for (const ServerNode& node : parseLinkList(links, silent)) {
         qHash(node, 0);
         if (!parseJson(jsonBytes(node.toMap())))
             std::abort();

@@ -1,5 +1,8 @@
 #include "nodes.h"
+#include "proxy_config/dns_section.h"
+#include "proxy_config/inbound_section.h"
 #include "proxy_config/proxy_config.h"
+#include "proxy_config/routing_section.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
@@ -115,8 +118,7 @@ TEST(DnsSection, OrdersNameServersByMode) {
     const auto servers = [](bool intranet, const QStringList& api, RouteMode mode,
                             const std::optional<RoutingRulesPack>& rules) {
         QStringList list;
-        const Json section =
-            ProxyConfig::buildDns(intranet, api, {.routeMode = mode, .rulesPack = rules}, silent);
+        const Json section = buildDns(intranet, api, {.routeMode = mode, .rulesPack = rules}, silent);
         for (const Json& server : section["sv"])
             list += server.is_string() ? textForm(server) : textForm(server["a"]) + QStringLiteral("/cn");
         return list.join(u' ');
@@ -128,7 +130,7 @@ TEST(DnsSection, OrdersNameServersByMode) {
     EXPECT_EQ(servers(false, two, RouteMode::rule, RoutingRulesPack()),
               u"223.5.5.5/cn system/cn A localhost");
 
-    const Json domestic = ProxyConfig::buildDns(false, {}, {}, silent)["sv"][0];
+    const Json domestic = buildDns(false, {}, {}, silent)["sv"][0];
     EXPECT_EQ(domestic["dm"].size(), 49u);
     EXPECT_TRUE(jsonText(domestic).startsWith(u"{\"a\":\"223.5.5.5\",\"p\":53,\"dm\":[\"geosite:cn\","));
     EXPECT_TRUE(jsonText(domestic).endsWith(u"],\"skipFallback\":false}"));
@@ -137,17 +139,17 @@ TEST(DnsSection, OrdersNameServersByMode) {
 TEST(InboundSection, OpensTheLanOnlyWithAnAccount) {
     InboundSettings settings{.socksEnabled = false, .socksPort = 1080, .httpPort = 8080};
     const QString sniffing = uR"("sf":{"e":true,"dov":["http","tls"]}})"_qs;
-    EXPECT_EQ(jsonText(ProxyConfig::buildInbounds(settings)),
+    EXPECT_EQ(jsonText(buildInbounds(settings)),
               uR"([{"t":"b2","p":8080,"l":"127.0.0.1","c":"b2","s":{},)"_qs + sniffing + u']');
     settings.socksEnabled = true;
     settings.mixedInboundSupported = true;
-    EXPECT_EQ(jsonText(ProxyConfig::buildInbounds(settings)[0]),
+    EXPECT_EQ(jsonText(buildInbounds(settings)[0]),
               uR"({"t":"b1","p":1080,"l":"127.0.0.1","c":"mixed","s":{"au":"noauth","u":true},)"_qs +
                   sniffing);
     settings.mixedInboundSupported = false;
     settings.lanCredentials = LanCredentials{.user = u"u"_qs, .password = u"p"_qs};
     const QString account = uR"("accounts":[{"user":"u","pass":"p"}],"noauth_loopback":true},)"_qs;
-    EXPECT_EQ(jsonText(ProxyConfig::buildInbounds(settings)),
+    EXPECT_EQ(jsonText(buildInbounds(settings)),
               uR"([{"t":"b1","p":1080,"l":"0.0.0.0","c":"b1","s":{"au":"password","u":false,)"_qs + account +
                   sniffing + uR"(,{"t":"b2","p":8080,"l":"0.0.0.0","c":"b2","s":{)"_qs + account + sniffing +
                   u']');
@@ -157,13 +159,13 @@ TEST(InboundSection, ReadsTheListenersOfTheCore) {
     const QString listener =
         uR"({"tag":"b1","protocol":"socks","addr":"::","port":%1,"udp":%2,"security":""})"_qs;
     const auto read = [&](const QString& port, const QString& udp) {
-        return ProxyConfig::parseListenerSummary(json(listener.arg(port, udp)));
+        return parseListenerSummary(json(listener.arg(port, udp)));
     };
     EXPECT_EQ(read(u"65535"_qs, u"true"_qs)->port, 65535);
     EXPECT_FALSE(read(u"65536"_qs, u"true"_qs));
     EXPECT_FALSE(read(u"0"_qs, u"true"_qs));
     EXPECT_FALSE(read(u"80"_qs, u"\"true\""_qs));
-    EXPECT_FALSE(ProxyConfig::parseListenerSummary(Json()));
+    EXPECT_FALSE(parseListenerSummary(Json()));
 }
 
 TEST(RoutingSection, LaysOutItsTiers) {
@@ -176,7 +178,7 @@ TEST(RoutingSection, LaysOutItsTiers) {
     user.blockIps = {u"3.3.3.3"_qs};
     RoutingSettings settings{.rulesPack = airport, .userRuleGroups = {{u"s1"_qs, user}}};
 
-    const Json byRule = ProxyConfig::buildRouting(settings, true, silent);
+    const Json byRule = buildRouting(settings, true, silent);
     EXPECT_EQ(byRule["ds"], "in");
     EXPECT_EQ(summaryOf(byRule),
               (QStringList{u"network udp > x0"_qs, u"do [domain:ud.com] > d0"_qs, u"ip [3.3.3.3] > x0"_qs,
@@ -185,13 +187,11 @@ TEST(RoutingSection, LaysOutItsTiers) {
                            u"do [domain:d.com] > d0"_qs, u"ip [1.1.1.1] > d0"_qs, u"ip [2.2.2.2] > p0"_qs,
                            u"do [geosite:category-ads-all] > x0"_qs, u"network tcp > p0"_qs}));
     settings.ipIfNonMatchSupported = true;
-    EXPECT_EQ(summaryOf(ProxyConfig::buildRouting(settings, false, silent)).last(),
-              u"do [geosite:category-ads-all] > x0");
+    EXPECT_EQ(summaryOf(buildRouting(settings, false, silent)).last(), u"do [geosite:category-ads-all] > x0");
 
     settings.routeMode = RouteMode::global;
     QStringList lines;
-    const Json global =
-        ProxyConfig::buildRouting(settings, false, [&](const QString& line) { lines += line; });
+    const Json global = buildRouting(settings, false, [&](const QString& line) { lines += line; });
     EXPECT_EQ(global["ds"], "as");
     EXPECT_EQ(summaryOf(global), (QStringList{u"ip [3.3.3.3] > x0"_qs, u"do [domain:b.com] > x0"_qs,
                                               u"ip [10.0.0.0/8, …] > d0"_qs, u"network tcp,udp > p0"_qs}));
@@ -199,7 +199,7 @@ TEST(RoutingSection, LaysOutItsTiers) {
         lines.contains(u"[ProxyConfig] Global mode suppresses user routing overrides for subscription s1 "
                        u"(direct/proxy rules ignored; block kept)"_qs));
     settings.rulesPack->blockDomains = {};
-    EXPECT_EQ(ProxyConfig::buildRouting(settings, false, silent)["ds"], "in");
+    EXPECT_EQ(buildRouting(settings, false, silent)["ds"], "in");
 }
 
 TEST(RoutingSection, KeepsWithinTheRegularExpressionsOfTheCore) {
@@ -207,8 +207,7 @@ TEST(RoutingSection, KeepsWithinTheRegularExpressionsOfTheCore) {
     pack.proxyDomains = numbered(u"regexp:^a"_qs, 100);
     RoutingSettings settings{.regexSupported = true, .userRuleGroups = {{u"1"_qs, pack}, {u"2"_qs, pack}}};
     QStringList lines;
-    const Json routing =
-        ProxyConfig::buildRouting(settings, false, [&](const QString& line) { lines += line; });
+    const Json routing = buildRouting(settings, false, [&](const QString& line) { lines += line; });
     EXPECT_EQ(routing["rl"][0]["do"].size(), 100u);
     EXPECT_EQ(routing["rl"][1]["do"].size(), 28u);
     EXPECT_EQ(
@@ -217,7 +216,7 @@ TEST(RoutingSection, KeepsWithinTheRegularExpressionsOfTheCore) {
 
     settings.regexSupported = false;
     try {
-        ProxyConfig::buildRouting(settings, false, silent);
+        buildRouting(settings, false, silent);
         FAIL();
     } catch (const RoutingRegexUnsupported& error) {
         EXPECT_EQ(error.ruleCount(), 128);

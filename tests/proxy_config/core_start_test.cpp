@@ -1,4 +1,5 @@
 // The configuration is read by the core alone, so a core has the last word on it.
+#include "proxy_config/link_parsers.h"
 #include "proxy_config/proxy_config.h"
 #include "tests/standins/core/library.h"
 #include "tests/support/async.h"
@@ -15,7 +16,7 @@ const LogLine silent = [](const QString&) {};
 // One node of every supported type.
 QList<ServerNode> nodes() {
     const auto encoded = [](const QByteArray& text) { return QString::fromLatin1(text.toBase64()); };
-    return ServerNode::parseLinkList(
+    return parseLinkList(
         u"vmess://"_qs + encoded(R"({"add":"h","port":443,"id":"u","net":"ws","tls":"tls"})") +
             u"\nvless://u@h?security=reality&pbk=k&type=grpc\ntrojan://p@h\nss://aes-128-gcm:p@h:443\n"
             u"hysteria2://p@h\nwireguard://k@h?publicKey=k\ntuic://u:p@h\nanytls://p@h\nmorvane://p@h\n"

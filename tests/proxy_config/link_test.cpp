@@ -1,4 +1,6 @@
 #include "nodes.h"
+#include "proxy_config/link_parsers.h"
+#include "proxy_config/own_link_parsers.h"
 #include "proxy_config/proxy_config.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +17,7 @@ QString base64(const QString& text) {
 
 // "type name server port credential method network settings" of the only node, or nothing.
 QString summaryOf(const QString& link) {
-    const auto nodes = ServerNode::parseLinkList(link, silent);
+    const auto nodes = parseLinkList(link, silent);
     if (nodes.size() != 1)
         return {};
     const ServerNode& node = nodes[0];
@@ -111,9 +113,9 @@ TEST(ShareLinks, GiveVmessNodes) {
          u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\"}"},
         {link(u"[]"_qs), u""},
     });
-    EXPECT_EQ(failureOf([] { ServerNode::fromLinkVmess(u"vmess://!"_qs); }),
+    EXPECT_EQ(failureOf([] { fromLinkVmess(u"vmess://!"_qs); }),
               u"Failed to parse link: invalid base64 at character 0");
-    EXPECT_EQ(failureOf([&] { ServerNode::fromLinkVmess(link(u"[]"_qs)); }),
+    EXPECT_EQ(failureOf([&] { fromLinkVmess(link(u"[]"_qs)); }),
               u"Failed to parse link: Invalid JSON format");
 }
 
@@ -168,8 +170,8 @@ TEST(ShareLinks, GiveTarrickNodesOrPrintWhyNot) {
     };
     for (const auto& c : refused) {
         QStringList lines;
-        EXPECT_FALSE(ServerNode::fromLinkTarrick(u"tarrick://"_qs + c.payload,
-                                                 [&](const QString& line) { lines += line; }));
+        EXPECT_FALSE(
+            fromLinkTarrick(u"tarrick://"_qs + c.payload, [&](const QString& line) { lines += line; }));
         EXPECT_EQ(lines, QStringList{u"[ServerNode] fromLinkTarrick: "_qs + QString::fromUtf16(c.why)});
     }
 }
@@ -178,7 +180,7 @@ TEST(ShareLinks, AreReadFromPlainAndWrappedLists) {
     const QString list = u"hy2://p@a#1\r\n\r  noise\rhy2://p@b#2 \nhy2://p@b#2\n"_qs;
     const auto namesIn = [](const QString& text) {
         QString names;
-        for (const ServerNode& node : ServerNode::parseLinkList(text, silent))
+        for (const ServerNode& node : parseLinkList(text, silent))
             names += node.name();
         return names;
     };

@@ -1,5 +1,6 @@
 #include "base/error.h"
 #include "nodes.h"
+#include "proxy_config/outbound_list.h"
 #include "proxy_config/proxy_config.h"
 #include "proxy_config/tarrick_outbound.h"
 
@@ -170,8 +171,7 @@ TEST(OutboundList, FinishesSocketOptionsAndIpStrategy) {
          uR"({"n":"tcp","sc":"none","so":{"mark":255,"nd":true}})", nullptr},
     };
     for (const auto& c : cases) {
-        const Json list =
-            ProxyConfig::buildOutboundList(makeNode(QString::fromUtf16(c.type), c.settings), {});
+        const Json list = buildOutboundList(makeNode(QString::fromUtf16(c.type), c.settings), {});
         ASSERT_EQ(list.size(), 3u);
         EXPECT_EQ(list[0]["t"], "p0");
         const Json* stream = member(list[0], "ss");
@@ -187,7 +187,7 @@ TEST(OutboundList, FinishesSocketOptionsAndIpStrategy) {
 TEST(OutboundList, ChainsTwoSafeHops) {
     const ServerNode entry = makeNode(QStringLiteral("trojan"));
     const ServerNode exit = makeNode(QStringLiteral("shadowsocks"));
-    const Json list = ProxyConfig::buildOutboundList(entry, exit);
+    const Json list = buildOutboundList(entry, exit);
     ASSERT_EQ(list.size(), 4u);
     EXPECT_EQ(list[0]["c"], "a4");
     EXPECT_EQ(jsonText(list[0]["proxySettings"]), u"{\"tag\":\"chain-entry\"}");
@@ -195,7 +195,7 @@ TEST(OutboundList, ChainsTwoSafeHops) {
     EXPECT_EQ(list[1]["t"], "chain-entry");
 
     const auto refusal = [&](const ServerNode& hop) {
-        return failureOf([&] { ProxyConfig::buildOutboundList(hop, exit); });
+        return failureOf([&] { buildOutboundList(hop, exit); });
     };
     for (const ServerNode& hop : {makeNode(QStringLiteral("hysteria2")),
                                   makeNode(QStringLiteral("vless"), QStringLiteral("{}"), u" QUIC"_qs),
@@ -203,7 +203,7 @@ TEST(OutboundList, ChainsTwoSafeHops) {
         EXPECT_EQ(refusal(hop), u"chain proxy requires two chain-safe TCP outbound handlers");
     EXPECT_EQ(refusal(makeNode(QStringLiteral("morvane"), QStringLiteral(R"({"security":" None"})"))),
               QString());
-    EXPECT_EQ(failureOf([&] { ProxyConfig::buildOutboundList(exit, makeNode(QStringLiteral("other"))); }),
+    EXPECT_EQ(failureOf([&] { buildOutboundList(exit, makeNode(QStringLiteral("other"))); }),
               u"proxy node has no supported outbound configuration");
 }
 
@@ -212,10 +212,10 @@ TEST(DialAddress, ReplacesTheServerAndKeepsItsName) {
     const ServerNode node = makeNode(QStringLiteral("vless"), QStringLiteral("{}"), u"ws"_qs);
     const QStringList bypass = {u"1.2.3.4"_qs, u"2001:db8::1"_qs};
     for (const QString& address : {u"2001:DB8::1"_qs, u"1.2.3"_qs, u"h"_qs, u"9.9.9.9"_qs})
-        EXPECT_THROW(ProxyConfig::withDialAddress(registry, node, address, bypass), ArgumentError);
+        EXPECT_THROW(withDialAddress(registry, node, address, bypass), ArgumentError);
     EXPECT_TRUE(registry.isEmpty());
 
-    const ServerNode dialled = ProxyConfig::withDialAddress(registry, node, u"2001:db8::1"_qs, bypass);
+    const ServerNode dialled = withDialAddress(registry, node, u"2001:db8::1"_qs, bypass);
     EXPECT_EQ(registry.value(u"2001:db8::1|443"_qs), bypass);
     EXPECT_EQ(dialled.server(), u"2001:db8::1");
     EXPECT_EQ(jsonText(dialled.settings()), u"{\"sni\":\"h\",\"host\":\"h\",\"originalServer\":\"h\",\"_"
@@ -230,8 +230,7 @@ TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
     for (const char16_t* type : {u"trojan", u"vless"}) {
         const ServerNode node =
             makeNode(QString::fromUtf16(type), uR"({"sni":"","host":"cdn.test, other"})"_qs);
-        const ServerNode dialled =
-            ProxyConfig::withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
+        const ServerNode dialled = withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
         EXPECT_EQ(dialled.settings()["sni"], "cdn.test");
     }
 }
@@ -242,14 +241,14 @@ TEST(DialAddress, ReachesTheEndpointOfTarrick) {
     const ServerNode node =
         makeNode(QStringLiteral("tarrick"),
                  withKey(QString(), QStringLiteral(R"(,"endpoint":{"domain":"d","port":1})")));
-    const Json outbound = json(ProxyConfig::outboundJsonForNode(registry, node, u"1.2.3.4"_qs));
+    const Json outbound = json(outboundJsonForNode(registry, node, u"1.2.3.4"_qs));
     EXPECT_EQ(jsonText(outbound["s"]["endpoint"]), u"{\"ip\":\"1.2.3.4\",\"domain\":\"d\",\"port\":1}");
 }
 
 TEST(EgressSwitch, HappensInPlaceOnlyBetweenNodesThatAllowIt) {
     const auto allowed = [](const char16_t* type, const char16_t* a, const char16_t* b) {
-        return ProxyConfig::canSwitchEgressInPlace(makeNode(QString::fromUtf16(type), QString::fromUtf16(a)),
-                                                   makeNode(QString::fromUtf16(type), QString::fromUtf16(b)));
+        return canSwitchEgressInPlace(makeNode(QString::fromUtf16(type), QString::fromUtf16(a)),
+                                      makeNode(QString::fromUtf16(type), QString::fromUtf16(b)));
     };
     EXPECT_TRUE(allowed(u"wireguard", uR"({"shareTunnel":true})", uR"({"shareTunnel":true})"));
     EXPECT_FALSE(allowed(u"wireguard", uR"({"shareTunnel":true})", u"{}"));

@@ -2,6 +2,8 @@
 
 #include "base/error.h"
 #include "nodes.h"
+#include "proxy_config/clash_node.h"
+#include "proxy_config/link_parsers.h"
 
 #include <gtest/gtest.h>
 
@@ -12,7 +14,7 @@ namespace {
 const LogLine silent = [](const QString&) {};
 
 ServerNode read(const QString& map) {
-    return ServerNode::fromClashConfig(json(map), silent);
+    return fromClashConfig(json(map), silent);
 }
 
 } // namespace
@@ -138,7 +140,7 @@ TEST(ServerNode, IsFoundAgainInARefreshedList) {
     // The links of one account all hold the same id, the user's.
     QList<ServerNode> links;
     for (const char* server : {"a", "b"})
-        links += ServerNode::fromLinkVmess(
+        links += fromLinkVmess(
             u"vmess://"_qs +
             QString::fromLatin1((R"({"id":"u","add":")" + QByteArray(server) + R"("})").toBase64()));
     EXPECT_EQ(ServerNode::findRefreshed(links, links[1]), links[1]);

@@ -1,5 +1,6 @@
 #include "nodes.h"
 #include "proxy_config/direct_download.h"
+#include "proxy_config/subscription_content.h"
 #include "proxy_config/subscription_url.h"
 #include "tests/support/fake_clock.h"
 
@@ -17,7 +18,7 @@ struct Parsed {
 Parsed parse(const QString& content) {
     Parsed parsed;
     const LogLine log = [&](const QString& line) { parsed.log += line; };
-    for (const ServerNode& node : ServerNode::parseSubscriptionContent(content, log, [](const QString&) {}))
+    for (const ServerNode& node : parseSubscriptionContent(content, log, [](const QString&) {}))
         parsed.names += node.name() + u' ';
     return parsed;
 }
@@ -59,7 +60,7 @@ TEST(SubscriptionContent, LosesNoNodeToWhatStandsBesideIt) {
 }
 
 TEST(SubscriptionContent, MergesWhatEntriesShare) {
-    const auto nodes = ServerNode::parseProxiesDocument(
+    const auto nodes = parseProxiesDocument(
         u"a: &a {port: 443, uuid: U, name: no}\nb: &b {server: s, port: 1}\n"
         u"proxies: [{<<: *a, name: N, type: vless}, {type: vless, name: M, <<: [*a, *b]}]"_qs,
         [](const QString&) {});
@@ -72,7 +73,7 @@ TEST(SubscriptionContent, MergesWhatEntriesShare) {
 }
 
 TEST(SubscriptionContent, KeepsTextsOfDigits) {
-    const auto nodes = ServerNode::parseProxiesDocument(
+    const auto nodes = parseProxiesDocument(
         u"proxies: [{type: vless, reality-opts: {public-key: k, short-id: 12}}, {type: hysteria2, auth: 12},"
         u" {type: morvane, ticket: 12}, {type: tarrick, tls: {shortId: 12}, tarrick: {user_id_hex: 12, key_handle: 12}}]"_qs,
         [](const QString&) {});
@@ -85,7 +86,7 @@ TEST(SubscriptionContent, KeepsTextsOfDigits) {
 }
 
 TEST(SubscriptionContent, KeepsWhatLooksLikeANumber) {
-    const auto nodes = ServerNode::parseProxiesDocument(
+    const auto nodes = parseProxiesDocument(
         u"proxies: [{type: ss, port: 0443, password: 0123, cipher: 1e5, a: 12, b: 1.5, c: \"7\", d: ~, e: True, f: {1: 2}}]"_qs,
         [](const QString&) {});
     ASSERT_EQ(nodes.size(), 1);

@@ -5,6 +5,8 @@
 
 #include "base/files.h"
 #include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "tests/support/fake_command_runner.h"
 #include "tests/support/seeded_random.h"
 
 #include <QFile>
@@ -139,6 +141,17 @@ TEST_F(DesktopProgramsTest, TheWindowsBackupOfAnOldReleaseIsGivenBack) {
     EXPECT_TRUE(has("windows_proxy_backup_marker"));
     EXPECT_TRUE(
         hasLogged("Startup stale-proxy sweep failed: Windows ProxyEnable backup is not a valid REG_DWORD"));
+}
+
+TEST_F(DesktopProgramsTest, AProgramThatHadToBeEndedHasFailedWhateverItsExitCode) {
+    FakeClock time;
+    FakeCommandRunner hanging;
+    hanging.answer = [&time](const Command& command) {
+        time.advance(*command.timeLimit);
+        return CommandResult();
+    };
+    SystemRoute route({SystemRoute::System::linux, hanging, storage, time, note, {}, {}});
+    EXPECT_THROW(await(route.runNetworksetup({QStringLiteral("-listallnetworkservices")})), TimeoutError);
 }
 
 TEST_F(DesktopProgramsTest, AMacGetsBackOnlyWhatStillIsOurs) {

@@ -177,7 +177,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
         const auto edit = [&] {
             Config shown = windows.readConnection(std::nullopt);
             const QString unique = QString::number(below(250) + 1);
-            switch (below(5)) {
+            switch (below(GetParam() ? 6 : 5)) { // the last needs a Windows that takes it over
             case 0:
                 story += "; switches the proxy off";
                 shown.flags &= ~Config::proxy;
@@ -206,6 +206,15 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
                 wishes.addedAddresses += QStringLiteral("host%1.test").arg(unique);
                 shown.bypass += u';' + wishes.addedAddresses.last();
                 break;
+            case 5:
+                story += "; another program writes its proxy into the registry";
+                wishes.hasTakenOver |= ProxyServerString::pointsToOwnedProxy(shown.server, {});
+                wishes.config.server = QStringLiteral("10.6.6.%1:80").arg(unique);
+                wishes.config.flags |= Config::proxy;
+                windows.machine.values[InternetSetting::ProxyServer] =
+                    RegistryValueState::text(wishes.config.server);
+                windows.machine.values[InternetSetting::ProxyEnable] = RegistryValueState::number(1);
+                return;
             }
             windows.userSets(shown);
         };

@@ -1,5 +1,7 @@
 #include "tests/tunnel/tunnel_bench.h"
 
+#include "proxy_config/link_parsers.h"
+
 #include <QFileInfo>
 #include <QTcpSocket>
 
@@ -49,7 +51,7 @@ TunnelBench::TunnelBench()
                            .serviceConfiguration = [] { return Json::object(); },
                            .proxyConfig = proxyConfig,
                            .service = api,
-                           .systemRoute = system,
+                           .systemProxy = system,
                            .rules = rules,
                            .nodeRoutes = nodes,
                            .serviceHosts = hosts,
@@ -77,7 +79,7 @@ TunnelBench::~TunnelBench() {
 }
 
 ServerNode TunnelBench::node(const char* name, const char* server) {
-    return *ServerNode::fromLinkTrojan(
+    return *fromLinkTrojan(
         QStringLiteral("trojan://secret@%1:443#%2").arg(QLatin1String(server), QLatin1String(name)));
 }
 

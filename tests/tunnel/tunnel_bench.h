@@ -34,7 +34,7 @@ private:
 };
 
 // The system's proxy: the user's own, or ours.
-class PlayedSystem final : public SystemRoute {
+class PlayedSystem final : public SystemProxyControl {
 public:
     std::optional<int> ourPort;
     int applied = 0;

@@ -41,11 +41,6 @@ class WholeLifeTest : public TunnelBench {
 protected:
     using Act = std::function<void()>;
     std::vector<std::pair<const char*, Act>> acts();
-    ConnectRequest wish(const char* name = "Oslo") {
-        ConnectRequest wish = request(name);
-        wish.routeMode = RouteMode::global; // fewer rules to write and read each time
-        return wish;
-    }
     void checkRest();
 
     std::vector<Task<ConnectResult>> connects;
@@ -63,13 +58,13 @@ TEST_F(WholeLifeTest, CarriesTrafficUntilTheDisconnect) {
 
 std::vector<std::pair<const char*, WholeLifeTest::Act>> WholeLifeTest::acts() {
     return {
-        {"connect", [this] { connects.push_back(service->connect(wish())); }},
-        {"another node", [this] { connects.push_back(service->connect(wish("Bergen"))); }},
+        {"connect", [this] { connects.push_back(service->connect(request())); }},
+        {"another node", [this] { connects.push_back(service->connect(request("Bergen"))); }},
         {"disconnect", [this] { disconnects.push_back(service->disconnect()); }},
         {"another mode",
          [this] {
              use(TunnelMode(random.below(3)));
-             connects.push_back(service->connect(wish()));
+             connects.push_back(service->connect(request()));
          }},
         {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
         {"the core dies",

@@ -82,6 +82,10 @@ TEST(Functions, AStartThatFailsSaysWhy) {
          "fatal_config",
          "routing.rules[0] names the unknown"},
         {{{"R", {{"rl", {{{"do", {"regexp:("}}, {"ot", "x0"}}}}}}}, "fatal_config", "regular expression"},
+        {{{"O", {nodeAt(443, {{"c", "zz"}})}}}, "fatal_config", "no outbound has the code \"zz\""},
+        {{{"O", {nodeAt(70000)}}}, "fatal_config", "\"a2.s.vn.p\" is no port"},
+        {{{"O", {nodeAt(443, {{"ss", {{"sc", "tls"}, {"alpn", "h2"}}}})}}}, "fatal_config", "unknown member"},
+        {{{"O", {nodeAt(443, {{"ss", {{"sc", "reality"}}}})}}}, "fatal_config", "REALITY"},
         {{{"O", PlainJson::array()}}, "fatal_config", "there is no outbound"}};
     for (const auto& [changes, errorClass, text] : cases) {
         try {
@@ -191,9 +195,7 @@ TEST(Functions, TheNativeTunIsPlayed) {
 TEST(Functions, ProbesMeasureTheNodesServer) {
     const Server server;
     const Core core;
-    const auto node = [](int port) {
-        return PlainJson{{"c", "a2"}, {"s", {{"vn", {{{"a", "127.0.0.1"}, {"p", port}}}}}}}.dump();
-    };
+    const auto node = [](int port) { return nodeAt(port).dump(); };
     const PlainJson good = core.json(core.VLK(ping_ex)(node(server.port()).c_str(), 2000));
     EXPECT_EQ(good["ok"], true) << good;
     EXPECT_GE(good["returned_ms"], 0);
@@ -232,7 +234,7 @@ TEST(Functions, ATransactionalSwitchSurvivesTheProcess) {
     };
     const std::string configure =
         with({{"contract", "host_replay@1"}, {"preflight_profile", "operator_default@1"}});
-    const PlainJson outbounds = {{{"c", "a2"}, {"s", {{"x", 1}}}, {"t", "p0"}}, {{"c", "b3"}, {"t", "d0"}}};
+    const PlainJson outbounds = {nodeAt(444), {{"c", "b3"}, {"t", "d0"}, {"s", {{"ds", "ui"}}}}};
     const PlainJson target = {
         {"operation_id", "op-1"}, {"outbound", outbounds}, {"connection_session_id", "s2"}};
 

@@ -56,6 +56,15 @@ private:
     void* m_handle;
 };
 
+// An outbound as the client makes it.
+inline PlainJson nodeAt(int port, const PlainJson& more = PlainJson::object()) {
+    const PlainJson user = {{"i", "5f0c7f1e-3a52-4c0b-9d2e-0a4b7c9d1e2f"}, {"en", "none"}};
+    PlainJson node = {
+        {"c", "a2"}, {"s", {{"vn", {{{"a", "127.0.0.1"}, {"p", port}, {"us", {user}}}}}}}, {"t", "p0"}};
+    node.update(more);
+    return node;
+}
+
 // A library with a data folder of its own, whose engine is stopped at the end.
 class Core : public Library {
 public:
@@ -90,9 +99,7 @@ public:
                {"s", {{"au", "noauth"}, {"u", true}}}},
               {{"t", "b2"}, {"p", 0}, {"l", "127.0.0.1"}, {"c", "b2"}, {"s", PlainJson::object()}}}},
             {"O",
-             {{{"c", "a2"}, {"s", PlainJson::object()}, {"t", "p0"}},
-              {{"c", "b3"}, {"t", "d0"}, {"s", {{"ds", "ui"}}}},
-              {{"c", "b4"}, {"t", "x0"}}}},
+             {nodeAt(443), {{"c", "b3"}, {"t", "d0"}, {"s", {{"ds", "ui"}}}}, {{"c", "b4"}, {"t", "x0"}}}},
             {"R", {{"ds", "as"}, {"rl", PlainJson::array()}}},
             {"observability", {{"connection_session_id", "session-0"}}}};
         configuration.merge_patch(changes);

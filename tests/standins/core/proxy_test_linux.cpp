@@ -209,7 +209,8 @@ TEST(Proxy, CountsBytesAndKeepsRecordsOfClosedFlows) {
     EXPECT_EQ(traffic["download_bytes"], core.VLK(qd)());
     EXPECT_EQ(traffic["connection_session_id"], "session-1");
     // A swap opens a new scope and leaves the counters.
-    EXPECT_EQ(core.VLK(swap_outbound)(R"({"c":"a1","t":"p0","connection_session_id":"session-2"})"), 0);
+    EXPECT_EQ(core.VLK(swap_outbound)(nodeAt(444, {{"connection_session_id", "session-2"}}).dump().c_str()),
+              0);
     const PlainJson after = core.json(core.VLK(egress_traffic)("p0"));
     EXPECT_EQ(after["download_bytes"], 0);
     EXPECT_EQ(after["connection_session_id"], "session-2");
@@ -237,6 +238,31 @@ TEST(Proxy, EndsTheSessionsOfOneOutbound) {
     EXPECT_TRUE(ended);
 }
 
+TEST(Proxy, TellsWhoBrokeOffAndLetsNobodyTakeHalfForTheWhole) {
+    const Core core;
+    const auto ports = core.begin(session("broken-off"));
+    asio::io_context loop;
+    asio::ip::tcp::acceptor acceptor(loop, {asio::ip::address_v4::loopback(), 0});
+    const auto reasonAfter = [&](bool serverBreaksOff) {
+        const size_t before = flowsOf(core, "broken-off").size();
+        auto client = throughSocks(loop, ports.at("b1"), acceptor.local_endpoint().port());
+        auto server = acceptor.accept();
+        asio::write(server, asio::buffer("half", 4));
+        std::array<char, 4> half;
+        asio::read(client, asio::buffer(half));
+        auto& quitter = serverBreaksOff ? server : client;
+        quitter.set_option(asio::socket_base::linger(true, 0));
+        quitter.close();
+        boost::system::error_code end;
+        (serverBreaksOff ? client : server).read_some(asio::buffer(half), end);
+        EXPECT_EQ(end, asio::error::connection_reset);
+        EXPECT_TRUE(soon([&] { return flowsOf(core, "broken-off").size() > before; }));
+        return flowsOf(core, "broken-off").back()["close_reason"];
+    };
+    EXPECT_EQ(reasonAfter(true), "server_reset");
+    EXPECT_EQ(reasonAfter(false), "client_reset");
+}
+
 TEST(Proxy, StartsAndStopsWhileOthersAskAndConnect) {
     const Server server;
     const Core core;
@@ -250,7 +276,7 @@ TEST(Proxy, StartsAndStopsWhileOthersAskAndConnect) {
                 core.text(core.VLK(runtime_status)());
                 core.VLK(qd)();
                 core.VLK(terminate_all_sessions)();
-                core.VLK(swap_outbound)(R"({"c":"a1","t":"p0"})");
+                core.VLK(swap_outbound)(nodeAt(444).dump().c_str());
                 core.VLK(reload_routing)(R"({"R":{"rl":[]}})");
                 core.text(core.VLK(query_recent_flows)(5));
             }

@@ -1,6 +1,7 @@
 // The demo nodes are real to client and core: the one reads them, the other measures them and goes through
 // them.
 #include "proxy_config/server_node.h"
+#include "proxy_config/subscription_content.h"
 #include "standins/service/nodes.h"
 #include "tests/standins/core/library.h"
 #include "tests/standins/core/server.h"
@@ -21,7 +22,7 @@ TEST(DemoNodes, AreReadMeasuredAndUsed) {
     for (const standin::Json& node : list)
         links += QString::fromStdString(standin::shareLink(node, port)) + u'\n';
     const LogLine print = [](const QString& line) { ADD_FAILURE() << line.toStdString(); };
-    const QList<ServerNode> nodes = ServerNode::parseSubscriptionContent(links, print, print);
+    const QList<ServerNode> nodes = parseSubscriptionContent(links, print, print);
     ASSERT_EQ(nodes.size(), 8);
 
     const Core core;

@@ -1,4 +1,4 @@
-#include "foundation/storage_helpers.h"
+#include "identity/scoped_identity_entries.h"
 
 #include "base/error.h"
 
@@ -6,17 +6,7 @@
 
 using namespace vossik;
 
-TEST(StorageHelpers, ReadsAndMendsTextLists) {
-    Json stored = {"a", 1, true};
-    EXPECT_EQ(readStringList(&stored),
-              QStringList({QStringLiteral("a"), QStringLiteral("1"), QStringLiteral("true")}));
-    EXPECT_EQ(jsonText(stored), QStringLiteral(R"(["a","1","true"])"));
-    EXPECT_FALSE(readStringList(nullptr));
-    Json text = "a";
-    EXPECT_THROW(readStringList(&text), TypeError);
-}
-
-TEST(StorageHelpers, ReadsIdentityRecordsOfAllForms) {
+TEST(ScopedIdentityEntries, AreReadInAllTheirForms) {
     const QString pending = QStringLiteral("security_client_identity_pending_operation");
     const struct {
         const char* record;
@@ -42,16 +32,4 @@ TEST(StorageHelpers, ReadsIdentityRecordsOfAllForms) {
             EXPECT_THROW(readScopedIdentityEntries(&record, storageKey), StateError) << c.record;
     }
     EXPECT_TRUE(readScopedIdentityEntries(nullptr, pending).empty());
-}
-
-TEST(StorageHelpers, TellsRuleActionsAndFreshLists) {
-    EXPECT_TRUE(isUserRoutingRuleAction(u"user.routing_rules") &&
-                isUserRoutingRuleAction(u"user.add_rule_x"));
-    EXPECT_FALSE(isUserRoutingRuleAction(u"user.routing_rules_x") || isUserRoutingRuleAction(u"rule_x"));
-    using namespace std::chrono_literals;
-    const std::chrono::system_clock::time_point now(100h);
-    const std::optional list = QStringList(QStringLiteral("a"));
-    EXPECT_EQ(freshCachedList(list, now - 1h, now), list);
-    EXPECT_FALSE(freshCachedList(list, now - 1h - 1us, now));
-    EXPECT_FALSE(freshCachedList(list, std::nullopt, now));
 }

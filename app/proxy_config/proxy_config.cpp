@@ -1,6 +1,8 @@
-#include "base/async/worker.h"
-#include "proxy_config/node_settings.h"
 #include "proxy_config/proxy_config.h"
+
+#include "base/async/worker.h"
+#include "proxy_config/dns_section.h"
+#include "proxy_config/node_settings.h"
 
 #include <set>
 

@@ -1,22 +1,8 @@
-#include "foundation/storage_helpers.h"
+#include "identity/scoped_identity_entries.h"
 
 #include "base/error.h"
 
 namespace vossik {
-
-std::optional<QStringList> readStringList(Json* stored) {
-    if (!stored || stored->is_null())
-        return std::nullopt;
-    if (!stored->is_array())
-        throw TypeError(QStringLiteral("the stored value is no list"));
-    QStringList texts;
-    for (Json& element : *stored) {
-        texts += textForm(element);
-        if (!element.is_string())
-            element = texts.last();
-    }
-    return texts;
-}
 
 Json readScopedIdentityEntries(const Json* record, QStringView storageKey) {
     if (!record || record->is_null())
@@ -36,10 +22,6 @@ Json readScopedIdentityEntries(const Json* record, QStringView storageKey) {
     if (!airport || airport->isEmpty() || !device || device->isEmpty())
         throw StateError(QStringLiteral("scoped identity storage malformed"));
     return Json::object({{key(jsonText(Json::array({*airport, *device}))), *record}});
-}
-
-bool isUserRoutingRuleAction(QStringView action) {
-    return action.startsWith(u"user.") && (action.contains(u"rule_") || action == u"user.routing_rules");
 }
 
 } // namespace vossik

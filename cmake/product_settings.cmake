@@ -50,3 +50,5 @@ service_setting(VOSSIK_DOWNLOAD_HOST localhost "The only host from which the cli
 service_setting(VOSSIK_API_TRANSPORT_DOCUMENT
   eyJkb2N1bWVudCI6eyJwYXlsb2FkIjoie1wic2NoZW1hXCI6XCJhcGktdHJhbnNwb3J0QDFcIixcInNjb3BlXCI6XCJBSVJQT1JUXzAxMjM0NTY3ODlBQlwiLFwicmV2aXNpb25cIjoxLFwiZXhwaXJlc19hdFwiOjQxMDI0NDQ4MDAsXCJlbmFibGVkXCI6ZmFsc2UsXCJvcmlnaW5zXCI6W10sXCJlbnRyaWVzXCI6W10sXCJwbGF0Zm9ybXNcIjpbXX0iLCJzaWduYXR1cmUiOiJqQ3QveWRVaCt5WjR0N1hvZWFvdllFWWR5L1NaZXJSaUErL0dYa2c1aVZJT3VwRzMzdlJDM05QZkg2NjNPYVJRYXFjZVgvY3Y3dCt3U1R5b3BQbWNBdz09In0sInB1YmxpY19rZXkiOiJBNkVIdi9QT0VMNGRjTjBZNTB2QW1XZmsxakNicFExZkhkeUdaQkpWTWJnPSJ9
   "The signed document that tells how API requests go through the core, with its public key")
+set(VOSSIK_PINNED_CERTIFICATES "" CACHE STRING
+  "The only certificates that the first API origin may show: \"sha256/\" and base64 each, separated by commas, or none")

@@ -227,7 +227,7 @@ Task<std::optional<HttpResponse>> ApiRealityService::carry(HttpRequest request, 
         for (const QString& address : found.first(std::min(found.size(), mostAddresses)))
             addresses.push_back((address.contains(u':') ? QStringLiteral("[%1]:%2") : QStringLiteral("%1:%2"))
                                     .arg(address, QString::number(entry.port)));
-        Task<std::optional<CoreApiTransport::Answer>> sending = m_core.request(
+        const Task<std::optional<CoreApiTransport::Answer>> sending = m_core.request(
             {{"profile",
               {{"server_name", entry.serverName},
                {"public_key", entry.publicKey},
@@ -249,8 +249,10 @@ Task<std::optional<HttpResponse>> ApiRealityService::carry(HttpRequest request, 
             answer = co_await waitAtMost(m_clock, sending, total.leftForTimer());
         } catch (const Error&) {
         }
-        if (!answer)
+        if (!answer) {
+            sending.ignoreFailure();
             throw ApiRealityRequestUncertain();
+        }
         if (!*answer)
             break; // the core carries no requests at all
         if ((*answer)->response) {

@@ -73,14 +73,19 @@ TEST_F(DirectHttpClientTest, TriesEachAddressAndTheNetworkTwice) {
                                          "Connection refused"));
 
     server.close();
+#ifdef Q_OS_WIN
+    const std::string refused = "10061";
+#else
+    const std::string refused = "111";
+#endif
     addresses = {};
     QUrl secret = url;
     secret.setUserInfo(QStringLiteral("user:secret"));
     secret.setQuery(QStringLiteral("token=secret"));
     pool.closeIdle(url);
     EXPECT_EQ(get(secret), "RhttpNetworkException: RhttpNetworkException(CONNECT " +
-                               url.toString().toStdString() +
-                               ", errno=111, transient=false): Connection refused");
+                               url.toString().toStdString() + ", errno=" + refused +
+                               ", transient=false): Connection refused");
 
     // No route leads to this address.
     addresses = {QStringLiteral("255.255.255.255")};
@@ -225,4 +230,82 @@ TEST_F(DirectHttpClientTest, KeepsOneTimeLimitForAllSteps) {
     EXPECT_FALSE(sending.isFinished());
     clock.advance(1ms);
     EXPECT_EQ(result(sending), "TimeoutError: HTTP request deadline expired");
+}
+
+TEST_F(DirectHttpClientTest, StandsAFloodOfBrokenAnswers) {
+    const QByteArray head = "HTTP/1.1 200 OK\r\n";
+    const struct {
+        QByteArray start;
+        QByteArray repeated;
+        const char* expected;
+    } cases[] = {
+        {random.bytes(70'000), {}, "FormatError: HTTP response framing: readUntil exceeded 65536 bytes"},
+        {head, "X-Name: value\r\n", "FormatError: HTTP response framing: readUntil exceeded 65536 bytes"},
+        {head + "\r\n", QByteArray(10'000, 'x'), "HttpAnswerTooLarge: Body exceeded 10485760 bytes"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n", "3e8\r\n" + QByteArray(1000, 'x') + "\r\n",
+         "HttpAnswerTooLarge: Chunked body would exceed cap 10485760"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n0\r\n", "X-Name: value\r\n", "200 "},
+        {head + "Content-Length: 99999999999\r\n\r\n", "x", "HttpAnswerTooLarge: Content-Length"},
+    };
+    for (const auto& c : cases) {
+        qint64 written = 0;
+        HttpServer server(
+            [&](QSslSocket& peer, const QByteArray&) {
+                const QByteArray more =
+                    c.repeated.repeated(100'000 / std::max<qsizetype>(1, c.repeated.size()));
+                QObject::connect(&peer, &QSslSocket::encryptedBytesWritten, &peer, [&, more](qint64 count) {
+                    written += count;
+                    if (peer.encryptedBytesToWrite() == 0)
+                        peer.write(more);
+                });
+                peer.write(c.start + more);
+            },
+            makeTestCertificate(&root));
+        EXPECT_THAT(get(server.url()), StartsWith(c.expected));
+        EXPECT_LT(written, 64 << 20) << c.expected;
+    }
+
+    // One byte a second
+    HttpServer slow([](QSslSocket&, const QByteArray&) {});
+    const Task<HttpResponse> sending = client.send(HttpRequest::get(slow.url()));
+    runUntil([&] { return !slow.requests.isEmpty(); });
+    for (int seconds = 0; seconds < 20; ++seconds) {
+        slow.peers[0]->write("x");
+        slow.peers[0]->flush();
+        settle();
+        EXPECT_FALSE(sending.isFinished());
+        clock.advance(1s);
+    }
+    EXPECT_EQ(result(sending), "TimeoutError: HTTP request deadline expired");
+}
+
+TEST_F(DirectHttpClientTest, HoldsAServerToItsCertificates) {
+    const TestCertificate known = makeTestCertificate(nullptr), other = makeTestCertificate(&root);
+    const QString fingerprint =
+        QStringLiteral("sha256/") +
+        QString::fromLatin1(known.certificate.digest(QCryptographicHash::Sha256).toBase64());
+    std::vector<Json> reports;
+    CertificatePinning pins(
+        {QStringLiteral("0.0.1"), QStringLiteral("api.example")}, {fingerprint},
+        [&](Json details) -> Task<> {
+            reports.push_back(std::move(details));
+            const Completer<> sent;
+            sent.complete();
+            return sent.task();
+        },
+        logLine);
+    EXPECT_TRUE(pins.isPinned(QStringLiteral("eu.api.example")));
+    EXPECT_FALSE(pins.isPinned(QStringLiteral("myapi.example")));
+    ServerConnector strict([](const QString&) -> Task<QStringList> { co_return QStringList(); }, trust, pins,
+                           clock, random, logLine);
+    const auto connect = [&](const TestCertificate& certificate) {
+        HttpServer server(ok, certificate);
+        return await(strict.connect(server.url(), Deadline(clock, 20s)));
+    };
+    EXPECT_TRUE(connect(known)); // although no root vouches for it
+    EXPECT_THROW(connect(other), TlsError);
+    EXPECT_THROW(connect(makeTestCertificate(nullptr)), TlsError);
+    ASSERT_EQ(reports.size(), 2u);
+    EXPECT_EQ(reports[1]["host"], "127.0.0.1");
+    EXPECT_EQ(reports[1]["failure_count"], 2);
 }

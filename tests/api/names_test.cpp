@@ -119,6 +119,8 @@ TEST(DnsMessage, ReadsAddresses) {
 }
 
 TEST_F(NamesTest, BelievesWhatMostServersSay) {
+    if (second.socket.state() != QUdpSocket::BoundState)
+        GTEST_SKIP() << "Wine has each port only once, whatever the address";
     const QString a = QStringLiteral("1.1.1.1"), b = QStringLiteral("2.2.2.2"), c = QStringLiteral("3.3.3.3");
     const struct {
         QStringList answers[3];

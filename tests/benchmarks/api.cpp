@@ -1,82 +1,94 @@
-// What sealing and checking add to a request, compared with curl for the same bytes on a kept connection.
-#include "api/message_envelope.h"
-#include "base/files.h"
-#include "tests/api/service_client.h"
+// What a request to the service costs, beside what curl needs for the same.
+#include "api/direct_http_client.h"
+#include "api/server_connector.h"
+#include "base/random.h"
+#include "standins/service/service.h"
+#include "tests/support/async.h"
 
 #include <QCoreApplication>
 #include <QProcess>
+#include <QTemporaryDir>
 #include <benchmark/benchmark.h>
 
 using namespace vossik;
 
 namespace {
 
-struct SignedIn {
-    SignedIn() {
-        core.load();
-        service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
-        client.emplace(service, folder.path(), core.bindings, clock);
-        client->signIn(QStringLiteral("a@example.com"), QStringLiteral("secret"));
-        client->ask("user.info");
-    }
-
-    SystemClock clock;
-    QTemporaryDir folder;
-    Bridge core;
+struct Way {
     standin::Service service;
-    std::optional<ServiceClient> client;
+    const LogLine log = [](const QString&) {};
+    SystemClock clock;
+    SecureRandom random;
+    SecureSocketContextProvider trust{log, QByteArray::fromStdString(service.rootCertificate())};
+    CertificatePinning pinning{{}, {}, {}, log};
+    ServerConnector connector{[](const QString&) -> Task<QStringList> { co_return QStringList(); },
+                              trust,
+                              pinning,
+                              clock,
+                              random,
+                              log};
+    ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
+                        clock, log};
+    DirectHttpClient client{pool, clock, log};
+    const QUrl url{QString::fromStdString(service.origin()) + QStringLiteral("/api/v3/client/bootstrap")};
+    const HttpHeaders headers{{QStringLiteral("X-Airport-ID"), QStringLiteral("AIRPORT_0123456789AB")}};
 };
 
-SignedIn& signedIn() {
-    static std::unique_ptr<SignedIn> signedIn;
-    if (!signedIn) {
-        signedIn = std::make_unique<SignedIn>();
-        qAddPostRoutine([] { signedIn.reset(); }); // needs the event loop for its end
+Way& way() {
+    static std::unique_ptr<Way> way;
+    if (!way) {
+        way = std::make_unique<Way>();
+        qAddPostRoutine([] { way.reset(); }); // its sockets need the application
     }
-    return *signedIn;
+    return *way;
 }
 
-void sealedQuery(benchmark::State& state) {
-    signedIn();
+void requestOverAKeptConnection(benchmark::State& state) {
     for (auto _ : state)
-        benchmark::DoNotOptimize(signedIn().client->ask("user.info"));
+        if (await(way().client.send(HttpRequest::get(way().url, way().headers))).status != 200)
+            state.SkipWithError("the service does not answer");
 }
-BENCHMARK(sealedQuery)->UseRealTime();
+BENCHMARK(requestOverAKeptConnection)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
-void twentySealedQueriesAtOnce(benchmark::State& state) {
-    signedIn();
+void twentyRequestsAtOnce(benchmark::State& state) {
     for (auto _ : state) {
-        std::vector<Task<Json>> queries;
+        std::vector<Task<HttpResponse>> sending;
         for (int i = 0; i < 20; ++i)
-            queries.push_back(signedIn().client->api.request(QStringLiteral("user.info")));
-        for (Task<Json>& query : queries)
-            await(std::move(query));
+            sending.push_back(way().client.send(HttpRequest::get(way().url, way().headers)));
+        for (const Task<HttpResponse>& task : sending)
+            await(task);
     }
 }
-BENCHMARK(twentySealedQueriesAtOnce)->UseRealTime();
+BENCHMARK(twentyRequestsAtOnce)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
-// The service refuses the envelope when it comes again, so it has less to do here.
-void sameBytesWithCurl(benchmark::State& state) {
-    const QString root = signedIn().folder.filePath(QStringLiteral("root.pem"));
-    const QString body = signedIn().folder.filePath(QStringLiteral("body.json"));
-    writeFileDurably(root, QByteArray::fromStdString(signedIn().service.rootCertificate()));
-    writeFileDurably(body, jsonBytes(sealMessage({{"v", 2},
-                                                  {"a", "user.info"},
-                                                  {"p", Json::object()},
-                                                  {"s", std::string(64, '0')},
-                                                  {"t", 1'700'000'000}},
-                                                 QByteArray(32, 'k'), QByteArray(12, 'n'), 1'700'000'000)));
-    constexpr int requests = 500;
+// curl tells the time of each request; the first one also connects.
+void requestWithCurl(benchmark::State& state) {
+    const QTemporaryDir folder;
+    QFile root(folder.filePath(QStringLiteral("root.pem")));
+    if (root.open(QIODevice::WriteOnly))
+        root.write(QByteArray::fromStdString(way().service.rootCertificate()));
+    root.close();
+    constexpr int count = 500;
+    QStringList arguments{QStringLiteral("--silent"),
+                          QStringLiteral("--cacert"),
+                          root.fileName(),
+                          QStringLiteral("--write-out"),
+                          QStringLiteral("%{time_total}\n"),
+                          QStringLiteral("--header"),
+                          QStringLiteral("X-Airport-ID: AIRPORT_0123456789AB")};
+    for (int i = 0; i <= count; ++i)
+        arguments += {QStringLiteral("--output"), QStringLiteral("/dev/null"), way().url.toString()};
     for (auto _ : state) {
-        const QString url = QString::fromStdString(signedIn().service.origin()) +
-                            QStringLiteral("/api/v3/client/query?[1-%1]").arg(requests);
-        QProcess::execute(QStringLiteral("curl"),
-                          {QStringLiteral("-s"), QStringLiteral("-o"), QStringLiteral("/dev/null"),
-                           QStringLiteral("--cacert"), root, QStringLiteral("-d"), u'@' + body, url});
+        QProcess curl;
+        curl.start(QStringLiteral("curl"), arguments);
+        curl.waitForFinished();
+        const QList<QByteArray> times = curl.readAllStandardOutput().trimmed().split('\n');
+        double seconds = 0;
+        for (const QByteArray& time : times.sliced(1))
+            seconds += time.toDouble();
+        state.SetIterationTime(seconds / count);
     }
-    state.counters["per request"] = benchmark::Counter(
-        requests, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
-BENCHMARK(sameBytesWithCurl)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(requestWithCurl)->UseManualTime()->Iterations(5)->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -67,8 +67,14 @@ Task<Json> TolvV2CoreApi::fetchUserSub(std::uint64_t generation) {
     Json data = co_await m_calls.request(QStringLiteral("user.sub"));
     if (generation != m_session.currentGeneration())
         throw SessionGenerationChanged();
+    m_known = data;
+    m_knownGeneration = generation;
     m_refreshEntryPool();
     co_return data;
+}
+
+Json TolvV2CoreApi::knownSubscription() const {
+    return m_knownGeneration == m_session.currentGeneration() ? m_known : Json();
 }
 
 Task<SubscriptionSummary> TolvV2CoreApi::loadSubscriptionSummary() {

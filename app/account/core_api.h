@@ -34,6 +34,8 @@ public:
     Task<SubscriptionSummary> loadSubscriptionSummary();
     // The data of "user.sub". One read serves all of a session until `isForced` asks for another.
     Task<Json> userSubscription(bool isForced = false);
+    // The same as last read for this session; null before that.
+    Json knownSubscription() const;
 
 private:
     struct Read {
@@ -48,6 +50,8 @@ private:
     const std::function<void()> m_refreshEntryPool;
     const LogLine m_log;
     std::optional<Read> m_subscription;
+    Json m_known;
+    std::uint64_t m_knownGeneration = 0;
 };
 
 // The generation of a subscription, which grows with every change of what the account may do.

@@ -1,0 +1,81 @@
+#include "shell/client_services.h"
+
+namespace vossik {
+
+static SecureSocketContextProvider makeTrust(const LogLine& log,
+                                             [[maybe_unused]] const QByteArray& additionalRoot) {
+#ifdef VOSSIK_DEVELOPMENT
+    if (!additionalRoot.isEmpty())
+        return SecureSocketContextProvider(log, additionalRoot);
+#endif
+    return SecureSocketContextProvider(log);
+}
+
+static bool hasNetwork(const QList<ConnectivityKind>& kinds) {
+    return kinds != QList{ConnectivityKind::None};
+}
+
+ClientServices::ClientServices(ClientPlace place, const Plugins& plugins, Clock& clock, RandomSource& random,
+                               LogLine print)
+    : place(std::move(place))
+    , plugins(plugins)
+    , clock(clock)
+    , random(random)
+    , print(std::move(print))
+    , isOnline(hasNetwork(plugins.connectivity.kinds.value()))
+    , connectivity(
+          plugins.connectivity.kinds.observe([this](const auto& kinds) { isOnline.set(hasNetwork(kinds)); }))
+    , trust(makeTrust(log, this->place.serviceRoot)) {}
+
+ClientServices::~ClientServices() = default;
+
+Task<> ClientServices::finishWriting() {
+    constexpr auto limit = std::chrono::seconds(3);
+    const Task<> saved = preferences.flush();
+    const Task<> logged = debugLog.written();
+    co_await LimitedAwaiter(clock, saved, limit);
+    co_await LimitedAwaiter(clock, logged, limit);
+}
+
+LocalPorts ClientServices::localPorts() const {
+    const ConnectionState& state = tunnel.state();
+    if (state.isRunning)
+        return {.http = state.httpPort, .socks = state.socksPort};
+    return {.http = settings.current().localHttpPort, .socks = settings.current().localSocksPort};
+}
+
+Task<> ClientServices::clearAccountCaches() {
+    co_return;
+}
+
+Task<> ClientServices::refreshAirportConfig() {
+    co_await airportService.reload();
+}
+
+Task<> ClientServices::reportWrongCertificate(Json details) {
+    co_await events.recordEvent(std::move(details), ClientEventType::certificatePinningFailed, true);
+}
+
+Task<> ClientServices::sendCrashReports() {
+    if (!settings.current().crashReport.value_or(true))
+        co_return;
+    co_await crashReports.cleanUpOldCrashFiles();
+    co_await crashReports.uploadPendingReports();
+}
+
+QStringList ClientServices::serviceOrigins() const {
+    const std::optional<QString> origin = airport.serviceOrigin();
+    return origin ? QStringList(*origin) : QStringList();
+}
+
+QStringList ClientServices::airportDnsServers() const {
+    const std::optional<AirportProfile>& profile = airport.current();
+    return profile ? profile->dnsList : QStringList();
+}
+
+QString ClientServices::connectedNodeTag() const {
+    const std::optional<ServerNode>& node = tunnel.state().node;
+    return node ? node->name() : QString();
+}
+
+} // namespace vossik

@@ -1,0 +1,349 @@
+// All services of one client, and how they are connected. Members stand in the order of their lives; what a
+// lower room needs from a higher one comes through a function or one of the adapters.
+#pragma once
+
+#include "account/auth_api.h"
+#include "account/core_api.h"
+#include "account/device_manager.h"
+#include "account/qr_login_flow.h"
+#include "api/airport_key_server.h"
+#include "api/api_host_resolver.h"
+#include "api/api_http_client.h"
+#include "api/api_reality_service.h"
+#include "api/api_service.h"
+#include "api/bootstrap_client.h"
+#include "api/direct_http_client.h"
+#include "api/geo_capabilities.h"
+#include "api/name_resolver.h"
+#include "api/security_initializer.h"
+#include "api/server_connector.h"
+#include "core_bridge/core_flows.h"
+#include "engine/plugins/connectivity.h"
+#include "engine/plugins/deep_links.h"
+#include "engine/plugins/device_identifier.h"
+#include "engine/plugins/displays.h"
+#include "engine/plugins/plugins.h"
+#include "foundation/crash_reporter.h"
+#include "foundation/debug_log.h"
+#include "foundation/encrypted_log.h"
+#include "foundation/error_journal.h"
+#include "foundation/event_report_service.h"
+#include "foundation/preferences_recovery.h"
+#include "foundation/product_settings.h"
+#include "foundation/startup_trace.h"
+#include "shell/client_adapters.h"
+#include "system_proxy/system_route.h"
+#include "tunnel/rust_core_service.h"
+#include "ui/common/branding.h"
+
+namespace vossik {
+
+// What tells one client from another: where its files lie and which service it asks.
+struct ClientPlace {
+    QString programFolder;
+    QString supportFolder; // the user's own; nobody else writes there
+    QString logFolder = vossik::logFolder();
+    QStringList serviceAddresses = builtInApiBaseUrls();
+    QByteArray serviceRoot = {}; // PEM of one more trusted root, which only development builds take
+};
+
+struct ClientServices {
+    // `print` writes to the console alone.
+    ClientServices(ClientPlace place, const Plugins& plugins, Clock& clock, RandomSource& random,
+                   LogLine print);
+    ~ClientServices();
+    ClientServices(const ClientServices&) = delete;
+    ClientServices& operator=(const ClientServices&) = delete;
+
+    // Ends when the disk has all that was to be written, or when the time is over: nothing is lost then that
+    // could still be saved.
+    Task<> finishWriting();
+
+    const ClientPlace place;
+    const Plugins plugins;
+    Clock& clock;
+    RandomSource& random;
+
+    // --- Logs, settings and secrets ---
+
+    const LogLine print;
+    DebugLog debugLog{clock, random, place.logFolder, print};
+    const LogLine log = [this](const QString& line) { debugLog.logLine(line); };
+    const JournalLine journal = [this](const QString& category, const QString& message) {
+        errorJournal.journalError(category, message);
+    };
+    Breadcrumbs breadcrumbs{clock};
+    StartupTrace trace{clock, breadcrumbs, log, print};
+    SystemCommandRunner commands{clock, log};
+
+    PreferencesStore preferences{place.supportFolder + QStringLiteral("/shared_preferences.json"), log};
+    PreferencesRecovery preferencesRecovery{preferences, place.supportFolder, clock, print};
+    SettingsService settings{preferences, clock, log, print};
+
+    const std::function<Task<MachineFacts>()> readMachine = [this] { return readMachineFacts(clock, log); };
+    SecureStorageService secureStorage{preferences, random, readMachine, log, journal};
+    StoredKey journalKey{secureStorage, random, storedNames::errorJournalKey};
+    ErrorJournal errorJournal{clock, random, journalKey, place.logFolder};
+
+    // --- The native core ---
+
+    const CoreLibraryPlace corePlace{place.programFolder, place.supportFolder,
+                                     product::coreSignerThumbprint.toString()};
+    RustFfiBindings core{corePlace, commands, log};
+    CoreCapabilities coreCapabilities{core, log};
+    CoreFlows coreFlows{core};
+    CoreTraffic coreTraffic{core, clock, log};
+    CoredClient cored{core, coreCapabilities, clock, log};
+    CoredTrafficRate outboundRates{cored, [this] { return connectedNodeTag(); }, log};
+    CoreVersions coreVersions{core, coreCapabilities};
+    AppRuntimeInfo runtimeInfo{
+        {product::version.toString(), product::buildNumber.toString(), {}}, coreVersions, log};
+
+    // --- The way to the service ---
+
+    AirportConfig airport;
+    SessionGeneration sessionGeneration;
+    Notifier<bool> isOnline{true};
+    Subscription connectivity;
+
+    SecureSocketContextProvider trust;
+    CertificatePinning pinning{{QUrl(product::apiOrigin.toString()).host()},
+                               {},
+                               [this](Json details) { return reportWrongCertificate(std::move(details)); },
+                               log};
+    NameResolver nameResolver{airport, clock, random, log};
+    ServerConnector connector{[this](QString host) { return nameResolver.resolve(std::move(host)); },
+                              trust,
+                              pinning,
+                              clock,
+                              random,
+                              log};
+    ConnectionPool connections{
+        [this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); }, clock, log};
+    DirectHttpClient directHttp{connections, clock, log};
+    ApiHostResolver hostResolver{[this](QString host) { return nameResolver.resolve(std::move(host)); },
+                                 directHttp, product::dnsOverHttpsAddress.toString(), clock};
+    NativeApiTransport coreTransport{core};
+    ApiRealityService reality{product::apiTransportDocument.toString(),
+                              product::defaultAirportId.toString(),
+                              coreTransport,
+                              [this](QString host, std::chrono::milliseconds limit) {
+                                  return hostResolver.lookUp(std::move(host), limit);
+                              },
+                              directHttp,
+                              secureStorage,
+                              clock,
+                              random};
+    ApiHttpClient http{reality, directHttp, clock};
+
+    // --- Who the client is for the service ---
+
+    DeviceFingerprint fingerprint{readMachine, platformOf(plugins), log};
+    InstallationIdentifier installation{secureStorage, random, [this] { return fingerprint.machineIds(); },
+                                        log};
+    IdentityStorage identityStorage{secureStorage, preferences, log};
+    AirportKeyServer keyServer{http, airport};
+    ClientIdentity identity{identityStorage, secureStorage, installation, airport, sessionGeneration,
+                            keyServer,       clock,         random,       log};
+    const std::function<Task<QString>()> readDeviceId = [this] { return identity.deviceId(); };
+
+    // --- Requests ---
+
+    KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, clock, log};
+    ProviderSelection selection{core, clock};
+    BootstrapClient bootstrap{http, clock, place.serviceAddresses};
+    AirportService airportService{transportModeOf(product::transportMode),
+                                  airport,
+                                  bootstrap,
+                                  selection,
+                                  secureStorage,
+                                  readDeviceId,
+                                  clock,
+                                  log};
+    EncryptedHttpClient encryptedHttp{{.http = http,
+                                       .keys = keys,
+                                       .airport = airport,
+                                       .session = sessionGeneration,
+                                       .deviceId = readDeviceId,
+                                       .candidateBaseUrls = [this] { return serviceOrigins(); },
+                                       .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
+                                       .clock = clock,
+                                       .random = random,
+                                       .log = log}};
+    ClientMutationJournal mutationJournal{identityStorage};
+    const std::function<Json()> geoCapabilities = [this] {
+        return currentGeoCapabilities(coreCapabilities.cachedCapabilities(), {});
+    };
+    ClientMutationSender mutations{
+        {.client = encryptedHttp,
+         .journal = mutationJournal,
+         .selection = selection,
+         .airport = airport,
+         .deviceId = readDeviceId,
+         .authority = [this](bool isForSession) { return identity.requestAuthority(isForSession); },
+         .geoCapabilities = geoCapabilities,
+         .clock = clock,
+         .random = random}};
+    ApiService api{{.client = encryptedHttp,
+                    .mutations = mutations,
+                    .selection = selection,
+                    .airportService = airportService,
+                    .airport = airport,
+                    .session = sessionGeneration,
+                    .deviceId = readDeviceId,
+                    .sessionToken = [this] { return identity.readSessionToken(); },
+                    .geoCapabilities = geoCapabilities,
+                    .clock = clock}};
+
+    // --- The account ---
+
+    AccountSession session{sessionGeneration, api, preferences, clock,
+                           [this] { debugLog.closeTwoFactorSession(); }};
+    IdentityActions identityActions{identity, identityStorage, encryptedHttp, sessionGeneration,
+                                    airport,  clock,           random,        log};
+    AuthApi auth{identityActions,   api,     identity,      session,
+                 sessionGeneration, airport, secureStorage, preferences};
+    TolvV2CoreApi accountApi{api, session, [] {}, log};
+    DeviceManager devices{{.calls = api,
+                           .storage = secureStorage,
+                           .installation = installation,
+                           .fingerprint = fingerprint,
+                           .clock = clock,
+                           .random = random,
+                           .notifySubscriptionVersion = [](const QString&) {},
+                           .log = log,
+                           .print = print}};
+    DesktopQrLogin qrCodes{{.identity = identity,
+                            .storage = identityStorage,
+                            .actions = identityActions,
+                            .service = encryptedHttp,
+                            .session = sessionGeneration,
+                            .airport = airport,
+                            .clock = clock,
+                            .random = random,
+                            .isOnline = [this] { return isOnline.value(); }}};
+    QrLoginFlow qrLogin{{.codes = qrCodes,
+                         .actions = identityActions,
+                         .auth = auth,
+                         .identity = identity,
+                         .session = session,
+                         .devices = devices,
+                         .generation = sessionGeneration,
+                         .airport = airport,
+                         .clock = clock,
+                         .clearSubscriptionCaches = [this] { return clearAccountCaches(); },
+                         .refreshAirportConfig = [this] { return refreshAirportConfig(); },
+                         .log = log}};
+
+    // --- What the service learns of failures ---
+
+    ClientReportContext reportContext{*this};
+    CrashDumpEncryptor crashDumps{secureStorage, random, log};
+    CrashReporter crashReports{{.clock = clock,
+                                .service = api,
+                                .context = reportContext,
+                                .encryptor = crashDumps,
+                                .breadcrumbs = breadcrumbs,
+                                .log = log,
+                                .isAllowed = [this] { return settings.current().crashReport.value_or(true); },
+                                .operatingSystemVersion = QSysInfo::prettyProductName(),
+                                .reportFolder = place.supportFolder + QStringLiteral("/crash_logs"),
+                                .coreFolder = place.supportFolder + QStringLiteral("/vlk_crash")}};
+    OperationalErrorOutbox errorOutbox{clock, random, journalKey, place.logFolder, print};
+    EventReportService events{{.clock = clock,
+                               .random = random,
+                               .service = api,
+                               .outbox = errorOutbox,
+                               .context = reportContext,
+                               .log = log}};
+    ClientErrorSources errorSources{*this};
+    ErrorDisplay errorDisplay{errorSources, clock, random};
+
+    SecurityInitializer security{
+        {.storage = secureStorage,
+         .airport = airportService,
+         .keys = keys,
+         .initializeDevices = [this] { return devices.initialize(); },
+         .migrateCrashLogs = [this] { return crashReports.processNativeCrashDumps(); },
+         .sendCrashReports = [this] { return sendCrashReports(); },
+         .temporaryFolder = QDir::tempPath(),
+         .trace = trace,
+         .clock = clock,
+         .log = log}};
+
+    // --- The system's proxy settings and the tunnel ---
+
+    const std::unique_ptr<WindowsSettings> windowsSettings = systemWindowsSettings();
+    SystemProxy systemProxy{{.windows = windowsSettings.get(),
+                             .commands = commands,
+                             .preferences = preferences,
+                             .clock = clock,
+                             .apiUrls = [this] { return place.serviceAddresses; },
+                             .log = log,
+                             .journal = journal}};
+    SystemRoute systemRoute{
+        {.system = windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,
+         .commands = commands,
+         .storage = secureStorage,
+         .clock = clock,
+         .log = log,
+         .journal = journal,
+         .findDesktopUser = findDesktopUser}};
+    ProxyConfig proxyConfig{{.clock = clock,
+                             .log = log,
+                             .print = print,
+                             .customDnsServers = [this] { return settings.current().customDnsServers; },
+                             .airportDnsServers = [this] { return airportDnsServers(); }}};
+    ConnectionEpoch connectionEpoch;
+    RealSystemProxyControl systemProxyControl{systemProxy};
+    ClientConnectionRules connectionRules;
+    ClientNodeRoutes nodeRoutes;
+    ClientServiceHosts serviceHosts{*this};
+    ClientServiceKillSwitch serviceKillSwitch;
+    ClientConnectionReports connectionReports{*this};
+    RustCoreService tunnel{{.clock = clock,
+                            .random = random,
+                            .log = log,
+                            .journal = journal,
+                            .breadcrumbs = breadcrumbs,
+                            .settings = settings,
+                            .preferences = preferences,
+                            .secureStorage = secureStorage,
+                            .airport = airport,
+                            .session = sessionGeneration,
+                            .epoch = connectionEpoch,
+                            .place = corePlace,
+                            .core = core,
+                            .capabilities = coreCapabilities,
+                            .traffic = coreTraffic,
+                            .outboundRates = outboundRates,
+                            .isDebugLoggingGranted = [this] { return debugLog.isEnabled().value(); },
+                            .serviceConfiguration = [this] { return accountApi.knownSubscription(); },
+                            .proxyConfig = proxyConfig,
+                            .service = api,
+                            .systemProxy = systemProxyControl,
+                            .rules = connectionRules,
+                            .nodeRoutes = nodeRoutes,
+                            .serviceHosts = serviceHosts,
+                            .serviceKillSwitch = serviceKillSwitch,
+                            .reports = connectionReports}};
+
+    // --- What all screens share ---
+
+    BrandingStore branding;
+
+    // The ports on which a connection takes the traffic of this computer's programs.
+    LocalPorts localPorts() const;
+    // Forgets what was kept of the account's nodes and rules.
+    Task<> clearAccountCaches();
+    Task<> refreshAirportConfig();
+
+private:
+    Task<> reportWrongCertificate(Json details);
+    Task<> sendCrashReports();
+    QStringList serviceOrigins() const;
+    QStringList airportDnsServers() const;
+    QString connectedNodeTag() const;
+};
+
+} // namespace vossik

@@ -16,6 +16,7 @@
 
 #include <QFileInfo>
 #include <QTemporaryDir>
+#include <gmock/gmock.h>
 
 namespace vossik {
 

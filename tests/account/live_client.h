@@ -20,7 +20,7 @@
 
 namespace vossik {
 
-// Counts what goes out, and can be cut off.
+// Knows what is under way, and can be cut off.
 class WatchedHttp final : public HttpClient {
 public:
     explicit WatchedHttp(HttpClient& inner)
@@ -30,14 +30,15 @@ public:
         if (isOffline)
             throw HttpNetworkException(request.method, request.url.toString(), {}, true,
                                        QStringLiteral("offline"));
-        ++events;
-        HttpResponse response = co_await m_inner.send(std::move(request));
-        ++events;
-        co_return response;
+        const Task<HttpResponse> sending = m_inner.send(std::move(request));
+        ++underway;
+        co_await sending.end();
+        --underway;
+        co_return co_await sending;
     }
 
     bool isOffline = false;
-    int events = 0;
+    int underway = 0;
 
 private:
     HttpClient& m_inner;
@@ -49,7 +50,7 @@ struct LiveClient {
         , clock(clock)
         , origin(QString::fromStdString(service.origin()))
         , trust(log, QByteArray::fromStdString(service.rootCertificate())) {}
-    ~LiveClient() { settle(); }
+    ~LiveClient() { waitUntilQuiet(); }
 
     // As the start of the client does it; false without a network and without a kept configuration.
     bool start() {
@@ -57,6 +58,15 @@ struct LiveClient {
         const bool isReady = !await(airportService.ensureConfig());
         await(devices.initialize());
         return isReady;
+    }
+
+    // Until nothing more happens without a timer.
+    void waitUntilQuiet() {
+        settle();
+        while (http.underway > 0) {
+            runUntil([this] { return http.underway == 0; });
+            settle();
+        }
     }
 
     static Task<MachineFacts> machine() { co_return MachineFacts{.hostName = QStringLiteral("DESK")}; }

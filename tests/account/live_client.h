@@ -45,11 +45,12 @@ private:
 };
 
 struct LiveClient {
-    LiveClient(const QString& place, FakeClock& clock, standin::Service& service)
+    LiveClient(const QString& place, FakeClock& clock, const standin::Service& service,
+               SecureSocketContextProvider& trust)
         : folder(place)
         , clock(clock)
         , origin(QString::fromStdString(service.origin()))
-        , trust(log, QByteArray::fromStdString(service.rootCertificate())) {}
+        , trust(trust) {}
     ~LiveClient() { waitUntilQuiet(); }
 
     // As the start of the client does it; false without a network and without a kept configuration.
@@ -89,7 +90,7 @@ struct LiveClient {
     AirportConfig airport;
     SessionGeneration generation;
 
-    SecureSocketContextProvider trust;
+    SecureSocketContextProvider& trust;
     CertificatePinning pinning{{}, {}, {}, log};
     ServerConnector connector{addressesOf, trust, pinning, clock, random, log};
     ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
@@ -170,7 +171,7 @@ struct LiveTest : testing::Test {
     void TearDown() override { EXPECT_THAT(service.complaints(), testing::IsEmpty()); }
 
     std::unique_ptr<LiveClient> start() {
-        auto client = std::make_unique<LiveClient>(folder.path(), clock, service);
+        auto client = std::make_unique<LiveClient>(folder.path(), clock, service, trust);
         client->start();
         return client;
     }
@@ -184,6 +185,9 @@ struct LiveTest : testing::Test {
     QTemporaryDir folder;
     FakeClock clock;
     standin::Service service;
+    // Reading the system's certificates takes longer than all else that a start does.
+    SecureSocketContextProvider trust{[](const QString&) {},
+                                      QByteArray::fromStdString(service.rootCertificate())};
 };
 
 } // namespace vossik

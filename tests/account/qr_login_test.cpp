@@ -43,7 +43,7 @@ struct QrClient : LiveClient {
 
 struct QrLoginTest : LiveTest {
     std::unique_ptr<QrClient> open() {
-        auto client = std::make_unique<QrClient>(folder.path(), clock, service);
+        auto client = std::make_unique<QrClient>(folder.path(), clock, service, trust);
         client->start();
         client->flow.begin([this] { ++signedIn; });
         client->waitUntilQuiet();

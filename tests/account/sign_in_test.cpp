@@ -41,7 +41,7 @@ TEST_F(SignInTest, StaysSignedInUntilTheUserLeaves) {
     EXPECT_TRUE(await(client->devices.registerDevice(account)).isOk);
     await(client->session.userInfo());
 
-    client = std::make_unique<LiveClient>(folder.path(), clock, service);
+    client = std::make_unique<LiveClient>(folder.path(), clock, service, trust);
     client->http.isOffline = true;
     EXPECT_TRUE(client->start());
     EXPECT_TRUE(await(client->identity.readSessionToken()));
@@ -130,7 +130,7 @@ TEST_F(SignInTest, GoesOnAfterBeingKilledAtAnyMoment) {
     const QString file = QStringLiteral("/preferences.json");
     std::vector<QByteArray> moments = {"{}"};
     {
-        LiveClient client(folder.path(), clock, service);
+        LiveClient client(folder.path(), clock, service, trust);
         const Task<> signingIn = signInFirst(client);
         runUntil([&] {
             if (QFile::exists(folder.path() + file))
@@ -149,7 +149,7 @@ TEST_F(SignInTest, GoesOnAfterBeingKilledAtAnyMoment) {
     std::vector<NextStart> starts(moments.size());
     for (std::size_t i = 0; i < moments.size(); ++i) {
         writeFileDurably(starts[i].folder.path() + file, moments[i]);
-        starts[i].client = std::make_unique<LiveClient>(starts[i].folder.path(), clock, service);
+        starts[i].client = std::make_unique<LiveClient>(starts[i].folder.path(), clock, service, trust);
         starts[i].signingIn = signInFirst(*starts[i].client);
     }
     for (NextStart& start : starts) {

@@ -325,29 +325,31 @@ QWidget* boot(QWidget* window) {
 } // namespace
 
 const QList<Sheet>& gallerySheets() {
-    static const QList<Sheet> sheets{{QStringLiteral("overview"), overview, 600},
-                                     {QStringLiteral("buttons"), buttons, 1060},
-                                     {QStringLiteral("fields"), fields, 1520},
-                                     {QStringLiteral("text-fields"), textFields, 960},
-                                     {QStringLiteral("covered"), covered},
-                                     {QStringLiteral("choices"), choicesSheet, 1320},
-                                     {QStringLiteral("settings"), settingRowsSheet, 860},
-                                     {QStringLiteral("lists"), listsSheet, 980},
-                                     {QStringLiteral("notices"), noticesSheet, 820},
-                                     {QStringLiteral("values"), valuesSheet, 860},
-                                     {QStringLiteral("side"), sidePanelSheet},
-                                     {QStringLiteral("bottom"), bottomSheetSheet},
-                                     {QStringLiteral("trial-list"), trialListPage},
-                                     {QStringLiteral("trial-settings"), trialSettingsPage, 820},
-                                     {QStringLiteral("trial-form"), trialFormPage},
-                                     {QStringLiteral("trial-dashboard"), trialDashboardPage},
-                                     {QStringLiteral("home"), home, 1240},
-                                     {QStringLiteral("failure"), failure},
-                                     {QStringLiteral("empty"), empty},
-                                     {QStringLiteral("question"), question},
-                                     {QStringLiteral("waiting"), waiting},
-                                     {QStringLiteral("menu"), menu},
-                                     {QStringLiteral("boot"), boot}};
+    static const QList<Sheet> sheets =
+        QList<Sheet>{{QStringLiteral("overview"), overview, 600},
+                     {QStringLiteral("buttons"), buttons, 1060},
+                     {QStringLiteral("fields"), fields, 1520},
+                     {QStringLiteral("text-fields"), textFields, 960},
+                     {QStringLiteral("covered"), covered},
+                     {QStringLiteral("choices"), choicesSheet, 1320},
+                     {QStringLiteral("settings"), settingRowsSheet, 860},
+                     {QStringLiteral("lists"), listsSheet, 980},
+                     {QStringLiteral("notices"), noticesSheet, 820},
+                     {QStringLiteral("values"), valuesSheet, 860},
+                     {QStringLiteral("side"), sidePanelSheet},
+                     {QStringLiteral("bottom"), bottomSheetSheet},
+                     {QStringLiteral("trial-list"), trialListPage},
+                     {QStringLiteral("trial-settings"), trialSettingsPage, 820},
+                     {QStringLiteral("trial-form"), trialFormPage},
+                     {QStringLiteral("trial-dashboard"), trialDashboardPage},
+                     {QStringLiteral("home"), home, 1240},
+                     {QStringLiteral("failure"), failure},
+                     {QStringLiteral("empty"), empty},
+                     {QStringLiteral("question"), question},
+                     {QStringLiteral("waiting"), waiting},
+                     {QStringLiteral("menu"), menu},
+                     {QStringLiteral("boot"), boot}} +
+        homeSheets();
     return sheets;
 }
 

@@ -25,4 +25,7 @@ QWidget* valuesSheet(QWidget* window);
 QWidget* sidePanelSheet(QWidget* window);
 QWidget* bottomSheetSheet(QWidget* window);
 
+// The pages for every day, in their usual states.
+QList<Sheet> homeSheets();
+
 } // namespace vossik

@@ -130,8 +130,10 @@ TEST_F(ShellFrameTest, OffersWhatTheAirportOffers) {
 
 TEST_F(ShellFrameTest, TurnsTheThemeToTheOtherBrightness) {
     press("sidebar_theme_toggle");
+    settle();
     EXPECT_EQ(settings.current().themeMode, AppThemeMode::light);
     runUntil([&] { return button("sidebar_theme_toggle")->toolTip() == u"Theme: Light Mode"; });
     press("sidebar_theme_toggle");
+    settle();
     EXPECT_EQ(settings.current().themeMode, AppThemeMode::dark);
 }

@@ -354,7 +354,7 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("waiting"), waiting},
                      {QStringLiteral("menu"), menu},
                      {QStringLiteral("boot"), boot}} +
-        homeSheets();
+        homeSheets() + homeNoticeSheets();
     return sheets;
 }
 

@@ -156,9 +156,11 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
     }
     column.addSpacing(24);
     // It stays until the service lets the client work again, whatever the user has understood.
-    column.addWidget(
-        named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge"));
+    auto* acknowledge =
+        named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge");
+    column.addWidget(acknowledge);
     open(card);
+    acknowledge->setFocus(Qt::OtherFocusReason);
     keepOnTop(this);
 }
 

@@ -32,6 +32,7 @@
 #include "foundation/product_settings.h"
 #include "foundation/startup_trace.h"
 #include "shell/client_adapters.h"
+#include "shell/tray_service.h"
 #include "system_proxy/system_route.h"
 #include "tunnel/rust_core_service.h"
 #include "ui/common/branding.h"
@@ -135,6 +136,7 @@ struct ClientServices {
                               clock,
                               random};
     ApiHttpClient http{reality, directHttp, clock};
+    Completer<> httpReady; // once requests can be sent
 
     // --- Who the client is for the service ---
 
@@ -331,14 +333,21 @@ struct ClientServices {
     // --- What all screens share ---
 
     BrandingStore branding;
+    const FetchImage fetchImage = [this](QUrl link) { return downloadImage(std::move(link)); };
+    TrayService tray{plugins.tray, branding, assetFolder(), clock};
 
+    // Where the pictures lie that the product ships.
+    QString assetFolder() const;
     // The ports on which a connection takes the traffic of this computer's programs.
     LocalPorts localPorts() const;
     // Forgets what was kept of the account's nodes and rules.
     Task<> clearAccountCaches();
     Task<> refreshAirportConfig();
+    // Before the system ends the session, in the few seconds that it grants.
+    Task<> leaveSystem();
 
 private:
+    Task<QByteArray> downloadImage(QUrl link);
     Task<> reportWrongCertificate(Json details);
     Task<> sendCrashReports();
     QStringList serviceOrigins() const;

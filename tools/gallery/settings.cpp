@@ -2,7 +2,10 @@
 #include "page.h"
 #include "sheets.h"
 #include "ui/common/choice_group.h"
+#include "ui/common/expandable_card.h"
+#include "ui/common/notices.h"
 #include "ui/common/section_card.h"
+#include "ui/common/value_slider.h"
 
 namespace vossik {
 
@@ -93,6 +96,23 @@ QWidget* settingRowsSheet(QWidget* window) {
     add(Icon::language, {u"语言", u"Language"}, {})->setValue(QStringLiteral("English"));
     add(Icon::none, {u"配置端口", u"Configure ports"}, {});
     page->add(card);
+
+    auto* rules = new ExpandableCard(Icon::rules, {u"机场默认规则", u"Airport default rules"},
+                                     {u"3 类 · 1,204 条", u"3 groups · 1,204 rules"});
+    rules->setTrailing(new StatusChip(QStringLiteral("3")));
+    page->add(rules);
+    auto* open = new ExpandableCard(Icon::palette, {u"主题颜色", u"Theme colours"});
+    auto* sliders = new QWidget;
+    auto* column = new QVBoxLayout(sliders);
+    column->setContentsMargins({});
+    for (const auto& [name, value] : {std::pair(u"R", 91), std::pair(u"G", 0), std::pair(u"B", 255)}) {
+        auto* slider = new ValueSlider(QString::fromUtf16(name), 0, 255);
+        slider->setValue(value);
+        column->addWidget(slider);
+    }
+    open->setContent(sliders);
+    open->setExpanded(true);
+    page->add(open);
     return page;
 }
 

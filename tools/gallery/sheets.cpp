@@ -331,7 +331,7 @@ const QList<Sheet>& gallerySheets() {
                                      {QStringLiteral("text-fields"), textFields, 960},
                                      {QStringLiteral("covered"), covered},
                                      {QStringLiteral("choices"), choicesSheet, 1320},
-                                     {QStringLiteral("settings"), settingRowsSheet, 600},
+                                     {QStringLiteral("settings"), settingRowsSheet, 860},
                                      {QStringLiteral("lists"), listsSheet, 980},
                                      {QStringLiteral("notices"), noticesSheet, 820},
                                      {QStringLiteral("values"), valuesSheet, 860},

@@ -115,6 +115,11 @@ void RowList::layOut() {
         if (isNew)
             row->show();
     }
+    if (end == m_count && m_count != m_countAtEnd && isVisible()) {
+        m_countAtEnd = m_count;
+        QMetaObject::invokeMethod(this, &RowList::endReached,
+                                  Qt::QueuedConnection); // it may set another count
+    }
     const bool isCurrentInSight = m_current >= first && m_current < end;
     setTabStop(isCurrentInSight ? m_current : first);
 }

@@ -54,6 +54,8 @@ public:
 Q_SIGNALS:
     void activated(int index);
     void moved(int from, int to);
+    // The last row has come into sight: for lists that load more then. Once for each count.
+    void endReached();
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
@@ -88,6 +90,7 @@ private:
     QHash<int, ListRow*> m_rows; // in sight, by index
     QList<ListRow*> m_spare;
     int m_current = 0;
+    int m_countAtEnd = 0; // when the end was told last
 
     ListRow* m_dragged = nullptr;
     int m_dragFrom = -1;

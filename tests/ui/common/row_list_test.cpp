@@ -63,6 +63,18 @@ TEST_F(RowListTest, MovesByKeyboardWithAFewRowsAndLeavesWithTab) {
     EXPECT_TRUE(after->hasFocus()) << "Tab went through the rows";
 }
 
+TEST_F(RowListTest, AsksForMoreOnceAtTheEnd) {
+    int asked = 0;
+    QObject::connect(list, &RowList::endReached, [&asked] { ++asked; });
+    list->goTo(500);
+    settle();
+    EXPECT_EQ(asked, 0);
+    list->goTo(999);
+    list->goTo(998);
+    settle();
+    EXPECT_EQ(asked, 1);
+}
+
 TEST_F(RowListTest, TellsWhatIsPressedAndMoved) {
     QList<int> activated;
     QObject::connect(list, &RowList::activated, [&](int index) { activated += index; });

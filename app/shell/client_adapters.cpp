@@ -153,7 +153,7 @@ void ClientConnectionReports::crash(QString type, QString message, QString stack
         .detach();
 }
 
-void ClientConnectionReports::connectFailure(ConnectFailure failure) {
+void ClientConnectionReports::connectFailure(FailedConnect failure) {
     Json details = {{"tunnel_mode", failure.tunnelMode}, {"protocol", failure.node.type()}};
     if (failure.duration)
         details["duration_ms"] = failure.duration->count();

@@ -99,7 +99,7 @@ public:
     void coreFailure(QString type, QString message) override;
     void unexpectedStop(QString message, Json details) override;
     void crash(QString type, QString message, QString stack, Json details) override;
-    void connectFailure(ConnectFailure failure) override;
+    void connectFailure(FailedConnect failure) override;
     void recoveryEvent(QString event, QString message, Json context) override;
     QString describeStartFailure(std::optional<QString> coreError, QString fallback,
                                  std::optional<Json> runtimeStatus) override;

@@ -51,7 +51,7 @@ Task<TeardownResult> AccountBoundary::run(std::function<Task<>()> clear) {
 
 Task<TeardownResult> AccountBoundary::disconnect() {
     constexpr auto limit = 12s;
-    const Task<bool> disconnecting = m_services.tunnel.disconnect();
+    const Task<bool> disconnecting = m_services.disconnect();
     if (!co_await LimitedAwaiter(m_services.clock, disconnecting, limit)) {
         disconnecting.ignoreFailure();
         co_return TeardownResult{QStringLiteral("disconnect timed out after 12s"), true};

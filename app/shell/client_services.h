@@ -330,6 +330,9 @@ struct ClientServices {
                             .serviceKillSwitch = serviceKillSwitch,
                             .reports = connectionReports}};
 
+    // Ends the connection because the user or the service wants it; true when nothing of it is left.
+    std::function<Task<bool>()> disconnect = [this] { return tunnel.disconnect(); };
+
     // --- What all screens share ---
 
     BrandingStore branding;

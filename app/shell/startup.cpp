@@ -20,7 +20,7 @@ Startup::Startup(Engine& engine, ClientServices& services)
                services.assetFolder() + QStringLiteral("/icons/app_icon.ico"), services.clock, services.log)
     , m_exit({.clock = services.clock,
               .log = services.log,
-              .disconnect = [&services] { return services.tunnel.disconnect(); },
+              .disconnect = services.disconnect,
               .awaitTeardownConfirmed =
                   [&services](std::chrono::milliseconds limit) {
                       return services.tunnel.awaitCleanupConfirmed(limit);
@@ -136,7 +136,7 @@ ScopedTask Startup::openWindow() {
 void Startup::beginTray() {
     const auto& brand = m_services.branding.brand();
     m_services.plugins.localNotifications.setUp(brand ? brand->appName : QStringLiteral("vossik"));
-    m_services.tray.begin({.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
+    m_services.tray.initAtStart({.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
     // The user still sees the client's window go, and its icon stay.
     m_window.onClose([this] {
         if (m_gate->isSignedIn())
@@ -150,7 +150,7 @@ void Startup::listenForPowerEvents() {
     MethodChannel(m_engine.messenger(), "com.tolvenarx.app/desktop_power")
         .setMethodCallHandler([this](const MethodCall& call, MethodResult& result) {
             if (call.method == "systemDidWake")
-                m_services.log(QStringLiteral("[Main] system did wake"));
+                m_services.tunnel.checkSoon();
             result.success();
         });
     m_services.plugins.windowManager.beforeSessionEnds = [&services = m_services]() -> Task<> {

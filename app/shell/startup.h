@@ -24,6 +24,8 @@ public:
     void run();
 
     AuthGate& gate() { return *m_gate; }
+    // Ends the program once nothing of a connection is left.
+    void quit();
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -34,7 +36,6 @@ private:
     ScopedTask openWindow();
     void beginTray();
     void listenForPowerEvents();
-    void quit();
     void mark(const QString& stage, const QString& detail = {});
 
     Engine& m_engine;

@@ -10,12 +10,12 @@ TrayService::TrayService(Tray& tray, const BrandingStore& branding, QString asse
     , m_assetFolder(std::move(assetFolder))
     , m_clock(clock) {}
 
-void TrayService::begin(Actions actions) {
+void TrayService::initAtStart(Actions actions) {
     m_actions = std::move(actions);
     refresh();
 }
 
-void TrayService::enterAccount(Actions actions) {
+void TrayService::init(Actions actions) {
     m_accountActions = std::move(actions);
     refresh();
 }
@@ -48,7 +48,7 @@ void TrayService::refresh() {
             else if (const auto show = actions().show)
                 show();
         });
-        m_menuClicks = m_tray.menuClicks.listen([this](int id) { click(id); });
+        m_menuClicks = m_tray.menuClicks.listen([this](int id) { onMenuItemClick(id); });
     }
     refreshIcon();
     rebuildMenu();
@@ -95,7 +95,7 @@ void TrayService::rebuildMenu() {
     m_tray.setMenu(m_menu);
 }
 
-void TrayService::click(int id) {
+void TrayService::onMenuItemClick(int id) {
     const auto item = std::ranges::find(m_menu, id, &TrayMenuItem::id);
     if (item == m_menu.end())
         return;

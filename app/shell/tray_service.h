@@ -27,10 +27,10 @@ public:
     // `assetFolder` holds the icons that the product ships.
     TrayService(Tray& tray, const BrandingStore& branding, QString assetFolder, Clock& clock);
 
-    // What the icon does while nobody is signed in. The icon appears with the first call.
-    void begin(Actions actions);
-    // What it does while somebody is, until `leaveAccount`; whichever call comes first.
-    void enterAccount(Actions actions);
+    // What the icon does while nobody is signed in. The icon appears with the first call of either.
+    void initAtStart(Actions actions);
+    // What it does while somebody is, until `leaveAccount`.
+    void init(Actions actions);
     void leaveAccount();
 
     void setConnected(bool isConnected);
@@ -41,7 +41,7 @@ private:
     void refresh();
     void refreshIcon();
     void rebuildMenu();
-    void click(int id);
+    void onMenuItemClick(int id);
 
     Tray& m_tray;
     const BrandingStore& m_branding;
@@ -58,7 +58,6 @@ private:
     int m_lastId = 0;
     Subscription m_events;
     Subscription m_menuClicks;
-    Subscription m_brandingChange;
 };
 
 } // namespace vossik

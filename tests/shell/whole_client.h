@@ -2,6 +2,7 @@
 // the next start.
 #pragma once
 
+#include "base/files.h"
 #include "engine/engine.h"
 #include "engine/view.h"
 #include "shell/startup.h"
@@ -19,16 +20,15 @@ namespace vossik {
 
 struct WholeClient {
     WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
-        : services({.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path(),
-                    .supportFolder = folder,
-                    .logFolder = folder + QStringLiteral("/logs"),
-                    .serviceAddresses = {QString::fromStdString(service.origin())},
-                    .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
-                   fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
-    // Lets requests that are under way end, and what follows from them.
+        : services(
+              {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
+               .supportFolder = folder,
+               .logFolder = folder + QStringLiteral("/logs"),
+               .serviceAddresses = {QString::fromStdString(service.origin())},
+               .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
+              fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
     ~WholeClient() {
-        for (settle(); services.connections.isLending(); settle())
-            runUntil([this] { return !services.connections.isLending(); });
+        finishRequests();
         startup.reset();
     }
 
@@ -37,6 +37,12 @@ struct WholeClient {
         startup.emplace(engine, services);
         startup->run();
         engine.beginFrames();
+    }
+
+    // Those that are under way, and what follows from them.
+    void finishRequests() {
+        for (settle(); services.connections.isLending(); settle())
+            runUntil([this] { return !services.connections.isLending(); });
     }
 
     bool hasPrinted(const char* part) const { return !printed.filter(QString::fromUtf8(part)).isEmpty(); }
@@ -72,6 +78,12 @@ struct WholeClientTest : testing::Test {
         client.reset();
         client = std::make_unique<WholeClient>(folder.path(), clock, service);
         return *client;
+    }
+
+    // Lets virtual time pass, but not while an answer of the service is on its way.
+    void passTimeUntil(const std::function<bool()>& condition) {
+        for (client->finishRequests(); !condition(); client->finishRequests())
+            clock.advance(std::chrono::milliseconds(500));
     }
 
     QTemporaryDir folder;

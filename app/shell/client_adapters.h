@@ -99,7 +99,7 @@ public:
     void coreFailure(QString type, QString message) override;
     void unexpectedStop(QString message, Json details) override;
     void crash(QString type, QString message, QString stack, Json details) override;
-    void connectFailure(FailedConnect failure) override;
+    void connectFailure(ConnectFailure failure) override;
     void recoveryEvent(QString event, QString message, Json context) override;
     QString describeStartFailure(std::optional<QString> coreError, QString fallback,
                                  std::optional<Json> runtimeStatus) override;
@@ -115,13 +115,18 @@ public:
     Task<QList<UserRuleGroup>> userGroups() override { co_return QList<UserRuleGroup>(); }
 };
 
-// Every node is dialled as it is.
 class ClientNodeRoutes final : public NodeRoutes {
 public:
+    explicit ClientNodeRoutes(ClientServices& services)
+        : m_services(services) {}
+
     Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return false; }
-    std::optional<QString> entrySelection() override { return std::nullopt; }
-    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override { co_return std::nullopt; }
+    std::optional<QString> entrySelection() override;
+    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) override;
+
+private:
+    ClientServices& m_services;
 };
 
 // The service has no word in whether the core runs.

@@ -66,7 +66,7 @@ Task<QByteArray> ClientServices::downloadImage(QUrl link) {
 }
 
 Task<> ClientServices::clearAccountCaches() {
-    co_return;
+    co_await subscriptions.leaveAccount();
 }
 
 Task<> ClientServices::refreshAirportConfig() {

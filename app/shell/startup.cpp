@@ -114,7 +114,23 @@ ScopedTask Startup::finishAfterFirstFrame() {
                                               failure);
         co_return;
     }
+    const Task<> subscriptions = loadUserSubscriptions();
     co_await openWindow();
+    co_await subscriptions;
+}
+
+Task<> Startup::loadUserSubscriptions() {
+    mark(QStringLiteral("user_subscription.init.start"));
+    std::exception_ptr failure;
+    try {
+        co_await m_services.userSubscriptions.ensureInitialized();
+        mark(QStringLiteral("user_subscription.init.ready"));
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    co_await m_reports.recordStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
+                                          QStringLiteral("UserSubscriptionService.init failed"), failure);
 }
 
 ScopedTask Startup::openWindow() {

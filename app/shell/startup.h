@@ -33,6 +33,7 @@ private:
     Task<> prepareHttp();
     void buildScreens();
     ScopedTask finishAfterFirstFrame();
+    Task<> loadUserSubscriptions();
     ScopedTask openWindow();
     void beginTray();
     void listenForPowerEvents();

@@ -77,7 +77,7 @@ public:
     virtual std::optional<QString> reason() const = 0;
 };
 
-struct FailedConnect {
+struct ConnectFailure {
     QString kind; // "connect_failed", or what set off the recovery
     std::optional<QString> error;
     QString traceId;
@@ -95,7 +95,7 @@ public:
     virtual void coreFailure(QString type, QString message) = 0;
     virtual void unexpectedStop(QString message, Json details) = 0;
     virtual void crash(QString type, QString message, QString stack, Json details) = 0;
-    virtual void connectFailure(FailedConnect failure) = 0;
+    virtual void connectFailure(ConnectFailure failure) = 0;
     // For the service, about the clean-up and the routes around the tunnel.
     virtual void recoveryEvent(QString event, QString message, Json context) = 0;
     // The sentence for a failed start, out of the core's error and status.

@@ -130,7 +130,7 @@ class PlayedReports final : public ConnectionReports {
 public:
     QStringList told; // "<kind>: <message>"
     std::vector<Json> details;
-    QList<FailedConnect> failures;
+    QList<ConnectFailure> failures;
 
     void coreFailure(QString type, QString message) override {
         told += type + QStringLiteral(": ") + message;
@@ -143,7 +143,7 @@ public:
         told += type + QStringLiteral(": ") + message;
         details.push_back(std::move(facts));
     }
-    void connectFailure(FailedConnect failure) override { failures += failure; }
+    void connectFailure(ConnectFailure failure) override { failures += failure; }
     void recoveryEvent(QString event, QString message, Json facts) override {
         told += event + QStringLiteral(": ") + message;
         details.push_back(std::move(facts));

@@ -350,7 +350,12 @@ void SignInForm::clearMessage() {
 
 void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QString& details) {
     clearMessage();
-    auto* box = new Banner(colorOf(kind), iconOf(kind), message);
+    const QString text = message.in(this);
+    const auto traceId = extractTraceId(text);
+    auto* box = traceId
+                    ? new Banner(colorOf(kind), iconOf(kind),
+                                 traceIdLabel(this) + QStringLiteral(": ") + *traceId, withoutTraceId(text))
+                    : new Banner(colorOf(kind), iconOf(kind), message);
     if (!details.trimmed().isEmpty()) {
         AppButton* copy = box->addAction({});
         copy->setIcon(Icon::copy, 18);

@@ -17,7 +17,7 @@ SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
     m_name->setObjectName(QStringLiteral("auth_app_title"));
     m_name->setAlignment(Qt::AlignCenter);
     showName();
-    setGreatestWidth(440);
+    setGreatestWidth(480);
     content().insertStretch(0);
     add(m_name);
     add(m_form);

@@ -356,8 +356,9 @@ void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QSt
                     ? new Banner(colorOf(kind), iconOf(kind),
                                  traceIdLabel(this) + QStringLiteral(": ") + *traceId, withoutTraceId(text))
                     : new Banner(colorOf(kind), iconOf(kind), message);
+    AppButton* copy = nullptr;
     if (!details.trimmed().isEmpty()) {
-        AppButton* copy = box->addAction({});
+        copy = box->addAction({});
         copy->setIcon(Icon::copy, 18);
         copy->setName(&AppLocalizations::copyDiagnostics);
         connect(copy, &QPushButton::clicked, this, [this, details] {
@@ -366,6 +367,8 @@ void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QSt
         });
     }
     m_messages->addWidget(box);
+    if (copy)
+        setTabOrder(m_forgot, copy); // which is the last before the box
     QAccessibleEvent alert(box, QAccessible::Alert);
     QAccessible::updateAccessibility(&alert);
 }

@@ -38,6 +38,7 @@
 #include "shell/tray_service.h"
 #include "system_proxy/system_route.h"
 #include "tunnel/rust_core_service.h"
+#include "ui/account/remembered_credentials.h"
 #include "ui/common/branding.h"
 
 namespace vossik {
@@ -208,6 +209,7 @@ struct ClientServices {
                                     airport,  clock,           random,        log};
     AuthApi auth{identityActions,   api,     identity,      session,
                  sessionGeneration, airport, secureStorage, preferences};
+    RememberedCredentialsStore rememberedCredentials{preferences, secureStorage};
     TolvV2CoreApi accountApi{api, session, [] {}, log};
     DeviceManager devices{
         {.calls = api,

@@ -1,4 +1,4 @@
-// Plain screens for signing in and out.
+// The sign-in screen behind the auth gate, and a plain one for signing out.
 #pragma once
 
 #include "shell/auth_gate.h"

@@ -170,6 +170,7 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
         accountReady.emit({});
+        m_services.autoConnect.run().detach();
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -195,7 +196,7 @@ ScopedTask AuthGate::verifyInBackground() {
         co_await applyVerification(outcome, true);
 }
 
-ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool) {
+ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConnect) {
     switch (outcome) {
     case VerificationOutcome::superseded:
         co_return;
@@ -223,6 +224,8 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool) {
     mark("auth.optimistic.post_verify_tasks.schedule");
     co_await restoreAccountOwner();
     accountReady.emit({});
+    if (mayConnect)
+        m_services.autoConnect.run().detach();
 }
 
 // --- Signing in and out ---
@@ -273,6 +276,8 @@ Task<bool> AuthGate::logout() {
                  result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
     co_await restoreAccountOwner();
     show(Screen::shell);
+    logoutFailed.emit(std::make_exception_ptr(
+        StateError(result.error.value_or(QStringLiteral("the connection is still up")))));
     if (wasRetrying) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
         m_retry.start();
@@ -297,6 +302,7 @@ Task<> AuthGate::restoreAccountOwner() {
 }
 
 void AuthGate::stopBackgroundWork() {
+    m_services.autoConnect.cancel();
     m_retry.stop();
     m_retry.releaseAutoConnect();
 }

@@ -52,6 +52,9 @@ public:
     // Told each time when the account was found to be good and its background work can begin.
     Stream<std::monostate> accountReady;
 
+    // Told why when somebody could not be signed out.
+    Stream<std::exception_ptr> logoutFailed;
+
     TaskScope& taskScope() { return m_scope; }
 
 private:

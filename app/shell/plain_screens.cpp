@@ -1,23 +1,11 @@
 #include "shell/plain_screens.h"
 
 #include "shell/client_services.h"
-#include "ui/account/sign_in_screen.h"
 #include "ui/common/app_button.h"
 #include "ui/common/page_column.h"
 #include "ui/common/text_label.h"
 
 namespace vossik {
-
-QWidget* makeSignInScreen(ClientServices& services, AuthGate& gate) {
-    auto* screen = new SignInScreen({.api = services.auth,
-                                     .qrLogin = services.qrLogin,
-                                     .remembered = services.rememberedCredentials,
-                                     .airport = services.airport,
-                                     .capabilities = services.session.capabilities(),
-                                     .clock = services.clock});
-    QObject::connect(screen, &SignInScreen::signedIn, [&gate] { gate.completeLogin().detach(); });
-    return screen;
-}
 
 QWidget* makeAccountScreen(ClientServices& services, AuthGate& gate) {
     auto* page = new PageColumn;

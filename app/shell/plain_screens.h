@@ -1,4 +1,4 @@
-// The sign-in screen behind the auth gate, and a plain one for signing out.
+// A plain screen for signing out.
 #pragma once
 
 #include "shell/auth_gate.h"
@@ -7,7 +7,6 @@ class QWidget;
 
 namespace vossik {
 
-QWidget* makeSignInScreen(ClientServices& services, AuthGate& gate);
 QWidget* makeAccountScreen(ClientServices& services, AuthGate& gate);
 
 } // namespace vossik

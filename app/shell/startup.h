@@ -32,6 +32,7 @@ public:
 private:
     Task<> prepareHttp();
     void buildScreens();
+    QWidget* makeSignInScreen();
     ScopedTask finishAfterFirstFrame();
     Task<> loadUserSubscriptions();
     ScopedTask openWindow();

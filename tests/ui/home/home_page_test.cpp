@@ -5,8 +5,9 @@
 #include "ui/common/row_list.h"
 #include "ui/common/text_fields.h"
 #include "ui/home/connection_history_page.h"
-#include "ui/home/home_page.h"
+#include "ui/home/home_screen.h"
 
+#include <QMenu>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -36,7 +37,8 @@ protected:
             new HomePage({settings, airport, branding, {}, speeds, clock},
                          {.toggleConnection = [this] { presses += "toggle"; },
                           .selectNode = [this](const ServerNode& chosen) { selected = chosen.name(); },
-                          .refreshNodes = [this] { presses += "refresh"; }},
+                          .refreshNodes = [this] { presses += "refresh"; },
+                          .testLatency = [this] { presses += "test"; }},
                          &window);
         page->resize(window.size());
         window.show();
@@ -121,6 +123,17 @@ TEST_F(HomePageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
     EXPECT_EQ(presses, "toggle");
 }
 
+TEST(HomeConnection, IsBusyForAsLongAsTheUserCannotDoAnything) {
+    const auto state = [](ConnectionStatus status, bool isBusy, bool isCleanupPending = false) {
+        return homeConnection({.status = status, .isBusy = isBusy}, isCleanupPending).state;
+    };
+    EXPECT_EQ(state(ConnectionStatus::disconnected, false), HomeConnectState());
+    EXPECT_EQ(state(ConnectionStatus::connected, true),
+              (HomeConnectState{.isConnected = true, .isConnecting = true}));
+    EXPECT_EQ(state(ConnectionStatus::disconnecting, true, true),
+              (HomeConnectState{.isDisconnecting = true, .canRetryCleanup = true}));
+}
+
 TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
     await(settings.toggleFavoriteNode(QStringLiteral("B")));
     await(settings.toggleFavoriteNode(QStringLiteral("D")));
@@ -169,6 +182,28 @@ TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {
     EXPECT_NE(visibleText(QStringLiteral("Your subscription has expired")), QString());
     EXPECT_EQ(visibleText(QStringLiteral("used up")), QString());
     EXPECT_EQ(visibleText(QStringLiteral("available")), u"0 nodes available");
+}
+
+TEST_F(HomePageTest, ThePickerOffersWhatCanBeDoneWithTheNodes) {
+    HomePage* page = openPage();
+    HomeNodes nodes{.nodes = {node(QStringLiteral("A"))}};
+    page->setNodes(nodes);
+    page->openNodePicker();
+    settle();
+    auto* more = window.findChild<AppButton*>(QStringLiteral("node_action_more"));
+    more->click();
+    auto* menu = window.findChild<QMenu*>();
+    EXPECT_FALSE(menu->findChild<QAction*>(QStringLiteral("node_picker_menu_smart_connect"))->isEnabled());
+    menu->findChild<QAction*>(QStringLiteral("node_picker_menu_test_latency"))->trigger();
+    EXPECT_EQ(presses, "test");
+    menu->close();
+
+    nodes.isTestingLatency = true;
+    page->setNodes(nodes);
+    settle();
+    EXPECT_TRUE(more->isBusy());
+    window.findChild<AppButton*>(QStringLiteral("node_picker_action_refresh_nodes"))->click();
+    EXPECT_EQ(presses, "testrefresh");
 }
 
 TEST(NodeListState, TellsAnOpenPickerOnceOfManyChanges) {

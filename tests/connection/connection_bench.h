@@ -65,18 +65,14 @@ protected:
                     return QStringLiteral("trace-%1").arg(reported.size());
                 },
             .fetchPolicies = [this] { ++policyFetches; },
-            .isWindowVisible = [this]() { return visibility(isWindowVisible); },
-            .notifyDesktop = [this](UiText title, UiText) { return note(title.in(nullptr)); },
+            .isWindowVisible = [this] { return isWindowVisible; },
+            .notifyDesktop = [this](const UiText& title,
+                                    const UiText&) { desktopNotes += title.in(nullptr); },
             .endProcess = [this] { hasEnded = true; }});
         controller->setView(&view);
         list.select(node());
     }
 
-    static Task<bool> visibility(bool isVisible) { co_return isVisible; }
-    Task<> note(QString title) {
-        desktopNotes += title;
-        co_return;
-    }
     Task<QList<ServerNode>> fetch() {
         co_await clock.sleep(fetchTime);
         co_return fetched;

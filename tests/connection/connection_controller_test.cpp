@@ -78,6 +78,58 @@ TEST_F(ConnectionControllerTest, TheLastWishCounts) {
     }
 }
 
+// Whatever breaks meanwhile: what stands on the screen at the end is so.
+TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
+    const std::pair<const char*, std::function<void()>> acts[] = {
+        {"button", [this] { controller->toggle().detach(); }},
+        {"another node", [this] { controller->connectTo(node("Bergen")).detach(); }},
+        {"another mode", [this] { controller->changeTunnelMode(TunnelMode(random.below(3))).detach(); }},
+        {"other ports", [this] { controller->restartToApplyProxyPorts().detach(); }},
+        {"the tray disconnects", [this] { service->disconnect().detach(); }},
+        {"start of the client", [this] { autoConnect.run().detach(); }},
+        {"the core dies",
+         [this] {
+             if (core.isLoaded())
+                 core.RustFfiBindings::callOnWorker({"vlk_end"}).detach();
+         }},
+        {"a start hangs", [this] { core.delays["vlk_begin"] = std::chrono::seconds(random.below(60)); }},
+        {"a stop hangs", [this] { core.delays["vlk_end"] = std::chrono::seconds(random.below(40)); }},
+        {"the rules are slow", [this] { rulesTime = std::chrono::seconds(random.below(80)); }},
+        {"the system's proxy fails", [this] { system.failures = int(random.below(3)); }},
+        {"the service pauses", [this] { pause = pause ? std::nullopt : std::optional(ServicePause()); }},
+        {"a sign-out",
+         [this] {
+             epoch.bump();
+             controller->leaveAccount().detach();
+             list.select(node());
+         }},
+    };
+    await(settings.setAutoConnect(true));
+    for (int sequence = 0; sequence < 150 && !HasFailure(); ++sequence) {
+        lines.clear();
+        QStringList story;
+        for (std::uint64_t steps = 2 + random.below(6); steps > 0; --steps) {
+            const auto& [name, act] = acts[random.below(std::size(acts))];
+            act();
+            const std::chrono::milliseconds time(random.below(2) ? random.below(500) : random.below(70'000));
+            clock.advance(time);
+            story += QStringLiteral("%1 %2").arg(QString::fromUtf8(name)).arg(time.count());
+        }
+        core.delays.clear();
+        rulesTime = {};
+        system.failures = 0;
+        pause.reset();
+        clock.advance(4min);
+        SCOPED_TRACE(
+            QStringLiteral("%1: %2").arg(sequence).arg(story.join(QStringLiteral(", "))).toStdString());
+        EXPECT_FALSE(shown().isBusy);
+        EXPECT_EQ(shown().status == connected, service->state().isRunning) << text().toStdString();
+        EXPECT_TRUE(shown().status == connected || shown().status == disconnected || shown().status == error)
+            << name(shown().status).toStdString();
+        EXPECT_EQ(sessions.currentId().has_value(), service->state().isRunning);
+    }
+}
+
 TEST_F(ConnectionControllerTest, GivesUpAfterAMinuteAndStillTellsTheTruth) {
     rulesTime = 70s;
     const Task<> connecting = controller->toggle();

@@ -145,7 +145,7 @@ void ConnectionDisplay::endConnection() {
     if (before == disconnected || before == error)
         return;
     if (wasConnected && (before != disconnecting || reason))
-        tellWhenHidden();
+        tellWhenHidden().detach();
     change([](ShownConnection& shown) { shown.isBusy = false; });
     if (reason) {
         noteFailure(*reason, m_node);
@@ -184,12 +184,17 @@ void ConnectionDisplay::fileConnection() {
         m_around.settings.addConnectionHistory(std::move(record)).ignoreFailure();
 }
 
-void ConnectionDisplay::tellWhenHidden() const {
-    if (m_around.isWindowVisible())
-        return;
-    m_around.notifyDesktop(&AppLocalizations::vpnDisconnected,
-                           &AppLocalizations::connectionDroppedWhileHidden);
-    m_around.breadcrumbs.state(QStringLiteral("notify unexpected_disconnect while hidden"));
+Task<> ConnectionDisplay::tellWhenHidden() {
+    try {
+        if (co_await m_around.isWindowVisible())
+            co_return;
+        co_await m_around.notifyDesktop(&AppLocalizations::vpnDisconnected,
+                                        &AppLocalizations::connectionDroppedWhileHidden);
+        m_around.breadcrumbs.state(QStringLiteral("notify unexpected_disconnect while hidden"));
+    } catch (const std::exception&) {
+        m_around.log(QStringLiteral("[ConnectionMixin] Failed to deliver unexpected-disconnect toast: ") +
+                     errorText(std::current_exception()));
+    }
 }
 
 } // namespace vossik

@@ -45,7 +45,7 @@ private:
     void change(const std::function<void(ShownConnection&)>& change);
     void adoptConnection();
     void endConnection();
-    void tellWhenHidden() const;
+    Task<> tellWhenHidden();
     void stopMeasuring();
 
     const ConnectionSurroundings& m_around;

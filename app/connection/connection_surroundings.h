@@ -36,8 +36,8 @@ struct ConnectionSurroundings {
     // After a connect: the service's newest policies.
     std::function<void()> fetchPolicies;
     // A lost connection is told by the system when no window is to be seen.
-    std::function<bool()> isWindowVisible;
-    std::function<void(const UiText& title, const UiText& text)> notifyDesktop;
+    std::function<Task<bool>()> isWindowVisible;
+    std::function<Task<>(UiText title, UiText text)> notifyDesktop;
     // Ends the process at once, with exit code 0.
     std::function<void()> endProcess;
 };

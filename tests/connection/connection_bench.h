@@ -40,7 +40,8 @@ public:
 
 class ConnectionBench : public TunnelBench {
 protected:
-    ConnectionBench() {
+    explicit ConnectionBench(const QString& programFolder = builtCoreFolder())
+        : TunnelBench(programFolder) {
         controller = std::make_unique<ConnectionController>(ConnectionSurroundings{
             .clock = clock,
             .settings = settings,
@@ -65,17 +66,27 @@ protected:
                     return QStringLiteral("trace-%1").arg(reported.size());
                 },
             .fetchPolicies = [this] { ++policyFetches; },
-            .isWindowVisible = [this] { return isWindowVisible; },
-            .notifyDesktop = [this](const UiText& title,
-                                    const UiText&) { desktopNotes += title.in(nullptr); },
+            .isWindowVisible = [this] { return visibility(isWindowVisible); },
+            .notifyDesktop = [this](const UiText& title, const UiText&) { return note(title.in(nullptr)); },
             .endProcess = [this] { hasEnded = true; }});
         controller->setView(&view);
         list.select(node());
     }
 
+    static Task<bool> visibility(bool isVisible) { co_return isVisible; }
+    Task<> note(QString title) {
+        desktopNotes += title;
+        co_return;
+    }
     Task<QList<ServerNode>> fetch() {
         co_await clock.sleep(fetchTime);
         co_return fetched;
+    }
+
+    Task<> readyRules() {
+        co_await clock.sleep(rulesTime);
+        if (rulesFailure)
+            std::rethrow_exception(rulesFailure);
     }
 
     using TunnelBench::finish;
@@ -110,6 +121,7 @@ protected:
     QList<ServerNode> fetched{node(), node("Bergen")};
     std::chrono::milliseconds fetchTime{};
     std::chrono::milliseconds rulesTime{};
+    std::exception_ptr rulesFailure;
 
     NodeList list;
     EffectiveRouteMode routeMode{{.settings = settings,
@@ -134,7 +146,7 @@ protected:
                    .settings = settings,
                    .random = random,
                    .log = log,
-                   .ensureRulesReady = [this] { return clock.sleep(rulesTime); },
+                   .ensureRulesReady = [this] { return readyRules(); },
                    .cachedNodes = [this] { return fetch(); }}};
     StartupAutoConnect autoConnect{{.settings = settings,
                                     .tunnel = tunnel,

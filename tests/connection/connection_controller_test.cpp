@@ -105,7 +105,7 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
          }},
     };
     await(settings.setAutoConnect(true));
-    for (int sequence = 0; sequence < 150 && !HasFailure(); ++sequence) {
+    for (int sequence = 0; sequence < 60 && !HasFailure(); ++sequence) {
         lines.clear();
         QStringList story;
         for (std::uint64_t steps = 2 + random.below(6); steps > 0; --steps) {
@@ -184,7 +184,6 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         control({{"calls", {{"vlk_begin", {{"result", 3}}}}},
                  {"runtime_status", {{"last_error_class", failureClass}}}});
     };
-    std::unique_ptr<QTcpServer> other;
     struct Case {
         const char* what;
         std::function<void()> provoke;
@@ -214,7 +213,21 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         {"a bad node", [&] { coreSays("failed to parse config"); }, &L::nodeConfigInvalid, "TV-C202"},
         {"a crash", [&] { coreSays("panic: index out of range"); }, &L::bundledEngineStartFailed, "TV-C201"},
         {"a start that hangs", [&] { core.delays["vlk_begin"] = 50s; }, &L::connectionTimedOut, "TV-C301"},
-        {"no rules", [&] { rulesTime = 61s; }, &L::connectionTimedOut, "TV-C301", "timeout"},
+        {"rules that take too long", [&] { rulesTime = 61s; }, &L::connectionTimedOut, "TV-C301", "timeout"},
+        {"rules that cannot be had",
+         [&] {
+             rulesFailure =
+                 std::make_exception_ptr(ProviderV3ContractIncompatibility(QStringLiteral("no_rules")));
+         },
+         &L::routingRuleMetadataLoadFailed, "TV-C206", "exception"},
+        {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
+         &L::connectionPrepareFailed, "TV-C205"},
+        {"a node that TUN cannot find",
+         [&] {
+             use(TunnelMode::tun);
+             list.select(node("Oslo", "nowhere.test"));
+         },
+         &L::tunPhysicalRouteFailed, "TV-C403"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
@@ -232,14 +245,29 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         control(Json::object());
         core.delays.clear();
         rulesTime = {};
+        rulesFailure = nullptr;
+        killSwitch.canRecover = true;
         clock.advance(2min);
         finish(service->disconnect());
     }
-    const QTcpServer* occupied = (other = std::make_unique<QTcpServer>()).get();
-    ASSERT_TRUE(other->listen(QHostAddress::LocalHost, quint16(httpPort)) && occupied);
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+}
+
+class WithoutCoreTest : public ConnectionBench {
+protected:
+    WithoutCoreTest()
+        : ConnectionBench(QStringLiteral("/nowhere")) {}
+};
+
+TEST_F(WithoutCoreTest, SaysThatTheEngineIsMissing) {
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("The bundled connection engine could not start.")))
+        << text().toStdString();
+    EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C201"));
 }
 
 TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {

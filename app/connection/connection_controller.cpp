@@ -186,6 +186,14 @@ void ConnectionController::refuseAccess(const AttemptPtr& attempt, SubscriptionA
             .notice = Notice::warning});
 }
 
+void ConnectionController::refusePaused(const AttemptPtr& attempt, const ServicePause& pause) {
+    refuse(attempt, stateError("connection refused by kill switch"),
+           {.scenario = "connect-kill-switch",
+            .outcome = "kill_switch_refused",
+            .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
+    log(QStringLiteral("connect refused — kill switch engaged"));
+}
+
 Task<> ConnectionController::connectToSelected() {
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
@@ -261,11 +269,7 @@ bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
         return false;
     }
     if (const std::optional<ServicePause> pause = m_around.servicePause()) {
-        refuse(attempt, stateError("connection refused by kill switch"),
-               {.scenario = "connect-kill-switch",
-                .outcome = "kill_switch_refused",
-                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(*pause)}});
-        log(QStringLiteral("connect refused — kill switch engaged"));
+        refusePaused(attempt, *pause);
         return false;
     }
     if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::arm64Unsupported) {
@@ -371,8 +375,10 @@ void ConnectionController::settleFailure(const AttemptPtr& attempt, const Connec
                                          bool isRetained) {
     const ConnectionState& core = m_around.core.state();
     // The service may have stopped its clients while this one connected.
-    if (core.isPausedByService && !isAllowed(attempt))
+    if (core.isPausedByService) {
+        refusePaused(attempt, m_around.servicePause().value_or(ServicePause()));
         return;
+    }
     if (const auto access = m_around.refusedAccess(); access && !isRetained) {
         refuseAccess(attempt, *access);
         return;

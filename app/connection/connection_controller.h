@@ -65,6 +65,7 @@ private:
                 const char* outcome);
 
     void refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason);
+    void refusePaused(const AttemptPtr& attempt, const ServicePause& pause);
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);

@@ -73,6 +73,8 @@ protected:
         list.select(node());
     }
 
+    ~ConnectionBench() override { clock.advance(std::chrono::minutes(2)); } // ends what still waits
+
     static Task<bool> visibility(bool isVisible) { co_return isVisible; }
     Task<> note(QString title) {
         desktopNotes += title;

@@ -298,10 +298,17 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
-
+    // The service may have stopped its clients only while this one connected.
     refusedAccess.reset();
     pause.reset();
+    platform.isArm = false;
     use(TunnelMode::systemProxy);
+    killSwitch.isOn = true;
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("Service paused by administrator.")));
+    EXPECT_EQ(outcomes().last(), QStringLiteral("failed: kill_switch_refused"));
+    killSwitch.isOn = false;
+
     list.select(std::nullopt);
     fetched.clear();
     finish(controller->toggle());

@@ -98,6 +98,7 @@ Task<> AuthApi::logout() {
 }
 
 Task<> AuthApi::clearCredentials() {
+    co_await m_identity.commitSignOut(RequestScope(m_generation, m_airport));
     for (const StoredName& name :
          {storedNames::authApiToken, storedNames::authApiAuthData, storedNames::authPanelCookie,
           storedNames::authV2SessionToken, storedNames::refreshCredential}) {
@@ -109,7 +110,7 @@ Task<> AuthApi::clearCredentials() {
         co_await m_preferences.remove(entry);
         co_await m_preferences.remove(QStringLiteral("secure_") + entry);
     }
-    co_await m_identity.commitSignOut(RequestScope(m_generation, m_airport));
+    co_await m_session.forgetValidation();
 }
 
 } // namespace vossik

@@ -252,9 +252,13 @@ void DeviceManager::handleKick(const QString& reason) {
     log(QStringLiteral("Processing device kick: stopping heartbeat, clearing state"));
     beginSession(std::nullopt);
     forgetKickedUser().detach();
-    if (onKicked)
-        onKicked(reason);
-    log(QStringLiteral("Device kicked callback executed successfully"));
+    try {
+        if (onKicked)
+            onKicked(reason);
+        log(QStringLiteral("Device kicked callback executed successfully"));
+    } catch (const std::exception&) {
+        log(QStringLiteral("! Device kicked callback error: ") + errorText(std::current_exception()));
+    }
 }
 
 Task<> DeviceManager::forgetKickedUser() {
@@ -274,8 +278,12 @@ void DeviceManager::handleLimit(const QString& message) {
     m_heartbeat.cancel();
     m_isRegistered = false;
     m_isLimitExceeded = true;
-    if (onDeviceLimit)
-        onDeviceLimit(message);
+    try {
+        if (onDeviceLimit)
+            onDeviceLimit(message);
+    } catch (const std::exception&) {
+        log(QStringLiteral("! Device-limit callback error: ") + errorText(std::current_exception()));
+    }
 }
 
 void DeviceManager::print(const char* line) const {

@@ -83,8 +83,14 @@ Task<> EntitlementWatch::watch(std::uint64_t run) {
         } catch (const std::exception&) {
             failure = std::current_exception();
         }
-        if (failure && isCurrent(run))
-            co_await handleFailure(run, failure);
+        if (!failure || !isCurrent(run))
+            continue;
+        if (!m_cursor && m_failures == 0)
+            m_services.log(
+                QStringLiteral("[EntitlementWatch] Initial user.sub generation unavailable; watch will "
+                               "remain on the legacy refresh path: ") +
+                errorText(failure));
+        co_await handleFailure(run, failure);
     }
     if (run == m_run)
         stop();
@@ -260,9 +266,12 @@ Task<> EntitlementWatch::backOff(std::uint64_t run, int failures) {
 Task<> EntitlementWatch::wait(std::uint64_t run, std::chrono::milliseconds time) {
     if (time <= 0ms || !isCurrent(run))
         co_return;
-    const Completer<> end;
-    m_waits.push_back({end, m_services.clock.after(time, [end] { end.complete(); })});
-    co_await end.task();
+    m_waits.emplace_back();
+    Wait& wait = m_waits.back();
+    wait.timer = m_services.clock.after(time, [end = wait.end] { end.complete(); });
+    // Not kept here, so that the wait ends when the watch goes.
+    const Task<> ended = wait.end.task();
+    co_await ended;
     std::erase_if(m_waits, [](const Wait& wait) { return wait.end.isCompleted(); });
 }
 

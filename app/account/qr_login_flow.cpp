@@ -134,7 +134,7 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
     if (!isCurrent(operation, panel)) {
         // Confirmed for a panel that is gone.
         if (status.outcome == QrLoginOutcome::confirmed)
-            co_await revoke({.sessionToken = status.sessionToken});
+            co_await revoke({.operation = operation, .sessionToken = status.sessionToken});
         co_return;
     }
     if (failure) {
@@ -160,11 +160,11 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
 // --- The session ---
 
 Task<> QrLoginFlow::complete(QrLoginOperation operation, QrLoginStatus status, std::uint64_t panel) {
+    m_provisional = Provisional{.operation = operation, .sessionToken = status.sessionToken};
     change([](QrLoginState& state) {
         state.isConfirming = true;
         state.failure = nullptr;
     });
-    m_provisional = Provisional{.sessionToken = status.sessionToken};
     std::exception_ptr failure;
     try {
         co_await openSession(operation, status, panel);
@@ -190,6 +190,8 @@ Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status
     const std::function<bool()> isWanted = [this, operation, panel, session] {
         return isCurrent(operation, panel) && m_services.session.currentGeneration() == session;
     };
+    if (!isWanted())
+        co_return;
     m_provisional->userId = userId;
     m_provisional->sessionGeneration = session;
     co_await m_services.identity.commitSignIn(RequestScope(m_services.generation, m_services.airport),
@@ -234,6 +236,8 @@ Task<> QrLoginFlow::revoke(Provisional provisional) {
     const bool isStored = provisional.sessionGeneration &&
                           provisional.sessionGeneration == m_services.session.currentGeneration();
     try {
+        // Else the next panel would find its code confirmed.
+        co_await m_services.codes.clear(provisional.operation);
         if (isStored) {
             m_services.session.reset();
             co_await m_services.auth.clearCredentials();

@@ -60,6 +60,7 @@ private:
     using Step = QrLoginState::Step;
     // Of a login that was confirmed and is not finished.
     struct Provisional {
+        QrLoginOperation operation;
         QString sessionToken;
         QString userId;
         std::optional<std::uint64_t> sessionGeneration; // once the session is stored

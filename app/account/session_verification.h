@@ -71,7 +71,7 @@ public:
     // The service rejected the session, but the tunnel would not end. The user stays in, to try again.
     bool isTeardownPending() const { return m_isTeardownPending; }
     // The session generation of the last accepted verification.
-    Notifier<std::optional<std::uint64_t>>& lastValidated() { return m_lastValidated; }
+    const Notifier<std::optional<std::uint64_t>>& lastValidated() const { return m_lastValidated; }
 
 private:
     enum class Attempt { accepted, rejected, inconclusive, superseded };

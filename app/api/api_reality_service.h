@@ -28,7 +28,7 @@ public:
     // The servers that requests may go to, for a tunnel to leave out. Fails with a TimeoutError.
     Task<QStringList> entryAddresses(std::chrono::milliseconds limit);
     // Grows with each new document.
-    Notifier<int>& changes() { return m_changes; }
+    const Notifier<int>& changes() const { return m_changes; }
 
 private:
     using Document = std::shared_ptr<const ApiTransportDocument>;

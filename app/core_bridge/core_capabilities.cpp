@@ -70,10 +70,15 @@ std::optional<Json> CoreCapabilities::runtimeStatus() {
     return m_runtimeStatus;
 }
 
-std::optional<Json> CoreCapabilities::runtimeCapabilities(bool isVerbose, bool orLastGood) {
+std::optional<Json> CoreCapabilities::runtimeCapabilities(bool isVerbose) {
+    const std::optional<Json> capabilities = presentCapabilities(isVerbose);
+    return capabilities ? capabilities : m_capabilities;
+}
+
+std::optional<Json> CoreCapabilities::presentCapabilities(bool isVerbose) {
     std::optional<Json> capabilities = cachedCapabilities();
     if (!capabilities)
-        return orLastGood ? m_capabilities : std::nullopt;
+        return std::nullopt;
     m_capabilities = capabilities;
     checkContract("desktop-capabilities", *capabilities, isVerbose);
     if (isVerbose)

@@ -41,7 +41,9 @@ public:
 
     // The last good record when the core gives none now.
     std::optional<Json> runtimeStatus();
-    std::optional<Json> runtimeCapabilities(bool isVerbose, bool orLastGood = true);
+    std::optional<Json> runtimeCapabilities(bool isVerbose);
+    // None when the core gives none now.
+    std::optional<Json> presentCapabilities(bool isVerbose = false);
 
     // These two are read afresh, without a line in the log.
     std::optional<Json> cachedCapabilities();

@@ -63,7 +63,7 @@ public:
 
     void start(std::optional<std::chrono::system_clock::time_point> connectedSince);
     void stop() { m_timer.cancel(); }
-    Stream<LiveTrafficSample>& samples() { return m_samples; }
+    const Stream<LiveTrafficSample>& samples() const { return m_samples; }
 
 private:
     Clock& m_clock;

@@ -24,7 +24,7 @@ public:
     // Does nothing when it runs already, or when the daemon could not be started before.
     void start();
     void stop(bool stopsDaemon = false);
-    Notifier<Rates>& rates() { return m_rates; }
+    const Notifier<Rates>& rates() const { return m_rates; }
 
 private:
     void take(const TrafficSnapshot& snapshot);

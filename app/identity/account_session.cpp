@@ -143,6 +143,10 @@ Task<bool> AccountSession::noteValidation() {
     return m_preferences.write(validatedEntry, now.count());
 }
 
+Task<bool> AccountSession::forgetValidation() {
+    return m_preferences.remove(validatedEntry);
+}
+
 void wipe(Json& value) {
     if (value.is_structured())
         for (Json& element : value)

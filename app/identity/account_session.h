@@ -79,6 +79,7 @@ public:
     bool isRecentlyValidated() const { return lastValidation().trust == SessionTrust::valid; }
     // The service has confirmed the session now.
     Task<bool> noteValidation();
+    Task<bool> forgetValidation();
 
 private:
     struct Kept {

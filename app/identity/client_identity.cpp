@@ -251,7 +251,9 @@ Task<> ClientIdentity::clearTheWay() {
     const bool lacksProof = pending->request.kind == KeyOperationKind::refreshKey &&
                             pending->request.currentKey != bundle.key.id &&
                             pending->id != bundle.completedOperation;
-    if (pending->request.accountOwner != bundle.accountOwner || lacksProof) {
+    // A sign-in and a key operation that both wait for an answer would each wait for the other to end.
+    const bool isBlocked = (co_await m_identityStorage.read(IdentitySlot::authOperations, scope)).has_value();
+    if (pending->request.accountOwner != bundle.accountOwner || lacksProof || isBlocked) {
         m_log(QStringLiteral("[KeyManager] Dropping a key operation that can no longer be finished"));
         co_await m_operations->clear(*pending);
     }

@@ -68,6 +68,11 @@ QList<ServerNode> parseSubscriptionContent(const QString& text, const LogLine& l
 
 QList<ServerNode> parseSubscriptionContentOnWorker(const QString& text, const LogLine& print) {
     const QList<ServerNode> nodes = parseSubscriptionContent(text, print, print);
+    prepareKeys(nodes);
+    return nodes;
+}
+
+void prepareKeys(const QList<ServerNode>& nodes) {
     for (const ServerNode& node : nodes) {
         try {
             node.identityKey();
@@ -76,7 +81,6 @@ QList<ServerNode> parseSubscriptionContentOnWorker(const QString& text, const Lo
             qHash(node, 0); // by its fields, since it has no outbound
         }
     }
-    return nodes;
 }
 
 } // namespace vossik

@@ -12,5 +12,7 @@ QList<ServerNode> parseSubscriptionContent(const QString& text, const LogLine& l
 // The same for workers, which have no log. The keys of the nodes are made there too. Lists of thousands
 // are best let go with releaseOnWorker().
 QList<ServerNode> parseSubscriptionContentOnWorker(const QString& text, const LogLine& print);
+// For workers: makes the keys by which nodes are compared and found, which takes a while for thousands.
+void prepareKeys(const QList<ServerNode>& nodes);
 
 } // namespace vossik

@@ -22,7 +22,7 @@ public:
     void stop();
 
     // "system proxy observation=mismatch"; none while all is well. The first bad result of a row is not told.
-    Notifier<std::optional<QString>>& degradation() { return m_degradation; }
+    const Notifier<std::optional<QString>>& degradation() const { return m_degradation; }
 
 private:
     void tick();

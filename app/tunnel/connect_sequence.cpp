@@ -291,7 +291,7 @@ void ConnectSequence::complete(bool hasChainExit) {
         state.connectedSince = around.clock.now();
         state.lastError.reset();
     });
-    if (!around.capabilities.runtimeCapabilities(false, false))
+    if (!around.capabilities.presentCapabilities())
         log(QStringLiteral("Post-start capability refresh unavailable"));
     m_services.startSession();
 }

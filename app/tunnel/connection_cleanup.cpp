@@ -33,9 +33,11 @@ Task<StopOutcome> ConnectionCleanup::start() {
 
 Task<bool> ConnectionCleanup::disconnect(QString cause) {
     log(QStringLiteral("disconnect() requested by ") + cause);
+    const Task<StopOutcome> cleanup = start();
+    cleanup.ignoreFailure(); // it retries by itself
     std::exception_ptr failure;
     try {
-        if (const auto outcome = co_await waitAtMost(m_services.clock, start(), std::chrono::seconds(5)))
+        if (const auto outcome = co_await waitAtMost(m_services.clock, cleanup, std::chrono::seconds(5)))
             co_return outcome->isConfirmed();
         const std::optional<Json> status = m_services.capabilities.runtimeStatus();
         const auto shown = [&status](const char* name) {
@@ -178,7 +180,6 @@ void ConnectionCleanup::finish() {
         state.effectiveNode.reset();
         state.connectionSessionId.clear();
         state.connectedSince.reset();
-        state.listenerPorts.clear();
         state.systemProxyError.reset();
     });
     log(QStringLiteral("Disconnected"));

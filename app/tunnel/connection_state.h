@@ -38,7 +38,6 @@ struct ConnectionState {
     std::optional<ServerNode> effectiveNode; // as dialled, at a resolved address in TUN mode
     QString connectionSessionId;
     std::optional<std::chrono::system_clock::time_point> connectedSince;
-    QList<int> listenerPorts; // as the core tells them
     // Why the system does not use our proxy although the core runs.
     std::optional<QString> systemProxyError;
 

@@ -52,9 +52,8 @@ void CoreRecovery::record(const QString& trigger, const std::optional<QString>& 
     facts.update(connectionFacts(state, m_services.core));
     facts["recovery_attempt_before"] = m_services.control.recoveryAttempts;
     m_services.around.breadcrumbs.state(QStringLiteral("core_unexpected_stop:") + trigger);
-    m_services.around.reports.unexpectedStop(
-        redactSensitiveText(message.value_or(QStringLiteral("Core stopped without a reported error"))),
-        std::move(facts));
+    m_reason = redactSensitiveText(message.value_or(QStringLiteral("Core stopped without a reported error")));
+    m_services.around.reports.unexpectedStop(m_reason, std::move(facts));
 }
 
 bool CoreRecovery::isWanted(const Wanted& wanted) const {
@@ -122,6 +121,9 @@ Task<> CoreRecovery::giveUp(Wanted wanted) {
     m_services.control.releaseHold(QStringLiteral("recovery ended"), m_services.around.log);
     if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))
         co_await m_services.cleanup.join();
+    // The core may have died again after each good start.
+    if (!m_services.control.state().lastError)
+        m_services.control.set(&ConnectionState::lastError, m_reason);
 }
 
 } // namespace vossik

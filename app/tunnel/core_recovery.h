@@ -41,6 +41,7 @@ private:
     const Services m_services;
     bool m_isActive = false;
     bool m_isStopRecorded = false;
+    QString m_reason; // of the last stop
 };
 
 } // namespace vossik

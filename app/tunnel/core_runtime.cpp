@@ -112,6 +112,7 @@ std::optional<QString> CoreRuntime::lastError() {
 Task<std::optional<int>> CoreRuntime::start(QString configuration) {
     m_startError.reset();
     m_start = m_services.core.start(std::move(configuration));
+    m_start->ignoreFailure(); // after the limit
     const std::optional<NativeCallResult> result =
         co_await waitAtMost(m_services.clock, *m_start, startLimit);
     if (!result)
@@ -130,7 +131,6 @@ Task<int> CoreRuntime::stopCore() {
     int status = co_await m_services.core.stop();
     // A start that was given up may only now come to its end, and the core would run unseen.
     if (const std::optional<Task<NativeCallResult>> start = m_start; start && !start->isFinished()) {
-        start->ignoreFailure();
         co_await start->end();
         status = co_await m_services.core.stop();
     }
@@ -138,9 +138,11 @@ Task<int> CoreRuntime::stopCore() {
 }
 
 Task<int> CoreRuntime::stopWithinLimit() {
+    const Task<int> stopping = stop();
+    stopping.ignoreFailure();
     std::exception_ptr failure;
     try {
-        if (const std::optional<int> status = co_await waitAtMost(m_services.clock, stop(), stopLimit))
+        if (const std::optional<int> status = co_await waitAtMost(m_services.clock, stopping, stopLimit))
             co_return *status;
         log(QStringLiteral(
             "stop() timed out after 5s; native operation retained (the worker is still running)"));

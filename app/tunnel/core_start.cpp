@@ -86,7 +86,9 @@ Task<bool> CoreStart::obeyService(ServerNode node) {
     std::optional<bool> isRestored;
     std::exception_ptr failure = std::make_exception_ptr(TimeoutError(QStringLiteral("no answer within 8s")));
     try {
-        isRestored = co_await waitAtMost(m_services.around.clock, killSwitch.recover(), seconds(8));
+        const Task<bool> recovery = killSwitch.recover();
+        recovery.ignoreFailure();
+        isRestored = co_await waitAtMost(m_services.around.clock, recovery, seconds(8));
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -133,7 +135,7 @@ void CoreStart::discoverListeners() {
                              .arg(listener->tag, listener->addr, QString::number(listener->port),
                                   listener->protocol);
             }
-    m_services.control.set(&ConnectionState::listenerPorts, ports);
+    m_listenerPorts = ports;
     const ConnectionState& state = m_services.control.state();
     if (ports.isEmpty())
         log(QStringLiteral(
@@ -152,7 +154,7 @@ Task<CoreStart::Health> CoreStart::checkHealth() {
     const bool hasSocks = m_services.around.settings.current().enableSocksProxy;
     Health health{.required =
                       hasSocks ? QList<int>{state.httpPort, state.socksPort} : QList<int>{state.httpPort},
-                  .candidates = localListenerPorts(state.listenerPorts, state.socksPort, state.httpPort)};
+                  .candidates = localListenerPorts(m_listenerPorts, state.socksPort, state.httpPort)};
     health.result = co_await m_services.healthCheck.run(health.required, health.candidates);
     co_return health;
 }

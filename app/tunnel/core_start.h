@@ -50,6 +50,7 @@ private:
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;
+    QList<int> m_listenerPorts; // as the core tells them
 };
 
 // "trojan://198.51.100.7:443"

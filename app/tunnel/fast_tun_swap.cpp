@@ -35,7 +35,7 @@ bool FastTunSwap::coreCanSwap() {
     if (core.vlk_transactional_egress_switch && core.vlk_transactional_egress_build_capability_v1 &&
         core.vlk_transactional_egress_build_capability_v1() == 1)
         return false;
-    return preservesConnections(m_services.capabilities.runtimeCapabilities(false, false)) &&
+    return preservesConnections(m_services.capabilities.presentCapabilities()) &&
            !tunFailureText(m_services.capabilities.runtimeStatus());
 }
 

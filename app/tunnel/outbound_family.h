@@ -32,7 +32,7 @@ public:
 
     // Fails with a FormatError for a report of another form; the last summary then stays.
     OutboundFamilySummary refresh();
-    Notifier<OutboundFamilySummary>& summary() { return m_summary; }
+    const Notifier<OutboundFamilySummary>& summary() const { return m_summary; }
 
 private:
     RustFfiBindings& m_core;

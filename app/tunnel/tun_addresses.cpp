@@ -33,7 +33,9 @@ TunAddresses::TunAddresses(Clock& clock, ServiceHosts& hosts, const TunBypass& b
 Task<QStringList> TunAddresses::resolve(Resolve how, QString host, milliseconds limit) {
     if (TunBypass::isAddress(host))
         co_return QStringList{host};
-    const std::optional<QStringList> addresses = co_await waitAtMost(m_clock, (m_hosts.*how)(host), limit);
+    const Task<QStringList> resolving = (m_hosts.*how)(host);
+    resolving.ignoreFailure(); // after the limit
+    const std::optional<QStringList> addresses = co_await waitAtMost(m_clock, resolving, limit);
     if (!addresses)
         throw TimeoutError(QStringLiteral("no answer within %1 ms").arg(limit.count()));
     co_return *addresses;
@@ -130,7 +132,9 @@ Task<TunAddresses::Result> TunAddresses::entries() {
     };
     Result result;
     try {
-        const std::optional<QStringList> hosts = co_await waitAtMost(m_clock, m_hosts.entryHosts(), left());
+        const Task<QStringList> loading = m_hosts.entryHosts();
+        loading.ignoreFailure();
+        const std::optional<QStringList> hosts = co_await waitAtMost(m_clock, loading, left());
         if (!hosts || left() == milliseconds(0))
             co_return Result{.isComplete = false};
         std::vector<Task<QStringList>> resolving;

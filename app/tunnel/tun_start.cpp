@@ -97,8 +97,9 @@ Task<TunStart::Outcome> TunStart::startNative(QStringList addresses, QString tar
 }
 
 Task<TunStart::Outcome> TunStart::startBlocking(QStringList addresses, QString target) {
-    if (const std::optional<int> status =
-            co_await waitAtMost(m_services.clock, m_services.bindings.startNativeTun(addresses), startLimit))
+    const Task<int> starting = m_services.bindings.startNativeTun(addresses);
+    starting.ignoreFailure(); // after the limit
+    if (const std::optional<int> status = co_await waitAtMost(m_services.clock, starting, startLimit))
         co_return Outcome{*status, {}};
     fail(QStringLiteral(
              "TUN startup timed out after 30s. The Wintun driver install may be waiting on a Windows "

@@ -115,10 +115,19 @@ std::string shareLink(const Json& node, uint16_t port) {
     return link;
 }
 
+tcp::acceptor listenAt(asio::io_context& loop, const asio::ip::address& address, uint16_t port) {
+#ifdef _WIN32 // where the option would let two programs share the port
+    constexpr bool reuse = false;
+#else
+    constexpr bool reuse = true;
+#endif
+    return {loop, {address, port}, reuse};
+}
+
 Nodes::Nodes(const Json& nodes, uint16_t port) {
     for (const Json& node : nodes) {
         if (!flagOf(node, "down")) {
-            tcp::acceptor acceptor(m_loop, {asio::ip::make_address(textOf(node, "address")), port});
+            tcp::acceptor acceptor = listenAt(m_loop, asio::ip::make_address(textOf(node, "address")), port);
             const std::chrono::milliseconds delay(numberOf(node, "delay_ms"));
             asio::co_spawn(m_loop, accept(std::move(acceptor), delay), asio::detached);
         }

@@ -13,6 +13,9 @@ namespace standin {
 Json demoNodes();
 std::string shareLink(const Json& node, uint16_t port);
 
+// Takes a port again at once after a restart.
+tcp::acceptor listenAt(asio::io_context& loop, const asio::ip::address& address, uint16_t port);
+
 class Nodes {
 public:
     // Each listens at its address on this port, which the service has to itself on this machine.

@@ -18,7 +18,7 @@ struct Service::Parts {
 Service::Service(const ServiceOptions& options)
     : m_parts(std::make_unique<Parts>()) {
     const auto listen = [this](uint16_t port) {
-        return tcp::acceptor(m_parts->loop, {asio::ip::address_v4::loopback(), port});
+        return listenAt(m_parts->loop, asio::ip::address_v4::loopback(), port);
     };
     if (!options.folder.empty()) {
         std::filesystem::create_directories(options.folder);

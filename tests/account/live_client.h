@@ -16,10 +16,11 @@
 
 #include <QFileInfo>
 #include <QTemporaryDir>
+#include <gmock/gmock.h>
 
 namespace vossik {
 
-// Counts what goes out, and can be cut off.
+// Knows what is under way, and can be cut off.
 class WatchedHttp final : public HttpClient {
 public:
     explicit WatchedHttp(HttpClient& inner)
@@ -29,26 +30,28 @@ public:
         if (isOffline)
             throw HttpNetworkException(request.method, request.url.toString(), {}, true,
                                        QStringLiteral("offline"));
-        ++events;
-        HttpResponse response = co_await m_inner.send(std::move(request));
-        ++events;
-        co_return response;
+        const Task<HttpResponse> sending = m_inner.send(std::move(request));
+        ++underway;
+        co_await sending.end();
+        --underway;
+        co_return co_await sending;
     }
 
     bool isOffline = false;
-    int events = 0;
+    int underway = 0;
 
 private:
     HttpClient& m_inner;
 };
 
 struct LiveClient {
-    LiveClient(const QString& place, FakeClock& clock, standin::Service& service)
+    LiveClient(const QString& place, FakeClock& clock, const standin::Service& service,
+               SecureSocketContextProvider& trust)
         : folder(place)
         , clock(clock)
         , origin(QString::fromStdString(service.origin()))
-        , trust(log, QByteArray::fromStdString(service.rootCertificate())) {}
-    ~LiveClient() { settle(); }
+        , trust(trust) {}
+    ~LiveClient() { waitUntilQuiet(); }
 
     // As the start of the client does it; false without a network and without a kept configuration.
     bool start() {
@@ -56,6 +59,15 @@ struct LiveClient {
         const bool isReady = !await(airportService.ensureConfig());
         await(devices.initialize());
         return isReady;
+    }
+
+    // Until nothing more happens without a timer.
+    void waitUntilQuiet() {
+        settle();
+        while (http.underway > 0) {
+            runUntil([this] { return http.underway == 0; });
+            settle();
+        }
     }
 
     static Task<MachineFacts> machine() { co_return MachineFacts{.hostName = QStringLiteral("DESK")}; }
@@ -78,7 +90,7 @@ struct LiveClient {
     AirportConfig airport;
     SessionGeneration generation;
 
-    SecureSocketContextProvider trust;
+    SecureSocketContextProvider& trust;
     CertificatePinning pinning{{}, {}, {}, log};
     ServerConnector connector{addressesOf, trust, pinning, clock, random, log};
     ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
@@ -159,7 +171,7 @@ struct LiveTest : testing::Test {
     void TearDown() override { EXPECT_THAT(service.complaints(), testing::IsEmpty()); }
 
     std::unique_ptr<LiveClient> start() {
-        auto client = std::make_unique<LiveClient>(folder.path(), clock, service);
+        auto client = std::make_unique<LiveClient>(folder.path(), clock, service, trust);
         client->start();
         return client;
     }
@@ -173,6 +185,9 @@ struct LiveTest : testing::Test {
     QTemporaryDir folder;
     FakeClock clock;
     standin::Service service;
+    // Reading the system's certificates takes longer than all else that a start does.
+    SecureSocketContextProvider trust{[](const QString&) {},
+                                      QByteArray::fromStdString(service.rootCertificate())};
 };
 
 } // namespace vossik

@@ -1,4 +1,5 @@
 // The whole road with the stand-in service at its end.
+#include "foundation/telemetry_sender.h"
 #include "tests/api/service_client.h"
 
 namespace vossik {
@@ -39,6 +40,16 @@ TEST_F(ServiceTest, AnswersASignedInClientThroughFaultsThatPass) {
     }
     service.control({{"clock_skew", 0}});
     client->ask("user.info");
+}
+
+TEST_F(ServiceTest, TakesReportsOfErrorsAndCrashes) {
+    TelemetrySender sender(client->api);
+    const Json event = {{"event_id", "event-1"}, {"event_type", "operational_error"}, {"timestamp", 1}};
+    EXPECT_EQ(await(sender.sendEvent(event))["accepted"], 1);
+    EXPECT_EQ(await(sender.sendPreAuthEvent(event))["accepted"], 1);
+    EXPECT_EQ(
+        await(sender.sendCrashReport({{"crash_id", "crash_1_0"}, {"crash_type", "zone_error"}}))["accepted"],
+        1);
 }
 
 TEST_F(ServiceTest, CountsAChangeOnceThoughTheClientEndsBeforeTheAnswer) {

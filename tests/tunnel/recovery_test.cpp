@@ -46,6 +46,16 @@ TEST_F(RecoveryTest, GetsTheConnectionBackOrGivesUp) {
     EXPECT_EQ(system.ourPort, httpPort);
 }
 
+TEST_F(RecoveryTest, GivesUpOnACoreThatDiesAgainAndAgain) {
+    ASSERT_TRUE(connect());
+    control({{"engine_dies_after_ms", 1}});
+    killEngine();
+    clock.advance(2min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_FALSE(lastError().isEmpty());
+}
+
 TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connect());
@@ -161,6 +171,27 @@ TEST_F(RecoveryTest, KeepsTheLanAccount) {
     await(account.save(QStringLiteral(" anna "), QStringLiteral("secret")));
     EXPECT_EQ(await(account.read()).value().user, QStringLiteral("anna"));
     EXPECT_FALSE(hasLine("secret"));
+}
+
+TEST(ConnectionEpoch, IsNobodysDuringATeardown) {
+    ConnectionEpoch epochs;
+    const std::uint64_t epoch = epochs.current();
+    const auto fence = [&epochs](std::uint64_t captured) {
+        int cleanUps = 0;
+        const bool isCurrent = await(fenceConnectionEpoch(epochs, captured, {}, {}, [&cleanUps] {
+            ++cleanUps;
+            return nextTurn();
+        }));
+        EXPECT_EQ(cleanUps, isCurrent ? 0 : 1);
+        return isCurrent;
+    };
+    EXPECT_TRUE(fence(epoch));
+    epochs.beginTeardown();
+    EXPECT_FALSE(fence(epochs.current()));
+    epochs.endTeardown();
+    EXPECT_TRUE(fence(epochs.current()));
+    EXPECT_FALSE(fence(epoch));
+    EXPECT_THROW(epochs.endTeardown(), StateError);
 }
 
 TEST(EntryQualityReport, SumsUpWhatEachEntryDid) {

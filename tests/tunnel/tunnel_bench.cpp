@@ -1,7 +1,9 @@
 #include "tests/tunnel/tunnel_bench.h"
 
 #include "proxy_config/link_parsers.h"
+#include "tunnel/local_ports.h"
 
+#include <QCoreApplication>
 #include <QFileInfo>
 #include <QTcpSocket>
 
@@ -13,12 +15,12 @@ Task<MachineFacts> machine() {
     co_return MachineFacts{.hostName = QStringLiteral("A")};
 }
 
+// Below those that the system gives to outgoing connections, and other ones for each process.
 std::pair<int, int> freePorts() {
-    QTcpServer first;
-    QTcpServer second;
-    first.listen(QHostAddress::LocalHost);
-    second.listen(QHostAddress::LocalHost);
-    return {first.serverPort(), second.serverPort()};
+    int port = 10'000 + int(QCoreApplication::applicationPid() % 10'000) * 2;
+    while (tryToBind("0.0.0.0", port) || tryToBind("0.0.0.0", port + 1))
+        port += 2;
+    return {port, port + 1};
 }
 
 } // namespace

@@ -46,6 +46,8 @@ void AppButton::setIconColor(PaletteColor color) {
 
 void AppButton::setChosen(bool isChosen) {
     m_isChosen = isChosen;
+    setCheckable(true); // screen readers tell it
+    setChecked(isChosen);
     update();
 }
 

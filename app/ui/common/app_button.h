@@ -34,6 +34,7 @@ protected:
     bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    void nextCheckState() override {} // the page says what is chosen
 
 private:
     struct Places {

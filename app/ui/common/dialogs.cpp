@@ -8,8 +8,9 @@
 
 #include <QGraphicsOpacityEffect>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QPainter>
-#include <QPropertyAnimation>
+#include <QPlainTextEdit>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -45,34 +46,54 @@ void DialogBarrier::open(QWidget* dialog, DialogPlacement placement) {
     fitWindow();
     raise();
     show();
+    focusFirst();
+    appear();
+}
+
+void DialogBarrier::focusFirst() {
     // Also a dialog without buttons takes the keyboard from the page below.
     setFocus();
+    for (QWidget* field : m_dialog->findChildren<QWidget*>())
+        if ((qobject_cast<QLineEdit*>(field) || qobject_cast<QPlainTextEdit*>(field)) &&
+            field->isVisibleTo(this) && field->isEnabled() && !field->property("readOnly").toBool())
+            return field->setFocus(Qt::OtherFocusReason); // what the dialog asks for
     focusNextPrevChild(true);
+}
 
-    if (const int duration = reducedMotionDuration(100)) {
-        auto* opacity = new QGraphicsOpacityEffect(this);
-        setGraphicsEffect(opacity);
-        auto* appear = new QPropertyAnimation(opacity, "opacity", this);
-        appear->setDuration(duration);
-        appear->setStartValue(0.0);
-        appear->setEndValue(1.0);
-        connect(appear, &QPropertyAnimation::finished, this, [this] { setGraphicsEffect(nullptr); });
-        appear->start(QAbstractAnimation::DeleteWhenStopped);
-    }
+void DialogBarrier::appear() {
+    const int duration = reducedMotionDuration(m_placement == DialogPlacement::centred ? 100 : 200);
+    if (duration == 0)
+        return;
+    auto* opacity = new QGraphicsOpacityEffect(this);
+    setGraphicsEffect(opacity);
+    m_entrance.setStartValue(0.0);
+    m_entrance.setEndValue(1.0);
+    m_entrance.setDuration(duration);
+    m_entrance.setEasingCurve(QEasingCurve::OutCubic);
+    connect(&m_entrance, &QVariantAnimation::valueChanged, this, [this, opacity](const QVariant& share) {
+        opacity->setOpacity(share.toDouble());
+        fitWindow();
+    });
+    connect(&m_entrance, &QVariantAnimation::finished, this, [this] { setGraphicsEffect(nullptr); });
+    m_entrance.start();
 }
 
 void DialogBarrier::fitWindow() {
     const QSize size = window()->size();
     resize(size);
+    const bool isMoving = m_entrance.state() == QVariantAnimation::Running;
+    const double away = isMoving ? 0.08 * (1 - m_entrance.currentValue().toDouble()) : 0;
+    const int across = int(away * size.width()) * (isRightToLeft() ? -1 : 1),
+              down = int(away * size.height());
     switch (m_placement) {
     case DialogPlacement::centred:
         return layout()->setContentsMargins(dialogInsets);
     case DialogPlacement::side:
-        return layout()->setContentsMargins(16, 16, 16, 16);
+        return layout()->setContentsMargins(16 + across, 16, 16 - across, 16);
     case DialogPlacement::bottom:
         // A part of the page stays in sight, and with it the way back.
         const int side = std::max((size.width() - widestSheet) / 2, 8);
-        layout()->setContentsMargins(side, size.height() / 10, side, 8);
+        layout()->setContentsMargins(side, size.height() / 10 + down, side, 8 - down);
     }
 }
 

@@ -7,6 +7,7 @@
 #include "ui/common/ui_text.h"
 
 #include <QPointer>
+#include <QVariantAnimation>
 
 namespace vossik {
 
@@ -38,7 +39,10 @@ protected:
 
 private:
     void fitWindow();
+    void focusFirst();
+    void appear();
 
+    QVariantAnimation m_entrance; // 0 away, 1 in its place
     DialogPlacement m_placement = DialogPlacement::centred;
     bool m_isDismissible;
     std::function<void()> m_dismissed;

@@ -4,7 +4,6 @@
 #include "foundation/breadcrumbs.h"
 #include "l10n/app_localizations.h"
 
-#include <QList>
 #include <exception>
 
 namespace vossik {
@@ -12,14 +11,6 @@ namespace vossik {
 QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings);
 // The same, but tells first when the user has to sign in again.
 QString sessionAwareErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings);
-
-// Why a connection could not be made, with the code that support asks for.
-struct ConnectFailure {
-    ConnectionFailureKind kind = ConnectionFailureKind::unknown;
-    QString code;     // "TV-C000"
-    QList<int> ports; // that are in use
-};
-QString connectFailureMessage(const AppLocalizations& strings, const ConnectFailure& failure);
 
 // The first `units` UTF-16 units and "…", or the text when it is not longer.
 QString ellipsize(const QString& text, qsizetype units);

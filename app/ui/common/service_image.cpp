@@ -66,6 +66,7 @@ ScopedTask ServiceImage::load(QUrl link) {
 void ServiceImage::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    painter.setOpacity(isEnabled() ? 1 : 0.5);
     QPainterPath shape;
     shape.addRoundedRect(rect(), m_look.radius, m_look.radius);
     if (!m_image.isNull()) {

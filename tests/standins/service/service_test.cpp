@@ -10,6 +10,7 @@
 #include <QNetworkAccessManager>
 #include <QNetworkReply>
 #include <QSslConfiguration>
+#include <QTemporaryDir>
 #include <QUuid>
 #include <gtest/gtest.h>
 
@@ -161,6 +162,23 @@ TEST(StandInService, LetsAClientSignInAndNoticesWhatNoneShouldDo) {
 
     service.control({{"event", "kick_device"}});
     EXPECT_EQ(client.call("user.info", Json::object())["c"], 3002);
+}
+
+TEST(StandInService, KnowsItsClientsAfterARestart) {
+    const QTemporaryDir folder;
+    standin::ServiceOptions options{.folder = folder.path().toStdString()};
+    auto service = std::make_unique<standin::Service>(options);
+    service->control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "correct horse"}});
+    RawClient client(*service);
+    client.registerKey();
+    client.startOperation();
+    const Json input = {{"e", "a@example.com"}, {"k", "correct horse"}};
+    client.session = client.call("auth.login", input, true, "pre-auth/query")["d"]["s"];
+
+    options.port = static_cast<std::uint16_t>(QUrl(QString::fromStdString(service->origin())).port());
+    service.reset();
+    service = std::make_unique<standin::Service>(options);
+    EXPECT_EQ(client.call("user.info", Json::object())["c"], 0);
 }
 
 } // namespace vossik

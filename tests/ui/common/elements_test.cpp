@@ -4,6 +4,7 @@
 #include "ui/common/form_fields.h"
 #include "ui/common/home_connect_button.h"
 #include "ui/common/loaded_page.h"
+#include "ui/common/notices.h"
 #include "ui/common/root_app.h"
 #include "ui/common/traffic_speed_text.h"
 
@@ -71,6 +72,20 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     answer = ask();
     delete page;
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
+}
+
+TEST(Banners, StayAboveDialogsThatOpenLater) {
+    QWidget window;
+    auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));
+    showAbovePages(&window, banner);
+    window.show();
+    askToConfirm(&window, {.title = QStringLiteral("Sure?")}).detach();
+    settle();
+    EXPECT_EQ(window.children().last(), banner->parentWidget());
+    delete banner;
+    settle();
+    EXPECT_FALSE(window.findChild<QWidget*>(QStringLiteral("banner_layer"))->isVisible())
+        << "it takes presses";
 }
 
 TEST(PrimaryActionButton, ActsOncePerPressAndNotWhileBusy) {

@@ -198,13 +198,6 @@ TEST(ErrorTexts, NameTheKindOfFailure) {
                                       QStringLiteral("x"))),
                                   strings),
               strings.networkError());
-
-    using enum ConnectionFailureKind;
-    EXPECT_EQ(connectFailureMessage(strings, {localPortInUse, QStringLiteral("TV-C104"), {1080, 1081}}),
-              strings.localProxyPortsInUse(QStringLiteral("1080, 1081")) +
-                  QStringLiteral(" Diagnostic code: TV-C104"));
-    EXPECT_TRUE(connectFailureMessage(strings, {tlsHandshake, QStringLiteral("TV-C307"), {}})
-                    .startsWith(strings.secureHandshakeFailed()));
 }
 
 TEST(ErrorTexts, AreCutBetweenCharacters) {

@@ -1,0 +1,124 @@
+#include "connection/connect_failure_message.h"
+
+namespace vossik {
+
+static QString kindMessage(const AppLocalizations& strings, const ConnectDiagnosis& diagnosis) {
+    switch (diagnosis.kind) {
+        using enum ConnectionFailureKind;
+    case unknown:
+        break;
+    case cleanupPending:
+        return strings.previousConnectionShuttingDown();
+    case macTunCleanupUnconfirmed:
+        return strings.tunCleanupUnconfirmed();
+    case macTunHelperUnavailable:
+        return strings.macosTunHelperMissing();
+    case localPortInUse: {
+        QStringList ports;
+        for (const int port : diagnosis.ports)
+            ports += QString::number(port);
+        return ports.isEmpty() ? strings.localProxyPortInUse()
+                               : strings.localProxyPortsInUse(ports.join(QStringLiteral(", ")));
+    }
+    case startupRecoveryRequired:
+        return strings.previousNodeSwitchNotRecovered();
+    case systemProxyRestoreFailed:
+        return strings.macosProxyRestoreFailed();
+    case windowsSystemProxyRestoreFailed:
+        return strings.windowsProxyRestoreFailed();
+    case coreUnavailable:
+    case corePanic:
+    case engineState:
+        return strings.bundledEngineStartFailed();
+    case hostPreparationFailed:
+        return strings.connectionPrepareFailed();
+    case nodeConfiguration:
+        return strings.nodeConfigInvalid();
+    case capabilityMissing:
+        return strings.nodeNeedsUnsupportedFeature();
+    case routeFailed:
+        return strings.routeFailed();
+    case authOrPolicy:
+        return strings.connectionBlockedByPolicy();
+    case realityHandshake:
+    case tlsHandshake:
+    case handshake:
+        return strings.secureHandshakeFailed();
+    case warmupTimeout:
+        return strings.engineWarmupIncomplete();
+    case connectTimeout:
+        return strings.connectionTimedOut();
+    case dnsFailure:
+        return strings.nodeAddressUnresolved();
+    case noNetwork:
+        return strings.networkUnavailable();
+    case connectionRefused:
+        return strings.nodeRefusedConnection();
+    case connectionReset:
+        return strings.connectionResetDuringSetup();
+    case listenerFailed:
+        return strings.localProxyListenerFailed();
+    case vpnPermissionDenied:
+        return strings.vpnPermissionDenied();
+    case vpnEstablishmentTimeout:
+        return strings.systemVpnStartTimeout();
+    case tunUnavailable:
+        return strings.tunCannotStartOnDevice();
+    case tunRouteFailure:
+        return strings.tunPhysicalRouteFailed();
+    case tunDnsFailure:
+        return strings.tunLocalDnsFailed();
+    case tunDataPlaneFailure:
+        return strings.tunTrafficProcessingFailed();
+    case tunResourceGuard:
+        return strings.tunStoppedMemoryOrLoop();
+    case chainCoreUnsupported:
+        return strings.twoHopUnsupported();
+    case chainExitUnavailable:
+        return strings.personalExitUnavailable();
+    case chainEntryProtocolUnsupported:
+        return strings.airportNodeNotChainable();
+    case chainExitProtocolUnsupported:
+        return strings.nodeNotChainExit();
+    case routingRegexUnsupported:
+        return strings.engineNoRegexRouting();
+    case openWrtTunUnavailable:
+        return strings.routerTunDataPlaneDown();
+    case openWrtDataPlaneFailure:
+        return strings.routerDataPlaneForwardFailed();
+    case ruleMetadataUnavailable:
+        return strings.routingRuleMetadataLoadFailed();
+    }
+    return strings.connectionFailedTryAnotherNode();
+}
+
+QString connectFailureMessage(const AppLocalizations& strings, const ConnectDiagnosis& diagnosis) {
+    return kindMessage(strings, diagnosis) + u' ' + strings.diagnosticCode(diagnosis.code);
+}
+
+UiText connectFailureMessage(const QString& error) {
+    return [diagnosis = diagnoseConnectFailure(error)](const AppLocalizations& strings) {
+        return connectFailureMessage(strings, diagnosis);
+    };
+}
+
+UiText servicePauseMessage(const ServicePause& pause) {
+    const auto text = [&pause](const char16_t* stopped, const QString& reason, const char16_t* update) {
+        return (pause.userMessage.isEmpty() ? QString::fromUtf16(stopped) + reason : pause.userMessage) +
+               (pause.needsCoreUpdate ? QString::fromUtf16(update) : QString());
+    };
+    const QString reason =
+        pause.reasonCode.isEmpty() ? QString() : QStringLiteral(" (%1)").arg(pause.reasonCode);
+    return {text(u"服务已被管理员暂停,请等待解除或联系客服", {}, u" 请更新客户端内核后重试解除。"),
+            text(u"Service paused by administrator. Please wait or contact support", reason + u'.',
+                 u" Update the client core to release this policy.")};
+}
+
+UiText withTraceId(const UiText& message, const QString& traceId) {
+    return [message, traceId](const AppLocalizations& strings) {
+        return message.in(strings) + u'\n' + UiText(u"关联ID", u"Trace ID").in(strings) +
+               QStringLiteral(": ") + traceId;
+    };
+}
+
+} // namespace vossik

@@ -1,0 +1,1 @@
+#include "connection/connection_controller.h"

@@ -1,0 +1,51 @@
+// Which route mode holds: the one that the user has chosen, or "global" where the core cannot route by rules
+// in TUN mode.
+#pragma once
+
+#include "base/log_line.h"
+#include "foundation/settings_service.h"
+
+namespace vossik {
+
+class EffectiveRouteMode {
+public:
+    struct Services {
+        SettingsService& settings;
+        Clock& clock;
+        // Whether the core routes by rules in TUN mode; asks the core itself.
+        std::function<Task<bool>()> probeTunRules;
+        LogLine log;
+    };
+    explicit EffectiveRouteMode(Services services);
+
+    RouteMode current() const { return m_current.value(); }
+    // Told also when the core turns out to be able to do more, or less.
+    [[nodiscard]] Subscription observe(std::function<void(RouteMode)> observer) const;
+
+    // Whether "rule" has to be refused now. Asks the core again when its last answer is older than 15 s, and
+    // goes by the last answer.
+    bool isRuleModeBlocked();
+    // The mode that holds when this one is asked for.
+    RouteMode resolve(RouteMode mode);
+
+    // By the settings again.
+    void refresh();
+    // Stores what the user has chosen.
+    Task<bool> choose(RouteMode mode);
+    // Of a connection that works by another mode than was asked for.
+    void show(RouteMode mode) { m_current.set(mode); }
+
+    // Asks the core; one question at a time. Call it whenever the core's state changes.
+    Task<> probe();
+
+private:
+    Task<> ask();
+
+    const Services m_services;
+    Notifier<RouteMode> m_current{RouteMode::rule};
+    bool m_areTunRulesSupported = false;
+    std::optional<std::chrono::nanoseconds> m_askedAt;
+    SingleFlight<> m_probe;
+};
+
+} // namespace vossik

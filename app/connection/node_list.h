@@ -1,0 +1,39 @@
+// The account's nodes as every screen shows them, and the one that the user has chosen.
+#pragma once
+
+#include "base/async/notifier.h"
+#include "proxy_config/server_node.h"
+
+namespace vossik {
+
+struct ShownNodes {
+    std::optional<QList<ServerNode>> nodes; // none until they were loaded first
+    std::optional<ServerNode> selected;
+    bool isRefreshing = false;
+    // Why there are none.
+    QString loadError;
+    QString loadErrorTraceId;
+
+    bool operator==(const ShownNodes&) const = default;
+};
+
+class NodeList {
+public:
+    const ShownNodes& shown() const { return m_shown.value(); }
+    [[nodiscard]] Subscription observe(std::function<void(const ShownNodes&)> observer) const {
+        return m_shown.observe(std::move(observer));
+    }
+
+    // Keeps the choice: the selected node becomes its own newer form, where that is certain.
+    void replace(QList<ServerNode> nodes);
+    void showLoadError(QString message, QString traceId = {});
+    void setRefreshing(bool isRefreshing);
+    void select(std::optional<ServerNode> node);
+    // Of an account that was left.
+    void clear() { m_shown.set({}); }
+
+private:
+    Notifier<ShownNodes> m_shown;
+};
+
+} // namespace vossik

@@ -1,0 +1,25 @@
+// The connection as the screens show it.
+#pragma once
+
+#include "base/enumeration.h"
+#include "l10n/ui_text.h"
+#include "tunnel/connect_diagnosis.h"
+
+#include <chrono>
+
+namespace vossik {
+
+VOSSIK_ENUMERATION(ConnectionStatus, disconnected, connecting, connected, disconnecting, error);
+
+struct ShownConnection {
+    ConnectionStatus status = ConnectionStatus::disconnected;
+    UiText text = &AppLocalizations::statusDisconnected; // the line below the status
+    // The user can neither connect nor disconnect now.
+    bool isBusy = false;
+    // Why the last attempt failed; none from the next one on.
+    std::optional<ConnectDiagnosis> failure;
+    QString failureTraceId;
+    std::optional<std::chrono::system_clock::time_point> connectedSince;
+};
+
+} // namespace vossik

@@ -1,0 +1,34 @@
+// Connects to the node used last as soon as the user is signed in, if he wants that and does nothing himself.
+#pragma once
+
+#include "tunnel/tunnel.h"
+
+namespace vossik {
+
+class StartupAutoConnect {
+public:
+    struct Services {
+        SettingsService& settings;
+        Tunnel& tunnel;
+        ConnectionSessions& sessions;
+        std::function<Task<QList<ServerNode>>()> fetchNodes;
+        std::function<bool()> isPausedByService;
+        LogLine print; // to the console alone
+    };
+    explicit StartupAutoConnect(Services services);
+
+    // When an account was accepted. Never fails.
+    Task<> run();
+    // When the account is dropped, and when the user himself connects or disconnects: what has not connected
+    // by then does not.
+    void cancel() { ++m_ticket; }
+
+private:
+    Task<> connect(ConnectionSessionPtr session, std::uint64_t ticket);
+    bool isWanted() const;
+
+    const Services m_services;
+    std::uint64_t m_ticket = 0;
+};
+
+} // namespace vossik

@@ -1,0 +1,84 @@
+// Measures through the core how fast nodes answer, and writes what it finds into their probe results.
+#pragma once
+
+#include "core_bridge/latency_probe.h"
+#include "foundation/airport_config.h"
+#include "nodes/node_addresses.h"
+#include "proxy_config/server_node.h"
+
+#include <memory>
+
+namespace vossik {
+
+class LatencyTest {
+public:
+    // For a worker: may block as long as it likes.
+    using Probe = std::function<std::optional<ProbeResult>(
+        QString libraryPath, QString node, std::uint32_t timeoutMs, std::function<bool()> isCancelled)>;
+
+    struct Services {
+        // Loads the core and sets it up; false when that fails.
+        std::function<Task<bool>()> prepareCore;
+        std::function<QString()> coreLibraryPath;
+        // The node at the entry of its pool that works; the node itself when it has none.
+        std::function<Task<ServerNode>(ServerNode)> mapToEntry;
+        // Lets these hosts be reached beside a running tunnel for as long as the result is held.
+        std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
+        NodeAddresses& addresses;
+        const AirportConfig& airport;
+        Clock& clock;
+        LogLine print;
+        Probe probe = probeWithLibrary;
+    };
+
+    explicit LatencyTest(Services services);
+
+    // Tests all nodes and tells each that has a result, until all have one or the time is over; the others
+    // keep the latency they had. While a test runs, a second one does nothing. Fails with a StateError when
+    // the core cannot be used.
+    Task<> runBatch(QList<ServerNode> nodes, std::function<void(const ServerNode&)> onResult = {});
+    const Notifier<bool>& isRunning() const { return m_isRunning; }
+    // Whether the results are fresh enough to choose a node by them.
+    bool hasRecentResults() const;
+
+    // The fastest by the latency that is shown, else one that answered badly; none when no node did.
+    std::optional<ServerNode> pickBestNode(const QList<ServerNode>& nodes) const;
+
+    struct Liveness {
+        bool isAlive = false;
+        bool isInconclusive = true; // says nothing about the node
+        std::optional<QString> reason = QStringLiteral("probe_inconclusive");
+        std::optional<std::int64_t> roundTripMs = {};
+        std::optional<QString> stage = {};
+    };
+    // Whether a single node still works. Never fails.
+    Task<Liveness> probeLiveness(ServerNode node);
+
+    static std::optional<ProbeResult> probeWithLibrary(QString libraryPath, QString node,
+                                                       std::uint32_t timeoutMs,
+                                                       std::function<bool()> isCancelled);
+
+private:
+    using OnResult = std::function<void(const ServerNode&)>;
+    struct Batch;
+
+    Task<> testAll(QList<ServerNode> nodes, OnResult onResult);
+    Task<QList<ServerNode>> mapToEntries(QList<ServerNode> nodes);
+    Task<> runWorkers(std::shared_ptr<Batch> batch);
+    void take(const Batch& batch, qsizetype index, const std::optional<ProbeResult>& result) const;
+    void tellHangingWorkers(const Batch& batch) const;
+    QStringList dnsServerAddresses() const;
+    void print(const QString& line) const { m_services.print(QStringLiteral("[LatencyTest] ") + line); }
+
+    const Services m_services;
+    Notifier<bool> m_isRunning{false};
+    std::optional<std::chrono::nanoseconds> m_finishedAt;
+};
+
+// The latency to show for a measured one: the airport may scale it. A failure stays as it is.
+std::optional<std::int64_t> displayLatencyMs(std::optional<std::int64_t> latencyMs,
+                                             const AirportConfig& airport);
+// Writes what a probe gave; none is a failure too.
+void applyProbeResult(const ServerNode& node, const std::optional<ProbeResult>& result, const LogLine& print);
+
+} // namespace vossik

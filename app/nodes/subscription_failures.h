@@ -1,0 +1,25 @@
+// How a fetch of the account's nodes can end without nodes, beside the failures of the road to the service.
+#pragma once
+
+#include "foundation/failures.h"
+
+namespace vossik {
+
+// The service gives this account no nodes.
+class SubscriptionUnavailable : public Error {
+public:
+    explicit SubscriptionUnavailable(SubscriptionAccessReason reason)
+        : Error(codeText(reason))
+        , reason(reason) {}
+    QString typeName() const override { return QStringLiteral("SubscriptionUnavailable"); }
+
+    const SubscriptionAccessReason reason;
+};
+
+// A newer fetch, another airport or another account made this one pointless: a cancellation, not a failure.
+class SubscriptionFetchSuperseded : public RequestScopeChanged {
+public:
+    QString typeName() const override { return QStringLiteral("SubscriptionFetchSuperseded"); }
+};
+
+} // namespace vossik

@@ -1,0 +1,105 @@
+// The nodes of the signed-in account's subscription: from the cache while that is fresh, else from the
+// service.
+#pragma once
+
+#include "foundation/account_bound.h"
+#include "nodes/stored_nodes.h"
+#include "nodes/subscription_backoff.h"
+#include "nodes/subscription_content_reader.h"
+#include "nodes/subscription_download.h"
+#include "nodes/subscription_failures.h"
+#include "nodes/subscription_source.h"
+
+namespace vossik {
+
+class SubscriptionService final : public AccountBound {
+public:
+    struct Services {
+        // The data of "user.sub". One answer may serve several callers, unless a new one is forced.
+        std::function<Task<Json>(bool isForced)> readSubscription;
+        // Whose session the client holds; none before the client has a key.
+        std::function<Task<std::optional<KeyBundle>>()> readKeyBundle;
+        HttpClient& http; // for subscriptions at an address of their own
+        SecureStorageService& storage;
+        PreferencesStore& preferences;
+        SessionGeneration& session;
+        const AirportConfig& airport;
+        Clock& clock;
+        RandomSource& random;
+        QString supportFolder;
+        LogLine log;
+        LogLine print; // to the console alone
+    };
+
+    explicit SubscriptionService(Services services);
+
+    // Forced, it asks the service whatever is cached. All who ask at the same time share one request. When
+    // the network fails, nodes of any age are better than none. Fails with a SubscriptionUnavailable, with a
+    // RequestScopeChanged or SessionGenerationChanged (a cancellation), or with what went wrong on the way.
+    Task<QList<ServerNode>> fetchNodes(bool isForced = false);
+
+    struct Loaded {
+        QList<ServerNode> nodes;
+        bool isStale = false; // old enough to fetch them anew behind the scenes
+    };
+    // The cached nodes however old they are; from the service only when there are none. Fails as
+    // fetchNodes().
+    Task<Loaded> fastLoad();
+    // Empty when none are cached that are fresh, or expired ones where those will do. Never fails.
+    Task<QList<ServerNode>> getCachedNodes(bool allowExpired = false);
+
+    // Why the last answer had no node in it; none when it had some.
+    std::optional<EmptySubscription> emptyAnswer() const { return m_emptyAnswer; }
+    // Told of each list that came from the service.
+    [[nodiscard]] Subscription observeNodes(std::function<void(const QList<ServerNode>&)> observer) {
+        return m_received.listen(std::move(observer));
+    }
+
+    // The service names the version of the subscription with each heartbeat. Another one than before makes
+    // the cached nodes outdated.
+    void notifySubscriptionVersion(const QString& version);
+    // Told the new version each time it has changed.
+    [[nodiscard]] Subscription observeVersion(std::function<void(const QString&)> observer) {
+        return m_versionChanged.listen(std::move(observer));
+    }
+
+    struct Clearing {
+        bool keepsVersion = false;
+        bool dropsStoredNodes = false; // also those for a start without network
+    };
+    // Ends a running fetch too. Never fails.
+    Task<> clearCaches(Clearing what);
+    Task<> leaveAccount() override { return clearCaches({.dropsStoredNodes = true}); }
+
+private:
+    struct Flight {
+        FetchScope scope;
+        bool isForced;
+        Task<QList<ServerNode>> task;
+    };
+
+    Task<QList<ServerNode>> runFetch(FetchScope scope, bool isForced);
+    Task<QList<ServerNode>> fetchAnew(FetchScope scope, bool isForced);
+    Task<QList<ServerNode>> download(FetchScope scope, QString source);
+    Task<QList<ServerNode>> accept(FetchScope scope, SubscriptionBody body);
+    Task<> store(FetchScope scope, QString content, QList<ServerNode> nodes);
+    Error retryLater(QStringView reason) const;
+    Task<QList<ServerNode>> readCachedNodes(bool allowExpired);
+    Task<QList<ServerNode>> expiredNodes(FetchScope scope);
+    void log(const QString& line) const { m_services.log(QStringLiteral("[Sub] ") + line); }
+
+    const Services m_services;
+    SubscriptionCache m_cache;
+    StoredNodes m_storedNodes;
+    SubscriptionSource m_source;
+    SubscriptionDownload m_download;
+    SubscriptionBackoff m_backoff;
+    Lock m_reading; // of what is cached
+    std::optional<Flight> m_flight;
+    QString m_version;
+    std::optional<EmptySubscription> m_emptyAnswer;
+    Stream<QList<ServerNode>> m_received;
+    Stream<QString> m_versionChanged;
+};
+
+} // namespace vossik

@@ -1,0 +1,298 @@
+#include "nodes/user_subscription_service.h"
+
+#include "base/async/worker.h"
+#include "base/text.h"
+#include "foundation/redaction.h"
+#include "nodes/subscription_content_reader.h"
+#include "nodes/subscription_download.h"
+#include "proxy_config/link_parsers.h"
+#include "proxy_config/outbound_list.h"
+#include "proxy_config/subscription_content.h"
+#include "proxy_config/subscription_url.h"
+
+namespace vossik {
+
+namespace {
+
+const QString storageUnavailable = QStringLiteral("chain_storage_unavailable");
+const QString exitUnavailable = QStringLiteral("chain_exit_unavailable");
+const QString exitUnsupported = QStringLiteral("chain_exit_protocol_unsupported");
+
+void clearChainExits(QList<UserSubscription>& subscriptions) {
+    for (UserSubscription& subscription : subscriptions) {
+        subscription.chainExitNodeKey.reset();
+        subscription.chainExitNodeName.reset();
+    }
+}
+
+template <class List>
+auto findById(List& subscriptions, const QString& id) {
+    return std::ranges::find(subscriptions, id, &UserSubscription::id);
+}
+
+bool hasChainExit(const QList<UserSubscription>& subscriptions) {
+    return std::ranges::any_of(subscriptions, &UserSubscription::hasChainExit);
+}
+
+Task<std::optional<ServerNode>> findOnWorker(UserSubscription subscription, QList<ServerNode> nodes) {
+    return onWorker([subscription, nodes] { return findChainExitNode(subscription, nodes); });
+}
+
+} // namespace
+
+UserSubscriptionService::UserSubscriptionService(SecureStorageService& storage, HttpClient& http,
+                                                 Clock& clock, LogLine log, LogLine print)
+    : m_storage(storage)
+    , m_http(http)
+    , m_clock(clock)
+    , m_log(std::move(log))
+    , m_print(std::move(print)) {}
+
+// --- What is stored ---
+
+Task<> UserSubscriptionService::ensureInitialized() {
+    if (!m_isInitialized)
+        co_await m_loading.run([this] { return load(); });
+}
+
+Task<> UserSubscriptionService::load() {
+    const std::optional<QString> stored = co_await m_storage.read(storedNames::userSubscriptions);
+    QList<UserSubscription> subscriptions = co_await onWorker(
+        [text = stored.value_or(QString()), log = m_log] { return readUserSubscriptions(text, log); });
+    const std::optional<QString> isEnabled = co_await m_storage.read(storedNames::chainProxyEnabled);
+    // Older releases had no switch: an exit that was chosen was used.
+    const bool isDecided = isEnabled.has_value();
+    const bool isChainEnabled = isDecided ? *isEnabled == u"true" : hasChainExit(subscriptions);
+    if (!isDecided && isChainEnabled)
+        co_await writeChainSwitch(true);
+    m_state = {std::move(subscriptions), isChainEnabled};
+    m_isInitialized = true;
+    m_changed.emit({});
+}
+
+Task<> UserSubscriptionService::change(std::function<void(State&)> change) {
+    co_await ensureInitialized();
+    co_await m_changes.add([this, change = std::move(change)] { return changeNow(change); });
+}
+
+// All of it or nothing.
+Task<> UserSubscriptionService::changeNow(std::function<void(State&)> change) {
+    State next = m_state;
+    change(next);
+    std::exception_ptr failure;
+    try {
+        co_await write(m_state, next);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (failure) {
+        try {
+            co_await write(next, m_state);
+        } catch (const std::exception&) {
+            log(QStringLiteral("cannot restore what was stored: ") +
+                redactSensitiveText(std::current_exception()));
+        }
+        std::rethrow_exception(failure);
+    }
+    m_state = std::move(next);
+    std::erase_if(m_nodes, [this](const auto& entry) { return !find(entry.first); });
+    m_changed.emit({});
+}
+
+// A client that is killed in between finds the chain turned off rather than on without an exit.
+Task<> UserSubscriptionService::write(State former, State next) {
+    const bool isSwitched = former.isChainEnabled != next.isChainEnabled;
+    if (isSwitched && !next.isChainEnabled)
+        co_await writeChainSwitch(false);
+    if (former.subscriptions != next.subscriptions) {
+        Json records = Json::array();
+        for (const UserSubscription& subscription : next.subscriptions)
+            records.push_back(subscription.toJson());
+        co_await m_storage.write(storedNames::userSubscriptions, jsonText(records));
+    }
+    if (isSwitched && next.isChainEnabled)
+        co_await writeChainSwitch(true);
+}
+
+Task<> UserSubscriptionService::writeChainSwitch(bool isEnabled) {
+    return m_storage.write(storedNames::chainProxyEnabled,
+                           isEnabled ? QStringLiteral("true") : QStringLiteral("false"));
+}
+
+Task<> UserSubscriptionService::add(UserSubscription subscription) {
+    return change([subscription](State& state) { state.subscriptions += subscription; });
+}
+
+Task<> UserSubscriptionService::remove(QString id) {
+    return change([id](State& state) {
+        state.subscriptions.removeIf([&id](const auto& subscription) { return subscription.id == id; });
+    });
+}
+
+const UserSubscription* UserSubscriptionService::find(const QString& id) const {
+    const auto found = findById(m_state.subscriptions, id);
+    return found == m_state.subscriptions.end() ? nullptr : &*found;
+}
+
+// --- Their nodes ---
+
+QList<std::pair<UserSubscription, ServerNode>> UserSubscriptionService::nodes() const {
+    QList<std::pair<UserSubscription, ServerNode>> all;
+    for (const UserSubscription& subscription : m_state.subscriptions)
+        for (const ServerNode& node : nodesOf(subscription.id))
+            all.emplaceBack(subscription, node);
+    return all;
+}
+
+QList<ServerNode> UserSubscriptionService::nodesOf(const QString& id) const {
+    const auto found = m_nodes.find(id);
+    return found == m_nodes.end() ? QList<ServerNode>() : found->second;
+}
+
+Task<QList<ServerNode>> UserSubscriptionService::refresh(QString id) {
+    co_await ensureInitialized();
+    const UserSubscription* found = find(id);
+    if (!found)
+        throw StateError(QStringLiteral("there is no such subscription"));
+    const QString name = found->name;
+    try {
+        const std::optional<QList<ServerNode>> nodes = co_await fetch(*found);
+        if (!nodes)
+            co_return QList<ServerNode>();
+        co_await change([id, count = nodes->size(), now = utcDateTime(m_clock.now())](State& state) {
+            // It may have been removed meanwhile.
+            const auto subscription = findById(state.subscriptions, id);
+            if (subscription == state.subscriptions.end())
+                return;
+            subscription->nodeCount = count;
+            subscription->lastUpdatedAt = now;
+        });
+        if (find(id)) {
+            m_nodes[id] = *nodes;
+            m_changed.emit({});
+        }
+        log(QStringLiteral("Parsed %1 nodes from %2").arg(nodes->size()).arg(name));
+        co_return *nodes;
+    } catch (const std::exception&) {
+        log(QStringLiteral("Failed to fetch subscription %1: %2")
+                .arg(name, redactSensitiveText(std::current_exception())));
+        throw;
+    }
+}
+
+// None when the answer is empty.
+Task<std::optional<QList<ServerNode>>> UserSubscriptionService::fetch(UserSubscription subscription) {
+    const QString url = trimmed(subscription.url);
+    if (isShareLink(url))
+        co_return co_await onWorker([url, print = m_print] {
+            const QList<ServerNode> nodes = parseLinkList(url, print);
+            prepareKeys(nodes);
+            return nodes;
+        });
+    const HttpResponse response = co_await m_http.send(
+        subscriptionRequest(url, {{QStringLiteral("User-Agent"), subscriptionUserAgent.toString()}}));
+    if (response.status < 200 || response.status > 299)
+        throw Error(QStringLiteral("the server answers with status %1").arg(response.status));
+    if (response.body.isEmpty())
+        co_return std::nullopt;
+    const QString text = co_await subscriptionText(response.body);
+    co_return (co_await readSubscriptionContent(text, nodesOf(subscription.id), m_log, m_print)).nodes;
+}
+
+Task<QList<ServerNode>> UserSubscriptionService::refreshAll() {
+    co_await ensureInitialized();
+    QList<ServerNode> all;
+    const QList<UserSubscription> subscriptions = m_state.subscriptions;
+    for (const UserSubscription& subscription : subscriptions) {
+        if (!find(subscription.id))
+            continue; // removed meanwhile
+        try {
+            all += co_await refresh(subscription.id);
+        } catch (const std::exception&) {
+            log(QStringLiteral("Refresh failed for %1: %2")
+                    .arg(subscription.name, redactSensitiveText(std::current_exception())));
+            all += nodesOf(subscription.id);
+        }
+    }
+    co_return all;
+}
+
+// --- The chain ---
+
+bool UserSubscriptionService::isChainExitActive() const {
+    return m_state.isChainEnabled && hasChainExit(m_state.subscriptions);
+}
+
+Task<> UserSubscriptionService::ensureChainStateLoaded() {
+    try {
+        co_await ensureInitialized();
+    } catch (const std::exception&) {
+        throw ChainProxyException(storageUnavailable, QStringLiteral("Unable to load encrypted chain-proxy "
+                                                                     "state: ") +
+                                                          redactSensitiveText(std::current_exception()));
+    }
+}
+
+Task<> UserSubscriptionService::selectChainExit(QString subscriptionId, ServerNode node) {
+    co_await ensureChainStateLoaded();
+    if (!isChainSafe(node))
+        throw ChainProxyException(
+            exitUnsupported, QStringLiteral("Selected personal node is not a supported TCP chain exit."));
+    co_await change([subscriptionId, name = node.name(), key = chainExitKeyOf(node)](State& state) {
+        const auto subscription = findById(state.subscriptions, subscriptionId);
+        if (subscription == state.subscriptions.end())
+            throw ChainProxyException(exitUnavailable,
+                                      QStringLiteral("The selected personal chain exit no longer exists."));
+        clearChainExits(state.subscriptions);
+        subscription->chainExitNodeKey = key;
+        subscription->chainExitNodeName = name;
+        state.isChainEnabled = true;
+    });
+}
+
+Task<> UserSubscriptionService::disableChain() {
+    co_await ensureChainStateLoaded();
+    co_await change([](State& state) {
+        clearChainExits(state.subscriptions);
+        state.isChainEnabled = false;
+    });
+}
+
+Task<std::optional<ServerNode>>
+UserSubscriptionService::resolveChainExit(OutboundChainCapabilities capabilities) {
+    co_await ensureChainStateLoaded();
+    if (!m_state.isChainEnabled)
+        co_return std::nullopt;
+    const auto chosen = std::ranges::find_if(m_state.subscriptions, &UserSubscription::hasChainExit);
+    if (chosen == m_state.subscriptions.end())
+        throw ChainProxyException(
+            exitUnavailable,
+            QStringLiteral("Chain proxy is enabled but no personal exit selection is available."));
+    const UserSubscription subscription = *chosen;
+    if (!supportsFailClosedChain(capabilities))
+        throw ChainProxyException(
+            QStringLiteral("chain_core_unsupported"),
+            QStringLiteral("The loaded core does not support fail-closed two-hop TCP chaining."));
+
+    std::optional<ServerNode> node = co_await findOnWorker(subscription, nodesOf(subscription.id));
+    if (!node) {
+        QList<ServerNode> fetched;
+        try {
+            fetched = co_await refresh(subscription.id);
+        } catch (const std::exception&) {
+            throw ChainProxyException(exitUnavailable,
+                                      QStringLiteral("Unable to refresh the selected personal chain exit: ") +
+                                          redactSensitiveText(std::current_exception()));
+        }
+        node = co_await findOnWorker(subscription, fetched);
+    }
+    if (!node)
+        throw ChainProxyException(exitUnavailable,
+                                  QStringLiteral("The selected personal chain exit no longer exists."));
+    if (!isChainSafe(*node))
+        throw ChainProxyException(
+            exitUnsupported, QStringLiteral("The selected personal node is not a supported TCP chain exit."));
+    co_return node;
+}
+
+} // namespace vossik

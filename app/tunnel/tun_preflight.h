@@ -1,0 +1,57 @@
+// What TUN mode needs of Windows before a connect: a processor that has the driver, an administrator, and the
+// driver itself.
+#pragma once
+
+#include "base/async/clock.h"
+#include "base/command_runner.h"
+#include "base/enumeration.h"
+#include "foundation/enumerations.h"
+
+namespace vossik {
+
+VOSSIK_ENUMERATION(ElevatedRestart, spawned, cancelled, failed);
+
+// The questions to the system itself; none of them fails.
+class TunPlatform {
+public:
+    virtual ~TunPlatform() = default;
+    virtual bool isArm64() = 0;
+    virtual bool isAdministrator() = 0;
+    virtual bool isDriverRegistered() = 0;
+    // Starts a program as administrator; Windows asks the user first.
+    virtual ElevatedRestart startElevated(const QString& program, const QString& arguments) = 0;
+};
+std::unique_ptr<TunPlatform> systemTunPlatform();
+
+class TunPreflight {
+public:
+    struct Services {
+        TunPlatform& platform;
+        CommandRunner& commands;
+        Clock& clock;
+        QString program; // this one, with its whole path
+        QStringList arguments;
+        std::function<TunnelMode()> tunnelMode;
+        LogLine log;
+    };
+    explicit TunPreflight(Services services);
+
+    WindowsTunPreflightStatus readiness() const;
+    // Installs the driver where it is missing, which may take a minute; a failure of that is left to the
+    // core, which tries it again. Fails with TunArm64Unsupported or TunAdminRequired.
+    Task<> run();
+    // Starts the client once more, as administrator. After "spawned" `leave` gives the system back what the
+    // client holds of it, and the caller ends the process.
+    Task<ElevatedRestart> restartElevated(std::function<Task<>()> leave);
+
+private:
+    Task<int> runInstaller() const;
+    void log(const QString& line) const { m_services.log(QStringLiteral("[WindowsTunPreflight] ") + line); }
+
+    const Services m_services;
+};
+
+// One command line out of which Windows reads these arguments again.
+QString quoteWindowsArguments(const QStringList& arguments);
+
+} // namespace vossik

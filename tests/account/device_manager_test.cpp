@@ -1,0 +1,127 @@
+#include "account/device_manager.h"
+
+#include "tests/account/account_bench.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+struct DeviceManagerTest : AccountBench {
+    DeviceManagerTest() {
+        devices.onKicked = [this](const QString& reason) { told += QStringLiteral("kicked ") + reason; };
+        devices.onDeviceLimit = [this](const QString& message) {
+            told += QStringLiteral("limit ") + message;
+        };
+    }
+    RegistrationResult registerAs(const QString& user = QStringLiteral("7")) {
+        const RegistrationResult result = await(devices.registerDevice(user));
+        settle();
+        return result;
+    }
+    int beats() { return calls.count(QStringLiteral("device.heartbeat")); }
+    // Heartbeats within this time.
+    int beatsIn(std::chrono::milliseconds time) {
+        const int before = beats();
+        clock.advance(time);
+        settle();
+        return beats() - before;
+    }
+
+    const QString heartbeat = QStringLiteral("device.heartbeat");
+    const QString registration = QStringLiteral("device.register");
+    DeviceManager devices{{.calls = calls,
+                           .storage = client.storage,
+                           .installation = client.device,
+                           .fingerprint = fingerprint,
+                           .clock = clock,
+                           .random = client.random,
+                           .notifySubscriptionVersion = [this](const QString& version) { told += version; },
+                           .log = logLine,
+                           .print = logLine}};
+    QStringList told;
+};
+
+TEST_F(DeviceManagerTest, BeatsAsOftenAsTheServiceAsks) {
+    const struct {
+        Json next;
+        std::chrono::seconds period;
+    } cases[] = {{5, 30s}, {3600, 300s}, {nullptr, 300s}, {60, 60s}, {0, 60s}, {-1, 60s}};
+    EXPECT_TRUE(registerAs().isOk);
+    EXPECT_EQ(beats(), 1);
+    for (const auto& c : cases) {
+        calls.answers[heartbeat] = {{"next_heartbeat", c.next}, {"subscription_version", "v"}};
+        await(devices.sendHeartbeat());
+        EXPECT_EQ(beatsIn(c.period - 1s), 0) << c.next;
+        EXPECT_EQ(beatsIn(1s), 1) << c.next;
+    }
+    EXPECT_TRUE(told.contains(QStringLiteral("v")));
+}
+
+TEST_F(DeviceManagerTest, BacksOffWhileTheServiceFails) {
+    registerAs();
+    calls.failures[heartbeat] = std::make_exception_ptr(StateError(QStringLiteral("x")));
+    await(devices.sendHeartbeat());
+    await(devices.sendHeartbeat());
+    EXPECT_TRUE(log.contains(QStringLiteral("[DeviceManager] Heartbeat backoff: 300s → 600s (failures=2)")));
+    EXPECT_LE(beatsIn(1200s), 3);
+    EXPECT_TRUE(devices.isRegistered());
+}
+
+TEST_F(DeviceManagerTest, TakesOnlyTheServicesOwnWordForAKick) {
+    registerAs();
+    calls.failures[heartbeat] =
+        std::make_exception_ptr(EncryptedHttpException(3002, QStringLiteral("forged")));
+    await(devices.sendHeartbeat());
+    EXPECT_TRUE(devices.isRegistered());
+
+    calls.refuse(heartbeat, 3003);
+    EXPECT_TRUE(await(devices.sendHeartbeat()).isUnknown);
+    EXPECT_TRUE(devices.isRegistered());
+    EXPECT_EQ(calls.count(registration), 2);
+
+    calls.refuse(heartbeat, 3002, QStringLiteral("elsewhere"));
+    EXPECT_TRUE(await(devices.sendHeartbeat()).isKicked);
+    settle();
+    EXPECT_EQ(told, QStringList(QStringLiteral("kicked elsewhere")));
+    EXPECT_FALSE(devices.currentUserId());
+    EXPECT_FALSE(await(client.storage.read(storedNames::userId)));
+    EXPECT_FALSE(await(client.storage.read(storedNames::deviceRegisteredAt)));
+    EXPECT_EQ(beatsIn(1h), 0);
+}
+
+TEST_F(DeviceManagerTest, AsksOnceWhenThereAreTooManyDevices) {
+    calls.refuse(registration, 3001, QStringLiteral("three at most"));
+    EXPECT_EQ(registerAs().failure, RegistrationFailure::limitExceeded);
+    EXPECT_EQ(calls.count(registration), 1);
+    EXPECT_EQ(told, QStringList(QStringLiteral("limit three at most")));
+    EXPECT_TRUE(devices.isDeviceLimitExceeded());
+}
+
+TEST_F(DeviceManagerTest, FindsARegistrationWhoseAnswerWasLost) {
+    calls.failures[registration] = std::make_exception_ptr(StateError(QStringLiteral("lost")));
+    calls.answers[QStringLiteral("device.list")] = {
+        {"devices", {{{"device_id", await(devices.deviceId())}}}}};
+    EXPECT_TRUE(registerAs().isOk);
+    EXPECT_EQ(calls.count(registration), 1);
+    EXPECT_TRUE(await(client.storage.read(storedNames::deviceRegisteredAt)));
+}
+
+TEST_F(DeviceManagerTest, GivesUpForAUserWhoIsGone) {
+    calls.failures[registration] = std::make_exception_ptr(StateError(QStringLiteral("x")));
+    const Task<RegistrationResult> first = devices.registerDevice(QStringLiteral("7"));
+    settle();
+    calls.failures.clear();
+    EXPECT_TRUE(registerAs(QStringLiteral("8")).isOk);
+    clock.advance(10s);
+    EXPECT_EQ(await(first).message, QStringLiteral("会话已变化，设备注册已取消"));
+    EXPECT_EQ(await(client.storage.read(storedNames::userId)), QStringLiteral("8"));
+
+    // Sign-ins that overtake each other: the disk ends with the last user.
+    bool isWanted = true;
+    const Task<bool> second = devices.setUserId(QStringLiteral("9"), [&] { return isWanted; });
+    isWanted = false;
+    EXPECT_FALSE(await(second));
+    EXPECT_FALSE(await(client.storage.read(storedNames::userId)));
+}
+
+} // namespace vossik

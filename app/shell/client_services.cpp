@@ -45,11 +45,15 @@ LocalPorts ClientServices::localPorts() const {
 }
 
 Task<> ClientServices::clearAccountCaches() {
-    co_return;
+    co_await routingRules.leaveAccount();
 }
 
 Task<> ClientServices::refreshAirportConfig() {
     co_await airportService.reload();
+}
+
+Task<QString> ClientServices::readKeyId() {
+    co_return (co_await keys.getMasterKey()).id;
 }
 
 Task<> ClientServices::reportWrongCertificate(Json details) {

@@ -13,7 +13,6 @@
 #include "api/api_service.h"
 #include "api/bootstrap_client.h"
 #include "api/direct_http_client.h"
-#include "api/geo_capabilities.h"
 #include "api/name_resolver.h"
 #include "api/security_initializer.h"
 #include "api/server_connector.h"
@@ -33,6 +32,7 @@
 #include "foundation/startup_trace.h"
 #include "shell/client_adapters.h"
 #include "system_proxy/system_route.h"
+#include "tunnel/core_data_mirror.h"
 #include "tunnel/rust_core_service.h"
 #include "ui/common/branding.h"
 
@@ -90,7 +90,10 @@ struct ClientServices {
     const CoreLibraryPlace corePlace{place.programFolder, place.supportFolder,
                                      product::coreSignerThumbprint.toString()};
     RustFfiBindings core{corePlace, commands, log};
-    CoreCapabilities coreCapabilities{core, log};
+    GeoDiagnosis geoDiagnosis{log};
+    CoreCapabilities coreCapabilities{core, log, [this](const Json& read) { geoDiagnosis.check(read); }};
+    GeoCapability geo{[this] { return coreCapabilities.cachedCapabilities(); },
+                      installedCoreData(place.programFolder) + QStringLiteral("/rs.bin"), log};
     CoreFlows coreFlows{core};
     CoreTraffic coreTraffic{core, clock, log};
     CoredClient cored{core, coreCapabilities, clock, log};
@@ -171,9 +174,7 @@ struct ClientServices {
                                        .random = random,
                                        .log = log}};
     ClientMutationJournal mutationJournal{identityStorage};
-    const std::function<Json()> geoCapabilities = [this] {
-        return currentGeoCapabilities(coreCapabilities.cachedCapabilities(), {});
-    };
+    const std::function<Json()> geoCapabilities = [this] { return geo.block(); };
     ClientMutationSender mutations{
         {.client = encryptedHttp,
          .journal = mutationJournal,
@@ -234,6 +235,28 @@ struct ClientServices {
                          .clearSubscriptionCaches = [this] { return clearAccountCaches(); },
                          .refreshAirportConfig = [this] { return refreshAirportConfig(); },
                          .log = log}};
+
+    // --- The account's routing rules ---
+
+    RuleBlobDownloads ruleDownloads{{.http = http,
+                                     .airport = airport,
+                                     .session = sessionGeneration,
+                                     .deviceId = readDeviceId,
+                                     .keyId = [this] { return readKeyId(); },
+                                     .accessToken = [this] { return identity.readSessionToken(); },
+                                     .serviceAddresses = [this] { return place.serviceAddresses; },
+                                     .log = log}};
+    RoutingRules routingRules{
+        {.calls = api,
+         .downloads = ruleDownloads,
+         .geo = geo,
+         .airport = airport,
+         .session = sessionGeneration,
+         .accessToken = [this] { return identity.readSessionToken(); },
+         .isLegacy = airportService.transportMode() == ClientBootstrapTransportMode::legacy,
+         .supportFolder = place.supportFolder,
+         .clock = clock,
+         .log = log}};
 
     // --- What the service learns of failures ---
 
@@ -296,7 +319,7 @@ struct ClientServices {
                              .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch connectionEpoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules connectionRules;
+    ClientConnectionRules connectionRules{routingRules};
     ClientNodeRoutes nodeRoutes;
     ClientServiceHosts serviceHosts{*this};
     ClientServiceKillSwitch serviceKillSwitch;
@@ -327,6 +350,10 @@ struct ClientServices {
                             .serviceHosts = serviceHosts,
                             .serviceKillSwitch = serviceKillSwitch,
                             .reports = connectionReports}};
+    Subscription ruleCheck = tunnel.observe([this](const ConnectionState& state) {
+        if (state.isRunning)
+            routingRules.checkReferences().detach();
+    });
 
     // --- What all screens share ---
 
@@ -339,6 +366,7 @@ struct ClientServices {
     Task<> refreshAirportConfig();
 
 private:
+    Task<QString> readKeyId();
     Task<> reportWrongCertificate(Json details);
     Task<> sendCrashReports();
     QStringList serviceOrigins() const;

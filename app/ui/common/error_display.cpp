@@ -127,18 +127,25 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
     return nullptr;
 }
 
+UserVisibleError describeFailure(const QWidget* context, const std::exception_ptr& error,
+                                 QStringView scenario, bool withErrorPrefix) {
+    ErrorDisplay* errors = errorDisplayOf(context);
+    if (!errors)
+        return {.message = redactSensitiveText(errorText(error))};
+    UserVisibleError failure = errors->describeUserVisibleError(error, scenario.toString(), withErrorPrefix);
+    if (!extractTraceId(failure.message))
+        failure.message += u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
+    return failure;
+}
+
 QString failureText(const QWidget* context, const std::exception_ptr& error, QStringView scenario,
                     const UiText& message) {
+    if (message.isEmpty())
+        return describeFailure(context, error, scenario).message;
     ErrorDisplay* errors = errorDisplayOf(context);
-    const QString name = scenario.toString();
-    if (!errors)
-        return message.isEmpty() ? redactSensitiveText(errorText(error)) : message.in(context);
-    if (!message.isEmpty())
-        return errors->appendTraceIdLine(error, name, message.in(context), traceIdLabel(context));
-    const UserVisibleError failure = errors->describeUserVisibleError(error, name);
-    return extractTraceId(failure.message)
-               ? failure.message
-               : failure.message + u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
+    return errors ? errors->appendTraceIdLine(error, scenario.toString(), message.in(context),
+                                              traceIdLabel(context))
+                  : message.in(context);
 }
 
 void showFailure(const QWidget* context, const std::exception_ptr& error, QStringView scenario,

@@ -148,14 +148,15 @@ TEST(VerificationCodeField, OffersACodeOnlyWhenOneCanBeSent) {
 TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
     QWidget window;
     showInLocale(window, {QStringLiteral("en"), {}});
-    auto* fields = new ResetFields(&window);
+    auto* code = new VerificationCodeField(&window);
+    auto* password = new PasswordField(&AppLocalizations::newPassword, &window);
     int submitted = 0;
-    QObject::connect(fields->newPassword, &FormTextField::submitted, [&submitted] { ++submitted; });
+    QObject::connect(password, &FormTextField::submitted, [&submitted] { ++submitted; });
     window.show();
-    fields->code->setFocus();
-    press(&fields->code->editor(), Qt::Key_Return);
-    EXPECT_EQ(window.focusWidget(), &fields->newPassword->editor());
-    press(&fields->newPassword->editor(), Qt::Key_Return);
+    code->setFocus();
+    press(&code->editor(), Qt::Key_Return);
+    EXPECT_EQ(window.focusWidget(), &password->editor());
+    press(&password->editor(), Qt::Key_Return);
     EXPECT_EQ(submitted, 1);
 }
 

@@ -1,0 +1,47 @@
+#include "ui/account/sign_in_screen.h"
+
+#include "base/text.h"
+#include "ui/account/qr_login_panel.h"
+#include "ui/account/sign_in_form.h"
+
+#include <QVBoxLayout>
+
+namespace vossik {
+
+SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
+    : PageColumn(parent)
+    , m_services(services)
+    , m_name(new TextLabel(appTextTheme::displayLarge))
+    , m_form(new SignInForm(services))
+    , m_airportChange(services.airport.listen([this](const AirportProfile&) { showName(); })) {
+    m_name->setObjectName(QStringLiteral("auth_app_title"));
+    m_name->setAlignment(Qt::AlignCenter);
+    showName();
+    setGreatestWidth(440);
+    content().insertStretch(0);
+    add(m_name);
+    add(m_form);
+    connect(m_form, &SignInForm::signedIn, this, &SignInScreen::signedIn);
+    connect(m_form, &SignInForm::qrLoginRequested, this, &SignInScreen::showQrLogin);
+}
+
+void SignInScreen::showName() {
+    const auto& profile = m_services.airport.current();
+    const QString name = profile ? trimmed(profile->branding.appName) : QString();
+    m_name->setText(name.isEmpty() ? QStringLiteral("vossik") : name);
+}
+
+void SignInScreen::showQrLogin() {
+    auto* panel = new QrLoginPanel(m_services.qrLogin);
+    m_form->hide();
+    add(panel);
+    panel->setFocus();
+    connect(panel, &QrLoginPanel::signedIn, this, &SignInScreen::signedIn);
+    connect(panel, &QrLoginPanel::backRequested, this, [this, panel] {
+        panel->hide();
+        panel->deleteLater();
+        m_form->show();
+    });
+}
+
+} // namespace vossik

@@ -224,7 +224,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
         ++control.userAttempts;
         control.set(&ConnectionState::isReconnecting, false);
     }
-    const std::uint64_t refusals = control.refusals;
+    const std::uint64_t refusals = request.ticket.value_or(control.refusals);
     const Lock::Guard guard = co_await control.lock.acquire();
     if (refusals != control.refusals) {
         control.set(&ConnectionState::lastError,
@@ -263,6 +263,10 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
 
 void RustCoreService::refuseWaitingConnects() {
     ++m_parts->control.refusals;
+}
+
+std::uint64_t RustCoreService::connectTicket() const {
+    return m_parts->control.refusals;
 }
 
 Task<bool> RustCoreService::disconnect() {

@@ -25,12 +25,18 @@ public:
                   [this] { return selection.capabilityHeaders(); }, clock, secrets.random, secrets.log})
         , mutations({client, journal, selection, airport, deviceId,
                      [this](bool isForSession) { return authority(isForSession); },
-                     [] { return Json({{"g", 1}}); }, clock, secrets.random})
+                     [] {
+                         return Json({{"g", 1}});
+                     },
+                     clock, secrets.random})
         , airportService(ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection,
                          secrets.storage, deviceId, clock, secrets.log)
         , api({client, mutations, selection, airportService, airport, session, deviceId,
                [this]() -> Task<std::optional<QString>> { return readToken(); },
-               [] { return Json({{"g", 1}}); }, clock}) {
+               [] {
+                   return Json({{"g", 1}});
+               },
+               clock}) {
         AirportProfile profile;
         profile.airportId = airport.effectiveAirportId();
         Json mutationList = Json::array();
@@ -280,7 +286,10 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
         {[](const Json& request) { return failure(2001, request); }, true},
         {[](const Json& request) { return failure(4091, request); }, false},
         {[](const Json& request) { return failure(2001, request, "open"); }, false},
-        {[](const Json&) { return Json{{"v", 2}, {"c", 5}, {"m", ""}, {"d", Json::object()}}; }, false},
+        {[](const Json&) {
+             return Json{{"v", 2}, {"c", 5}, {"m", ""}, {"d", Json::object()}};
+         },
+         false},
     };
     std::size_t left = 0;
     for (const auto& [answer, isSettled] : cases) {
@@ -306,6 +315,40 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
     EXPECT_THROW(road.ask(QStringLiteral("user.redeem"), {{"code", 1000}}), StateError);
     road.ask(QStringLiteral("user.redeem"), {{"code", 100}});
     EXPECT_EQ(road.unresolved(), 63U);
+}
+
+TEST_F(ApiServiceTest, MakesRoomForNewChangesWithoutRepeatingAnOldOne) {
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    const QString order = QStringLiteral("plan.order");
+    const QString code = QStringLiteral("auth.send_verify");
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 0}}));
+    clock.advance(std::chrono::days(1));
+    EXPECT_ANY_THROW(road.ask(code, {{"e", "a@example.com"}}));
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 1}}));
+    await(road.records.change(IdentitySlot::mutationOperations,
+                              {road.airport.effectiveAirportId(), QStringLiteral("d")},
+                              [](std::optional<Json>& entry) {
+                                  Json& operations = (*entry)["operations"];
+                                  const Json likeTheLast = operations.back();
+                                  while (operations.size() < 64)
+                                      operations[std::to_string(operations.size())] = likeTheLast;
+                              }));
+
+    service.answer = [](const Json&) { return FakeService::good(Json::object()); };
+    const std::size_t sent = service.opened.size();
+    road.ask(order, {{"plan", 100}}); // in place of the verification code
+    EXPECT_EQ(road.unresolved(), 63U);
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 101}}));
+    EXPECT_THROW(road.ask(order, {{"plan", 102}}), StateError) << "each of them may still be repeated";
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 0}}));
+    EXPECT_EQ(service.opened.back()["o"], service.opened.front()["o"]);
+    EXPECT_EQ(service.opened.size(), sent + 3);
+
+    clock.advance(std::chrono::days(29) + std::chrono::seconds(1));
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 102}})); // in place of the first order
+    EXPECT_THROW(road.ask(order, {{"plan", 103}}), StateError);
+    EXPECT_EQ(road.unresolved(), 64U);
 }
 
 TEST_F(ApiServiceTest, SendsNoChangeThatTheServiceOrTheUserCannotStandFor) {

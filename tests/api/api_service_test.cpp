@@ -25,18 +25,12 @@ public:
                   [this] { return selection.capabilityHeaders(); }, clock, secrets.random, secrets.log})
         , mutations({client, journal, selection, airport, deviceId,
                      [this](bool isForSession) { return authority(isForSession); },
-                     [] {
-                         return Json({{"g", 1}});
-                     },
-                     clock, secrets.random})
+                     [] { return Json({{"g", 1}}); }, clock, secrets.random})
         , airportService(ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection,
                          secrets.storage, deviceId, clock, secrets.log)
         , api({client, mutations, selection, airportService, airport, session, deviceId,
                [this]() -> Task<std::optional<QString>> { return readToken(); },
-               [] {
-                   return Json({{"g", 1}});
-               },
-               clock}) {
+               [] { return Json({{"g", 1}}); }, clock}) {
         AirportProfile profile;
         profile.airportId = airport.effectiveAirportId();
         Json mutationList = Json::array();
@@ -286,10 +280,7 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
         {[](const Json& request) { return failure(2001, request); }, true},
         {[](const Json& request) { return failure(4091, request); }, false},
         {[](const Json& request) { return failure(2001, request, "open"); }, false},
-        {[](const Json&) {
-             return Json{{"v", 2}, {"c", 5}, {"m", ""}, {"d", Json::object()}};
-         },
-         false},
+        {[](const Json&) { return Json{{"v", 2}, {"c", 5}, {"m", ""}, {"d", Json::object()}}; }, false},
     };
     std::size_t left = 0;
     for (const auto& [answer, isSettled] : cases) {

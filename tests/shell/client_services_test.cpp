@@ -19,26 +19,20 @@ TEST_F(ClientServicesTest, SignInTwoClientsSideBySide) {
         EXPECT_EQ(textOf(member(await(services->session.userInfo()), "email")), email);
 }
 
-TEST(ClientServices, TakeTheAirportsRulesIntoTheConnection) {
-    FakeClock clock;
-    clock.setNow(std::chrono::system_clock::now());
-    standin::Service service;
-    const QTemporaryDir folder;
-    service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "pass word 1"}});
+TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
     {
-        WholeClient client(folder.path(), clock, service);
-        await(client.services.security.initialize());
-        await(client.services.auth.login(QStringLiteral("a@example.com"), QStringLiteral("pass word 1")));
+        ClientServices& services = makeClient().services;
+        await(services.security.initialize());
+        await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
         service.control({{"fault", "tampered"}, {"for", ".rlrb"}});
-        EXPECT_EQ(await(client.services.routingRules.refresh(true)), std::nullopt);
+        EXPECT_EQ(await(services.routingRules.refresh(true)), std::nullopt);
         clock.advance(std::chrono::minutes(1));
-        EXPECT_TRUE(await(client.services.routingRules.refresh(true)));
+        EXPECT_TRUE(await(services.routingRules.refresh(true)));
     }
-    WholeClient client(folder.path(), clock, service);
-    const std::optional<RoutingRulesPack> rules = await(client.services.connectionRules.load());
+    const std::optional<RoutingRulesPack> rules =
+        await(makeClient().services.connectionRules.load()); // of the next start
     ASSERT_TRUE(rules);
     EXPECT_THAT(rules->proxyDomains, testing::Contains("domain:google.com"));
-    EXPECT_THAT(service.complaints(), testing::IsEmpty());
 }
 
 } // namespace vossik

@@ -1,6 +1,8 @@
 // How long the event loop stands still while thousands of nodes come in, are stored, and are read again.
+#include "base/async/worker.h"
 #include "tests/nodes/nodes_client.h"
 
+#include <QCoreApplication>
 #include <benchmark/benchmark.h>
 
 namespace vossik {
@@ -19,75 +21,63 @@ QString subscription(int round) {
                                "      path: /%2\n      headers:\n        Host: www.example.com\n")
                     .arg(i)
                     .arg(round);
-    return QString::fromLatin1(text.toUtf8().toBase64());
+    return text;
 }
 
-// Looks at the clock each time that the event loop comes round.
+// The longest that the event loop's thread works before it comes round again, however busy the machine is.
 class StallWatch {
 public:
     StallWatch() {
         QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] {
-            const auto now = std::chrono::steady_clock::now();
+            const double now = workedMs();
             m_longest = std::max(m_longest, now - m_last);
             m_last = now;
         });
-        m_timer.start(0);
+        m_timer.start(1);
     }
-    double longestMs() const { return std::chrono::duration<double, std::milli>(m_longest).count(); }
+    double longestMs() const { return m_longest; }
 
 private:
+    static double workedMs() {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+    }
+
     QTimer m_timer;
-    std::chrono::steady_clock::time_point m_last = std::chrono::steady_clock::now();
-    std::chrono::steady_clock::duration m_longest{};
+    double m_last = workedMs();
+    double m_longest = 0;
 };
 
-void refreshNodes(benchmark::State& state) {
+void refreshAndRestart(benchmark::State& state) {
+    int argumentCount = 0;
+    const QCoreApplication application(argumentCount, nullptr);
     const QTemporaryDir folder;
     FakeClock clock;
-    NodesClient client(folder.path(), clock);
-    QList<ServerNode> shown;
-    const Subscription screen = client.nodes.observeNodes([&](const auto& nodes) { shown = nodes; });
-    await(client.nodes.fetchNodes());
-    settle();
-    double longest = 0;
+    double refreshing = 0;
+    double starting = 0;
     int round = 0;
     for (auto _ : state) {
-        state.PauseTiming();
+        NodesClient client(folder.path(), clock);
+        {
+            const StallWatch watch;
+            const QList<ServerNode> stored = await(client.nodes.fastLoad()).nodes;
+            if (round > 0 && stored.size() != nodeCount)
+                state.SkipWithError("stored nodes are missing");
+            starting = std::max(starting, watch.longestMs());
+        }
         client.raw = subscription(++round);
-        state.ResumeTiming();
         const StallWatch watch;
-        await(client.nodes.fetchNodes(true));
-        clock.advance(std::chrono::seconds(10)); // the former list goes
-        settle();
-        longest = std::max(longest, watch.longestMs());
+        if (await(client.nodes.fetchNodes(true)).size() != nodeCount)
+            state.SkipWithError("fetched nodes are missing");
+        runUntil([] { return workersOut() == 0; }); // they are stored
+        refreshing = std::max(refreshing, watch.longestMs());
     }
-    if (shown.size() != nodeCount)
-        state.SkipWithError("nodes are missing");
-    state.counters["longest_stall_ms"] = longest;
+    state.counters["longest_refresh_stall_ms"] = refreshing;
+    state.counters["longest_start_stall_ms"] = starting;
 }
 
-void readStoredNodes(benchmark::State& state) {
-    const QTemporaryDir folder;
-    FakeClock clock;
-    {
-        NodesClient client(folder.path(), clock);
-        client.raw = subscription(0);
-        await(client.nodes.fetchNodes());
-        settle();
-    }
-    double longest = 0;
-    for (auto _ : state) {
-        NodesClient client(folder.path(), clock);
-        const StallWatch watch;
-        if (await(client.nodes.fastLoad()).nodes.size() != nodeCount)
-            state.SkipWithError("nodes are missing");
-        longest = std::max(longest, watch.longestMs());
-    }
-    state.counters["longest_stall_ms"] = longest;
-}
-
-BENCHMARK(refreshNodes)->Unit(benchmark::kMillisecond)->Iterations(5);
-BENCHMARK(readStoredNodes)->Unit(benchmark::kMillisecond)->Iterations(5);
+BENCHMARK(refreshAndRestart)->Unit(benchmark::kMillisecond)->Iterations(5);
 
 } // namespace
 

@@ -5,15 +5,14 @@
 
 namespace vossik {
 
-class AuthApi {
+// What the sign-in screen asks for.
+class SignInApi {
 public:
-    AuthApi(IdentityActions& actions, ServiceCalls& calls, ClientIdentity& identity, AccountSession& session,
-            const SessionGeneration& generation, const AirportConfig& airport, SecureStorageService& storage,
-            PreferencesStore& preferences);
+    virtual ~SignInApi() = default;
 
-    // These three end with the client signed in, and give the user's data. They fail as ServiceCalls does;
-    // the client then has the session that it had before.
-    Task<Json> login(QString account, QString password);
+    // These two end with the client signed in, and give the user's data. They fail as ServiceCalls does; the
+    // client then has the session that it had before.
+    virtual Task<Json> login(QString account, QString password) = 0;
     struct Registration {
         QString email;
         QString password;
@@ -21,13 +20,26 @@ public:
         QString inviteCode;
         QString recaptchaToken; // and this
     };
-    Task<Json> registerAccount(Registration registration);
-    // With the token of a quick-login link. Fails with a StateError whose text the user may see.
+    virtual Task<Json> registerAccount(Registration registration) = 0;
+
+    virtual Task<> sendVerifyCode(QString email) = 0;
+    // The code and the new password may be empty.
+    virtual Task<> forgotPassword(QString email, QString emailCode, QString newPassword) = 0;
+};
+
+class AuthApi final : public SignInApi {
+public:
+    AuthApi(IdentityActions& actions, ServiceCalls& calls, ClientIdentity& identity, AccountSession& session,
+            const SessionGeneration& generation, const AirportConfig& airport, SecureStorageService& storage,
+            PreferencesStore& preferences);
+
+    Task<Json> login(QString account, QString password) override;
+    Task<Json> registerAccount(Registration registration) override;
+    // The same with the token of a quick-login link. Fails with a StateError whose text the user may see.
     Task<Json> tokenLogin(QString token, QString airportId);
 
-    Task<> sendVerifyCode(QString email);
-    // The code and the new password may be empty.
-    Task<> forgotPassword(QString email, QString emailCode, QString newPassword);
+    Task<> sendVerifyCode(QString email) override;
+    Task<> forgotPassword(QString email, QString emailCode, QString newPassword) override;
     // Lets another computer sign in to the account of this one.
     Task<> confirmDesktopLogin(QString sid, QString airportId);
 

@@ -30,8 +30,15 @@ bool isSid(const QString& text) {
     return matches(text, "[A-Za-z0-9_-]{32,128}");
 }
 
-QrLoginFailure failure(const char16_t* message, QrLoginFailure::Kind kind = QrLoginFailure::Kind::other) {
-    return {kind, QString::fromUtf16(message)};
+QrLoginFailure failure(const char16_t* message, const char16_t* english,
+                       QrLoginFailure::Kind kind = QrLoginFailure::Kind::other) {
+    return {kind, QString::fromUtf16(message), QString::fromUtf16(english)};
+}
+
+QrLoginFailure superseded() {
+    return failure(u"二维码所属设备、机场或登录代际已变化，请重新生成",
+                   u"The device, airport or session of this QR code has changed. Generate a new one.",
+                   QrLoginFailure::Kind::superseded);
 }
 
 // The link that the phone opens. It must lead to nothing but the confirmation of this code at this airport.
@@ -78,7 +85,8 @@ QrLoginOutcome outcomeOf(const QString& status) {
         return QrLoginOutcome::notFound;
     if (const auto outcome = valueNamed<QrLoginOutcome>(status); outcome && status != u"notFound")
         return *outcome;
-    throw QrLoginFailure(QrLoginFailure::Kind::other, QStringLiteral("未知的桌面登录状态: ") + status);
+    throw QrLoginFailure(QrLoginFailure::Kind::other, QStringLiteral("未知的桌面登录状态: ") + status,
+                         QStringLiteral("Unknown state of the desktop login: ") + status);
 }
 
 } // namespace
@@ -95,12 +103,12 @@ Task<QrLoginOperation> DesktopQrLogin::init(QString deviceName) {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    throw co_await describe(failure, QStringLiteral("生成登录二维码失败"), scope, begun);
+    throw co_await describe(failure, Step::init, scope, begun);
 }
 
 Task<QrLoginStatus> DesktopQrLogin::poll(QrLoginOperation operation) {
     if (operation.sid.isEmpty())
-        throw failure(u"桌面登录会话无效");
+        throw failure(u"桌面登录会话无效", u"This login session is not valid.");
     std::exception_ptr failure;
     try {
         co_await ensureCurrent(operation);
@@ -112,8 +120,7 @@ Task<QrLoginStatus> DesktopQrLogin::poll(QrLoginOperation operation) {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    throw co_await describe(failure, QStringLiteral("查询桌面登录状态失败"), operation.scope,
-                            operation.begun);
+    throw co_await describe(failure, Step::poll, operation.scope, operation.begun);
 }
 
 Task<> DesktopQrLogin::clear(QrLoginOperation operation) {
@@ -127,14 +134,15 @@ Task<> DesktopQrLogin::clear(QrLoginOperation operation) {
 Task<> DesktopQrLogin::ensureCurrent(QrLoginOperation operation) {
     const DeviceScope now = co_await m_services.identity.deviceScope();
     if (now != operation.scope || !operation.begun.isSameConfiguration())
-        throw failure(u"二维码所属设备、机场或登录代际已变化，请重新生成", QrLoginFailure::Kind::superseded);
+        throw superseded();
 }
 
 Task<QrLoginOperation> DesktopQrLogin::requestCode(DeviceScope scope, RequestScope begun,
                                                    QString deviceName) {
     const std::optional<QString> origin = m_services.airport.serviceOrigin();
     if (!origin)
-        throw failure(u"中间件未配置，无法生成二维码");
+        throw failure(u"中间件未配置，无法生成二维码",
+                      u"No service is configured that could make a QR code.");
     Json stored = co_await record(scope);
     const auto text = [&stored](const char* name) {
         return textOf(member(stored, name)).value_or(QString());
@@ -185,9 +193,9 @@ QrLoginOperation DesktopQrLogin::operationIn(const Json& answer, DeviceScope sco
                                .channelSecret = text("channel_secret"),
                                .lifetime = usualLifetime};
     if (!isSid(operation.sid) || !isSid(operation.channelSecret) || operation.content.isEmpty())
-        throw failure(u"桌面二维码初始化响应无效");
+        throw failure(u"桌面二维码初始化响应无效", u"The service's answer for the QR code is not valid.");
     if (!isConfirmLink(operation.content, operation.sid, operation.scope.airportId, operation.channelSecret))
-        throw failure(u"桌面二维码会话绑定无效");
+        throw failure(u"桌面二维码会话绑定无效", u"The QR code is not bound to this computer.");
     return operation;
 }
 
@@ -197,7 +205,7 @@ Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
         return textOf(member(stored, name)).value_or(QString());
     };
     if (text("sid") != operation.sid)
-        throw failure(u"桌面登录会话无效");
+        throw failure(u"桌面登录会话无效", u"This login session is not valid.");
     const QString now = QString::number(unixSeconds(m_services.clock.now()));
     const QByteArray signature =
         CryptoService::hmacSha256((operation.sid + u':' + now).toUtf8(), operation.channelSecret.toUtf8());
@@ -214,7 +222,7 @@ Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
         throw StateError(QStringLiteral("confirmed QR response omitted session token"));
     if (!matches(status.sessionToken, "[0-9a-f]{64}") ||
         textOf(member(answer, "airport_id")) != operation.scope.airportId)
-        throw failure(u"桌面登录确认与当前机场不匹配");
+        throw failure(u"桌面登录确认与当前机场不匹配", u"The confirmed login is for another airport.");
     if (const Json* user = member(answer, "user_info"); user && user->is_object())
         status.user = *user;
     co_return status;
@@ -257,10 +265,11 @@ Task<Json> DesktopQrLogin::query(QString action, Json parameters, Identity ident
     co_return data && data->is_object() ? *data : Json::object();
 }
 
-Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, QString prefix, DeviceScope scope,
+Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, Step step, DeviceScope scope,
                                               RequestScope begun) {
     using Kind = QrLoginFailure::Kind;
-    QString suffix = QStringLiteral("，请稍后重试");
+    QString reason = QStringLiteral("，请稍后重试");
+    QString englishReason = QStringLiteral(" Try again later.");
     QString traceId;
     std::int64_t code = 0;
     try {
@@ -268,28 +277,44 @@ Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, QString
     } catch (const QrLoginFailure& error) {
         co_return error;
     } catch (const SessionGenerationChanged&) {
-        co_return failure(u"二维码所属设备、机场或登录代际已变化，请重新生成", Kind::superseded);
+        co_return superseded();
     } catch (const RequestScopeChanged&) {
-        co_return failure(u"二维码所属设备、机场或登录代际已变化，请重新生成", Kind::superseded);
+        co_return superseded();
     } catch (const EncryptedHttpException& error) {
         traceId = error.traceId();
         code = error.code();
-        suffix = code == 502 || code == 503 ? QStringLiteral("，服务暂时不可用，请稍后重试")
-                                            : QStringLiteral("，请稍后重试（错误码 %1）").arg(code);
+        const bool isAway = code == 502 || code == 503;
+        reason = isAway ? QStringLiteral("，服务暂时不可用，请稍后重试")
+                        : QStringLiteral("，请稍后重试（错误码 %1）").arg(code);
+        englishReason = isAway ? QStringLiteral(" The service is unavailable for now. Try again later.")
+                               : QStringLiteral(" Try again later (error code %1).").arg(code);
     } catch (const Error& error) {
         traceId = error.traceId();
     } catch (const std::exception&) {
         // Nothing more is known of it.
     }
-    if (isNetworkFailure(thrown))
-        suffix = m_services.isOnline() ? QStringLiteral("，请检查网络连接后重试")
-                                       : QStringLiteral("，网络暂时不可用，请稍后重试");
-    QrLoginFailure result(Kind::other, prefix + suffix);
+    if (isNetworkFailure(thrown)) {
+        const bool isOnline = m_services.isOnline();
+        reason = isOnline ? QStringLiteral("，请检查网络连接后重试")
+                          : QStringLiteral("，网络暂时不可用，请稍后重试");
+        englishReason = isOnline ? QStringLiteral(" Check your connection and try again.")
+                                 : QStringLiteral(" The network is unavailable for now. Try again later.");
+    }
+    const bool isInit = step == Step::init;
+    QrLoginFailure result(
+        Kind::other,
+        (isInit ? QStringLiteral("生成登录二维码失败") : QStringLiteral("查询桌面登录状态失败")) + reason,
+        (isInit ? QStringLiteral("Couldn't generate the QR code.")
+                : QStringLiteral("Couldn't check whether the login was confirmed.")) +
+            englishReason);
     if (code == 1001) {
         const bool isReplaced = co_await m_services.actions.replaceKey();
-        QrLoginFailure recovery = isReplaced
-                                      ? failure(u"设备密钥已重新验证，请重新生成二维码", Kind::keyReplaced)
-                                      : failure(u"设备密钥已失效，自动恢复未成功，请重启应用后重试");
+        QrLoginFailure recovery =
+            isReplaced ? failure(u"设备密钥已重新验证，请重新生成二维码",
+                                 u"The device key was renewed. Generate a new QR code.", Kind::keyReplaced)
+                       : failure(u"设备密钥已失效，自动恢复未成功，请重启应用后重试",
+                                 u"The device key is no longer valid and could not be renewed. Restart the "
+                                 u"app and try again.");
         recovery.setTraceId(traceId);
         co_return recovery;
     }

@@ -25,7 +25,7 @@ struct QrLoginStatus {
     Json user = Json::object();
 };
 
-// The message is for the user.
+// The message is for the user; `english` is the same for those who read no Chinese.
 class QrLoginFailure : public Error {
 public:
     enum class Kind {
@@ -34,12 +34,14 @@ public:
         keyReplaced, // the client has a new key now, and a new code will work
     };
 
-    QrLoginFailure(Kind kind, QString message)
+    QrLoginFailure(Kind kind, QString message, QString english)
         : Error(std::move(message))
-        , kind(kind) {}
+        , kind(kind)
+        , english(std::move(english)) {}
     QString typeName() const override { return QStringLiteral("QrLoginFailure"); }
 
     const Kind kind;
+    const QString english;
 };
 
 class DesktopQrLogin {
@@ -79,7 +81,8 @@ private:
     Task<> write(DeviceScope scope, Json record);
     Task<Json> query(QString action, Json parameters, Identity identity);
     QrLoginOperation operationIn(const Json& answer, DeviceScope scope, RequestScope begun) const;
-    Task<QrLoginFailure> describe(std::exception_ptr failure, QString prefix, DeviceScope scope,
+    enum class Step { init, poll };
+    Task<QrLoginFailure> describe(std::exception_ptr failure, Step step, DeviceScope scope,
                                   RequestScope begun);
 
     const Services m_services;

@@ -11,8 +11,9 @@ using namespace std::chrono_literals;
 namespace {
 
 QrLoginFailure superseded() {
-    return {QrLoginFailure::Kind::superseded,
-            QStringLiteral("二维码所属设备、机场或登录代际已变化，请重新生成")};
+    return {
+        QrLoginFailure::Kind::superseded, QStringLiteral("二维码所属设备、机场或登录代际已变化，请重新生成"),
+        QStringLiteral("The device, airport or session of this QR code has changed. Generate a new one.")};
 }
 
 } // namespace
@@ -78,8 +79,9 @@ Task<> QrLoginFlow::generateCode(std::uint64_t panel) {
         if (panel != m_panel)
             co_return;
         if (airportId != m_services.airport.effectiveAirportId())
-            throw QrLoginFailure(QrLoginFailure::Kind::superseded,
-                                 QStringLiteral("二维码所属机场已变化，请重新生成"));
+            throw QrLoginFailure(
+                QrLoginFailure::Kind::superseded, QStringLiteral("二维码所属机场已变化，请重新生成"),
+                QStringLiteral("The airport of this QR code has changed. Generate a new one."));
         show(operation);
         co_await pollOnce(operation, panel);
         const bool goesOn = isCurrent(operation, panel) && !state().isConfirming && !state().failure &&

@@ -24,7 +24,29 @@ struct QrLoginState {
     bool operator==(const QrLoginState&) const = default;
 };
 
-class QrLoginFlow {
+// The sign-in as its panel sees it.
+class QrLogin {
+public:
+    virtual ~QrLogin() = default;
+
+    // For a panel that has just appeared: makes the first code. `signedIn` is called once, when the session
+    // is open.
+    virtual void begin(std::function<void()> signedIn) = 0;
+    // Makes a new code, unless one is being made or a login is being completed.
+    virtual void generate() = 0;
+    // The panel goes. A login that is not finished is taken back.
+    virtual void cancel() = 0;
+
+    const QrLoginState& state() const { return m_state.value(); }
+    [[nodiscard]] Subscription observe(std::function<void(const QrLoginState&)> observer) {
+        return m_state.observe(std::move(observer));
+    }
+
+protected:
+    Notifier<QrLoginState> m_state;
+};
+
+class QrLoginFlow final : public QrLogin {
 public:
     struct Services {
         DesktopQrLogin& codes;
@@ -43,18 +65,9 @@ public:
 
     explicit QrLoginFlow(Services services);
 
-    // For a panel that has just appeared: makes the first code. `signedIn` is called once, when the session
-    // is open.
-    void begin(std::function<void()> signedIn);
-    // Makes a new code, unless one is being made or a login is being completed.
-    void generate();
-    // The panel goes. A login that is not finished is taken back.
-    void cancel();
-
-    const QrLoginState& state() const { return m_state.value(); }
-    [[nodiscard]] Subscription observe(std::function<void(const QrLoginState&)> observer) {
-        return m_state.observe(std::move(observer));
-    }
+    void begin(std::function<void()> signedIn) override;
+    void generate() override;
+    void cancel() override;
 
 private:
     using Step = QrLoginState::Step;
@@ -82,7 +95,6 @@ private:
     void change(F function);
 
     const Services m_services;
-    Notifier<QrLoginState> m_state;
     std::function<void()> m_signedIn;
     std::uint64_t m_panel = 0; // grows whenever what was begun before no longer counts
     int m_retries = 0;

@@ -1,1 +1,408 @@
 #include "connection/connection_controller.h"
+
+#include "foundation/redaction.h"
+#include "tunnel/startup_recovery.h"
+
+namespace vossik {
+
+namespace {
+
+using namespace std::chrono_literals;
+using Notice = ConnectionView::Notice;
+
+std::exception_ptr stateError(const char* text) {
+    return std::make_exception_ptr(StateError(QString::fromUtf8(text)));
+}
+
+ConnectionDisplay::Failure failureOf(const QString& error) {
+    return {.message = connectFailureMessage(error), .diagnosis = diagnoseConnectFailure(error)};
+}
+
+constexpr char stillShuttingDown[] = "Previous tunnel session is still shutting down";
+
+} // namespace
+
+struct ConnectionController::Attempt {
+    ConnectionController& controller;
+    const std::uint64_t number;
+    const ConnectOrigin origin;
+    std::optional<ServerNode> node;
+    const ConnectionSessionPtr session;
+
+    // However it ends: its record is closed, and the controls are free again.
+    ~Attempt() {
+        controller.m_around.sessions.fail(session, {.reason = QStringLiteral("superseded_or_cancelled")});
+        if (controller.isCurrent(*this))
+            controller.m_display.endWork();
+    }
+};
+
+ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
+    : m_around(std::move(surroundings)) {}
+
+Task<> ConnectionController::leaveAccount() {
+    ++m_attempts;
+    m_display.endWork();
+    m_around.nodes.clear();
+    co_return;
+}
+
+// --- What the user asks for ---
+
+Task<> ConnectionController::toggle() {
+    m_around.autoConnect.cancel();
+    if (m_around.core.state().isCleanupPending) {
+        co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
+        co_return;
+    }
+    if (shown().isBusy)
+        co_return;
+    const bool isConnected = shown().status == ConnectionStatus::connected;
+    m_around.breadcrumbs.userAction(isConnected ? QStringLiteral("disconnect") : QStringLiteral("connect"));
+    if (isConnected)
+        co_await disconnect();
+    else
+        co_await connectToSelected();
+}
+
+Task<> ConnectionController::disconnect() {
+    if (shown().isBusy || shown().status != ConnectionStatus::connected)
+        co_return;
+    m_around.autoConnect.cancel();
+    m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));
+    const std::uint64_t number = ++m_attempts;
+    m_display.beginWork();
+    m_display.showDisconnecting();
+    if (co_await m_around.tunnel.teardown()) {
+        m_display.fileConnection();
+        m_around.sessions.endCurrent(QStringLiteral("disconnected"));
+        m_around.breadcrumbs.state(QStringLiteral("disconnect_complete"));
+    } else if (m_around.core.state().isCleanupPending) {
+        m_around.breadcrumbs.record(QStringLiteral("disconnect_cleanup_pending"), QStringLiteral("tunnel"),
+                                    BreadcrumbLevel::warning);
+        log(QStringLiteral("Native disconnect exceeded the UI wait budget; keeping disconnecting state until "
+                           "retained cleanup settles"));
+        log(QStringLiteral("Tunnel cleanup remains pending; connection controls stay disabled"));
+    } else if (number == m_attempts) {
+        const QString error = QStringLiteral("Tunnel disconnect did not complete");
+        log(QStringLiteral("disconnect threw: ") + error);
+        m_around.breadcrumbs.error(QStringLiteral("disconnect_failed:StateError"));
+        ConnectionDisplay::Failure failure = failureOf(error);
+        failure.traceId =
+            m_around.report(std::make_exception_ptr(StateError(error)), QStringLiteral("disconnect"));
+        m_display.showFailure(std::move(failure));
+    }
+    if (number == m_attempts)
+        m_display.endWork();
+}
+
+Task<> ConnectionController::connectTo(ServerNode node, ConnectOrigin origin) {
+    if (origin == ConnectOrigin::user)
+        m_around.autoConnect.cancel();
+    else if (m_around.core.state().isCleanupPending || shown().isBusy)
+        co_return;
+    if (shown().status == ConnectionStatus::connected)
+        log(QStringLiteral("connectNode(%1) requested while connected; in-place swap will be attempted by "
+                           "OrmicCoreService")
+                .arg(node.name()));
+    const AttemptPtr attempt = begin(std::move(node), origin);
+    showConnecting(*attempt->node);
+    if (m_around.core.state().isCleanupPending && !co_await joinCleanup(attempt))
+        co_return;
+    co_await connect(attempt);
+}
+
+Task<> ConnectionController::restartToApplyProxyPorts() {
+    const std::optional<ServerNode> node = m_around.nodes.shown().selected;
+    if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
+        co_return;
+    m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
+                                    u"Restarting connection to apply proxy ports..."});
+    const std::uint64_t attempts = m_attempts;
+    co_await m_around.tunnel.teardown();
+    co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
+    co_await m_around.clock.sleep(200ms);
+    if (attempts == m_attempts)
+        co_await connectTo(*node, ConnectOrigin::client);
+}
+
+Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
+    if (mode == m_around.settings.current().tunnelMode)
+        co_return;
+    co_await m_around.settings.setTunnelMode(mode);
+    m_around.routeMode.refresh();
+    const std::optional<ServerNode> node = m_around.nodes.shown().selected;
+    if (node && shown().status == ConnectionStatus::connected)
+        co_await connectTo(*node);
+}
+
+// --- An attempt ---
+
+ConnectionController::AttemptPtr ConnectionController::begin(std::optional<ServerNode> node,
+                                                             ConnectOrigin origin) {
+    const QString reason = origin == ConnectOrigin::user ? QStringLiteral("explicit_connect")
+                                                         : QStringLiteral("automatic_connect");
+    m_display.beginWork();
+    return std::make_shared<Attempt>(*this, ++m_attempts, origin, node,
+                                     m_around.sessions.start(m_around.settings.current().tunnelMode,
+                                                             m_around.routeMode.current(), node, reason));
+}
+
+bool ConnectionController::isCurrent(const Attempt& attempt) const {
+    return attempt.number == m_attempts;
+}
+
+QString ConnectionController::refuse(const AttemptPtr& attempt, const std::exception_ptr& failure,
+                                     Refusal refusal) {
+    const QString traceId = m_around.report(failure, QString::fromLatin1(refusal.scenario));
+    m_around.sessions.fail(attempt->session,
+                           {.reason = QString::fromLatin1(refusal.outcome), .traceId = traceId});
+    if (!isCurrent(*attempt))
+        return traceId;
+    // The line below the status goes on telling of a connection that still stands.
+    const bool staysConnected = m_around.tunnel.isConnected();
+    if (refusal.notice || staysConnected)
+        m_display.notify(refusal.notice.value_or(Notice::error), withTraceId(refusal.shown.message, traceId));
+    refusal.shown.traceId = traceId;
+    m_display.showFailure(std::move(refusal.shown));
+    return traceId;
+}
+
+void ConnectionController::refuse(const AttemptPtr& attempt, const std::exception_ptr& failure,
+                                  const char* scenario, const char* outcome) {
+    refuse(attempt, failure,
+           {.scenario = scenario,
+            .outcome = outcome,
+            .shown = failureOf(recognisableText(failure)),
+            .notice = std::nullopt});
+}
+
+Task<> ConnectionController::connectToSelected() {
+    const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
+    if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
+        const bool isExpired = *reason == SubscriptionAccessReason::expired;
+        refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
+               {.scenario = "connect-entitlement",
+                .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
+                .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
+                                               : &AppLocalizations::trafficAllowanceUsedUp},
+                .notice = Notice::warning});
+        co_return;
+    }
+    m_display.show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
+    if (!attempt->node)
+        co_await findNode(attempt);
+    if (attempt->node)
+        co_await connect(attempt);
+}
+
+Task<> ConnectionController::findNode(AttemptPtr attempt) {
+    std::exception_ptr failure;
+    std::optional<QList<ServerNode>> nodes;
+    try {
+        const Task<QList<ServerNode>> fetch = m_around.fetchNodes();
+        fetch.ignoreFailure();
+        nodes = co_await waitAtMost(m_around.clock, fetch, 15s);
+        if (!nodes)
+            failure = stateError("subscription_fetch_timeout");
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (!isCurrent(*attempt))
+        co_return;
+    if (failure) {
+        log(QStringLiteral("toggleConnection threw: ") + redactSensitiveText(failure));
+        refuse(attempt, failure, "connect-orchestration", "connect_orchestration_failed");
+    } else if (nodes->isEmpty()) {
+        refuse(attempt, stateError("subscription_contains_no_nodes"),
+               {.scenario = "connect-node-discovery",
+                .outcome = "no_nodes",
+                .shown = {.message = m_around.refusedAccess() == SubscriptionAccessReason::expired
+                                         ? &AppLocalizations::subscriptionExpiredRenew
+                                         : &AppLocalizations::noServersAvailable},
+                .notice = Notice::warning});
+    } else {
+        attempt->node = nodes->first();
+        m_around.sessions.attachNode(attempt->session, *attempt->node);
+        m_around.nodes.replace(std::move(*nodes));
+        m_around.nodes.select(attempt->node);
+    }
+}
+
+Task<bool> ConnectionController::joinCleanup(AttemptPtr attempt) {
+    const bool isDone =
+        co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
+    if (!isDone && isCurrent(*attempt))
+        refuse(attempt, stateError(stillShuttingDown),
+               {.scenario = "connect-cleanup-pending",
+                .outcome = "cleanup_pending",
+                .shown = failureOf(QString::fromUtf8(stillShuttingDown))});
+    co_return isDone&& isCurrent(*attempt);
+}
+
+bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
+    if (m_around.core.state().isCleanupPending) {
+        refuse(attempt, stateError(stillShuttingDown),
+               {.scenario = "connect-cleanup-race",
+                .outcome = "cleanup_pending",
+                .shown = failureOf(QString::fromUtf8(stillShuttingDown))});
+        return false;
+    }
+    if (const std::optional<ServicePause> pause = m_around.servicePause()) {
+        refuse(attempt, stateError("connection refused by kill switch"),
+               {.scenario = "connect-kill-switch",
+                .outcome = "kill_switch_refused",
+                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(*pause)}});
+        log(QStringLiteral("connect refused — kill switch engaged"));
+        return false;
+    }
+    if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::arm64Unsupported) {
+        refuse(attempt, stateError("Windows ARM64 TUN mode is unavailable"),
+               {.scenario = "windows-arm64-tun",
+                .outcome = "platform_unsupported",
+                .shown = {.message = {u"TUN 模式在 Windows ARM64 设备上不受支持，请改用系统代理模式",
+                                      u"TUN mode is not supported on Windows ARM64 devices — please use "
+                                      u"System Proxy mode instead"}}});
+        return false;
+    }
+    return true;
+}
+
+Task<> ConnectionController::connect(AttemptPtr attempt) {
+    if (!isAllowed(attempt))
+        co_return;
+    const ServerNode node = *attempt->node;
+    showConnecting(node);
+    m_around.breadcrumbs.state(QStringLiteral("connect_start platform=Windows route=%1 protocol=%2")
+                                   .arg(name(m_around.routeMode.current()), node.type()));
+    std::optional<ConnectOutcome> outcome;
+    std::exception_ptr failure;
+    bool needsAdministrator = false;
+    try {
+        outcome = co_await runTunnel(attempt);
+    } catch (const TunAdminRequired&) {
+        needsAdministrator = true;
+        failure = std::current_exception();
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (needsAdministrator) {
+        const QString traceId =
+            refuse(attempt, failure,
+                   {.scenario = "windows-tun-admin",
+                    .outcome = "windows_admin_required",
+                    .shown = {.message = {u"TUN 模式需要管理员权限", u"TUN mode requires administrator"}},
+                    .notice = std::nullopt});
+        if (isCurrent(*attempt))
+            offerElevation(node, traceId).detach();
+    } else if (failure) {
+        log(QStringLiteral("connect threw: ") + redactSensitiveText(failure));
+        m_around.breadcrumbs.error(QStringLiteral("connect_failed:") + errorTypeName(failure));
+        refuse(attempt, failure, "connect", "exception");
+    } else if (!outcome) {
+        m_around.breadcrumbs.error(QStringLiteral("connect_timeout:60s"));
+        refuse(attempt,
+               std::make_exception_ptr(TimeoutError(QStringLiteral("Connection timed out after 60 seconds"))),
+               "connect-timeout", "timeout");
+    } else if (isCurrent(*attempt)) {
+        settle(attempt, *outcome);
+    }
+}
+
+// None when a fresh connect takes more than a minute; it goes on all the same.
+Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr attempt) {
+    const ServerNode node = *attempt->node;
+    // The installation of the driver has a time limit of its own.
+    if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::wintunDriverMissing)
+        m_display.show(ConnectionStatus::connecting,
+                       {u"正在安装网络驱动，请稍候…", u"Installing network driver, please wait…"});
+    std::optional<Tunnel::Prepared> prepared =
+        co_await m_around.tunnel.prepare({.node = node,
+                                          .sessionId = attempt->session->id,
+                                          .routeMode = m_around.routeMode.current(),
+                                          .isExplicit = attempt->origin == ConnectOrigin::user});
+    if (!prepared || !isCurrent(*attempt))
+        co_return ConnectOutcome();
+    showConnecting(node);
+    const bool isUnlimited = m_around.tunnel.isUnlimited(node, m_around.routeMode.current());
+    const Task<ConnectOutcome> connecting = m_around.tunnel.connect(std::move(*prepared));
+    connecting.ignoreFailure();
+    if (!isUnlimited && !co_await LimitedAwaiter(m_around.clock, connecting, 60s))
+        co_return std::nullopt;
+    co_return co_await connecting;
+}
+
+void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcome& outcome) {
+    const ConnectionState& core = m_around.core.state();
+    const bool isConnected = m_around.tunnel.isConnected() && !core.isCleanupPending;
+    const auto word = [](bool value) { return value ? QStringLiteral("true") : QStringLiteral("false"); };
+    m_around.breadcrumbs.state(QStringLiteral("connect_result target=%1 retained=%2 connected=%3 cleanup=%4")
+                                   .arg(word(outcome.succeeded), word(outcome.isFinal), word(isConnected),
+                                        word(core.isCleanupPending)));
+    if (!outcome.succeeded || !isConnected) {
+        settleFailure(attempt, outcome, isConnected);
+        return;
+    }
+    m_display.fileConnection(); // of the node before
+    m_around.sessions.connect(attempt->session,
+                              {.reason = QStringLiteral("connected"), .switched = outcome.switched},
+                              QStringLiteral("replaced_by_new_session"));
+    m_around.routeMode.show(core.effectiveRouteMode);
+    m_around.nodes.select(attempt->node);
+    m_display.showConnected(connectedText(*attempt->node), attempt->node);
+    if (outcome.message)
+        m_display.notify(Notice::warning, *outcome.message);
+    m_around.fetchPolicies();
+}
+
+void ConnectionController::settleFailure(const AttemptPtr& attempt, const ConnectOutcome& outcome,
+                                         bool isRetained) {
+    const ConnectionState& core = m_around.core.state();
+    // The service may have stopped its clients while this one connected.
+    if (core.isPausedByService && !isAllowed(attempt))
+        return;
+    const QString error = core.lastError.value_or(QString()).trimmed();
+    ConnectionDisplay::Failure shown = failureOf(error);
+    if (isRetained && error.isEmpty()) {
+        const bool isSuperseded =
+            outcome.isSuperseded ||
+            (outcome.switched && outcome.switched->status == EgressSwitchStatus::superseded);
+        shown = {.message =
+                     isSuperseded
+                         ? UiText(u"该切换已被更新的请求取代，原节点保持连接。",
+                                  u"This switch was superseded; the previous node remains connected.")
+                         : UiText(u"新节点预检失败，原节点保持连接。",
+                                  u"The new node failed preflight; the previous node remains connected.")};
+    }
+    if (!error.isEmpty())
+        log(QStringLiteral("connect failed: ") + redactSensitiveText(error));
+    const QString reported = error.isEmpty() ? shown.message.in(nullptr) : error;
+    refuse(attempt, std::make_exception_ptr(StateError(reported)),
+           {.scenario = isRetained ? "node-switch" : "connect",
+            .outcome = isRetained              ? "previous_session_retained"
+                       : core.isCleanupPending ? "cleanup_pending"
+                                               : "connect_failed",
+            .shown = std::move(shown),
+            .notice = isRetained ? Notice::warning : Notice::error});
+    if (const std::optional<ServerNode>& node = m_around.tunnel.lastConnectedNode(); isRetained && node) {
+        m_around.nodes.select(node);
+        m_display.showConnected(connectedText(*node), node);
+    }
+}
+
+UiText ConnectionController::connectedText(const ServerNode& node) {
+    const bool isGlobal = m_around.core.state().effectiveRouteMode == RouteMode::global;
+    return [node = node.name(), isGlobal](const AppLocalizations& strings) {
+        return QStringLiteral("%1 %2 (%3)")
+            .arg(strings.statusConnected(), node,
+                 isGlobal ? QStringLiteral("Global") : QStringLiteral("Rule"));
+    };
+}
+
+void ConnectionController::showConnecting(const ServerNode& node) {
+    m_display.show(ConnectionStatus::connecting, [node = node.name()](const AppLocalizations& strings) {
+        return QStringLiteral("%1 %2...").arg(strings.connectingDots(), node);
+    });
+}
+
+} // namespace vossik

@@ -5,71 +5,32 @@
 //   connection.toggle().detach();
 #pragma once
 
-#include "connection/connection_view.h"
-#include "connection/effective_route_mode.h"
-#include "connection/node_list.h"
-#include "connection/shown_connection.h"
-#include "connection/startup_auto_connect.h"
-#include "core_bridge/core_traffic.h"
+#include "connection/connection_display.h"
 #include "foundation/account_bound.h"
 
 namespace vossik {
-
-struct ServicePause;
 
 // Who wants the connection.
 enum class ConnectOrigin { user, client };
 
 class ConnectionController final : public AccountBound {
 public:
-    struct Services {
-        Clock& clock;
-        SettingsService& settings;
-        PreferencesStore& preferences;
-        AirportConfig& airport;
-        Breadcrumbs& breadcrumbs;
-        LogLine log;
-        RustCoreService& core;
-        Tunnel& tunnel;
-        TunPreflight& tunPreflight;
-        ConnectionSessions& sessions;
-        StartupAutoConnect& autoConnect;
-        NodeList& nodes;
-        EffectiveRouteMode& routeMode;
+    explicit ConnectionController(ConnectionSurroundings surroundings);
 
-        std::function<TrafficRates()> queryTrafficRates;
-        std::function<Task<QList<ServerNode>>()> fetchNodes;
-        // Why the account may not connect, if it may not.
-        std::function<std::optional<SubscriptionAccessReason>()> refusedAccess;
-        // None while the service lets its clients connect.
-        std::function<std::optional<ServicePause>()> servicePause;
-        // Writes a failure into the journal and the reports; gives the trace identifier.
-        std::function<QString(const std::exception_ptr& failure, const QString& scenario)> report;
-        // After a connect: the service's newest policies.
-        std::function<void()> fetchPolicies;
-        // Tells the user of a lost connection when no window is to be seen, as the system does that.
-        std::function<Task<bool>()> isWindowVisible;
-        std::function<Task<>(UiText title, UiText text)> notifyDesktop;
-        // Ends the process at once, with exit code 0.
-        std::function<void()> endProcess;
-    };
-    explicit ConnectionController(Services services);
-    ~ConnectionController() override;
-
-    const ShownConnection& shown() const { return m_shown; }
+    const ShownConnection& shown() const { return m_display.shown(); }
     [[nodiscard]] Subscription observe(std::function<void(const ShownConnection&)> observer) const {
-        return m_changes.listen(std::move(observer));
+        return m_display.changes().listen(std::move(observer));
     }
     // Once a second while connected: how long, how fast, how much.
-    const Stream<LiveTrafficSample>& traffic() { return m_traffic.samples(); }
+    const Stream<LiveTrafficSample>& traffic() { return m_display.traffic(); }
 
     // Notices and questions go there; without one they are left out.
-    void setView(ConnectionView* view) { m_view = view; }
+    void setView(ConnectionView* view) { m_display.view = view; }
 
     // None of these fails: what goes wrong stands in `shown()`, and in a notice.
 
     // The connect button: ends the connection when there is one, else connects to the selected node. Does
-    // nothing while the controls are busy.
+    // nothing while the controls are busy, but to go on with a clean-up that is due.
     Task<> toggle();
     // Nothing unless connected.
     Task<> disconnect();
@@ -79,20 +40,46 @@ public:
     Task<> restartToApplyProxyPorts();
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
-    // Takes up again what was to be connected when the client restarted as administrator; true when it does.
-    // Once, when the nodes are there.
-    Task<bool> restorePendingTunReconnect();
 
     Task<> leaveAccount() override;
 
 private:
+    // One wish for a connection, from the press of the button to its outcome.
     struct Attempt;
+    using AttemptPtr = std::shared_ptr<Attempt>;
+    // What it came to when there is no connection.
+    struct Refusal {
+        const char* scenario; // for the journal
+        const char* outcome;  // for the service
+        ConnectionDisplay::Failure shown;
+        std::optional<ConnectionView::Notice> notice = ConnectionView::Notice::error;
+    };
 
-    const Services m_services;
-    ShownConnection m_shown;
-    Stream<ShownConnection> m_changes;
-    LiveTraffic m_traffic;
-    ConnectionView* m_view = nullptr;
+    AttemptPtr begin(std::optional<ServerNode> node, ConnectOrigin origin);
+    bool isCurrent(const Attempt& attempt) const;
+    QString refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, Refusal refusal);
+    void refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, const char* scenario,
+                const char* outcome);
+
+    Task<> connectToSelected();
+    Task<> findNode(AttemptPtr attempt);
+    Task<bool> joinCleanup(AttemptPtr attempt);
+    bool isAllowed(const AttemptPtr& attempt);
+    Task<> connect(AttemptPtr attempt);
+    Task<std::optional<ConnectOutcome>> runTunnel(AttemptPtr attempt);
+    void settle(const AttemptPtr& attempt, const ConnectOutcome& outcome);
+    void settleFailure(const AttemptPtr& attempt, const ConnectOutcome& outcome, bool isRetained);
+    UiText connectedText(const ServerNode& node);
+    void showConnecting(const ServerNode& node);
+
+    Task<> offerElevation(ServerNode node, QString traceId);
+    Task<> rememberForRestart(ServerNode node);
+    Task<> leaveForRestart();
+    void log(const QString& line) const { m_around.log(QStringLiteral("[ConnectionMixin] ") + line); }
+
+    const ConnectionSurroundings m_around;
+    ConnectionDisplay m_display{m_around};
+    std::uint64_t m_attempts = 0;
 };
 
 } // namespace vossik

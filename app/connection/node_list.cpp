@@ -2,34 +2,48 @@
 
 namespace vossik {
 
+// Nodes are equal when the core would do the same with them; users see their names as well.
+static bool looksSame(const ServerNode& a, const ServerNode& b) {
+    return a.name() == b.name() && a == b;
+}
+
 void NodeList::replace(QList<ServerNode> nodes) {
-    ShownNodes shown = m_shown.value();
-    if (shown.selected)
-        if (std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, *shown.selected))
-            shown.selected = std::move(refreshed);
-    shown.nodes = std::move(nodes);
-    shown.loadError.clear();
-    shown.loadErrorTraceId.clear();
-    m_shown.set(std::move(shown));
+    if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
+        return;
+    if (m_shown.selected)
+        if (std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, *m_shown.selected))
+            m_shown.selected = std::move(refreshed);
+    m_shown.nodes = std::move(nodes);
+    m_shown.loadError.clear();
+    m_shown.loadErrorTraceId.clear();
+    m_changes.emit(m_shown);
 }
 
 void NodeList::showLoadError(QString message, QString traceId) {
-    m_shown.set({.nodes = QList<ServerNode>(),
-                 .isRefreshing = m_shown.value().isRefreshing,
-                 .loadError = std::move(message),
-                 .loadErrorTraceId = std::move(traceId)});
+    m_shown = {.nodes = QList<ServerNode>(),
+               .isRefreshing = m_shown.isRefreshing,
+               .loadError = std::move(message),
+               .loadErrorTraceId = std::move(traceId)};
+    m_changes.emit(m_shown);
 }
 
 void NodeList::setRefreshing(bool isRefreshing) {
-    ShownNodes shown = m_shown.value();
-    shown.isRefreshing = isRefreshing;
-    m_shown.set(std::move(shown));
+    if (isRefreshing == m_shown.isRefreshing)
+        return;
+    m_shown.isRefreshing = isRefreshing;
+    m_changes.emit(m_shown);
 }
 
 void NodeList::select(std::optional<ServerNode> node) {
-    ShownNodes shown = m_shown.value();
-    shown.selected = std::move(node);
-    m_shown.set(std::move(shown));
+    if (node.has_value() == m_shown.selected.has_value() && (!node || looksSame(*node, *m_shown.selected)))
+        return;
+    m_shown.selected = std::move(node);
+    m_changes.emit(m_shown);
+}
+
+void NodeList::clear() {
+    m_shown = {};
+    m_changes.emit(m_shown);
 }
 
 } // namespace vossik

@@ -13,15 +13,14 @@ struct ShownNodes {
     // Why there are none.
     QString loadError;
     QString loadErrorTraceId;
-
-    bool operator==(const ShownNodes&) const = default;
 };
 
 class NodeList {
 public:
-    const ShownNodes& shown() const { return m_shown.value(); }
+    const ShownNodes& shown() const { return m_shown; }
+    // Told after each change, and not when a refresh has brought the same again.
     [[nodiscard]] Subscription observe(std::function<void(const ShownNodes&)> observer) const {
-        return m_shown.observe(std::move(observer));
+        return m_changes.listen(std::move(observer));
     }
 
     // Keeps the choice: the selected node becomes its own newer form, where that is certain.
@@ -30,10 +29,11 @@ public:
     void setRefreshing(bool isRefreshing);
     void select(std::optional<ServerNode> node);
     // Of an account that was left.
-    void clear() { m_shown.set({}); }
+    void clear();
 
 private:
-    Notifier<ShownNodes> m_shown;
+    ShownNodes m_shown;
+    Stream<ShownNodes> m_changes;
 };
 
 } // namespace vossik

@@ -24,8 +24,7 @@ public:
     void cancel() { ++m_ticket; }
 
 private:
-    Task<> connect(ConnectionSessionPtr session, std::uint64_t ticket);
-    bool isWanted() const;
+    Task<QString> connect(ConnectionSessionPtr session, std::uint64_t ticket);
 
     const Services m_services;
     std::uint64_t m_ticket = 0;

@@ -68,6 +68,12 @@ Task<> IdentityStorage::setAside(IdentitySlot slot) {
 }
 
 Task<Json> IdentityStorage::readEntries(IdentitySlot slot) {
+    const QString name = QStringLiteral("secure_") + nameOf(slot).text;
+    const Json* stored = m_preferences.value(name);
+    const std::optional<Json> sealed = stored ? std::optional(*stored) : std::nullopt;
+    // Every request reads its key and its session, and opening them costs more than all else that it does.
+    if (const auto known = m_opened.find(slot); known != m_opened.end() && known->second.sealed == sealed)
+        co_return known->second.entries;
     std::optional<QString> text;
     try {
         text = co_await m_storage.read(nameOf(slot));
@@ -79,7 +85,10 @@ Task<Json> IdentityStorage::readEntries(IdentitySlot slot) {
     const std::optional<Json> record = parseJson(*text);
     if (!record || !record->is_object())
         throw StateError(QStringLiteral("identity storage malformed"));
-    co_return readScopedIdentityEntries(&*record, nameOf(slot).text);
+    Json entries = readScopedIdentityEntries(&*record, nameOf(slot).text);
+    if (stored = m_preferences.value(name); stored && *stored == sealed)
+        m_opened[slot] = {*stored, entries};
+    co_return entries;
 }
 
 Task<> IdentityStorage::changeNow(IdentitySlot slot, DeviceScope scope, Change change) {

@@ -3,6 +3,8 @@
 
 #include "foundation/secure_storage.h"
 
+#include <map>
+
 namespace vossik {
 
 // One installation at one airport.
@@ -41,6 +43,12 @@ private:
     PreferencesStore& m_preferences;
     const LogLine m_log;
     Serial m_changes;
+
+    struct Opened {
+        Json sealed;
+        Json entries;
+    };
+    std::map<IdentitySlot, Opened> m_opened; // as last read
 };
 
 } // namespace vossik

@@ -2,7 +2,9 @@
 
 #include "api/api_error_texts.h"
 #include "foundation/redaction.h"
+#include "nodes/chain_exit.h"
 #include "shell/client_services.h"
+#include "tunnel/connect_diagnosis.h"
 
 namespace vossik {
 
@@ -34,7 +36,7 @@ std::optional<QString> ClientReportContext::userId() const {
 }
 
 std::optional<QString> ClientReportContext::connectionSessionId() const {
-    return filled(m_services.tunnel.state().connectionSessionId);
+    return filled(m_services.coreService.state().connectionSessionId);
 }
 
 std::optional<std::int64_t> ClientReportContext::nextEventSequence() {
@@ -55,7 +57,7 @@ Json ClientReportContext::recentFlows() const {
 }
 
 Task<bool> ClientReportContext::isTunnelConnected() {
-    co_return m_services.tunnel.state().isRunning;
+    co_return m_services.coreService.state().isRunning;
 }
 
 int ClientReportContext::socksPort() const {
@@ -108,6 +110,16 @@ void ClientErrorSources::reportErrorEvent(const QString& traceId, const QString&
         .reportOperationalError(
             {.context = context, .type = errorType, .message = message, .traceId = traceId, .details = {}})
         .detach();
+}
+
+// --- ClientNodeRoutes ---
+
+std::optional<QString> ClientNodeRoutes::entrySelection() {
+    return kestrilConfigOf(m_services.accountApi.knownSubscription());
+}
+
+Task<std::optional<ServerNode>> ClientNodeRoutes::chainExit(OutboundChainCapabilities capabilities) {
+    return m_services.userSubscriptions.resolveChainExit(std::move(capabilities));
 }
 
 // --- ClientServiceHosts ---
@@ -181,8 +193,8 @@ void ClientConnectionReports::recoveryEvent(QString event, QString message, Json
 }
 
 QString ClientConnectionReports::describeStartFailure(std::optional<QString> coreError, QString fallback,
-                                                      std::optional<Json>) {
-    return coreError ? fallback + QStringLiteral(": ") + redactSensitiveText(*coreError) : fallback;
+                                                      std::optional<Json> runtimeStatus) {
+    return describeCoreStartFailure(coreError, fallback, runtimeStatus);
 }
 
 } // namespace vossik

@@ -17,12 +17,15 @@
 #include "api/name_resolver.h"
 #include "api/security_initializer.h"
 #include "api/server_connector.h"
+#include "connection/connection_controller.h"
+#include "connection/startup_auto_connect.h"
 #include "core_bridge/core_flows.h"
 #include "engine/plugins/connectivity.h"
 #include "engine/plugins/deep_links.h"
 #include "engine/plugins/device_identifier.h"
 #include "engine/plugins/displays.h"
 #include "engine/plugins/plugins.h"
+#include "engine/plugins/window_manager.h"
 #include "foundation/crash_reporter.h"
 #include "foundation/debug_log.h"
 #include "foundation/encrypted_log.h"
@@ -31,9 +34,14 @@
 #include "foundation/preferences_recovery.h"
 #include "foundation/product_settings.h"
 #include "foundation/startup_trace.h"
+#include "nodes/latency_test.h"
+#include "nodes/subscription_service.h"
+#include "nodes/user_subscription_service.h"
 #include "shell/client_adapters.h"
+#include "shell/tray_service.h"
 #include "system_proxy/system_route.h"
 #include "tunnel/rust_core_service.h"
+#include "ui/account/remembered_credentials.h"
 #include "ui/common/branding.h"
 
 namespace vossik {
@@ -135,6 +143,7 @@ struct ClientServices {
                               clock,
                               random};
     ApiHttpClient http{reality, directHttp, clock};
+    Completer<> httpReady; // once requests can be sent
 
     // --- Who the client is for the service ---
 
@@ -204,15 +213,31 @@ struct ClientServices {
     AuthApi auth{identityActions,   api,     identity,      session,
                  sessionGeneration, airport, secureStorage, preferences};
     TolvV2CoreApi accountApi{api, session, [] {}, log};
-    DeviceManager devices{{.calls = api,
-                           .storage = secureStorage,
-                           .installation = installation,
-                           .fingerprint = fingerprint,
-                           .clock = clock,
-                           .random = random,
-                           .notifySubscriptionVersion = [](const QString&) {},
-                           .log = log,
-                           .print = print}};
+    DeviceManager devices{
+        {.calls = api,
+         .storage = secureStorage,
+         .installation = installation,
+         .fingerprint = fingerprint,
+         .clock = clock,
+         .random = random,
+         .notifySubscriptionVersion =
+             [this](const QString& version) { subscriptions.notifySubscriptionVersion(version); },
+         .log = log,
+         .print = print}};
+    SubscriptionService subscriptions{
+        {.readSubscription = [this](bool isForced) { return accountApi.userSubscription(isForced); },
+         .readKeyBundle = [this] { return identity.readBundle(); },
+         .http = directHttp,
+         .storage = secureStorage,
+         .preferences = preferences,
+         .session = sessionGeneration,
+         .airport = airport,
+         .clock = clock,
+         .random = random,
+         .supportFolder = place.supportFolder,
+         .log = log,
+         .print = print}};
+    UserSubscriptionService userSubscriptions{secureStorage, directHttp, clock, log, print};
     DesktopQrLogin qrCodes{{.identity = identity,
                             .storage = identityStorage,
                             .actions = identityActions,
@@ -297,48 +322,144 @@ struct ClientServices {
     ConnectionEpoch connectionEpoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
     ClientConnectionRules connectionRules;
-    ClientNodeRoutes nodeRoutes;
+    ClientNodeRoutes nodeRoutes{*this};
     ClientServiceHosts serviceHosts{*this};
     ClientServiceKillSwitch serviceKillSwitch;
     ClientConnectionReports connectionReports{*this};
-    RustCoreService tunnel{{.clock = clock,
-                            .random = random,
-                            .log = log,
-                            .journal = journal,
-                            .breadcrumbs = breadcrumbs,
-                            .settings = settings,
-                            .preferences = preferences,
-                            .secureStorage = secureStorage,
-                            .airport = airport,
-                            .session = sessionGeneration,
-                            .epoch = connectionEpoch,
-                            .place = corePlace,
-                            .core = core,
-                            .capabilities = coreCapabilities,
-                            .traffic = coreTraffic,
-                            .outboundRates = outboundRates,
-                            .isDebugLoggingGranted = [this] { return debugLog.isEnabled().value(); },
-                            .serviceConfiguration = [this] { return accountApi.knownSubscription(); },
-                            .proxyConfig = proxyConfig,
-                            .service = api,
-                            .systemProxy = systemProxyControl,
-                            .rules = connectionRules,
-                            .nodeRoutes = nodeRoutes,
-                            .serviceHosts = serviceHosts,
-                            .serviceKillSwitch = serviceKillSwitch,
-                            .reports = connectionReports}};
+    RustCoreService coreService{{.clock = clock,
+                                 .random = random,
+                                 .log = log,
+                                 .journal = journal,
+                                 .breadcrumbs = breadcrumbs,
+                                 .settings = settings,
+                                 .preferences = preferences,
+                                 .secureStorage = secureStorage,
+                                 .airport = airport,
+                                 .session = sessionGeneration,
+                                 .epoch = connectionEpoch,
+                                 .place = corePlace,
+                                 .core = core,
+                                 .capabilities = coreCapabilities,
+                                 .traffic = coreTraffic,
+                                 .outboundRates = outboundRates,
+                                 .isDebugLoggingGranted = [this] { return debugLog.isEnabled().value(); },
+                                 .serviceConfiguration = [this] { return accountApi.knownSubscription(); },
+                                 .proxyConfig = proxyConfig,
+                                 .service = api,
+                                 .systemProxy = systemProxyControl,
+                                 .rules = connectionRules,
+                                 .nodeRoutes = nodeRoutes,
+                                 .serviceHosts = serviceHosts,
+                                 .serviceKillSwitch = serviceKillSwitch,
+                                 .reports = connectionReports}};
+
+    NodeAddresses nodeAddresses{[this](QString host) { return nameResolver.resolve(std::move(host)); }, clock,
+                                random, print};
+    LatencyTest latencyTest{
+        {.prepareCore = [this] { return coreService.ensureInitialized(); },
+         .coreLibraryPath = [this] { return core.libraryPath(); },
+         .mapToEntry = [this](ServerNode node) { return nodeRoutes.mapToEntry(std::move(node)); },
+         .openTunnel =
+             [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
+         .addresses = nodeAddresses,
+         .airport = airport,
+         .clock = clock,
+         .print = print}};
+
+    // --- Connecting ---
+
+    ConnectionSessions connectionSessions{
+        {.clock = clock,
+         .random = random,
+         .send = [this](ClientEvent event) { sendConnectionEvent(std::move(event)); },
+         .recentFlows = [this](const auto&) { return reportContext.recentFlows(); },
+         .sendFlows = [] {}}};
+    const std::unique_ptr<TunPlatform> tunPlatform = systemTunPlatform();
+    TunPreflight tunPreflight{{.platform = *tunPlatform,
+                               .commands = commands,
+                               .clock = clock,
+                               .program = QCoreApplication::applicationFilePath(),
+                               .arguments = QCoreApplication::arguments().mid(1),
+                               .tunnelMode = [this] { return settings.current().tunnelMode; },
+                               .log = log}};
+    Tunnel tunnel{{.core = coreService,
+                   .epoch = connectionEpoch,
+                   .preflight = tunPreflight,
+                   .settings = settings,
+                   .random = random,
+                   .log = log,
+                   .ensureRulesReady = [this] { return ensureRulesReady(); },
+                   .cachedNodes = [this] { return subscriptions.getCachedNodes(true); }}};
+    StartupAutoConnect autoConnect{{.settings = settings,
+                                    .tunnel = tunnel,
+                                    .sessions = connectionSessions,
+                                    .fetchNodes = [this] { return subscriptions.fetchNodes(); },
+                                    .isPausedByService = [this] { return serviceKillSwitch.isEngaged(); },
+                                    .print = print}};
+    NodeList nodes;
+    EffectiveRouteMode routeMode{{.settings = settings,
+                                  .clock = clock,
+                                  .probeTunRules = [this] { return probeTunRules(); },
+                                  .log = log}};
+    // Set by whoever shows the client's window.
+    std::function<void()> endProcess = [] {};
+    // Why the account may not connect, as the last load of its nodes told.
+    std::optional<SubscriptionAccessReason> refusedAccess;
+    ConnectionController connection{
+        {.clock = clock,
+         .settings = settings,
+         .preferences = preferences,
+         .airport = airport,
+         .breadcrumbs = breadcrumbs,
+         .log = log,
+         .core = coreService,
+         .tunnel = tunnel,
+         .tunPreflight = tunPreflight,
+         .sessions = connectionSessions,
+         .autoConnect = autoConnect,
+         .nodes = nodes,
+         .routeMode = routeMode,
+         .queryTrafficRates = [this] { return coreTraffic.queryTrafficRates(coreService.state().isRunning); },
+         .fetchNodes = [this] { return subscriptions.fetchNodes(); },
+         .refusedAccess = [this] { return refusedAccess; },
+         .servicePause = [] { return std::nullopt; },
+         .report =
+             [this](const std::exception_ptr& failure, const QString& scenario) {
+                 return errorDisplay.describeUserVisibleError(failure, scenario).traceId;
+             },
+         .fetchPolicies = [] {},
+         .isWindowVisible = [this] { return isWindowVisible(); },
+         .notifyDesktop = [this](UiText title,
+                                 UiText text) { return notifyDesktop(std::move(title), std::move(text)); },
+         .endProcess = [this] { endProcess(); }}};
+    // Ends the connection because the user or the service wants it; true when nothing of it is left.
+    std::function<Task<bool>()> disconnect = [this] { return coreService.disconnect(); };
 
     // --- What all screens share ---
 
+    RememberedCredentialsStore rememberedCredentials{preferences, secureStorage};
     BrandingStore branding;
+    QWidget* screen = nullptr; // whose language notices of the desktop have
+    const FetchImage fetchImage = [this](QUrl link) { return downloadImage(std::move(link)); };
+    TrayService tray{plugins.tray, branding, assetFolder(), clock};
 
+    // Where the pictures lie that the product ships.
+    QString assetFolder() const;
     // The ports on which a connection takes the traffic of this computer's programs.
     LocalPorts localPorts() const;
     // Forgets what was kept of the account's nodes and rules.
     Task<> clearAccountCaches();
     Task<> refreshAirportConfig();
+    // Before the system ends the session, in the few seconds that it grants.
+    Task<> leaveSystem();
 
 private:
+    Task<QByteArray> downloadImage(QUrl link);
+    void sendConnectionEvent(ClientEvent event);
+    Task<bool> probeTunRules();
+    Task<> ensureRulesReady();
+    Task<bool> isWindowVisible();
+    Task<> notifyDesktop(UiText title, UiText text);
     Task<> reportWrongCertificate(Json details);
     Task<> sendCrashReports();
     QStringList serviceOrigins() const;

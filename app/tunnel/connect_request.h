@@ -13,6 +13,8 @@ struct ConnectRequest {
     QString connectionSessionId; // of the record under which the connection is filed
     // Of the moment when the connect was asked for.
     std::uint64_t epoch = 0;
+    // `RustCoreService::connectTicket()` of that moment. None: this one.
+    std::optional<std::uint64_t> ticket;
     std::optional<RouteMode> routeMode; // none: as it is
     QString traceId;                    // names the attempt in reports
     // The client gets a lost connection back: the user has asked for nothing.

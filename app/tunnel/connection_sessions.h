@@ -5,6 +5,7 @@
 #include "base/async/clock.h"
 #include "base/random.h"
 #include "foundation/client_event.h"
+#include "foundation/enumerations.h"
 #include "proxy_config/server_node.h"
 
 #include <functional>
@@ -37,7 +38,7 @@ public:
     struct Services {
         Clock& clock;
         RandomSource& random;
-        // Takes the finished event. Never fails.
+        // Takes each event, to which the device and the user are still to be added. Never fails.
         std::function<void(ClientEvent)> send;
         // What the core tells of its flows since then, a list.
         std::function<Json(std::chrono::system_clock::time_point)> recentFlows;
@@ -70,8 +71,9 @@ public:
     std::optional<std::int64_t> nextEventSequence();
 
 private:
-    void report(ConnectionSession& session, ClientEventType type, const End& end, bool isOver);
-    void end(ConnectionSession& session, const QString& reason);
+    // `ranSince` for one that is over.
+    void report(ConnectionSession& session, ClientEventType type, const End& end,
+                std::optional<std::chrono::system_clock::time_point> ranSince);
     ConnectionSession* newest() const;
 
     const Services m_services;

@@ -224,7 +224,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
         ++control.userAttempts;
         control.set(&ConnectionState::isReconnecting, false);
     }
-    const std::uint64_t refusals = control.refusals;
+    const std::uint64_t refusals = request.ticket.value_or(control.refusals);
     const Lock::Guard guard = co_await control.lock.acquire();
     if (refusals != control.refusals) {
         control.set(&ConnectionState::lastError,
@@ -265,6 +265,10 @@ void RustCoreService::refuseWaitingConnects() {
     ++m_parts->control.refusals;
 }
 
+std::uint64_t RustCoreService::connectTicket() const {
+    return m_parts->control.refusals;
+}
+
 Task<bool> RustCoreService::disconnect() {
     ConnectionControl& control = m_parts->control;
     refuseWaitingConnects();
@@ -291,6 +295,10 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
     if (!m_parts->control.state().isCleanupPending)
         co_return true;
     co_return co_await m_parts->cleanup.join(limit);
+}
+
+void RustCoreService::checkSoon() {
+    m_parts->watch.checkSoon();
 }
 
 Task<bool> RustCoreService::requestRoutingUpdate() {

@@ -23,6 +23,9 @@ public:
     Task<ConnectResult> connect(ConnectRequest request);
     // Call it when the user asks for a connection: connects that still wait for their turn are refused.
     void refuseWaitingConnects();
+    // For a connect that waits elsewhere before it comes here, so that it is refused like those that wait
+    // here.
+    std::uint64_t connectTicket() const;
     // True when the core has stopped and the system's settings are the user's again. After 5 s it gives false
     // and goes on; `ConnectionState::isCleanupPending` tells when it is done.
     Task<bool> disconnect();
@@ -31,6 +34,9 @@ public:
 
     // Lets the running core take over changed rules; true when it works by the present ones. Never fails.
     Task<bool> requestRoutingUpdate();
+    // Looks after a running connection at once, as when the computer has slept.
+    void checkSoon();
+
     // In TUN mode a latency test must reach its nodes past the tunnel: they do while it holds the result.
     Task<std::shared_ptr<const void>> openForLatencyBatch(QStringList hosts);
 

@@ -82,6 +82,7 @@ public:
 private:
     Task<ConnectOutcome> run(Prepared prepared);
     Task<bool> confirm(std::uint64_t epoch, QString changed, QString failed);
+    Task<> finish(ServerNode node, ConnectOutcome outcome);
     Task<> recoverBeforeConnect();
     Task<bool> recoverNow(QList<ServerNode> nodes);
     void log(const QString& line) const { m_services.log(QStringLiteral("[Tunnel] ") + line); }

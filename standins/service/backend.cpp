@@ -237,8 +237,14 @@ Json Backend::openQuery(const WebRequest& request, const std::string& key) {
     if (std::abs(now() - numberOf(envelope, "timestamp")) > vossik::envelope::allowedClockDifference) {
         throw PlainError{1003, "请求时间戳无效"};
     }
-    std::erase_if(m_nonces, [&](const auto& entry) { return entry.second < now() - nonceMemory; });
-    if (!m_nonces.emplace(request.header("x-key-id") + textOf(envelope, "iv"), now()).second) {
+    while (!m_nonceTimes.empty() && m_nonceTimes.front().first < now() - nonceMemory) {
+        m_nonces.erase(m_nonceTimes.front().second);
+        m_nonceTimes.pop_front();
+    }
+    const std::string nonce = request.header("x-key-id") + textOf(envelope, "iv");
+    if (m_nonces.insert(nonce).second) {
+        m_nonceTimes.emplace_back(now(), nonce);
+    } else {
         complain("a nonce that was used before");
         throw PlainError{1003, "the request was handled before"};
     }

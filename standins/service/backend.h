@@ -6,8 +6,10 @@
 #include "faults.h"
 #include "nodes.h"
 #include "service.h"
+#include <deque>
 #include <functional>
 #include <map>
+#include <set>
 
 namespace standin {
 
@@ -114,7 +116,8 @@ private:
     Handlers m_handlers;
     Faults m_faults;
     int64_t m_clockSkew = 0;
-    std::map<std::string, int64_t> m_nonces; // with the time they came
+    std::set<std::string> m_nonces;
+    std::deque<std::pair<int64_t, std::string>> m_nonceTimes; // when they came, the oldest first
     std::map<std::string, int> m_calls;
     std::map<std::string, std::string> m_lastAnswers;
     std::map<std::string, Json> m_sent; // the last parameters of each action

@@ -15,8 +15,6 @@ using namespace vossik;
 namespace {
 
 struct Way {
-    int argumentCount = 0;
-    QCoreApplication application{argumentCount, nullptr};
     standin::Service service;
     const LogLine log = [](const QString&) {};
     SystemClock clock;
@@ -37,8 +35,12 @@ struct Way {
 };
 
 Way& way() {
-    static Way way;
-    return way;
+    static std::unique_ptr<Way> way;
+    if (!way) {
+        way = std::make_unique<Way>();
+        qAddPostRoutine([] { way.reset(); }); // its sockets need the application
+    }
+    return *way;
 }
 
 void requestOverAKeptConnection(benchmark::State& state) {

@@ -1,7 +1,6 @@
 // What a connect costs beyond the waits for the core and the network, and how long it holds the event loop.
 #include "tests/tunnel/tunnel_bench.h"
 
-#include <QCoreApplication>
 #include <benchmark/benchmark.h>
 #include <thread>
 
@@ -36,8 +35,6 @@ public:
 };
 
 void connectAndDisconnect(benchmark::State& state) {
-    int argumentCount = 0;
-    const QCoreApplication application(argumentCount, nullptr);
     ConnectBench bench;
     for (auto _ : state) {
         bench.connectOnce();

@@ -3,7 +3,6 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_command_runner.h"
 
-#include <QCoreApplication>
 #include <QEventLoop>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -19,8 +18,6 @@ struct LoadedCore {
         bindings.init(folder.path());
     }
 
-    int argumentCount = 0;
-    QCoreApplication application{argumentCount, nullptr};
     const LogLine log = [](const QString&) {};
     QTemporaryDir folder;
     FakeCommandRunner runner;

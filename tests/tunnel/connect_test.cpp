@@ -51,11 +51,11 @@ TEST_F(ConnectTest, TellsWhyTheCoreDoesNotStart) {
         const char* report;
     };
     for (const Case& c : {Case{{{"calls", {{"vlk_begin", {{"result", 3}, {"error", "bad key"}}}}}},
-                               "Rust core start failed (code: 3): bad key",
+                               "Rust core start failed (code: 3). bad key",
                                "core_start_failed: Rust core start() returned 3 for trojan"},
                           Case{{{"calls", {{"vlk_state", {{"result", 0}}}}},
                                 {"runtime_status", {{"last_error_class", "auth_or_policy"}}}},
-                               "Core health check failed or startup timed out",
+                               "Connection blocked by account, device, or policy state.",
                                "health_check_failed: "}}) {
         control(c.script);
         const auto begin = clock.steady();

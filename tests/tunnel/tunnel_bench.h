@@ -5,6 +5,7 @@
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_command_runner.h"
 #include "tests/support/seeded_random.h"
+#include "tunnel/connect_diagnosis.h"
 #include "tunnel/rust_core_service.h"
 
 #include <QTcpServer>
@@ -149,8 +150,8 @@ public:
         details.push_back(std::move(facts));
     }
     QString describeStartFailure(std::optional<QString> coreError, QString fallback,
-                                 std::optional<Json>) override {
-        return coreError ? fallback + QStringLiteral(": ") + *coreError : fallback;
+                                 std::optional<Json> runtimeStatus) override {
+        return describeCoreStartFailure(coreError, fallback, runtimeStatus);
     }
     auto count(const char* start) const {
         return std::ranges::count_if(

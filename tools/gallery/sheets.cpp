@@ -31,14 +31,12 @@ namespace vossik {
 
 namespace {
 
-void addSignIn(Page& page, const AppLocalizations& strings) {
-    QVBoxLayout& form = page.section(QStringLiteral("SignInFields"));
+void addForm(Page& page, const AppLocalizations& strings) {
+    QVBoxLayout& form = page.section(QStringLiteral("FormTextField, PasswordField"));
     auto* email = new FormTextField(Icon::mail, strings.email());
     email->setText(QStringLiteral("someone@example.com"));
-    auto* signIn = new SignInFields(true);
-    signIn->remember->setChecked(true);
     form.addWidget(email);
-    form.addWidget(signIn);
+    form.addWidget(new PasswordField);
     form.addWidget(new PrimaryActionButton(strings.login()));
     auto* failure = new InlineErrorBlock(strings.copyDiagnostics());
     failure->setError(strings.loginStatusCheckFailed(), QStringLiteral("details"));
@@ -74,7 +72,7 @@ QWidget* overview(QWidget* window) {
     columns->addWidget(first, 1);
     if (isWideWidth(window)) {
         auto* second = new Page(window);
-        addSignIn(*second, strings);
+        addForm(*second, strings);
         columns->addWidget(second, 1);
     }
     showAppSnackBar(window, strings.diagnosticInfoCopied(), SnackBarKind::success);
@@ -168,18 +166,19 @@ QWidget* covered(QWidget* window) {
 QWidget* fields(QWidget* window) {
     const AppLocalizations& strings = *appStringsOf(window);
     auto* page = new Page(window);
-    addSignIn(*page, strings);
+    addForm(*page, strings);
 
-    QVBoxLayout& registration = page->section(QStringLiteral("RegistrationFields"));
-    auto* fields = new RegistrationFields({.hasInviteCode = true,
-                                           .hasVerificationCode = true,
-                                           .information = strings.enterEmailVerificationCode()});
-    fields->code->setCountdown(42);
-    fields->newPassword->setText(QStringLiteral("secret"));
-    fields->newPassword->setWrong(true);
-    registration.addWidget(fields);
-    registration.addWidget(new RegistrationFields({.blockingNotice = strings.networkErrorTryLater()}));
-    registration.addWidget(disabled(new FormTextField(Icon::user, strings.email())));
+    QVBoxLayout& account = page->section(QStringLiteral("VerificationCodeField, RemarkBox"));
+    auto* code = new VerificationCodeField;
+    code->setCountdown(42);
+    auto* password = new PasswordField(&AppLocalizations::newPassword);
+    password->setText(QStringLiteral("secret"));
+    password->setWrong(true);
+    account.addWidget(code);
+    account.addWidget(new RemarkBox(strings.enterEmailVerificationCode(), false));
+    account.addWidget(password);
+    account.addWidget(new RemarkBox(strings.networkErrorTryLater(), true));
+    account.addWidget(disabled(new FormTextField(Icon::user, strings.email())));
 
     QVBoxLayout& plain =
         page->section(QStringLiteral("QLineEdit, QComboBox, QCheckBox, QRadioButton, ToggleSwitch"));
@@ -325,29 +324,37 @@ QWidget* boot(QWidget* window) {
 } // namespace
 
 const QList<Sheet>& gallerySheets() {
-    static const QList<Sheet> sheets{{QStringLiteral("overview"), overview, 600},
-                                     {QStringLiteral("buttons"), buttons, 1060},
-                                     {QStringLiteral("fields"), fields, 1520},
-                                     {QStringLiteral("text-fields"), textFields, 960},
-                                     {QStringLiteral("covered"), covered},
-                                     {QStringLiteral("choices"), choicesSheet, 1320},
-                                     {QStringLiteral("settings"), settingRowsSheet, 860},
-                                     {QStringLiteral("lists"), listsSheet, 980},
-                                     {QStringLiteral("notices"), noticesSheet, 820},
-                                     {QStringLiteral("values"), valuesSheet, 860},
-                                     {QStringLiteral("side"), sidePanelSheet},
-                                     {QStringLiteral("bottom"), bottomSheetSheet},
-                                     {QStringLiteral("trial-list"), trialListPage},
-                                     {QStringLiteral("trial-settings"), trialSettingsPage, 820},
-                                     {QStringLiteral("trial-form"), trialFormPage},
-                                     {QStringLiteral("trial-dashboard"), trialDashboardPage},
-                                     {QStringLiteral("home"), home, 1240},
-                                     {QStringLiteral("failure"), failure},
-                                     {QStringLiteral("empty"), empty},
-                                     {QStringLiteral("question"), question},
-                                     {QStringLiteral("waiting"), waiting},
-                                     {QStringLiteral("menu"), menu},
-                                     {QStringLiteral("boot"), boot}};
+    static const QList<Sheet> sheets =
+        QList<Sheet>{{QStringLiteral("overview"), overview, 600},
+                     {QStringLiteral("buttons"), buttons, 1060},
+                     {QStringLiteral("fields"), fields, 1520},
+                     {QStringLiteral("text-fields"), textFields, 960},
+                     {QStringLiteral("covered"), covered},
+                     {QStringLiteral("choices"), choicesSheet, 1320},
+                     {QStringLiteral("settings"), settingRowsSheet, 860},
+                     {QStringLiteral("lists"), listsSheet, 980},
+                     {QStringLiteral("notices"), noticesSheet, 820},
+                     {QStringLiteral("values"), valuesSheet, 860},
+                     {QStringLiteral("side"), sidePanelSheet},
+                     {QStringLiteral("bottom"), bottomSheetSheet},
+                     {QStringLiteral("trial-list"), trialListPage},
+                     {QStringLiteral("trial-settings"), trialSettingsPage, 820},
+                     {QStringLiteral("trial-form"), trialFormPage},
+                     {QStringLiteral("trial-dashboard"), trialDashboardPage},
+                     {QStringLiteral("sign-in"), signInSheet, 600},
+                     {QStringLiteral("sign-in-refused"), refusedSignInSheet, 600},
+                     {QStringLiteral("sign-in-register"), registrationSheet, 600},
+                     {QStringLiteral("sign-in-reset"), resetPasswordSheet, 600},
+                     {QStringLiteral("sign-in-qr"), qrLoginSheet, 600},
+                     {QStringLiteral("sign-in-qr-expired"), expiredQrLoginSheet, 600},
+                     {QStringLiteral("home"), home, 1240},
+                     {QStringLiteral("failure"), failure},
+                     {QStringLiteral("empty"), empty},
+                     {QStringLiteral("question"), question},
+                     {QStringLiteral("waiting"), waiting},
+                     {QStringLiteral("menu"), menu},
+                     {QStringLiteral("boot"), boot}} +
+        homeSheets() + homeNoticeSheets();
     return sheets;
 }
 

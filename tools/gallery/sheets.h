@@ -24,5 +24,16 @@ QWidget* noticesSheet(QWidget* window);
 QWidget* valuesSheet(QWidget* window);
 QWidget* sidePanelSheet(QWidget* window);
 QWidget* bottomSheetSheet(QWidget* window);
+QWidget* signInSheet(QWidget* window);
+QWidget* refusedSignInSheet(QWidget* window);
+QWidget* registrationSheet(QWidget* window);
+QWidget* resetPasswordSheet(QWidget* window);
+QWidget* qrLoginSheet(QWidget* window);
+QWidget* expiredQrLoginSheet(QWidget* window);
+
+// The pages for every day, in their usual states.
+QList<Sheet> homeSheets();
+// What stands above them, and around them.
+QList<Sheet> homeNoticeSheets();
 
 } // namespace vossik

@@ -6,6 +6,7 @@
 #include "foundation/failures.h"
 #include "foundation/identifiers.h"
 #include "foundation/redaction.h"
+#include "ui/common/error_texts.h"
 #include "ui/common/feedback_toast.h"
 
 namespace vossik {
@@ -127,18 +128,40 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
     return nullptr;
 }
 
+// What is told of trouble on the way to the service is Chinese. Who reads another language gets a shorter
+// text.
+static std::optional<QString> translatedNetworkError(const QWidget* context,
+                                                     const std::exception_ptr& error) {
+    const AppLocalizations* strings = appStringsOf(context);
+    if (!strings || isChineseLocale(context) || !isTransientNetworkError(error))
+        return std::nullopt;
+    const EncryptedHttpException* serviceError = asServiceError(error);
+    return serviceError && serviceError->isClockFailure
+               ? QStringLiteral("The clock of this device is wrong. Correct it, then try again.")
+               : networkErrorMessage(error, *strings);
+}
+
+UserVisibleError describeFailure(const QWidget* context, const std::exception_ptr& error,
+                                 QStringView scenario, bool withErrorPrefix) {
+    ErrorDisplay* errors = errorDisplayOf(context);
+    if (!errors)
+        return {.message = redactSensitiveText(errorText(error))};
+    UserVisibleError failure = errors->describeUserVisibleError(error, scenario.toString(), withErrorPrefix);
+    if (const auto translated = translatedNetworkError(context, error))
+        failure.message = *translated;
+    if (!extractTraceId(failure.message))
+        failure.message += u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
+    return failure;
+}
+
 QString failureText(const QWidget* context, const std::exception_ptr& error, QStringView scenario,
                     const UiText& message) {
+    if (message.isEmpty())
+        return describeFailure(context, error, scenario).message;
     ErrorDisplay* errors = errorDisplayOf(context);
-    const QString name = scenario.toString();
-    if (!errors)
-        return message.isEmpty() ? redactSensitiveText(errorText(error)) : message.in(context);
-    if (!message.isEmpty())
-        return errors->appendTraceIdLine(error, name, message.in(context), traceIdLabel(context));
-    const UserVisibleError failure = errors->describeUserVisibleError(error, name);
-    return extractTraceId(failure.message)
-               ? failure.message
-               : failure.message + u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
+    return errors ? errors->appendTraceIdLine(error, scenario.toString(), message.in(context),
+                                              traceIdLabel(context))
+                  : message.in(context);
 }
 
 void showFailure(const QWidget* context, const std::exception_ptr& error, QStringView scenario,

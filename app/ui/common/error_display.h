@@ -76,6 +76,9 @@ private:
 // All screens in this window show their failures through the display.
 void setErrorDisplay(QWidget& window, ErrorDisplay& errors);
 
+// A failure as the screen of `context` tells it, its message with the trace identifier below.
+UserVisibleError describeFailure(const QWidget* context, const std::exception_ptr& error,
+                                 QStringView scenario, bool withErrorPrefix = false);
 // A failure as a screen tells it: the message, or the failure's own where there is none, and below it the
 // trace identifier. The scenario says what failed: u"device-list".
 QString failureText(const QWidget* context, const std::exception_ptr& error, QStringView scenario,

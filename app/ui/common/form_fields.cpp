@@ -1,6 +1,6 @@
 #include "ui/common/form_fields.h"
 
-#include <QVBoxLayout>
+#include <QHBoxLayout>
 
 namespace vossik {
 
@@ -12,11 +12,17 @@ PasswordField::PasswordField(LabelText label, QWidget* parent)
     editor().setInputMethodHints(Qt::ImhHiddenText | Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
     setInputAction(InputAction::done);
     setTrailing(m_eye);
-    connect(m_eye, &QPushButton::clicked, this, [this] {
-        editor().setObscured(editor().echoMode() == QLineEdit::Normal);
-        if (const AppLocalizations* strings = appStringsOf(this))
-            retranslate(*strings);
-    });
+    connect(m_eye, &QPushButton::clicked, this,
+            [this] { setRevealed(editor().echoMode() != QLineEdit::Normal); });
+}
+
+void PasswordField::setRevealed(bool isRevealed) {
+    if (isRevealed == (editor().echoMode() == QLineEdit::Normal))
+        return;
+    editor().setObscured(!isRevealed);
+    if (const AppLocalizations* strings = appStringsOf(this))
+        retranslate(*strings);
+    Q_EMIT revealed(isRevealed);
 }
 
 void PasswordField::retranslate(const AppLocalizations& strings) {
@@ -82,77 +88,6 @@ RemarkBox::RemarkBox(const UiText& text, bool isBlocking, QWidget* parent)
     row->setSpacing(10);
     row->addWidget(new IconLabel(isBlocking ? Icon::error : Icon::info, 18, color), 0, Qt::AlignTop);
     row->addWidget(label, 1);
-}
-
-static QVBoxLayout* fieldColumn(QWidget* parent) {
-    auto* column = new QVBoxLayout(parent);
-    column->setContentsMargins({});
-    column->setSpacing(16);
-    return column;
-}
-
-ResetFields::ResetFields(QWidget* parent)
-    : QWidget(parent)
-    , code(new VerificationCodeField)
-    , newPassword(new PasswordField(&AppLocalizations::newPassword)) {
-    QVBoxLayout* column = fieldColumn(this);
-    column->addWidget(code);
-    column->addWidget(newPassword);
-}
-
-SignInFields::SignInFields(bool canResetPassword, QWidget* parent)
-    : Localized(parent)
-    , password(new PasswordField)
-    , remember(new QCheckBox)
-    , m_forgot(new AppButton([](const AppTheme& theme) {
-        ButtonStyle style = buttonStyle(theme, ButtonKind::text);
-        style.foreground = readableOnCard(theme.palette);
-        style.padding = {8, 14};
-        return style;
-    })) {
-    password->setObjectName(QStringLiteral("auth_password_field"));
-    remember->setMinimumHeight(48);
-    remember->setCursor(Qt::PointingHandCursor);
-    m_forgot->setObjectName(QStringLiteral("auth_forgot_password_button"));
-    connect(m_forgot, &QPushButton::clicked, this, &SignInFields::forgotPassword);
-
-    auto* row = new QWidget;
-    row->setObjectName(QStringLiteral("auth_remember_row"));
-    auto* rowLayout = new QHBoxLayout(row);
-    rowLayout->setContentsMargins({});
-    rowLayout->addWidget(remember);
-    rowLayout->addStretch();
-    rowLayout->addWidget(m_forgot);
-    m_forgot->setVisible(canResetPassword);
-    QVBoxLayout* column = fieldColumn(this);
-    column->addWidget(password);
-    column->addWidget(row);
-}
-
-void SignInFields::retranslate(const AppLocalizations& strings) {
-    remember->setText(strings.rememberAccount());
-    m_forgot->setText(strings.forgotPassword());
-}
-
-RegistrationFields::RegistrationFields(const RegistrationOptions& options, QWidget* parent)
-    : Localized(parent) {
-    QVBoxLayout* column = fieldColumn(this);
-    if (!options.blockingNotice.isEmpty()) {
-        column->addWidget(new RemarkBox(options.blockingNotice, true));
-        return;
-    }
-    if (options.hasInviteCode)
-        column->addWidget(inviteCode = new FormTextField(Icon::gift));
-    if (options.hasVerificationCode)
-        column->addWidget(code = new VerificationCodeField);
-    if (!options.information.isEmpty())
-        column->addWidget(new RemarkBox(options.information, false));
-    column->addWidget(newPassword = new PasswordField(&AppLocalizations::newPassword));
-}
-
-void RegistrationFields::retranslate(const AppLocalizations& strings) {
-    if (inviteCode)
-        inviteCode->setLabel(strings.inviteCode() + QStringLiteral(" (") + strings.optional() + u')');
 }
 
 } // namespace vossik

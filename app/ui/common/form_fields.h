@@ -1,11 +1,9 @@
-// The fields of the account forms, and the groups of them that these forms are made of.
+// The fields of the account forms.
 #pragma once
 
 #include "ui/common/localized.h"
 #include "ui/common/panel.h"
 #include "ui/common/text_fields.h"
-
-#include <QCheckBox>
 
 namespace vossik {
 
@@ -16,6 +14,12 @@ public:
     using LabelText = QString (AppLocalizations::*)() const;
 
     explicit PasswordField(LabelText label = &AppLocalizations::password, QWidget* parent = nullptr);
+
+    // Shows the password in clear, or as dots.
+    void setRevealed(bool isRevealed);
+
+Q_SIGNALS:
+    void revealed(bool isRevealed);
 
 protected:
     void retranslate(const AppLocalizations& strings) override;
@@ -55,59 +59,6 @@ class RemarkBox : public Panel {
 
 public:
     RemarkBox(const UiText& text, bool isBlocking, QWidget* parent = nullptr);
-};
-
-// Code and new password.
-class ResetFields : public QWidget {
-    Q_OBJECT
-
-public:
-    explicit ResetFields(QWidget* parent = nullptr);
-
-    VerificationCodeField* const code;
-    PasswordField* const newPassword;
-};
-
-// Password, and whether the client remembers the account.
-class SignInFields : public Localized<QWidget> {
-    Q_OBJECT
-
-public:
-    explicit SignInFields(bool canResetPassword, QWidget* parent = nullptr);
-
-    PasswordField* const password;
-    QCheckBox* const remember;
-
-Q_SIGNALS:
-    void forgotPassword();
-
-protected:
-    void retranslate(const AppLocalizations& strings) override;
-
-private:
-    AppButton* m_forgot;
-};
-
-struct RegistrationOptions {
-    QString blockingNotice; // nobody can register, and why
-    bool hasInviteCode = false;
-    bool hasVerificationCode = false;
-    QString information;
-};
-
-class RegistrationFields : public Localized<QWidget> {
-    Q_OBJECT
-
-public:
-    explicit RegistrationFields(const RegistrationOptions& options, QWidget* parent = nullptr);
-
-    // Those that the options do not ask for are absent.
-    FormTextField* inviteCode = nullptr;
-    VerificationCodeField* code = nullptr;
-    PasswordField* newPassword = nullptr;
-
-protected:
-    void retranslate(const AppLocalizations& strings) override;
 };
 
 } // namespace vossik

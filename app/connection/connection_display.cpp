@@ -1,0 +1,186 @@
+#include "connection/connection_display.h"
+
+namespace vossik {
+
+ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
+    : m_around(around)
+    , m_traffic(around.clock, around.queryTrafficRates)
+    , m_trafficWatch(
+          m_traffic.samples().listen([this](const LiveTrafficSample& sample) { m_carried = sample; }))
+    , m_coreWatch(around.core.observe([this](const ConnectionState&) { follow(); })) {
+    follow();
+}
+
+void ConnectionDisplay::beginWork() {
+    m_isWorking = true;
+    change([](ShownConnection& shown) { shown.isBusy = true; });
+}
+
+void ConnectionDisplay::endWork() {
+    m_isWorking = false;
+    m_shown.isBusy = false;
+    follow();
+    m_changes.emit(m_shown);
+}
+
+void ConnectionDisplay::change(const std::function<void(ShownConnection&)>& change) {
+    change(m_shown);
+    m_changes.emit(m_shown); // itself: an observer may change it, and the next has to hear of that
+}
+
+void ConnectionDisplay::show(ConnectionStatus status, UiText text) {
+    change([&](ShownConnection& shown) {
+        shown.status = status;
+        shown.text = std::move(text);
+        shown.failure.reset();
+        shown.failureTraceId.clear();
+    });
+}
+
+void ConnectionDisplay::showDisconnecting() {
+    stopMeasuring();
+    m_isEndUnasked = false;
+    show(ConnectionStatus::disconnecting,
+         [](const AppLocalizations& strings) { return strings.disconnectLabel() + QStringLiteral("..."); });
+}
+
+void ConnectionDisplay::showFailure(Failure failure) {
+    change([&](ShownConnection& shown) {
+        shown.status = failure.status;
+        shown.text = withTraceId(failure.message, failure.traceId);
+        shown.failure = std::move(failure.diagnosis);
+        shown.failureTraceId = std::move(failure.traceId);
+    });
+}
+
+void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> node) {
+    m_node = std::move(node);
+    m_sessionId = m_around.core.state().connectionSessionId;
+    const auto since = m_shown.connectedSince.value_or(m_around.clock.now());
+    change([&](ShownConnection& shown) { shown.connectedSince = since; });
+    show(ConnectionStatus::connected, std::move(text));
+    if (!std::exchange(m_isMeasuring, true))
+        m_traffic.start(since);
+}
+
+void ConnectionDisplay::stopMeasuring() {
+    m_isMeasuring = false;
+    m_traffic.stop();
+}
+
+void ConnectionDisplay::notify(ConnectionView::Notice kind, const UiText& text) const {
+    if (view)
+        view->showNotice(kind, text);
+}
+
+void ConnectionDisplay::follow() {
+    if (m_isWorking)
+        return;
+    const ConnectionState& core = m_around.core.state();
+    if (core.isReconnecting) {
+        if (m_shown.status == ConnectionStatus::connecting && m_shown.isBusy)
+            return;
+        stopMeasuring();
+        m_shown.isBusy = true;
+        show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
+    } else if (core.isDisconnecting || core.isCleanupPending) {
+        if (m_shown.status == ConnectionStatus::disconnecting && m_shown.isBusy)
+            return;
+        const bool isUnasked = m_shown.status != ConnectionStatus::disconnecting;
+        m_shown.isBusy = true;
+        showDisconnecting();
+        m_isEndUnasked = isUnasked;
+    } else if (core.isConnecting) {
+        // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
+    } else if (core.isRunning) {
+        if (m_shown.status != ConnectionStatus::connected || m_shown.isBusy)
+            adoptConnection();
+    } else {
+        endConnection();
+    }
+}
+
+void ConnectionDisplay::adoptConnection() {
+    const ConnectionState& core = m_around.core.state();
+    if (m_shown.connectedSince && m_sessionId != core.connectionSessionId) { // of another connection
+        fileConnection();
+        m_around.sessions.endCurrent(QStringLiteral("replaced_by_new_session"));
+    }
+    if (!m_around.nodes.shown().selected)
+        m_around.nodes.select(core.node);
+    if (!m_around.sessions.currentId()) {
+        const QString reason = QStringLiteral("restored_existing_session");
+        m_around.sessions.connect(
+            m_around.sessions.start(core.tunnelMode, core.effectiveRouteMode, core.node, reason),
+            {.reason = reason}, {});
+    }
+    m_shown.isBusy = false;
+    if (!m_shown.connectedSince)
+        m_shown.connectedSince = core.connectedSince;
+    showConnected(&AppLocalizations::statusConnected, core.node);
+}
+
+void ConnectionDisplay::endConnection() {
+    using enum ConnectionStatus;
+    const ConnectionStatus before = m_shown.status;
+    const bool wasConnected = m_shown.connectedSince.has_value();
+    const std::optional<QString> reason =
+        before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
+    fileConnection();
+    m_around.sessions.endCurrent(before == connected    ? QStringLiteral("unexpected_disconnect")
+                                 : before == connecting ? QStringLiteral("auto_reconnect_failed")
+                                                        : QStringLiteral("disconnected"));
+    if (before == disconnected || before == error)
+        return;
+    if (wasConnected && (before != disconnecting || reason))
+        tellWhenHidden().detach();
+    change([](ShownConnection& shown) { shown.isBusy = false; });
+    if (reason)
+        showFailure({.status = disconnected,
+                     .message = connectFailureMessage(*reason),
+                     .diagnosis = diagnoseConnectFailure(*reason),
+                     .traceId = m_around.report(std::make_exception_ptr(StateError(*reason)),
+                                                QStringLiteral("connection-lost"))});
+    else
+        show(disconnected, &AppLocalizations::statusDisconnected);
+    if (before == disconnecting && view)
+        view->reloadUserData();
+}
+
+void ConnectionDisplay::fileConnection() {
+    stopMeasuring();
+    const auto since = std::exchange(m_shown.connectedSince, std::nullopt);
+    const LiveTrafficSample carried = std::exchange(m_carried, {});
+    if (!since)
+        return;
+    const auto now = m_around.clock.now();
+    ConnectionHistoryRecord record{.date = utcDateTime(now),
+                                   .node = m_node ? m_node->name() : QStringLiteral("Unknown"),
+                                   .uploadMb = std::max(0.0, carried.uploaded),
+                                   .downloadMb = std::max(0.0, carried.downloaded),
+                                   .durationSeconds = std::max<std::int64_t>(
+                                       0, std::chrono::floor<std::chrono::seconds>(now - *since).count())};
+    if (m_node) {
+        record.protocol = m_node->type();
+        record.network = m_node->network();
+    }
+    const bool isWorthIt =
+        std::max(record.uploadMb, record.downloadMb) > 0.0001 || record.durationSeconds >= 1;
+    if (!record.node.isEmpty() && isWorthIt)
+        m_around.settings.addConnectionHistory(std::move(record)).ignoreFailure();
+}
+
+Task<> ConnectionDisplay::tellWhenHidden() {
+    try {
+        if (co_await m_around.isWindowVisible())
+            co_return;
+        co_await m_around.notifyDesktop(&AppLocalizations::vpnDisconnected,
+                                        &AppLocalizations::connectionDroppedWhileHidden);
+        m_around.breadcrumbs.state(QStringLiteral("notify unexpected_disconnect while hidden"));
+    } catch (const std::exception&) {
+        m_around.log(QStringLiteral("[ConnectionMixin] Failed to deliver unexpected-disconnect toast: ") +
+                     errorText(std::current_exception()));
+    }
+}
+
+} // namespace vossik

@@ -1,0 +1,64 @@
+// Keeps what the screens show of the connection true: follows the core wherever no attempt of the user
+// speaks, and files each connection when it is over.
+#pragma once
+
+#include "connection/connection_surroundings.h"
+#include "connection/connection_view.h"
+#include "connection/shown_connection.h"
+
+namespace vossik {
+
+class ConnectionDisplay {
+public:
+    explicit ConnectionDisplay(const ConnectionSurroundings& around);
+
+    const ShownConnection& shown() const { return m_shown; }
+    const Stream<ShownConnection>& changes() const { return m_changes; }
+    const Stream<LiveTrafficSample>& traffic() { return m_traffic.samples(); }
+    ConnectionView* view = nullptr;
+
+    // While work of the user is under way, that alone says what is shown. Its end brings the truth back.
+    void beginWork();
+    void endWork();
+
+    void show(ConnectionStatus status, UiText text);
+    void showDisconnecting();
+    // A status with the reason why nothing more came of it.
+    struct Failure {
+        ConnectionStatus status = ConnectionStatus::error;
+        UiText message;
+        std::optional<ConnectDiagnosis> diagnosis = {};
+        QString traceId;
+    };
+    void showFailure(Failure failure);
+    void showConnected(UiText text, std::optional<ServerNode> node);
+    void notify(ConnectionView::Notice kind, const UiText& text) const;
+
+    // What the connection has carried goes into the history. Does nothing when that is done.
+    void fileConnection();
+
+private:
+    void follow();
+    void change(const std::function<void(ShownConnection&)>& change);
+    void adoptConnection();
+    void endConnection();
+    Task<> tellWhenHidden();
+    void stopMeasuring();
+
+    const ConnectionSurroundings& m_around;
+    ShownConnection m_shown;
+    Stream<ShownConnection> m_changes;
+    // Of the connection that is shown
+    std::optional<ServerNode> m_node;
+    QString m_sessionId;
+
+    bool m_isWorking = false;
+    bool m_isEndUnasked = false; // the client itself ends the connection
+    bool m_isMeasuring = false;
+    LiveTraffic m_traffic;
+    LiveTrafficSample m_carried;
+    Subscription m_trafficWatch;
+    Subscription m_coreWatch;
+};
+
+} // namespace vossik

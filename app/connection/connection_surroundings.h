@@ -1,0 +1,45 @@
+// What connecting needs of the rooms around it. `app/shell/` hands it in.
+#pragma once
+
+#include "connection/connect_failure_message.h"
+#include "connection/effective_route_mode.h"
+#include "connection/node_list.h"
+#include "connection/startup_auto_connect.h"
+#include "core_bridge/core_traffic.h"
+
+namespace vossik {
+
+struct ConnectionSurroundings {
+    Clock& clock;
+    SettingsService& settings;
+    PreferencesStore& preferences;
+    AirportConfig& airport;
+    Breadcrumbs& breadcrumbs;
+    LogLine log;
+    RustCoreService& core;
+    Tunnel& tunnel;
+    TunPreflight& tunPreflight;
+    ConnectionSessions& sessions;
+    StartupAutoConnect& autoConnect;
+    NodeList& nodes;
+    EffectiveRouteMode& routeMode;
+
+    std::function<TrafficRates()> queryTrafficRates;
+    std::function<Task<QList<ServerNode>>()> fetchNodes;
+    // Why the account may not connect, if it may not.
+    std::function<std::optional<SubscriptionAccessReason>()> refusedAccess;
+    // None while the service lets its clients connect.
+    std::function<std::optional<ServicePause>()> servicePause;
+    // Writes a failure into the journal and the reports; gives the trace identifier. The scenario names what
+    // failed: "connect-timeout".
+    std::function<QString(const std::exception_ptr& failure, const QString& scenario)> report;
+    // After a connect: the service's newest policies.
+    std::function<void()> fetchPolicies;
+    // A lost connection is told by the system when no window is to be seen.
+    std::function<Task<bool>()> isWindowVisible;
+    std::function<Task<>(UiText title, UiText text)> notifyDesktop;
+    // Ends the process at once, with exit code 0.
+    std::function<void()> endProcess;
+};
+
+} // namespace vossik

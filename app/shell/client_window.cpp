@@ -1,0 +1,42 @@
+#include "shell/client_window.h"
+
+#include "shell/client_services.h"
+#include "ui/common/error_display.h"
+#include "ui/home/startup_issue_screen.h"
+
+namespace vossik {
+
+ClientWindow::ClientWindow(RootApp& root, ClientServices& services, AuthGate& gate, Screens screens)
+    : m_root(root)
+    , m_services(services)
+    , m_gate(gate)
+    , m_screens(std::move(screens))
+    , m_gateChange(gate.observe([this](const AuthGateState& state) { show(state); }))
+    , m_logoutFailure(gate.logoutFailed.listen([this](const std::exception_ptr& failure) {
+        showFailure(&m_root, failure, u"logout",
+                    {u"退出登录失败：连接未能断开，请稍后重试",
+                     u"You are still signed in: the connection could not be ended. Try again."});
+    })) {
+    show(gate.state());
+}
+
+void ClientWindow::show(const AuthGateState& state) {
+    switch (state.screen) {
+    case AuthGate::Screen::checking:
+        m_root.setScreen(new BootBrandScreen(m_services.branding, m_services.fetchImage));
+        break;
+    case AuthGate::Screen::issue:
+        m_root.setScreen(new StartupIssueScreen(
+            {.areChecksRunning = state.isSlow, .isServerUnreachable = state.isServerUnreachable},
+            state.isRetryable ? [this] { m_gate.retryCheck(); } : std::function<void()>()));
+        break;
+    case AuthGate::Screen::signIn:
+        m_root.setScreen(m_screens.signIn());
+        break;
+    case AuthGate::Screen::shell:
+        m_root.setScreen(m_screens.shell());
+        break;
+    }
+}
+
+} // namespace vossik

@@ -1,0 +1,219 @@
+#include "shell/shell_frame.h"
+
+#include "ui/common/page_header_bar.h"
+#include "ui/common/system_look.h"
+
+#include <QPainter>
+#include <QStackedWidget>
+#include <QVBoxLayout>
+
+#include <ranges>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+// Fades the page below it out and in by covering it.
+class PageCurtain : public QWidget {
+public:
+    explicit PageCurtain(QWidget* page)
+        : QWidget(page) {
+        page->installEventFilter(this);
+        m_cover.setStartValue(0.0);
+        m_cover.setEndValue(1.0);
+        connect(&m_cover, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
+        connect(&m_cover, &QVariantAnimation::finished, this,
+                [this] { setVisible(m_cover.direction() == QVariantAnimation::Forward); });
+        hide();
+    }
+
+    void draw(bool isClosed) {
+        // It slows down towards its end on the way back too.
+        m_cover.setEasingCurve(isClosed ? QEasingCurve::OutCubic : QEasingCurve::InCubic);
+        m_cover.setDuration(reducedMotionDuration(150));
+        m_cover.setDirection(isClosed ? QVariantAnimation::Forward : QVariantAnimation::Backward);
+        setVisible(m_cover.duration() > 0);
+        raise();
+        m_cover.start();
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.fillRect(rect(),
+                         colorWithAlpha(appPaletteOf(this).canvas, m_cover.currentValue().toDouble()));
+    }
+    bool eventFilter(QObject* page, QEvent* event) override {
+        if (event->type() == QEvent::Resize)
+            resize(static_cast<QWidget*>(page)->size());
+        return false;
+    }
+
+private:
+    QVariantAnimation m_cover;
+};
+
+static QString keyOf(ShellTab tab) {
+    for (const ShellTabLook& look : shellTabLooks())
+        if (look.tab == tab)
+            return QStringLiteral("page_content_") + QString::fromLatin1(look.key);
+    return QStringLiteral("page_content_unknown");
+}
+
+static QString nameOf(ShellSubPage page) {
+    using enum ShellSubPage;
+    switch (page) {
+    case none:
+        break;
+    case deviceManagement:
+        return QStringLiteral("DeviceManagement");
+    case orderHistory:
+        return QStringLiteral("OrderHistory");
+    case tools:
+        return QStringLiteral("Tools");
+    case checkout:
+        return QStringLiteral("Checkout");
+    case planList:
+        return QStringLiteral("PlanList");
+    case connectionHistory:
+        return QStringLiteral("ConnectionHistory");
+    case ruleSubscription:
+        return QStringLiteral("RuleSubscription");
+    case bundleRuntimeDetails:
+        return QStringLiteral("BundleRuntimeDetails");
+    case customerService:
+        return QStringLiteral("CustomerService");
+    }
+    return {};
+}
+
+ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
+    : QWidget(parent)
+    , m_pages(std::move(pages))
+    , m_services(std::move(services))
+    , m_header(new ShellHeader(m_pages, m_services.settings, m_services.branding, m_services.fetchImage))
+    , m_content(new QStackedWidget)
+    , m_curtain(new PageCurtain(m_content))
+    , m_bottomBar(new ShellTabs(ShellTabs::Form::bottomBar, m_pages)) {
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(m_header);
+    column->addWidget(m_content, 1);
+    column->addWidget(m_bottomBar);
+    connect(m_header, &ShellHeader::tabPressed, this, &ShellFrame::showTab);
+    connect(m_header, &ShellHeader::subPagePressed, this, &ShellFrame::openSubPage);
+    connect(m_bottomBar, &ShellTabs::pressed, this, &ShellFrame::showTab);
+    m_airportChange = m_services.airport.listen([this](const AirportProfile&) {
+        if (m_subPage != ShellSubPage::none && !isOffered(m_subPage))
+            closeSubPage();
+        showNavigation();
+    });
+    showPage();
+}
+
+void ShellFrame::showTab(ShellTab tab) {
+    const bool isOpen = tab == m_tab && m_subPage == ShellSubPage::none;
+    if (isOpen || m_switching.isActive() || !m_pages.has(tab)) {
+        showNavigation();
+        return;
+    }
+    for (const ShellTabLook& look : shellTabLooks())
+        if (look.tab == tab)
+            m_services.breadcrumbs.record(QString::fromLatin1(look.name), QStringLiteral("navigation"));
+    m_curtain->draw(true);
+    m_switching = m_services.clock.after(90ms, [this, tab] {
+        m_tab = tab;
+        m_subPage = ShellSubPage::none;
+        showPage();
+        m_curtain->draw(false);
+    });
+}
+
+bool ShellFrame::isOffered(ShellSubPage page) const {
+    if (page != ShellSubPage::customerService)
+        return m_pages.has(page);
+    const auto& airport = m_services.airport.current();
+    return m_pages.has(page) && airport && airport->features.isCustomerServiceEnabled;
+}
+
+void ShellFrame::openSubPage(ShellSubPage page) {
+    if (page == m_subPage || !isOffered(page))
+        return;
+    m_services.breadcrumbs.record(nameOf(page), QStringLiteral("navigation"));
+    m_subPage = page;
+    showPage();
+}
+
+void ShellFrame::closeSubPage() {
+    m_subPage = ShellSubPage::none;
+    showPage();
+}
+
+void ShellFrame::addBackHandler(const QWidget* owner, std::function<bool()> goBack) {
+    std::erase_if(m_backHandlers, [](const BackHandler& handler) { return !handler.owner; });
+    m_backHandlers.push_back({owner, std::move(goBack)});
+}
+
+void ShellFrame::goBack() {
+    const auto handlers = m_backHandlers; // one may add others, or end with its page
+    for (const BackHandler& handler : std::views::reverse(handlers))
+        if (handler.owner && handler.goBack())
+            return;
+    const ShellSubPage left = m_subPage;
+    closeSubPage();
+    Q_EMIT subPageLeft(left);
+}
+
+QWidget* ShellFrame::tabPage(ShellTab tab) {
+    QWidget*& page = m_tabPages[tab];
+    if (!page) {
+        page = m_pages.tabs.at(tab)(*this);
+        page->setObjectName(keyOf(tab));
+        m_content->addWidget(page);
+    }
+    return page;
+}
+
+QWidget* ShellFrame::makeSubPage(ShellSubPage page) {
+    const ShellPages::SubPage& made = m_pages.subPages.at(page);
+    auto* area = new QWidget;
+    area->setObjectName(QStringLiteral("page_content_subpage"));
+    auto* column = new QVBoxLayout(area);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    auto* header = new PageHeaderBar(made.title, 24);
+    connect(header, &PageHeaderBar::backRequested, this, &ShellFrame::goBack);
+    column->addWidget(header);
+    column->addWidget(made.make(*this), 1);
+    m_content->addWidget(area);
+    return area;
+}
+
+void ShellFrame::showPage() {
+    if (m_madeSubPage != m_subPage) {
+        m_madeSubPage = m_subPage;
+        if (m_subPageArea) {
+            m_subPageArea->hide();
+            m_subPageArea->deleteLater(); // it may be what closes it
+        }
+        m_subPageArea = m_subPage == ShellSubPage::none ? nullptr : makeSubPage(m_subPage);
+    }
+    m_content->setCurrentWidget(m_subPageArea ? m_subPageArea : tabPage(m_tab));
+    m_curtain->raise();
+    showNavigation();
+}
+
+void ShellFrame::showNavigation() {
+    m_header->showOpen(m_tab, m_subPage);
+    m_header->setCustomerServiceOffered(isOffered(ShellSubPage::customerService));
+    m_header->setVisible(isWide());
+    m_bottomBar->setCurrent(m_tab);
+    m_bottomBar->setVisible(!isWide() && m_subPage == ShellSubPage::none && m_bottomBar->isWorthShowing());
+}
+
+void ShellFrame::resizeEvent(QResizeEvent*) {
+    showNavigation();
+}
+
+} // namespace vossik

@@ -1,0 +1,161 @@
+#include "shell/shell_header.h"
+
+#include "ui/common/app_button.h"
+#include "ui/common/choice_group.h"
+#include "ui/common/surface.h"
+
+#include <QEvent>
+#include <QPainter>
+
+namespace vossik {
+
+constexpr int widestTabsFrom = 1160;
+
+ShellTabs::ShellTabs(Form form, const ShellPages& pages, QWidget* parent)
+    : QWidget(parent)
+    , m_form(form)
+    , m_choices(new ChoiceGroup(form == Form::header ? ChoiceLook::tabs : ChoiceLook::bottomBar)) {
+    QList<Choice> choices;
+    for (const ShellTabLook& look : shellTabLooks()) {
+        if (!pages.has(look.tab) || look.tab == ShellTab::settings)
+            continue;
+        m_tabs += look.tab;
+        const char* area = form == Form::header ? "sidebar_nav_" : "mobile_nav_";
+        choices += {.title = look.title,
+                    .icon = form == Form::header ? Icon::none : look.icon,
+                    .key = QString::fromLatin1(area) + QString::fromLatin1(look.key)};
+    }
+    m_choices->setChoices(choices);
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins({});
+    if (form == Form::bottomBar) {
+        setFixedHeight(68);
+        row->setContentsMargins(12, 4, 12, 4);
+    }
+    row->addWidget(m_choices, 0, form == Form::header ? Qt::AlignVCenter : Qt::Alignment());
+    const auto tell = [this](int index) { Q_EMIT pressed(m_tabs.at(index)); };
+    connect(m_choices, &ChoiceGroup::chosen, this, tell);
+    connect(m_choices, &ChoiceGroup::pressedAgain, this, tell);
+}
+
+void ShellTabs::setCurrent(std::optional<ShellTab> tab) {
+    m_choices->setCurrent(tab ? int(m_tabs.indexOf(*tab)) : -1);
+}
+
+void ShellTabs::paintEvent(QPaintEvent*) {
+    if (m_form == Form::header)
+        return;
+    const AppPalette palette = appPaletteOf(this);
+    QPainter painter(this);
+    painter.fillRect(rect(), palette.surface);
+    paintSurface(painter, {0, 0, double(width()), 1}, {.background = palette.border});
+}
+
+ShellHeader::ShellHeader(const ShellPages& pages, SettingsService& settings, BrandingStore& branding,
+                         const FetchImage& fetchImage, QWidget* parent)
+    : QWidget(parent)
+    , m_settings(settings)
+    , m_branding(branding)
+    , m_logo(new BrandLogo(fetchImage, {.size = 32, .radius = 10, .letterSize = 17}))
+    , m_tabs(new ShellTabs(ShellTabs::Form::header, pages)) {
+    setFixedHeight(60);
+    auto* row = new QHBoxLayout(this);
+    row->setContentsMargins(18, 0, 18, 0);
+    row->setSpacing(0);
+
+    auto* start = new QWidget;
+    auto* brand = new QHBoxLayout(start);
+    brand->setContentsMargins({});
+    brand->addWidget(m_logo);
+    brand->addStretch();
+    start->setMinimumWidth(92);
+
+    auto* end = new QWidget;
+    auto* buttons = new QHBoxLayout(end);
+    buttons->setContentsMargins({});
+    buttons->setSpacing(0);
+    buttons->addStretch();
+    const auto addSubPage = [&](ShellSubPage page, const char* key, Icon icon) -> AppButton* {
+        if (!pages.has(page))
+            return nullptr;
+        AppButton* button = addButton(*buttons, key, icon, pages.subPages.at(page).title);
+        connect(button, &AppButton::clicked, this, [this, page] { Q_EMIT subPagePressed(page); });
+        return button;
+    };
+    m_customerService = addSubPage(ShellSubPage::customerService, "sidebar_customer_service", Icon::support);
+    m_history = addSubPage(ShellSubPage::connectionHistory, "sidebar_connection_history", Icon::history);
+    if (pages.has(ShellTab::settings)) {
+        m_settingsPage = addButton(*buttons, "sidebar_settings", Icon::settings, &AppLocalizations::settings);
+        connect(m_settingsPage, &AppButton::clicked, this, [this] { Q_EMIT tabPressed(ShellTab::settings); });
+    }
+    m_theme = addButton(*buttons, "sidebar_theme_toggle", Icon::dark, &AppLocalizations::theme);
+    connect(m_theme, &AppButton::clicked, this, [this] {
+        const bool isLight = appThemeOf(this).scheme.isLight;
+        m_settings.setThemeMode(isLight ? AppThemeMode::dark : AppThemeMode::light).detach();
+    });
+
+    row->addWidget(start, 1);
+    row->addWidget(m_tabs);
+    row->addWidget(end, 1);
+    m_tabs->setVisible(m_tabs->isWorthShowing());
+    connect(m_tabs, &ShellTabs::pressed, this, &ShellHeader::tabPressed);
+
+    const auto showBrand = [this] {
+        const auto& brand = m_branding.brand();
+        m_logo->show(brand ? brand->logoUrl.value_or(QString()) : QString(), m_branding.displayName());
+    };
+    m_brandChange = branding.observe(showBrand);
+    showBrand();
+    showTheme();
+}
+
+AppButton* ShellHeader::addButton(QHBoxLayout& row, const char* key, Icon icon, const UiText& name) {
+    auto* button = new AppButton(icon, name);
+    button->setObjectName(QString::fromLatin1(key));
+    button->setFixedSize(48, 48);
+    row.addWidget(button);
+    return button;
+}
+
+void ShellHeader::showOpen(ShellTab tab, ShellSubPage page) {
+    using enum ShellSubPage;
+    const bool isBeside = page == customerService || page == connectionHistory;
+    m_tabs->setCurrent(isBeside ? std::nullopt : std::optional(tab));
+    if (m_customerService)
+        m_customerService->setChosen(page == customerService);
+    if (m_history)
+        m_history->setChosen(page == connectionHistory);
+    if (m_settingsPage)
+        m_settingsPage->setChosen(tab == ShellTab::settings && !isBeside);
+    // The first page has the mark itself, and larger.
+    m_logo->setVisible(tab != ShellTab::connect || page != none);
+}
+
+void ShellHeader::setCustomerServiceOffered(bool isOffered) {
+    if (m_customerService)
+        m_customerService->setVisible(isOffered);
+}
+
+void ShellHeader::showTheme() {
+    const bool isLight = appThemeOf(this).scheme.isLight;
+    m_theme->setIcon(isLight ? Icon::light : Icon::dark);
+    m_theme->setName([isLight](const AppLocalizations& strings) {
+        return strings.theme() + QStringLiteral(": ") + (isLight ? strings.lightMode() : strings.darkMode());
+    });
+}
+
+void ShellHeader::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange)
+        showTheme();
+}
+
+void ShellHeader::resizeEvent(QResizeEvent*) {
+    m_tabs->setMinimumWidth(width() >= widestTabsFrom ? 380 : 320);
+}
+
+void ShellHeader::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    paintSurface(painter, {0, height() - 1.0, double(width()), 1}, {.background = appPaletteOf(this).border});
+}
+
+} // namespace vossik

@@ -1,0 +1,73 @@
+// The bar at the top of a wide window: the client's mark, the tabs, and the buttons for all else.
+#pragma once
+
+#include "foundation/settings_service.h"
+#include "shell/shell_pages.h"
+#include "ui/common/branding.h"
+
+#include <QHBoxLayout>
+
+namespace vossik {
+
+class AppButton;
+class ChoiceGroup;
+
+// The tabs that are offered, in one of their two forms. Settings are none of them.
+class ShellTabs : public QWidget {
+    Q_OBJECT
+
+public:
+    enum class Form { header, bottomBar };
+    ShellTabs(Form form, const ShellPages& pages, QWidget* parent = nullptr);
+
+    bool isWorthShowing() const { return m_tabs.size() > 1; }
+    // None while something else is open.
+    void setCurrent(std::optional<ShellTab> tab);
+
+Q_SIGNALS:
+    void pressed(ShellTab tab);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    const Form m_form;
+    QList<ShellTab> m_tabs;
+    ChoiceGroup* m_choices;
+};
+
+class ShellHeader : public QWidget {
+    Q_OBJECT
+
+public:
+    ShellHeader(const ShellPages& pages, SettingsService& settings, BrandingStore& branding,
+                const FetchImage& fetchImage, QWidget* parent = nullptr);
+
+    void showOpen(ShellTab tab, ShellSubPage page);
+    void setCustomerServiceOffered(bool isOffered);
+
+Q_SIGNALS:
+    void tabPressed(ShellTab tab);
+    void subPagePressed(ShellSubPage page);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+private:
+    AppButton* addButton(QHBoxLayout& row, const char* key, Icon icon, const UiText& name);
+    void showTheme();
+
+    SettingsService& m_settings;
+    BrandingStore& m_branding;
+    BrandLogo* m_logo;
+    ShellTabs* m_tabs;
+    AppButton* m_customerService = nullptr;
+    AppButton* m_history = nullptr;
+    AppButton* m_settingsPage = nullptr;
+    AppButton* m_theme;
+    Subscription m_brandChange;
+};
+
+} // namespace vossik

@@ -1,0 +1,130 @@
+#include "tunnel/tunnel.h"
+
+#include "foundation/identifiers.h"
+#include "foundation/redaction.h"
+
+namespace vossik {
+
+static Task<> endOf(Task<bool> teardown) {
+    co_await std::move(teardown);
+}
+
+Tunnel::Tunnel(Services services)
+    : m_services(std::move(services)) {}
+
+Task<std::optional<Tunnel::Prepared>> Tunnel::prepare(Request request) {
+    if (request.isExplicit)
+        m_services.core.refuseWaitingConnects();
+    const Prepared prepared{.request = std::move(request),
+                            .number = ++m_requests,
+                            .epoch = m_services.epoch.current(),
+                            .ticket = m_services.core.connectTicket()};
+    if (m_services.settings.current().tunnelMode == TunnelMode::tun) {
+        co_await m_services.preflight.run();
+        if (!co_await confirm(prepared.epoch,
+                              QStringLiteral("Connection lifecycle changed during Windows TUN preflight"),
+                              QStringLiteral("Windows preflight revocation teardown failed: ")))
+            co_return std::nullopt;
+    }
+    co_return prepared;
+}
+
+bool Tunnel::isUnlimited(const ServerNode& node, RouteMode routeMode) const {
+    return (m_services.settings.current().tunnelMode == TunnelMode::tun && isConnected()) ||
+           m_queue.transactionalCount() > 0 ||
+           (m_services.switching && m_services.switching->canSwitch(node, routeMode));
+}
+
+Task<ConnectOutcome> Tunnel::connect(Prepared prepared) {
+    co_await m_services.ensureRulesReady();
+    const Request& request = prepared.request;
+    const bool isSwitchAccepted =
+        m_services.switching && m_services.switching->canSwitch(request.node, request.routeMode);
+    co_return co_await m_queue.queueReconnect(isSwitchAccepted,
+                                              [this, prepared](bool) { return run(prepared); });
+}
+
+Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
+    co_await recoverBeforeConnect();
+    if (!m_services.epoch.isCurrent(prepared.epoch))
+        co_return ConnectOutcome();
+    const Request& request = prepared.request;
+    const ConnectResult result = co_await m_services.core.connect(
+        {.node = request.node,
+         .connectionSessionId = request.sessionId,
+         .epoch = prepared.epoch,
+         .ticket = prepared.ticket,
+         .routeMode = request.routeMode,
+         .traceId = QStringLiteral("quivel-") + randomUuid(m_services.random)});
+    if (!result.targetActivated)
+        co_return ConnectOutcome{.message = result.message};
+    if (!co_await confirm(prepared.epoch,
+                          QStringLiteral("Desktop connect completed after lifecycle change; tearing it down"),
+                          QStringLiteral("Desktop stale-connect teardown failed: ")))
+        co_return ConnectOutcome();
+
+    const ConnectOutcome outcome{.succeeded = true, .message = result.message};
+    co_await finish(request.node, outcome);
+    if (!co_await confirm(prepared.epoch,
+                          QStringLiteral("Desktop connection lifecycle changed during durable state "
+                                         "finalization; tearing it down"),
+                          QStringLiteral("Desktop finalization teardown failed: ")))
+        co_return ConnectOutcome();
+    m_lastConnectedNode = request.node;
+    if (prepared.number != m_requests)
+        co_return ConnectOutcome{.isFinal = true, .isSuperseded = true};
+    co_return outcome;
+}
+
+Task<> Tunnel::finish(ServerNode node, ConnectOutcome outcome) {
+    try {
+        co_await m_services.settings.setLastUsedNode(node.name());
+        if (m_services.switching)
+            co_await m_services.switching->finish(node, outcome);
+    } catch (const std::exception&) {
+        log(QStringLiteral("The connected node could not be noted: ") +
+            redactSensitiveText(std::current_exception()));
+    }
+}
+
+Task<bool> Tunnel::confirm(std::uint64_t epoch, QString changed, QString failed) {
+    return fenceConnectionEpoch(
+        m_services.epoch, epoch, [this, changed] { log(changed); },
+        [this, failed](const std::exception_ptr& error) { log(failed + redactSensitiveText(error)); },
+        [this] { return endOf(teardown()); });
+}
+
+Task<> Tunnel::recoverBeforeConnect() {
+    if (!m_services.switching || isConnected())
+        co_return;
+    bool isRecovered = false;
+    try {
+        const QList<ServerNode> nodes = co_await m_services.cachedNodes();
+        if (nodes.isEmpty())
+            log(QStringLiteral(
+                "Transactional egress recovery has debt but no cached nodes to resolve it against"));
+        else
+            isRecovered = co_await recoverNow(nodes);
+    } catch (const std::exception&) {
+        log(QStringLiteral("Transactional egress recovery at connect time failed: ") +
+            errorTypeName(std::current_exception()));
+    }
+    if (!isRecovered)
+        log(QStringLiteral(
+            "Transactional egress recovery is not ready; continuing with an ordered full reconnect"));
+}
+
+Task<bool> Tunnel::recoverNow(QList<ServerNode> nodes) {
+    return m_runningRecovery.run([this, nodes] { return m_services.switching->recover(nodes); });
+}
+
+Task<bool> Tunnel::recoverEgress(QList<ServerNode> nodes) {
+    if (!m_services.switching)
+        co_return true;
+    if (const auto running = m_runningRecovery.running(); running && !m_queuedRecovery.running())
+        co_return co_await *running;
+    co_return co_await m_queuedRecovery.run(
+        [this, nodes] { return runSerialized([this, nodes] { return recoverNow(nodes); }); });
+}
+
+} // namespace vossik

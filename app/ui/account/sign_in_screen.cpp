@@ -1,0 +1,55 @@
+#include "ui/account/sign_in_screen.h"
+
+#include "base/text.h"
+#include "ui/account/qr_login_panel.h"
+#include "ui/account/sign_in_form.h"
+
+#include <QVBoxLayout>
+
+namespace vossik {
+
+SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
+    : PageColumn(parent)
+    , m_services(services)
+    , m_above(new QSpacerItem(0, 0))
+    , m_name(new TextLabel(appTextTheme::displayLarge))
+    , m_form(new SignInForm(services))
+    , m_airportChange(services.airport.listen([this](const AirportProfile&) { showName(); })) {
+    m_name->setObjectName(QStringLiteral("auth_app_title"));
+    m_name->setAlignment(Qt::AlignCenter);
+    showName();
+    setGreatestWidth(480);
+    content().insertItem(0, m_above);
+    add(m_name);
+    add(m_form);
+    connect(m_form, &SignInForm::signedIn, this, &SignInScreen::signedIn);
+    connect(m_form, &SignInForm::qrLoginRequested, this, &SignInScreen::showQrLogin);
+}
+
+// In the middle, but where it stands it stays when a form or a message makes it taller.
+void SignInScreen::resizeEvent(QResizeEvent* event) {
+    constexpr int usualHeight = 560;
+    m_above->changeSize(0, std::max(0, (height() - usualHeight) / 2));
+    PageColumn::resizeEvent(event);
+}
+
+void SignInScreen::showName() {
+    const auto& profile = m_services.airport.current();
+    const QString name = profile ? trimmed(profile->branding.appName) : QString();
+    m_name->setText(name.isEmpty() ? QStringLiteral("vossik") : name);
+}
+
+void SignInScreen::showQrLogin() {
+    auto* panel = new QrLoginPanel(m_services.qrLogin);
+    m_form->hide();
+    add(panel);
+    panel->setFocus();
+    connect(panel, &QrLoginPanel::signedIn, this, &SignInScreen::signedIn);
+    connect(panel, &QrLoginPanel::backRequested, this, [this, panel] {
+        panel->hide();
+        panel->deleteLater();
+        m_form->show();
+    });
+}
+
+} // namespace vossik

@@ -1,0 +1,50 @@
+// The screen that a user meets before anything else: signs in with a password or a phone, makes an account,
+// or sets a new password.
+#pragma once
+
+#include "account/auth_api.h"
+#include "account/qr_login_flow.h"
+#include "ui/account/remembered_credentials.h"
+#include "ui/common/page_column.h"
+#include "ui/common/text_label.h"
+
+class QSpacerItem;
+
+namespace vossik {
+
+struct SignInServices {
+    SignInApi& api;
+    QrLogin& qrLogin;
+    RememberedCredentialsStore& remembered;
+    AirportConfig& airport;
+    const Json& capabilities; // those of the session (AccountSession)
+    Clock& clock;
+};
+
+class SignInForm;
+
+class SignInScreen : public PageColumn {
+    Q_OBJECT
+
+public:
+    explicit SignInScreen(SignInServices services, QWidget* parent = nullptr);
+
+Q_SIGNALS:
+    // Once, when the session is open. The screen may be deleted then.
+    void signedIn();
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    void showName();
+    void showQrLogin();
+
+    const SignInServices m_services;
+    QSpacerItem* m_above;
+    TextLabel* m_name;
+    SignInForm* m_form;
+    Subscription m_airportChange;
+};
+
+} // namespace vossik

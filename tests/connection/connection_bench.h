@@ -1,0 +1,152 @@
+// The connection as a screen has it, over the real core service and the stand-in core.
+#pragma once
+
+#include "connection/connection_controller.h"
+#include "tests/tunnel/tunnel_bench.h"
+
+namespace vossik {
+
+class PlayedTunPlatform final : public TunPlatform {
+public:
+    bool isArm = false;
+    bool isAdmin = true;
+    bool hasDriver = true;
+    ElevatedRestart answer = ElevatedRestart::spawned;
+    std::vector<std::pair<QString, QString>> started;
+
+    bool isArm64() override { return isArm; }
+    bool isAdministrator() override { return isAdmin; }
+    bool isDriverRegistered() override { return hasDriver; }
+    ElevatedRestart startElevated(const QString& program, const QString& arguments) override {
+        started.emplace_back(program, arguments);
+        return answer;
+    }
+};
+
+class PlayedView final : public ConnectionView {
+public:
+    QStringList notices;
+    QStringList questions;
+    bool answer = true;
+    int reloads = 0;
+
+    void showNotice(Notice, UiText text) override { notices += text.in(nullptr); }
+    Task<bool> askToConfirm(Question question) override {
+        questions += question.title.in(nullptr);
+        co_return answer;
+    }
+    void reloadUserData() override { ++reloads; }
+};
+
+class ConnectionBench : public TunnelBench {
+protected:
+    ConnectionBench() {
+        controller = std::make_unique<ConnectionController>(ConnectionSurroundings{
+            .clock = clock,
+            .settings = settings,
+            .preferences = preferences,
+            .airport = airport,
+            .breadcrumbs = breadcrumbs,
+            .log = log,
+            .core = *service,
+            .tunnel = tunnel,
+            .tunPreflight = preflight,
+            .sessions = sessions,
+            .autoConnect = autoConnect,
+            .nodes = list,
+            .routeMode = routeMode,
+            .queryTrafficRates = [] { return TrafficRates{.upload = 1, .download = 2}; },
+            .fetchNodes = [this] { return fetch(); },
+            .refusedAccess = [this] { return refusedAccess; },
+            .servicePause = [this] { return pause; },
+            .report =
+                [this](const std::exception_ptr& failure, const QString& scenario) {
+                    reported += scenario + QStringLiteral(": ") + errorText(failure);
+                    return QStringLiteral("trace-%1").arg(reported.size());
+                },
+            .fetchPolicies = [this] { ++policyFetches; },
+            .isWindowVisible = [this]() { return visibility(isWindowVisible); },
+            .notifyDesktop = [this](UiText title, UiText) { return note(title.in(nullptr)); },
+            .endProcess = [this] { hasEnded = true; }});
+        controller->setView(&view);
+        list.select(node());
+    }
+
+    static Task<bool> visibility(bool isVisible) { co_return isVisible; }
+    Task<> note(QString title) {
+        desktopNotes += title;
+        co_return;
+    }
+    Task<QList<ServerNode>> fetch() {
+        co_await clock.sleep(fetchTime);
+        co_return fetched;
+    }
+
+    using TunnelBench::finish;
+    void finish(Task<> task) {
+        for (int steps = 0; !task.isFinished() && steps < 20'000; ++steps)
+            clock.advance(std::chrono::milliseconds(25));
+        await(std::move(task));
+    }
+    const ShownConnection& shown() const { return controller->shown(); }
+    QString text(const char* locale = "en") const {
+        return shown().text.in(lookupStringsForLocale(Locale::fromName(QString::fromUtf8(locale))));
+    }
+    // "failed: timeout" for each event of a session, oldest first.
+    QStringList outcomes() const {
+        QStringList texts;
+        for (const ClientEvent& event : events)
+            texts += wireText(event.type).section(u'_', 2) + QStringLiteral(": ") +
+                     textOf(member(event.data, "outcome")).value_or(QString());
+        return texts;
+    }
+
+    PlayedTunPlatform platform;
+    PlayedView view;
+    std::vector<ClientEvent> events;
+    QStringList reported;
+    QStringList desktopNotes;
+    std::optional<SubscriptionAccessReason> refusedAccess;
+    std::optional<ServicePause> pause;
+    bool isWindowVisible = true;
+    bool hasEnded = false;
+    int policyFetches = 0;
+    QList<ServerNode> fetched{node(), node("Bergen")};
+    std::chrono::milliseconds fetchTime{};
+    std::chrono::milliseconds rulesTime{};
+
+    NodeList list;
+    EffectiveRouteMode routeMode{{.settings = settings,
+                                  .clock = clock,
+                                  .probeTunRules = [this] { return service->tunRuleRoutingSupported(); },
+                                  .log = log}};
+    TunPreflight preflight{{.platform = platform,
+                            .commands = runner,
+                            .clock = clock,
+                            .program = folder.filePath(QStringLiteral("vossik.exe")),
+                            .arguments = {QStringLiteral("--token=secret-of-anna"), QStringLiteral("a b")},
+                            .tunnelMode = [this] { return settings.current().tunnelMode; },
+                            .log = log}};
+    ConnectionSessions sessions{{.clock = clock,
+                                 .random = random,
+                                 .send = [this](ClientEvent event) { events.push_back(std::move(event)); },
+                                 .recentFlows = [](auto) { return Json::array(); },
+                                 .sendFlows = [] {}}};
+    Tunnel tunnel{{.core = *service,
+                   .epoch = epoch,
+                   .preflight = preflight,
+                   .settings = settings,
+                   .random = random,
+                   .log = log,
+                   .ensureRulesReady = [this] { return clock.sleep(rulesTime); },
+                   .cachedNodes = [this] { return fetch(); }}};
+    StartupAutoConnect autoConnect{{.settings = settings,
+                                    .tunnel = tunnel,
+                                    .sessions = sessions,
+                                    .fetchNodes = [this] { return fetch(); },
+                                    .isPausedByService = [this] { return pause.has_value(); },
+                                    .print = log}};
+    std::unique_ptr<ConnectionController> controller;
+};
+
+} // namespace vossik

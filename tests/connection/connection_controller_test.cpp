@@ -1,0 +1,310 @@
+#include "tests/connection/connection_bench.h"
+
+namespace vossik {
+namespace {
+
+using namespace std::chrono_literals;
+using enum ConnectionStatus;
+
+class ConnectionControllerTest : public ConnectionBench {};
+
+TEST_F(ConnectionControllerTest, ConnectsAndDisconnectsByOneButton) {
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, connected) << text().toStdString();
+    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(system.ourPort, httpPort);
+    EXPECT_EQ(policyFetches, 1);
+    EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Oslo"));
+
+    clock.advance(10s);
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, disconnected);
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(view.reloads, 1);
+    EXPECT_EQ(outcomes(),
+              QStringList({QStringLiteral("start: explicit_connect"), QStringLiteral("connected: connected"),
+                           QStringLiteral("ended: disconnected")}));
+    ASSERT_EQ(settings.current().connectionHistory.size(), 1);
+    const ConnectionHistoryRecord& record = settings.current().connectionHistory.first();
+    EXPECT_EQ(record.node, QStringLiteral("Oslo"));
+    EXPECT_GE(record.durationSeconds, 10);
+    EXPECT_GE(record.downloadMb, 18);
+}
+
+TEST_F(ConnectionControllerTest, ConnectsToAnotherNodeWhileConnected) {
+    finish(controller->toggle());
+    finish(controller->connectTo(node("Bergen")));
+    EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+    EXPECT_EQ(list.shown().selected->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(outcomes().mid(2), QStringList({QStringLiteral("start: explicit_connect"),
+                                              QStringLiteral("ended: replaced_by_new_session"),
+                                              QStringLiteral("connected: connected")}));
+}
+
+// Whatever the user presses and however fast: he gets what he asked for last.
+TEST_F(ConnectionControllerTest, TheLastWishCounts) {
+    const char* const names[] = {"Oslo", "Bergen", "Tromso"};
+    for (int round = 0; round < 40 && !HasFailure(); ++round) {
+        std::vector<Task<>> wishes;
+        QString last;
+        QStringList story;
+        for (std::uint64_t presses = 2 + random.below(5); presses > 0; --presses) {
+            // The button does nothing while it is shown as busy.
+            if (random.below(2) && !shown().isBusy) {
+                last = shown().status == connected ? QString() : list.shown().selected->name();
+                wishes.push_back(controller->toggle());
+                story += QStringLiteral("button");
+            } else {
+                const char* name = names[random.below(3)];
+                last = QString::fromUtf8(name);
+                wishes.push_back(controller->connectTo(node(name)));
+                story += last;
+            }
+            clock.advance(
+                std::chrono::milliseconds(random.below(3) ? random.below(100) : random.below(9'000)));
+        }
+        for (const Task<>& wish : wishes)
+            finish(wish);
+        clock.advance(10s);
+        SCOPED_TRACE(story.join(QStringLiteral(", ")).toStdString());
+        EXPECT_FALSE(shown().isBusy);
+        EXPECT_EQ(shown().status, last.isEmpty() ? disconnected : connected) << text().toStdString();
+        EXPECT_EQ(service->state().isRunning, !last.isEmpty());
+        if (!last.isEmpty())
+            EXPECT_EQ(text(), QStringLiteral("Connected %1 (Rule)").arg(last));
+        EXPECT_EQ(sessions.currentId().has_value(), !last.isEmpty()) << "each session ends";
+    }
+}
+
+TEST_F(ConnectionControllerTest, GivesUpAfterAMinuteAndStillTellsTheTruth) {
+    rulesTime = 70s;
+    const Task<> connecting = controller->toggle();
+    clock.advance(59s);
+    EXPECT_TRUE(shown().isBusy);
+    clock.advance(2s);
+    EXPECT_TRUE(connecting.isFinished());
+    EXPECT_EQ(shown().status, error);
+    EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C301"));
+    EXPECT_TRUE(text().endsWith(QStringLiteral("Diagnostic code: TV-C301\nTrace ID: trace-1")));
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(outcomes().last(), QStringLiteral("failed: timeout"));
+    for (int steps = 0; shown().status != connected && steps < 1000; ++steps)
+        clock.advance(25ms);
+    EXPECT_EQ(text(), QStringLiteral("Connected"));
+}
+
+TEST_F(ConnectionControllerTest, TakesItsTimeWhereTunAlreadyRuns) {
+    use(TunnelMode::tun);
+    finish(controller->toggle());
+    ASSERT_EQ(shown().status, connected) << text().toStdString();
+    rulesTime = 70s;
+    const Task<> connecting = controller->connectTo(node("Bergen"));
+    clock.advance(65s);
+    EXPECT_EQ(text(), QStringLiteral("Connecting... Bergen..."));
+    finish(connecting);
+    EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+}
+
+TEST_F(ConnectionControllerTest, StaysBusyUntilACleanUpIsDone) {
+    finish(controller->toggle());
+    core.delays["vlk_end"] = 12s;
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, disconnecting);
+    EXPECT_EQ(text(), QStringLiteral("Disconnect..."));
+    EXPECT_TRUE(shown().isBusy);
+    EXPECT_TRUE(hasLine("Tunnel cleanup remains pending; connection controls stay disabled"));
+    clock.advance(20s);
+    EXPECT_EQ(shown().status, disconnected);
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(outcomes().last(), QStringLiteral("ended: disconnected"));
+    EXPECT_TRUE(reported.isEmpty());
+}
+
+// The true reason, for each way of failing that can be provoked here.
+TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
+    using L = AppLocalizations;
+    const auto coreSays = [this](const char* error) {
+        control({{"calls", {{"vlk_begin", {{"result", 3}, {"error", error}}}}}});
+    };
+    const auto statusSays = [this](const char* failureClass) {
+        control({{"calls", {{"vlk_begin", {{"result", 3}}}}},
+                 {"runtime_status", {{"last_error_class", failureClass}}}});
+    };
+    std::unique_ptr<QTcpServer> other;
+    struct Case {
+        const char* what;
+        std::function<void()> provoke;
+        QString (L::*message)() const;
+        const char* code;
+        const char* outcome = "connect_failed";
+    };
+    const Case cases[] = {
+        {"wrong credentials", [&] { coreSays("proxy authentication failed"); }, &L::connectionBlockedByPolicy,
+         "TV-C306"},
+        {"account or policy", [&] { statusSays("auth_or_policy"); }, &L::connectionBlockedByPolicy,
+         "TV-C306"},
+        {"an old core", [&] { statusSays("capability_missing"); }, &L::nodeNeedsUnsupportedFeature,
+         "TV-C203"},
+        {"a slow core", [&] { statusSays("retryable_warmup"); }, &L::engineWarmupIncomplete, "TV-C308"},
+        {"a bad route", [&] { statusSays("route_fallback_recommended"); }, &L::routeFailed, "TV-C501"},
+        {"no way to the node", [&] { coreSays("dial tcp: no route to host"); }, &L::networkUnavailable,
+         "TV-C303"},
+        {"the node refuses", [&] { coreSays("dial tcp: connection refused"); }, &L::nodeRefusedConnection,
+         "TV-C304"},
+        {"the node hangs up", [&] { coreSays("read: connection reset by peer"); },
+         &L::connectionResetDuringSetup, "TV-C305"},
+        {"no such name", [&] { coreSays("lookup a.test: no such host"); }, &L::nodeAddressUnresolved,
+         "TV-C302"},
+        {"a wrong clock", [&] { coreSays("TLS handshake: certificate is not yet valid"); },
+         &L::secureHandshakeFailed, "TV-C307"},
+        {"a bad node", [&] { coreSays("failed to parse config"); }, &L::nodeConfigInvalid, "TV-C202"},
+        {"a crash", [&] { coreSays("panic: index out of range"); }, &L::bundledEngineStartFailed, "TV-C201"},
+        {"a start that hangs", [&] { core.delays["vlk_begin"] = 50s; }, &L::connectionTimedOut, "TV-C301"},
+        {"no rules", [&] { rulesTime = 61s; }, &L::connectionTimedOut, "TV-C301", "timeout"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        c.provoke();
+        finish(controller->toggle());
+        EXPECT_EQ(shown().status, error);
+        for (const char* locale : {"en", "zh", "zh_TW", "ar"}) {
+            const L& strings = lookupStringsForLocale(Locale::fromName(QString::fromUtf8(locale)));
+            EXPECT_TRUE(text(locale).startsWith((strings.*c.message)() + u' ' +
+                                                strings.diagnosticCode(QString::fromUtf8(c.code))))
+                << text(locale).toStdString();
+        }
+        EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
+        EXPECT_FALSE(shown().isBusy);
+        control(Json::object());
+        core.delays.clear();
+        rulesTime = {};
+        clock.advance(2min);
+        finish(service->disconnect());
+    }
+    const QTcpServer* occupied = (other = std::make_unique<QTcpServer>()).get();
+    ASSERT_TRUE(other->listen(QHostAddress::LocalHost, quint16(httpPort)) && occupied);
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(
+        lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+}
+
+TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
+    struct Case {
+        std::function<void()> forbid;
+        ConnectionStatus status;
+        const char* text;
+        const char* outcome;
+    };
+    const Case cases[] = {
+        {[this] { platform.isArm = true; }, error, "TUN mode is not supported on Windows ARM64 devices",
+         "platform_unsupported"},
+        {[this] { pause = ServicePause{.userMessage = QStringLiteral("Back at noon.")}; }, disconnected,
+         "Back at noon.", "kill_switch_refused"},
+        {[this] { refusedAccess = SubscriptionAccessReason::quotaExceeded; }, error,
+         "Your traffic allowance has been used up.", "quota_exhausted"},
+        {[this] { refusedAccess = SubscriptionAccessReason::expired; }, error,
+         "Your subscription has expired.", "subscription_expired"},
+    };
+    use(TunnelMode::tun);
+    for (const Case& c : cases) {
+        c.forbid(); // and what the ones before forbid
+        finish(controller->toggle());
+        EXPECT_EQ(shown().status, c.status);
+        EXPECT_TRUE(text().startsWith(QString::fromUtf8(c.text))) << text().toStdString();
+        EXPECT_TRUE(text().endsWith(QStringLiteral("\nTrace ID: trace-%1").arg(reported.size())));
+        EXPECT_EQ(view.notices.last(), text());
+        EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
+    }
+    EXPECT_FALSE(service->state().isCoreReady);
+
+    refusedAccess.reset();
+    pause.reset();
+    use(TunnelMode::systemProxy);
+    list.select(std::nullopt);
+    fetched.clear();
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("No servers available")));
+    fetchTime = 16s;
+    finish(controller->toggle());
+    EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C303"));
+}
+
+TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) {
+    finish(controller->toggle());
+    platform.isAdmin = false;
+    platform.answer = ElevatedRestart::cancelled;
+    finish(controller->changeTunnelMode(TunnelMode::tun));
+    clock.advance(1s);
+    EXPECT_EQ(view.questions, QStringList(QStringLiteral("Administrator required")));
+    EXPECT_EQ(shown().status, connected) << "the former connection still stands";
+    EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("Elevation cancelled; TUN not started")));
+    EXPECT_EQ(await(service->takePendingTunReconnect([] { return true; })), std::nullopt);
+
+    platform.answer = ElevatedRestart::spawned;
+    finish(controller->connectTo(node()));
+    for (int steps = 0; !hasEnded && steps < 1000; ++steps)
+        clock.advance(25ms);
+    ASSERT_TRUE(hasEnded);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(platform.started.back().second, QStringLiteral("--token=secret-of-anna \"a b\""));
+    EXPECT_FALSE(hasLine("secret-of-anna"));
+    const std::optional<Json> record = await(service->takePendingTunReconnect([] { return true; }));
+    ASSERT_TRUE(record);
+    EXPECT_EQ(textOf(member(*record, "name")), QStringLiteral("Oslo"));
+    EXPECT_EQ(textOf(member(*record, "tunnelMode")), QStringLiteral("tun"));
+}
+
+TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
+    finish(controller->toggle());
+    isWindowVisible = false;
+    control({{"calls", {{"vlk_begin", {{"result", 3}, {"error", "connection refused"}}}}}});
+    clock.advance(5s);
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    for (int steps = 0; shown().status == connected && steps < 4000; ++steps)
+        clock.advance(25ms);
+    EXPECT_EQ(text(), QStringLiteral("Connecting...")) << "the client tries to get it back";
+    EXPECT_TRUE(shown().isBusy);
+    clock.advance(3min);
+    EXPECT_EQ(shown().status, disconnected);
+    EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C304"));
+    EXPECT_EQ(desktopNotes, QStringList(QStringLiteral("VPN disconnected")));
+    EXPECT_EQ(outcomes().last(), QStringLiteral("ended: auto_reconnect_failed"));
+    EXPECT_EQ(settings.current().connectionHistory.size(), 1);
+}
+
+TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
+    core.delays["vlk_begin"] = 3s;
+    const Task<> connecting = controller->toggle();
+    clock.advance(1s);
+    epoch.beginTeardown();
+    finish(connecting);
+    epoch.endTeardown();
+    EXPECT_TRUE(hasLine("[Tunnel] Desktop connect completed after lifecycle change; tearing it down"));
+    EXPECT_FALSE(service->state().isRunning);
+    EXPECT_NE(shown().status, connected);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
+TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    fetchTime = 2s;
+    const Task<> overtaken = autoConnect.run();
+    clock.advance(1s);
+    finish(controller->toggle());
+    finish(overtaken);
+    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+    EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_superseded")));
+    finish(controller->toggle());
+
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    finish(autoConnect.run());
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(outcomes().last(), QStringLiteral("connected: startup_auto_connect"));
+}
+
+} // namespace
+} // namespace vossik

@@ -1,0 +1,139 @@
+#include "shell/shell_frame.h"
+
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "ui/common/app_style.h"
+#include "ui/common/root_app.h"
+
+#include <QAbstractButton>
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using namespace vossik;
+using namespace std::chrono_literals;
+
+namespace {
+
+class ShellFrameTest : public testing::Test {
+protected:
+    ShellFrameTest() {
+        await(settings.init());
+        ShellPages pages;
+        for (const ShellTabLook& look : shellTabLooks())
+            pages.tabs[look.tab] = [](Navigation&) { return new QWidget; };
+        for (const ShellSubPage page : {ShellSubPage::connectionHistory, ShellSubPage::tools,
+                                        ShellSubPage::checkout, ShellSubPage::customerService})
+            pages.subPages[page] = {QStringLiteral("Title"), [](Navigation&) { return new QWidget; }};
+        frame = new ShellFrame(std::move(pages), {settings, airport, branding, {}, breadcrumbs, clock});
+        root.setScreen(frame);
+        root.resize(1000, 700);
+        root.show();
+        settle();
+    }
+
+    ~ShellFrameTest() override { settle(); }
+
+    QAbstractButton* button(const char* name) const {
+        return frame->findChild<QAbstractButton*>(QString::fromLatin1(name));
+    }
+    void press(const char* name) const { button(name)->click(); }
+    void pressBack() const {
+        for (auto* button : frame->findChildren<QAbstractButton*>())
+            if (button->accessibleName() == QStringLiteral("Back"))
+                button->click();
+        settle();
+    }
+
+    const QTemporaryDir folder;
+    FakeClock clock;
+    PreferencesStore preferences{folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {}};
+    SettingsService settings{preferences, clock, [](const QString&) {}, [](const QString&) {}};
+    AirportConfig airport;
+    BrandingStore branding;
+    Breadcrumbs breadcrumbs{clock};
+    RootApp root{settings, airport, branding};
+    ShellFrame* frame;
+};
+
+} // namespace
+
+TEST_F(ShellFrameTest, SwitchesOneTabAtATime) {
+    press("sidebar_nav_invite");
+    clock.advance(50ms);
+    press("sidebar_nav_profile");
+    clock.advance(50ms);
+    EXPECT_EQ(frame->tab(), ShellTab::invite);
+    EXPECT_TRUE(button("sidebar_nav_invite")->isChecked()) << "the tab that was refused stands as chosen";
+    clock.advance(1s);
+    EXPECT_EQ(frame->tab(), ShellTab::invite);
+
+    press("sidebar_connection_history");
+    EXPECT_EQ(frame->subPage(), ShellSubPage::connectionHistory);
+    EXPECT_FALSE(button("sidebar_nav_invite")->isChecked());
+    press("sidebar_nav_invite"); // leads back to its own page
+    clock.advance(90ms);
+    EXPECT_EQ(frame->subPage(), ShellSubPage::none);
+    ASSERT_EQ(breadcrumbs.entries().size(), 3u);
+    EXPECT_EQ(breadcrumbs.entries()[1].message, u"ConnectionHistory");
+}
+
+TEST_F(ShellFrameTest, FitsTheWidthOfTheWindow) {
+    struct Case {
+        int width;
+        bool isWide;
+    };
+    for (const auto& [width, isWide] : {Case{960, true}, Case{959, false}}) {
+        root.resize(width, 700);
+        settle();
+        EXPECT_EQ(button("sidebar_nav_invite")->isVisible(), isWide) << width;
+        EXPECT_EQ(button("mobile_nav_invite")->isVisible(), !isWide) << width;
+    }
+    frame->openSubPage(ShellSubPage::tools);
+    EXPECT_FALSE(button("mobile_nav_invite")->isVisible()) << "a sub-page fills a narrow window";
+}
+
+TEST_F(ShellFrameTest, GoesBackAStepAtATime) {
+    std::vector<ShellSubPage> left;
+    QObject::connect(frame, &ShellFrame::subPageLeft, [&](ShellSubPage page) { left.push_back(page); });
+    frame->openSubPage(ShellSubPage::checkout);
+    auto* page = new QWidget(frame);
+    int steps = 1;
+    frame->addBackHandler(page, [&] { return steps-- > 0; });
+    pressBack();
+    EXPECT_EQ(frame->subPage(), ShellSubPage::checkout);
+    pressBack();
+    EXPECT_EQ(frame->subPage(), ShellSubPage::none);
+    EXPECT_THAT(left, testing::ElementsAre(ShellSubPage::checkout));
+
+    steps = 1;
+    delete page;
+    frame->openSubPage(ShellSubPage::tools);
+    pressBack();
+    EXPECT_EQ(frame->subPage(), ShellSubPage::none) << "a page that is gone kept the other open";
+}
+
+TEST_F(ShellFrameTest, OffersWhatTheAirportOffers) {
+    const auto offerService = [this](bool isOffered) {
+        AirportProfile profile;
+        profile.features.isCustomerServiceEnabled = isOffered;
+        airport.setConfig(profile);
+    };
+    EXPECT_FALSE(button("sidebar_customer_service")->isVisible());
+    frame->openSubPage(ShellSubPage::customerService);
+    EXPECT_EQ(frame->subPage(), ShellSubPage::none);
+    offerService(true);
+    press("sidebar_customer_service");
+    EXPECT_EQ(frame->subPage(), ShellSubPage::customerService);
+    offerService(false);
+    EXPECT_EQ(frame->subPage(), ShellSubPage::none);
+}
+
+TEST_F(ShellFrameTest, TurnsTheThemeToTheOtherBrightness) {
+    press("sidebar_theme_toggle");
+    settle();
+    EXPECT_EQ(settings.current().themeMode, AppThemeMode::light);
+    runUntil([&] { return button("sidebar_theme_toggle")->toolTip() == u"Theme: Light Mode"; });
+    press("sidebar_theme_toggle");
+    settle();
+    EXPECT_EQ(settings.current().themeMode, AppThemeMode::dark);
+}

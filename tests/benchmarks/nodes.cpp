@@ -2,7 +2,6 @@
 #include "base/async/worker.h"
 #include "tests/nodes/nodes_client.h"
 
-#include <QCoreApplication>
 #include <benchmark/benchmark.h>
 
 namespace vossik {
@@ -50,8 +49,6 @@ private:
 };
 
 void refreshAndRestart(benchmark::State& state) {
-    int argumentCount = 0;
-    const QCoreApplication application(argumentCount, nullptr);
     const QTemporaryDir folder;
     FakeClock clock;
     double refreshing = 0;

@@ -26,10 +26,10 @@ SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
     connect(m_form, &SignInForm::qrLoginRequested, this, &SignInScreen::showQrLogin);
 }
 
-// In the middle, but where it stands it stays when a form or a message makes it taller.
+// Above the middle, and where it stands it stays: a message that makes it taller has room below.
 void SignInScreen::resizeEvent(QResizeEvent* event) {
     constexpr int usualHeight = 560;
-    m_above->changeSize(0, std::max(0, (height() - usualHeight) / 2));
+    m_above->changeSize(0, std::max(0, (height() - usualHeight) / 3));
     PageColumn::resizeEvent(event);
 }
 

@@ -21,7 +21,8 @@ public:
     Json block();
     // What a query for the airport's rules tells of this client.
     Task<Json> ruleCapabilities();
-    // Logs the names in the pack's rules that the core does not know. False while nothing is known of the core.
+    // Logs the names in the pack's rules that the core does not know. False while nothing is known of the
+    // core.
     Task<bool> diffPackReferences(RoutingRulesPack pack);
 
 private:

@@ -361,6 +361,26 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
     EXPECT_EQ(settings.current().connectionHistory.size(), 1);
 }
 
+TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnline) {
+    await(settings.setKillSwitch(true));
+    finish(controller->toggle());
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    clock.advance(5s);
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    for (int steps = 0; !service->state().isHoldingTraffic && steps < 4000; ++steps)
+        clock.advance(25ms);
+    clock.advance(1min);
+    ASSERT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_TRUE(shown().isBusy);
+    finish(controller->disconnect());
+    clock.advance(1min);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    EXPECT_EQ(shown().status, disconnected);
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(outcomes().last(), QStringLiteral("ended: disconnected"));
+}
+
 TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     core.delays["vlk_begin"] = 3s;
     const Task<> connecting = controller->toggle();

@@ -57,6 +57,12 @@ Task<ConnectionPool::Lease> ConnectionPool::checkout(QUrl url, Deadline deadline
     throw TimeoutError(QStringLiteral("Connection checkout deadline expired"));
 }
 
+bool ConnectionPool::isLending() const {
+    return std::ranges::any_of(m_servers, [](const auto& known) {
+        return known.second.openConnections > int(known.second.idle.size());
+    });
+}
+
 void ConnectionPool::closeIdle(const QUrl& url) {
     Server& server = m_servers[serverOf(url)];
     server.openConnections -= static_cast<int>(server.idle.size());

@@ -42,6 +42,8 @@ public:
 
     // Fails with a TimeoutError, or with what `connect` fails with.
     Task<Lease> checkout(QUrl url, Deadline deadline);
+    // Whether a request is under way.
+    bool isLending() const;
     // Closes those that wait for a next request to this server.
     void closeIdle(const QUrl& url);
 

@@ -2,7 +2,9 @@
 
 #include "api/api_error_texts.h"
 #include "foundation/redaction.h"
+#include "nodes/chain_exit.h"
 #include "shell/client_services.h"
+#include "tunnel/connect_diagnosis.h"
 
 namespace vossik {
 
@@ -110,6 +112,16 @@ void ClientErrorSources::reportErrorEvent(const QString& traceId, const QString&
         .detach();
 }
 
+// --- ClientNodeRoutes ---
+
+std::optional<QString> ClientNodeRoutes::entrySelection() {
+    return kestrilConfigOf(m_services.accountApi.knownSubscription());
+}
+
+Task<std::optional<ServerNode>> ClientNodeRoutes::chainExit(OutboundChainCapabilities capabilities) {
+    return m_services.userSubscriptions.resolveChainExit(std::move(capabilities));
+}
+
 // --- ClientServiceHosts ---
 
 QStringList ClientServiceHosts::builtInUrls() const {
@@ -181,8 +193,8 @@ void ClientConnectionReports::recoveryEvent(QString event, QString message, Json
 }
 
 QString ClientConnectionReports::describeStartFailure(std::optional<QString> coreError, QString fallback,
-                                                      std::optional<Json>) {
-    return coreError ? fallback + QStringLiteral(": ") + redactSensitiveText(*coreError) : fallback;
+                                                      std::optional<Json> runtimeStatus) {
+    return describeCoreStartFailure(coreError, fallback, runtimeStatus);
 }
 
 } // namespace vossik

@@ -115,13 +115,18 @@ public:
     Task<QList<UserRuleGroup>> userGroups() override { co_return QList<UserRuleGroup>(); }
 };
 
-// Every node is dialled as it is.
 class ClientNodeRoutes final : public NodeRoutes {
 public:
+    explicit ClientNodeRoutes(ClientServices& services)
+        : m_services(services) {}
+
     Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return false; }
-    std::optional<QString> entrySelection() override { return std::nullopt; }
-    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override { co_return std::nullopt; }
+    std::optional<QString> entrySelection() override;
+    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) override;
+
+private:
+    ClientServices& m_services;
 };
 
 // The service has no word in whether the core runs.

@@ -1,5 +1,7 @@
 #include "shell/client_services.h"
 
+#include "base/asset_folder.h"
+
 namespace vossik {
 
 static SecureSocketContextProvider makeTrust(const LogLine& log,
@@ -44,8 +46,27 @@ LocalPorts ClientServices::localPorts() const {
     return {.http = settings.current().localHttpPort, .socks = settings.current().localSocksPort};
 }
 
+QString ClientServices::assetFolder() const {
+    return place.programFolder + QStringLiteral("/data/") + QString::fromLatin1(assetFolderName) +
+           QStringLiteral("/assets");
+}
+
+Task<> ClientServices::leaveSystem() {
+    co_await systemProxy.disableBeforeSessionEnds(localPorts());
+    co_await finishWriting();
+}
+
+Task<QByteArray> ClientServices::downloadImage(QUrl link) {
+    HttpRequest request = HttpRequest::get(std::move(link));
+    request.largestAnswer = 4 * 1024 * 1024;
+    HttpResponse response = co_await directHttp.send(std::move(request));
+    if (response.status != 200)
+        throw SystemError(QStringLiteral("HTTP %1").arg(response.status));
+    co_return std::move(response.body);
+}
+
 Task<> ClientServices::clearAccountCaches() {
-    co_return;
+    co_await subscriptions.leaveAccount();
 }
 
 Task<> ClientServices::refreshAirportConfig() {

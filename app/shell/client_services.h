@@ -31,7 +31,11 @@
 #include "foundation/preferences_recovery.h"
 #include "foundation/product_settings.h"
 #include "foundation/startup_trace.h"
+#include "nodes/latency_test.h"
+#include "nodes/subscription_service.h"
+#include "nodes/user_subscription_service.h"
 #include "shell/client_adapters.h"
+#include "shell/tray_service.h"
 #include "system_proxy/system_route.h"
 #include "tunnel/rust_core_service.h"
 #include "ui/common/branding.h"
@@ -135,6 +139,7 @@ struct ClientServices {
                               clock,
                               random};
     ApiHttpClient http{reality, directHttp, clock};
+    Completer<> httpReady; // once requests can be sent
 
     // --- Who the client is for the service ---
 
@@ -204,15 +209,31 @@ struct ClientServices {
     AuthApi auth{identityActions,   api,     identity,      session,
                  sessionGeneration, airport, secureStorage, preferences};
     TolvV2CoreApi accountApi{api, session, [] {}, log};
-    DeviceManager devices{{.calls = api,
-                           .storage = secureStorage,
-                           .installation = installation,
-                           .fingerprint = fingerprint,
-                           .clock = clock,
-                           .random = random,
-                           .notifySubscriptionVersion = [](const QString&) {},
-                           .log = log,
-                           .print = print}};
+    DeviceManager devices{
+        {.calls = api,
+         .storage = secureStorage,
+         .installation = installation,
+         .fingerprint = fingerprint,
+         .clock = clock,
+         .random = random,
+         .notifySubscriptionVersion =
+             [this](const QString& version) { subscriptions.notifySubscriptionVersion(version); },
+         .log = log,
+         .print = print}};
+    SubscriptionService subscriptions{
+        {.readSubscription = [this](bool isForced) { return accountApi.userSubscription(isForced); },
+         .readKeyBundle = [this] { return identity.readBundle(); },
+         .http = directHttp,
+         .storage = secureStorage,
+         .preferences = preferences,
+         .session = sessionGeneration,
+         .airport = airport,
+         .clock = clock,
+         .random = random,
+         .supportFolder = place.supportFolder,
+         .log = log,
+         .print = print}};
+    UserSubscriptionService userSubscriptions{secureStorage, directHttp, clock, log, print};
     DesktopQrLogin qrCodes{{.identity = identity,
                             .storage = identityStorage,
                             .actions = identityActions,
@@ -297,7 +318,7 @@ struct ClientServices {
     ConnectionEpoch connectionEpoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
     ClientConnectionRules connectionRules;
-    ClientNodeRoutes nodeRoutes;
+    ClientNodeRoutes nodeRoutes{*this};
     ClientServiceHosts serviceHosts{*this};
     ClientServiceKillSwitch serviceKillSwitch;
     ClientConnectionReports connectionReports{*this};
@@ -328,17 +349,38 @@ struct ClientServices {
                             .serviceKillSwitch = serviceKillSwitch,
                             .reports = connectionReports}};
 
+    NodeAddresses nodeAddresses{[this](QString host) { return nameResolver.resolve(std::move(host)); }, clock,
+                                random, print};
+    LatencyTest latencyTest{
+        {.prepareCore = [this] { return tunnel.ensureInitialized(); },
+         .coreLibraryPath = [this] { return core.libraryPath(); },
+         .mapToEntry = [this](ServerNode node) { return nodeRoutes.mapToEntry(std::move(node)); },
+         .openTunnel = [this](QStringList hosts) { return tunnel.openForLatencyBatch(std::move(hosts)); },
+         .addresses = nodeAddresses,
+         .airport = airport,
+         .clock = clock,
+         .print = print}};
+    // Ends the connection because the user or the service wants it; true when nothing of it is left.
+    std::function<Task<bool>()> disconnect = [this] { return tunnel.disconnect(); };
+
     // --- What all screens share ---
 
     BrandingStore branding;
+    const FetchImage fetchImage = [this](QUrl link) { return downloadImage(std::move(link)); };
+    TrayService tray{plugins.tray, branding, assetFolder(), clock};
 
+    // Where the pictures lie that the product ships.
+    QString assetFolder() const;
     // The ports on which a connection takes the traffic of this computer's programs.
     LocalPorts localPorts() const;
     // Forgets what was kept of the account's nodes and rules.
     Task<> clearAccountCaches();
     Task<> refreshAirportConfig();
+    // Before the system ends the session, in the few seconds that it grants.
+    Task<> leaveSystem();
 
 private:
+    Task<QByteArray> downloadImage(QUrl link);
     Task<> reportWrongCertificate(Json details);
     Task<> sendCrashReports();
     QStringList serviceOrigins() const;

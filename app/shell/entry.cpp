@@ -1,61 +1,47 @@
-#include "base/async/scoped_task.h"
+#include "base/files.h"
 #include "engine/application.h"
-#include "engine/engine.h"
-#include "engine/plugins/displays.h"
-#include "engine/plugins/window_manager.h"
-#include "engine/view.h"
-#include "ui/common/app_style.h"
-#include "ui/common/text_label.h"
-#include <QApplication>
-#include <QVBoxLayout>
+#include "shell/startup.h"
+
+#include <QCoreApplication>
+#include <QStandardPaths>
 
 namespace vossik {
-
-static std::shared_ptr<const AppTheme> themeFor(bool isDark) {
-    const BrandColorScheme& scheme = defaultScheme(!isDark);
-    return std::make_shared<const AppTheme>(buildAppTheme(scheme, defaultGradients(!isDark), scheme.surface));
-}
 
 namespace {
 
 class Client final : public Application {
 public:
-    Client(Engine& engine, const Plugins& plugins)
-        : m_window(plugins.windowManager) {
-        auto* style = new AppStyle(themeFor(plugins.displays.prefersDarkTheme.value()));
-        QApplication::setStyle(style);
-        m_themeChanges = plugins.displays.prefersDarkTheme.observe(
-            [style](bool isDark) { style->setTheme(themeFor(isDark)); });
-
-        auto* layout = new QVBoxLayout(&engine.view().root());
-        layout->setSpacing(8);
-        layout->addStretch();
-        const auto addLine = [layout](const TextStyle& style, const QString& text) {
-            layout->addWidget(new TextLabel(style, text), 0, Qt::AlignHCenter);
-        };
-        addLine(appTextTheme::displayLarge, QStringLiteral("vossik"));
-        addLine(appTextTheme::bodyMedium,
-                QStringLiteral("Version " VOSSIK_VERSION " (" VOSSIK_BUILD_NUMBER ")"));
-        layout->addStretch();
-        showWindow();
+    Client(Engine& engine, const Plugins& plugins, const std::vector<std::string>& arguments)
+        : m_services(placeOf(arguments), plugins, m_clock, m_random, print)
+        , m_startup(engine, m_services) {
+        m_startup.run();
     }
-
-    TaskScope& taskScope() { return m_scope; }
 
 private:
-    ScopedTask showWindow() {
-        m_window.ensureInitialized();
-        co_await m_window.waitUntilReadyToShow({.size = {1000, 720},
-                                                .minimumSize = {800, 600},
-                                                .center = true,
-                                                .title = QStringLiteral("vossik")});
-        m_window.show();
-        m_window.focus();
+    static ClientPlace placeOf([[maybe_unused]] const std::vector<std::string>& arguments) {
+        ClientPlace place{.programFolder = QCoreApplication::applicationDirPath(),
+                          .supportFolder = QStandardPaths::writableLocation(QStandardPaths::AppDataLocation)};
+#ifdef VOSSIK_DEVELOPMENT
+        // "--service-root=FILE": the root that the certificate of a service on this machine stands on.
+        constexpr std::string_view option = "--service-root=";
+        for (const std::string& argument : arguments)
+            if (argument.starts_with(option))
+                place.serviceRoot = readFile(QString::fromStdString(argument.substr(option.size())));
+#endif
+        return place;
     }
 
-    WindowManager& m_window;
-    Subscription m_themeChanges;
-    TaskScope m_scope;
+    // The console is for developers alone.
+    static void print([[maybe_unused]] const QString& line) {
+#ifdef VOSSIK_DEVELOPMENT
+        qInfo().noquote() << line;
+#endif
+    }
+
+    SystemClock m_clock;
+    SecureRandom m_random;
+    ClientServices m_services;
+    Startup m_startup;
 };
 
 } // namespace
@@ -63,6 +49,6 @@ private:
 } // namespace vossik
 
 extern "C" vossik::Application* vossikMain(vossik::Engine& engine, const vossik::Plugins& plugins,
-                                           const std::vector<std::string>&) {
-    return new vossik::Client(engine, plugins);
+                                           const std::vector<std::string>& arguments) {
+    return new vossik::Client(engine, plugins, arguments);
 }

@@ -297,6 +297,10 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
     co_return co_await m_parts->cleanup.join(limit);
 }
 
+void RustCoreService::checkSoon() {
+    m_parts->watch.checkSoon();
+}
+
 Task<bool> RustCoreService::requestRoutingUpdate() {
     return m_parts->routingReload.request();
 }

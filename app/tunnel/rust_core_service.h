@@ -34,6 +34,9 @@ public:
 
     // Lets the running core take over changed rules; true when it works by the present ones. Never fails.
     Task<bool> requestRoutingUpdate();
+    // Looks after a running connection at once, as when the computer has slept.
+    void checkSoon();
+
     // In TUN mode a latency test must reach its nodes past the tunnel: they do while it holds the result.
     Task<std::shared_ptr<const void>> openForLatencyBatch(QStringList hosts);
 

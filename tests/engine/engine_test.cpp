@@ -7,7 +7,8 @@
 #include "engine/view_controller.h"
 #include "tests/support/async.h"
 #include <QApplication>
-#include <QLabel>
+#include <QFile>
+#include <QTemporaryDir>
 #include <QWidget>
 #include <gtest/gtest.h>
 
@@ -41,16 +42,19 @@ TEST(Engine, HasNoEngineWithoutAnApplicationLibrary) {
 }
 
 TEST(Engine, StartsTheApplicationWhenTheRunnerHasRegisteredThePlugins) {
-    ViewController controller(1280, 720, EngineProject(L"data"));
+    const QTemporaryDir folder;
+    const QString report = folder.filePath(QStringLiteral("report"));
+    EngineProject project(L"test_application/data");
+    project.entryArguments = {report.toStdString(), "show"};
+    ViewController controller(1280, 720, project);
     ASSERT_NE(controller.engine(), nullptr);
     EXPECT_THROW(controller.engine()->plugins(), std::logic_error);
     registerPlugins(*controller.engine());
-    const QWidget& root = controller.view()->root();
-    EXPECT_TRUE(root.findChildren<QLabel*>().isEmpty());
+    EXPECT_FALSE(QFile::exists(report));
 
     settle();
-    EXPECT_FALSE(root.findChildren<QLabel*>().isEmpty());
-    EXPECT_TRUE(root.isVisible());
+    EXPECT_TRUE(QFile::exists(report));
+    EXPECT_TRUE(controller.view()->root().isVisible());
 }
 
 } // namespace vossik

@@ -12,6 +12,7 @@
 #include <QPointer>
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <gtest/gtest.h>
 #include <thread>
@@ -62,7 +63,7 @@ struct LoopWork {
     bool received = false;
 };
 
-// A window as the runner makes it, with the real application library in it.
+// A window as the runner makes it, with an application library in it that shows it.
 struct RunnerWindow {
     RunnerWindow() {
         WNDCLASSW windowClass{};
@@ -72,7 +73,9 @@ struct RunnerWindow {
         window = CreateWindowExW(0, windowClass.lpszClassName, L"", WS_OVERLAPPEDWINDOW, 10, 10, 900, 700,
                                  nullptr, nullptr, nullptr, nullptr);
         SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
-        controller = std::make_unique<ViewController>(900, 700, EngineProject(L"data"));
+        EngineProject project(L"test_application/data");
+        project.entryArguments = {folder.filePath(QStringLiteral("report")).toStdString(), "show"};
+        controller = std::make_unique<ViewController>(900, 700, project);
         registerPlugins(*controller->engine());
         SetParent(controller->view()->nativeWindow(), window);
     }
@@ -94,6 +97,7 @@ struct RunnerWindow {
         return DefWindowProcW(window, message, wparam, lparam);
     }
 
+    QTemporaryDir folder;
     HWND window = nullptr;
     std::unique_ptr<ViewController> controller;
 };

@@ -38,7 +38,7 @@ public:
         environment.insert(QStringLiteral("PATH"), folder + u';' + environment.value(QStringLiteral("PATH")));
         m_process.setProcessEnvironment(environment);
         m_process.setProcessChannelMode(QProcess::ForwardedChannels);
-        m_process.setProgram(folder + QStringLiteral("/runner_tests/vossik.exe"));
+        m_process.setProgram(folder + QStringLiteral("/test_application/vossik.exe"));
         m_process.setNativeArguments(u'"' + reportFile() + QStringLiteral("\" ") + arguments);
         m_process.start();
     }

@@ -1,28 +1,22 @@
 #include "tests/shell/whole_client.h"
 
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 namespace vossik {
 
-TEST(ClientServices, SignInTwoClientsSideBySide) {
-    FakeClock clock;
-    clock.setNow(std::chrono::system_clock::now());
-    standin::Service service;
-    const QTemporaryDir folders[2];
-    std::unique_ptr<WholeClient> clients[2];
-    const QString emails[2] = {QStringLiteral("first@example.com"), QStringLiteral("second@example.com")};
-    for (int i = 0; i < 2; ++i) {
-        service.control(
-            {{"event", "add_account"}, {"email", emails[i].toStdString()}, {"password", "pass word 1"}});
-        clients[i] = std::make_unique<WholeClient>(folders[i].path(), clock, service);
-        ClientServices& services = clients[i]->services;
-        EXPECT_EQ(await(services.security.initialize()), std::nullopt);
-        await(services.auth.login(emails[i], QStringLiteral("pass word 1")));
+struct ClientServicesTest : WholeClientTest {};
+
+TEST_F(ClientServicesTest, SignInTwoClientsSideBySide) {
+    service.control({{"event", "add_account"}, {"email", "second@example.com"}, {"password", "pass word 1"}});
+    const QTemporaryDir otherFolder;
+    WholeClient other(otherFolder.path(), clock, service);
+    const std::pair<ClientServices*, QString> clients[] = {
+        {&makeClient().services, QStringLiteral("first@example.com")},
+        {&other.services, QStringLiteral("second@example.com")}};
+    for (const auto& [services, email] : clients) {
+        EXPECT_EQ(await(services->security.initialize()), std::nullopt);
+        await(services->auth.login(email, QStringLiteral("pass word 1")));
     }
-    for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(textOf(member(await(clients[i]->services.session.userInfo()), "email")), emails[i]);
-    EXPECT_THAT(service.complaints(), testing::IsEmpty());
+    for (const auto& [services, email] : clients)
+        EXPECT_EQ(textOf(member(await(services->session.userInfo()), "email")), email);
 }
 
 } // namespace vossik

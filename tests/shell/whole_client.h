@@ -1,8 +1,11 @@
-// A whole client as the product puts it together, on the stand-in service and without a window of its own.
-// Another one on the same folder is the next start.
+// A whole client as the product puts it together, on the stand-in service. Another one on the same folder is
+// the next start.
 #pragma once
 
-#include "shell/client_services.h"
+#include "base/files.h"
+#include "engine/engine.h"
+#include "engine/view.h"
+#include "shell/startup.h"
 #include "standins/service/service.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
@@ -10,23 +13,83 @@
 
 #include <QFileInfo>
 #include <QTemporaryDir>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 namespace vossik {
 
 struct WholeClient {
     WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
-        : services({.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path(),
-                    .supportFolder = folder,
-                    .logFolder = folder + QStringLiteral("/logs"),
-                    .serviceAddresses = {QString::fromStdString(service.origin())},
-                    .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
-                   fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
-    ~WholeClient() { settle(); }
+        : services(
+              {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
+               .supportFolder = folder,
+               .logFolder = folder + QStringLiteral("/logs"),
+               .serviceAddresses = {QString::fromStdString(service.origin())},
+               .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
+              fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
+    ~WholeClient() {
+        finishRequests();
+        startup.reset();
+    }
+
+    // As the runner starts it.
+    void start() {
+        startup.emplace(engine, services);
+        startup->run();
+        engine.beginFrames();
+    }
+
+    // Those that are under way, and what follows from them.
+    void finishRequests() {
+        for (settle(); services.connections.isLending(); settle())
+            runUntil([this] { return !services.connections.isLending(); });
+    }
+
+    bool hasPrinted(const char* part) const { return !printed.filter(QString::fromUtf8(part)).isEmpty(); }
+    // The stages of the start in their order, without their times.
+    QStringList stages() const {
+        QStringList names;
+        for (const QString& line : services.trace.lines())
+            names += line.section(QStringLiteral(" | "), 1);
+        return names;
+    }
 
     QStringList printed;
     FakePlugins fakes;
     SecureRandom random;
+    View view{1280, 720};
+    Engine engine{view, EngineProject(L"data")};
     ClientServices services;
+    std::optional<Startup> startup;
+};
+
+// The service with an account, and a place for the client's files.
+struct WholeClientTest : testing::Test {
+    WholeClientTest() {
+        clock.setNow(std::chrono::system_clock::now());
+        service.control(
+            {{"event", "add_account"}, {"email", "first@example.com"}, {"password", "pass word 1"}});
+    }
+    void TearDown() override {
+        client.reset();
+        EXPECT_THAT(service.complaints(), testing::IsEmpty());
+    }
+    WholeClient& makeClient() {
+        client.reset();
+        client = std::make_unique<WholeClient>(folder.path(), clock, service);
+        return *client;
+    }
+
+    // Lets virtual time pass, but not while an answer of the service is on its way.
+    void passTimeUntil(const std::function<bool()>& condition) {
+        for (client->finishRequests(); !condition(); client->finishRequests())
+            clock.advance(std::chrono::milliseconds(500));
+    }
+
+    QTemporaryDir folder;
+    FakeClock clock;
+    standin::Service service;
+    std::unique_ptr<WholeClient> client;
 };
 
 } // namespace vossik

@@ -1,0 +1,92 @@
+#include "shell/account_boundary.h"
+
+#include "foundation/redaction.h"
+#include "shell/client_services.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// No connect begins while somebody ends the connection for good.
+class TeardownMark {
+public:
+    explicit TeardownMark(ConnectionEpoch& epoch)
+        : m_epoch(epoch) {
+        m_epoch.beginTeardown();
+    }
+    ~TeardownMark() { m_epoch.endTeardown(); }
+    TeardownMark(const TeardownMark&) = delete;
+    TeardownMark& operator=(const TeardownMark&) = delete;
+
+private:
+    ConnectionEpoch& m_epoch;
+};
+
+class Flag {
+public:
+    explicit Flag(bool& flag)
+        : m_flag(flag) {
+        m_flag = true;
+    }
+    ~Flag() { m_flag = false; }
+    Flag(const Flag&) = delete;
+    Flag& operator=(const Flag&) = delete;
+
+private:
+    bool& m_flag;
+};
+
+} // namespace
+
+Task<TeardownResult> AccountBoundary::run(std::function<Task<>()> clear) {
+    const Flag running(m_isRunning);
+    const TeardownMark mark(m_services.connectionEpoch);
+    const TeardownResult result = co_await disconnect();
+    if (!result.error && !result.isStillConnected)
+        co_await clear();
+    co_return result;
+}
+
+Task<TeardownResult> AccountBoundary::disconnect() {
+    constexpr auto limit = 12s;
+    const Task<bool> disconnecting = m_services.disconnect();
+    if (!co_await LimitedAwaiter(m_services.clock, disconnecting, limit)) {
+        disconnecting.ignoreFailure();
+        co_return TeardownResult{QStringLiteral("disconnect timed out after 12s"), true};
+    }
+    try {
+        // It goes on with what it could not finish in its own time.
+        const bool isDown = co_await disconnecting || co_await m_services.tunnel.awaitCleanupConfirmed(limit);
+        co_return TeardownResult{{}, !isDown || m_services.tunnel.state().isRunning};
+    } catch (const std::exception&) {
+        co_return TeardownResult{errorText(std::current_exception()), true};
+    }
+}
+
+Task<> AccountBoundary::leaveAccount(QString) {
+    co_await step([this] { return m_services.devices.unregister(); },
+                  "Device unregister failed during logout: ");
+    co_await step([this] { return m_services.auth.logout(); },
+                  "Server logout failed; local session was cleared: ");
+    co_await step([this] { return m_services.auth.clearCredentials(); },
+                  "Local auth fallback clear failed: ");
+    co_await step([this] { return forgetAccountData(); }, "Account cache clear failed on logout: ");
+}
+
+Task<> AccountBoundary::forgetAccountData() {
+    co_await m_services.events.leaveAccount();
+    co_await m_services.clearAccountCaches();
+}
+
+Task<> AccountBoundary::step(std::function<Task<>()> function, const char* failureText) {
+    try {
+        co_await function();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[AuthGate] ") + QString::fromUtf8(failureText) +
+                       redactSensitiveText(std::current_exception()));
+    }
+}
+
+} // namespace vossik

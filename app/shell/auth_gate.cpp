@@ -1,0 +1,316 @@
+#include "shell/auth_gate.h"
+
+#include "engine/plugins/window_manager.h"
+#include "foundation/redaction.h"
+#include "shell/client_services.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+// No step of the check holds the user up for longer.
+static constexpr auto longestStep = 20s;
+
+AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> prerequisites)
+    : m_services(services)
+    , m_reports(reports)
+    , m_prerequisites(std::move(prerequisites))
+    , m_boundary(services)
+    , m_verification({.session = services.session,
+                      .identity = services.identity,
+                      .teardown = m_boundary,
+                      .httpReady = services.httpReady.task(),
+                      .stopRuleRefresh = [] {},
+                      .trace = services.trace,
+                      .clock = services.clock,
+                      .log = services.log})
+    , m_retry({.verification = m_verification,
+               .session = services.session,
+               .trace = services.trace,
+               .clock = services.clock,
+               .isOnline = services.isOnline,
+               .isAppActive =
+                   [&window = services.plugins.windowManager] {
+                       return window.lifecycleState.value() != LifecycleState::Hidden;
+                   },
+               .isWanted = [this] { return m_isAuthenticated && !isLeaving(); }},
+              [this](VerificationOutcome outcome, bool mayConnect) {
+                  applyVerification(outcome, mayConnect).detach();
+              }) {}
+
+AuthGate::~AuthGate() = default;
+
+// --- The check at the start ---
+
+Task<> AuthGate::checkAuth() {
+    stopBackgroundWork();
+    return check(++m_run);
+}
+
+void AuthGate::retryCheck() {
+    if (state().screen == Screen::checking)
+        return;
+    m_automaticRetry.cancel();
+    show(Screen::checking);
+    checkAuth().detach();
+}
+
+ScopedTask AuthGate::check(std::uint64_t run) {
+    mark("auth_gate.check_auth.start");
+    mark("auth_gate.prerequisites.await");
+    const auto awaitPrerequisites = [](Task<> prerequisites) -> Task<Result> {
+        co_await prerequisites;
+        co_return std::nullopt;
+    };
+    if (!co_await passes(run, awaitPrerequisites(m_prerequisites), false))
+        co_return;
+    mark("auth_gate.prerequisites.ready");
+
+    mark("security.initialize.start");
+    if (!co_await passes(run, m_services.security.initialize(), true))
+        co_return;
+    log(QStringLiteral("Security initialized successfully"));
+    mark("security.initialize.success");
+
+    const auto found = std::make_shared<StartupAuthResult>();
+    const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
+        *result = co_await gate.m_authCheck.run([&gate] { return gate.m_verification.startupAuthCheck(); });
+        co_return std::nullopt;
+    };
+    if (!co_await passes(run, checkSession(*this, found), true))
+        co_return;
+    if (!found->isSuperseded)
+        co_await enter(run, *found);
+    else if (!isLeaving() && run == m_run)
+        showIssue({std::make_exception_ptr(StateError(QStringLiteral("Session verification superseded")))});
+}
+
+// Whether the check can go on. A step that takes too long runs on, and the check begins anew when it has
+// ended.
+ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool isRetryable) {
+    Issue issue{.isRetryable = isRetryable};
+    try {
+        const std::optional<Result> result = co_await waitAtMost(m_services.clock, step, longestStep);
+        if (result && !*result)
+            co_return run == m_run;
+        if (result) {
+            log(QStringLiteral("Security initialization failed: ") + **result);
+            issue.error = std::make_exception_ptr(StateError(**result));
+        } else {
+            issue = {std::make_exception_ptr(TimeoutError(QStringLiteral("UI deadline of 20s exceeded"))),
+                     true, true};
+            followSlowStep(run, step, isRetryable).detach();
+        }
+    } catch (const std::exception&) {
+        issue.error = std::current_exception();
+        log(QStringLiteral("_checkAuth failed: ") + redactSensitiveText(issue.error));
+    }
+    if (run == m_run)
+        showIssue(issue);
+    co_return false;
+}
+
+ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool isRetryable) {
+    Issue issue{.isRetryable = isRetryable};
+    try {
+        if (const Result result = co_await step)
+            issue.error = std::make_exception_ptr(StateError(*result));
+    } catch (const std::exception&) {
+        issue.error = std::current_exception();
+    }
+    if (run != m_run || state().screen != Screen::issue || !state().isSlow)
+        co_return;
+    if (issue.error) {
+        showIssue(issue);
+    } else {
+        mark("auth_gate.environment.late_ready");
+        retryCheck();
+    }
+}
+
+void AuthGate::showIssue(const Issue& issue) {
+    constexpr int mostAutomaticRetries = 12;
+    const QString text = redactSensitiveText(issue.error);
+    mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);
+    const bool isServerUnreachable = !issue.isSlow && text.contains(u"V3 bootstrap failed");
+    m_automaticRetry.cancel();
+    m_isAuthenticated = false;
+    m_state.set({.screen = Screen::issue,
+                 .isSlow = issue.isSlow,
+                 .isRetryable = issue.isRetryable,
+                 .isServerUnreachable = isServerUnreachable});
+    if (isServerUnreachable && issue.isRetryable && m_automaticRetries < mostAutomaticRetries)
+        m_automaticRetry = m_services.clock.after(20s, [this] {
+            if (state().screen != Screen::issue)
+                return;
+            mark("auth_gate.environment.auto_retry", QStringLiteral("attempt=%1").arg(++m_automaticRetries));
+            retryCheck();
+        });
+    m_reports
+        .recordStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
+                                         : QStringLiteral("startup_environment_failure"),
+                            issue.isSlow
+                                ? QStringLiteral("Startup environment checks exceeded the UI deadline")
+                                : QStringLiteral("Startup environment checks failed"),
+                            issue.error)
+        .detach();
+}
+
+ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
+    if (result.isAuthenticated && !isRejected())
+        co_await restoreAccountOwner();
+    if (run != m_run)
+        co_return;
+    m_isAuthenticated = result.isAuthenticated;
+    show(m_isAuthenticated ? Screen::shell : Screen::signIn);
+    m_services.trace.complete(m_isAuthenticated ? QStringLiteral("startup.authenticated")
+                                                : QStringLiteral("startup.unauthenticated"));
+    if (!m_isAuthenticated || isRejected())
+        co_return;
+    if (!result.needsBackgroundVerification) {
+        mark("device.register.background.schedule");
+        accountReady.emit({});
+        co_return;
+    }
+    m_retry.holdAutoConnect();
+    if (result.isUnverified) {
+        mark("auth.session.verify.background.deferred");
+        m_retry.start();
+    } else {
+        mark("auth.session.verify.background.schedule");
+        verifyInBackground().detach();
+    }
+}
+
+// --- After a start that trusted the session ---
+
+ScopedTask AuthGate::verifyInBackground() {
+    const auto isCurrent = [this, run = m_run, generation = m_services.session.currentGeneration()] {
+        return run == m_run && generation == m_services.session.currentGeneration() && !isLeaving();
+    };
+    const VerificationOutcome outcome = co_await m_verification.verifyInBackground(isCurrent);
+    const bool isRejection =
+        outcome == VerificationOutcome::rejected || outcome == VerificationOutcome::rejectionTeardownPending;
+    if (isRejection || isCurrent())
+        co_await applyVerification(outcome, true);
+}
+
+ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool) {
+    switch (outcome) {
+    case VerificationOutcome::superseded:
+        co_return;
+    case VerificationOutcome::unverified:
+        mark("auth.session.verify.background.unverified");
+        m_retry.start();
+        co_return;
+    case VerificationOutcome::rejected:
+        log(QStringLiteral("Background verification rejected token → returning to auth screen"));
+        stopBackgroundWork();
+        m_isAuthenticated = false;
+        show(Screen::signIn);
+        co_return;
+    default:
+        break;
+    }
+    m_retry.stop();
+    if (isRejected()) {
+        log(QStringLiteral("Rejected session retained only so the user can retry teardown; skipping device "
+                           "registration and auto-connect"));
+        co_return;
+    }
+    if (!m_isAuthenticated || isLeaving())
+        co_return;
+    mark("auth.optimistic.post_verify_tasks.schedule");
+    co_await restoreAccountOwner();
+    accountReady.emit({});
+}
+
+// --- Signing in and out ---
+
+Task<> AuthGate::completeLogin() {
+    if (isLeaving()) {
+        log(QStringLiteral("Ignoring login completion during logout"));
+        co_return;
+    }
+    stopBackgroundWork();
+    m_services.breadcrumbs.userAction(QStringLiteral("login_success"));
+    try {
+        co_await m_services.clearAccountCaches(); // of the account before
+    } catch (const std::exception&) {
+        log(QStringLiteral("cache clear on login failed (non-fatal): ") +
+            redactSensitiveText(std::current_exception()));
+    }
+    co_await restoreAccountOwner();
+    if (isLeaving())
+        co_return;
+    m_isAuthenticated = true;
+    show(Screen::shell);
+    accountReady.emit({});
+}
+
+Task<bool> AuthGate::logout() {
+    if (isLeaving())
+        co_return false;
+    m_services.breadcrumbs.userAction(QStringLiteral("logout"));
+    const bool wasRetrying = m_retry.isRunning();
+    stopBackgroundWork();
+    show(Screen::checking);
+    m_services.session.reset();
+    TeardownResult result;
+    try {
+        result = co_await m_boundary.run(
+            [this] { return m_boundary.leaveAccount(QStringLiteral("auth_logout")); });
+    } catch (const std::exception&) {
+        result = {errorText(std::current_exception()), true};
+    }
+    if (!result.error && !result.isStillConnected) {
+        m_isAuthenticated = false;
+        show(Screen::signIn);
+        co_return true;
+    }
+    log(QStringLiteral("Logout tunnel teardown incomplete: error=%1, stillConnected=%2")
+            .arg(redactSensitiveText(result.error.value_or(QStringLiteral("null"))),
+                 result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
+    co_await restoreAccountOwner();
+    show(Screen::shell);
+    if (wasRetrying) {
+        mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
+        m_retry.start();
+    }
+    co_return false;
+}
+
+// For a session that nobody has signed in to since the client was started.
+Task<> AuthGate::restoreAccountOwner() {
+    if (!m_services.session.accountId().isEmpty())
+        co_return;
+    const std::uint64_t generation = m_services.session.currentGeneration();
+    try {
+        const std::optional<QString> owner = co_await m_services.identity.readAccountOwner();
+        if (owner && !owner->trimmed().isEmpty() &&
+            m_services.session.adoptAccount(owner->trimmed(), generation))
+            mark("auth.account_owner.restored");
+    } catch (const std::exception&) {
+        log(QStringLiteral("Durable account owner restore failed: ") +
+            redactSensitiveText(std::current_exception()));
+    }
+}
+
+void AuthGate::stopBackgroundWork() {
+    m_retry.stop();
+    m_retry.releaseAutoConnect();
+}
+
+void AuthGate::show(Screen screen) {
+    m_state.set({.screen = screen});
+}
+
+void AuthGate::mark(const char* stage, const QString& detail) const {
+    m_services.trace.markStartupStage(QString::fromLatin1(stage), detail);
+}
+
+void AuthGate::log(const QString& line) const {
+    m_services.log(QStringLiteral("[AuthGate] ") + line);
+}
+
+} // namespace vossik

@@ -1,0 +1,60 @@
+#include "shell/client_exit.h"
+
+#include "base/error.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+ClientExit::ClientExit(Services services)
+    : m_services(std::move(services)) {}
+
+Task<TrayQuitOutcome> ClientExit::quitFromTray() {
+    if (m_quitting.running())
+        log(QStringLiteral(
+            "quit already waiting on the running teardown; joining it instead of starting a second one"));
+    return m_quitting.run([this] { return quit(); });
+}
+
+Task<TrayQuitOutcome> ClientExit::quit() {
+    if (!co_await disconnect() && !co_await waitForTeardown()) {
+        log(QStringLiteral(
+            "refusing to exit: the tunnel teardown is still unconfirmed and exit(0) would abandon "
+            "it half-finished. The window is showing the disconnecting/retry state; quit again once "
+            "it clears."));
+        co_return TrayQuitOutcome::deferredTeardownUnfinished;
+    }
+    co_await m_services.finishWriting();
+    // A menu or dialog that is open keeps the window for as long as it stands.
+    m_closing = m_services.clock.every(1s, m_services.closeWindow);
+    m_services.closeWindow();
+    co_return TrayQuitOutcome::exited;
+}
+
+Task<bool> ClientExit::disconnect() {
+    try {
+        co_return co_await m_services.disconnect();
+    } catch (const std::exception&) {
+        log(QStringLiteral("disconnect threw: ") + errorText(std::current_exception()));
+    }
+    co_return false;
+}
+
+Task<bool> ClientExit::waitForTeardown() {
+    log(QStringLiteral(
+        "teardown not confirmed within the disconnect budget; showing the window and joining the "
+        "retained cleanup for 30s rather than exiting mid-teardown"));
+    try {
+        m_services.showWindow();
+    } catch (const std::exception&) {
+        log(QStringLiteral("could not show the window: ") + errorText(std::current_exception()));
+    }
+    try {
+        co_return co_await m_services.awaitTeardownConfirmed(30s);
+    } catch (const std::exception&) {
+        log(QStringLiteral("joining the retained cleanup threw: ") + errorText(std::current_exception()));
+    }
+    co_return false;
+}
+
+} // namespace vossik

@@ -1,0 +1,40 @@
+// The way out of the client: never with a tunnel that is still being taken down, and never before what was to
+// be written has been written.
+#pragma once
+
+#include "base/async/flow.h"
+#include "base/enumeration.h"
+#include "base/log_line.h"
+
+namespace vossik {
+
+VOSSIK_ENUMERATION(TrayQuitOutcome, exited, deferredTeardownUnfinished)
+
+class ClientExit {
+public:
+    struct Services {
+        Clock& clock;
+        LogLine log;
+        std::function<Task<bool>()> disconnect; // true when nothing of the connection is left
+        std::function<Task<bool>(std::chrono::milliseconds limit)> awaitTeardownConfirmed;
+        std::function<void()> showWindow;
+        std::function<Task<>()> finishWriting;
+        std::function<void()> closeWindow; // for good: the program ends with it
+    };
+    explicit ClientExit(Services services);
+
+    // Who quits while that is under way joins it.
+    Task<TrayQuitOutcome> quitFromTray();
+
+private:
+    Task<TrayQuitOutcome> quit();
+    Task<bool> disconnect();
+    Task<bool> waitForTeardown();
+    void log(const QString& line) const { m_services.log(QStringLiteral("[TrayQuit] ") + line); }
+
+    const Services m_services;
+    SingleFlight<TrayQuitOutcome> m_quitting;
+    Timer m_closing;
+};
+
+} // namespace vossik

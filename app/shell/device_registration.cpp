@@ -1,0 +1,130 @@
+#include "shell/device_registration.h"
+
+#include "foundation/redaction.h"
+#include "shell/client_services.h"
+#include "ui/common/dialogs.h"
+#include "ui/common/feedback_toast.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+DeviceRegistration::DeviceRegistration(ClientServices& services, AuthGate& gate, StartupReports& reports,
+                                       QWidget& window)
+    : m_services(services)
+    , m_gate(gate)
+    , m_reports(reports)
+    , m_window(window)
+    , m_accountReady(gate.accountReady.listen([this](const auto&) { registerDevice().detach(); })) {
+    services.devices.onKicked = [this](const QString& reason) { handleKick(reason).detach(); };
+    services.devices.onDeviceLimit = [this](const QString& message) { showLimit(message).detach(); };
+}
+
+DeviceRegistration::~DeviceRegistration() {
+    m_services.devices.onKicked = {};
+    m_services.devices.onDeviceLimit = {};
+}
+
+Task<> DeviceRegistration::registerDevice() {
+    mark("device.register.resolve_user.start");
+    const QString userId = co_await resolveUserId();
+    if (userId.isEmpty()) {
+        log(QStringLiteral("No userId available for device registration"));
+        mark("device.register.no_user");
+        co_return;
+    }
+    mark("device.register.request.start");
+    std::exception_ptr failure;
+    try {
+        const Task<RegistrationResult> registering = m_services.devices.registerDevice(userId);
+        const auto result = co_await waitAtMost(m_services.clock, registering, 15s);
+        if (!result) {
+            registering.ignoreFailure();
+            log(QStringLiteral("Device registration timeout"));
+            mark("device.register.timeout");
+        } else if (result->isOk) {
+            log(QStringLiteral("Device registered successfully"));
+            mark("device.register.request.ready");
+        } else if (result->failure == RegistrationFailure::limitExceeded) {
+            log(QStringLiteral("Device limit exceeded: ") + result->message);
+            mark("device.register.limit_exceeded", result->message);
+            showLimit(result->message).detach();
+        } else {
+            log(QStringLiteral("Device registration failed: ") + result->message);
+            mark("device.register.failed", result->message);
+        }
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    log(QStringLiteral("Device registration error: ") + redactSensitiveText(failure));
+    co_await m_reports.recordStartupIssue(
+        QStringLiteral("startup_device_register_failure"),
+        QStringLiteral("Device registration failed after startup was released"), failure);
+}
+
+Task<QString> DeviceRegistration::resolveUserId() {
+    const QString airportId = m_services.airport.effectiveAirportId();
+    const auto isUser = [&](const QString& id) { return !id.isEmpty() && id != airportId; };
+    if (const QString known = m_services.session.accountId(); isUser(known))
+        co_return known;
+    try {
+        const Task<Json> asking = m_services.session.userInfo();
+        const std::optional<Json> user = co_await waitAtMost(m_services.clock, asking, 5s);
+        if (!user)
+            asking.ignoreFailure();
+        for (const char* name : {"id", "uuid"})
+            if (const QString id = asText(user ? member(*user, name) : nullptr).value_or(QString());
+                isUser(id))
+                co_return id;
+    } catch (const std::exception&) {
+        log(QStringLiteral("Failed to get user info for device registration: ") +
+            redactSensitiveText(std::current_exception()));
+    }
+    co_return QString();
+}
+
+ScopedTask DeviceRegistration::handleKick(QString reason) {
+    m_services.breadcrumbs.state(QStringLiteral("device_kicked"));
+    log(QStringLiteral("Device kicked, logging out... reason=") + reason);
+    reason = reason.trimmed();
+    showAppSnackBar(
+        &m_window,
+        [reason](const AppLocalizations& strings) {
+            const QString text = strings.loggedInElsewhere();
+            return reason.isEmpty() ? text : text + QStringLiteral(" (") + reason + u')';
+        },
+        SnackBarKind::warning);
+    co_await m_gate.logout();
+}
+
+ScopedTask DeviceRegistration::showLimit(QString message) {
+    if (m_isLimitShown)
+        co_return;
+    m_isLimitShown = true;
+    const UiText explanation{u"请移除一台不再使用的设备后重试。",
+                             u"Remove a device that you no longer use, then try again."};
+    const bool isWanted = co_await askToConfirm(
+        &m_window, {.icon = Icon::laptop,
+                    .title = &AppLocalizations::deviceLimitReached,
+                    .message =
+                        [message, explanation](const AppLocalizations& strings) {
+                            const QString text = explanation.in(strings);
+                            return message.isEmpty() ? text : message + QStringLiteral("\n\n") + text;
+                        },
+                    .confirmLabel = {u"管理设备", u"Manage devices"},
+                    .cancelLabel = &AppLocalizations::cancel});
+    m_isLimitShown = false;
+    if (isWanted && manageDevices)
+        manageDevices();
+}
+
+void DeviceRegistration::mark(const char* stage, const QString& detail) const {
+    m_services.trace.markStartupStage(QString::fromLatin1(stage), detail);
+}
+
+void DeviceRegistration::log(const QString& line) const {
+    m_services.log(QStringLiteral("[AuthGate] ") + line);
+}
+
+} // namespace vossik

@@ -1,0 +1,41 @@
+// Makes this computer one of the account's devices, and tells the user when the account has too many or when
+// another one has taken its place.
+#pragma once
+
+#include "shell/auth_gate.h"
+
+#include <QPointer>
+
+namespace vossik {
+
+class DeviceRegistration {
+public:
+    // Notices and dialogs appear in the window.
+    DeviceRegistration(ClientServices& services, AuthGate& gate, StartupReports& reports, QWidget& window);
+    ~DeviceRegistration();
+
+    // Never fails.
+    Task<> registerDevice();
+
+    // Opens the account's devices, so that the user can remove one.
+    std::function<void()> manageDevices;
+
+    TaskScope& taskScope() { return m_scope; }
+
+private:
+    Task<QString> resolveUserId();
+    ScopedTask handleKick(QString reason);
+    ScopedTask showLimit(QString message);
+    void mark(const char* stage, const QString& detail = {}) const;
+    void log(const QString& line) const;
+
+    ClientServices& m_services;
+    AuthGate& m_gate;
+    StartupReports& m_reports;
+    QWidget& m_window;
+    bool m_isLimitShown = false;
+    Subscription m_accountReady;
+    TaskScope m_scope;
+};
+
+} // namespace vossik

@@ -1,0 +1,117 @@
+#include "shell/login_links.h"
+
+#include "shell/client_services.h"
+#include "ui/common/dialogs.h"
+#include "ui/common/feedback_toast.h"
+
+namespace vossik {
+
+LoginLinks::LoginLinks(ClientServices& services, AuthGate& gate, QWidget& window)
+    : m_services(services)
+    , m_gate(gate)
+    , m_window(window)
+    , m_gateChange(gate.observe([this](const AuthGateState& state) {
+        const bool isKnown =
+            state.screen == AuthGate::Screen::signIn || state.screen == AuthGate::Screen::shell;
+        if (isKnown && !m_pending.isEmpty())
+            handle(std::exchange(m_pending, {})).detach();
+    })) {}
+
+void LoginLinks::listen(DeepLinks& links) {
+    m_links = links.links.listen([this](const QString& link) { take(link); });
+    if (const QString launchLink = links.launchLink(); !launchLink.isEmpty())
+        take(launchLink);
+}
+
+void LoginLinks::take(const QString& link) {
+    if (m_gate.isLeaving())
+        return;
+    const AuthGate::Screen screen = m_gate.state().screen;
+    if (screen == AuthGate::Screen::checking || screen == AuthGate::Screen::issue)
+        m_pending = link;
+    else
+        handle(link).detach();
+}
+
+ScopedTask LoginLinks::handle(QString link) {
+    if (m_isAsking) {
+        tell(u"已有登录确认正在处理中，请先处理当前弹窗",
+             u"Another sign-in is waiting for your answer. Answer it first.");
+        co_return;
+    }
+    const std::optional<QuickLoginLink> parsed = QuickLoginLink::parse(link);
+    if (link == m_lastHandled || !parsed)
+        co_return;
+    m_isAsking = true;
+    try {
+        if (parsed->kind == QuickLoginLink::Kind::tokenLogin)
+            co_await signIn(*parsed, link);
+        else
+            co_await confirmOther(*parsed, link);
+    } catch (const std::exception&) {
+        showFailure(&m_window, std::current_exception(), u"quick-login");
+    }
+    m_isAsking = false;
+}
+
+ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
+    if (m_gate.isSignedIn()) {
+        tell(u"当前已登录，请先退出当前账号后再使用扫码登录",
+             u"You are signed in. Sign out before you sign in with a code.");
+        co_return;
+    }
+    const bool isConfirmed = co_await askToConfirm(
+        &m_window, {.title = {u"确认登录", u"Confirm sign-in"},
+                    .message = {u"是否通过此链接登录当前账号？", u"Sign in with this link?"},
+                    .confirmLabel = &AppLocalizations::confirm,
+                    .cancelLabel = &AppLocalizations::cancel});
+    if (!isConfirmed || m_gate.isLeaving())
+        co_return;
+    if (parsed.airportId != m_services.airport.effectiveAirportId()) {
+        tell(u"当前客户端不支持跨机场登录，请使用对应机场客户端",
+             u"This link belongs to the client of another provider.");
+        co_return;
+    }
+    const Json user = co_await m_services.auth.tokenLogin(parsed.token, parsed.airportId);
+    if (m_gate.isLeaving())
+        co_return;
+    m_services.refreshAirportConfig().detach();
+    m_lastHandled = link;
+    co_await m_gate.completeLogin();
+    const QString email = textOf(member(user, "email")).value_or(QString());
+    showAppSnackBar(&m_window,
+                    email.isEmpty() ? UiText(u"登录成功", u"Signed in")
+                                    : UiText(QString(QStringLiteral("登录成功：") + email),
+                                             QString(QStringLiteral("Signed in: ") + email)),
+                    SnackBarKind::success);
+}
+
+ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
+    if (!m_gate.isSignedIn()) {
+        tell(u"请先登录手机端账号后再确认桌面登录",
+             u"Sign in first, then confirm the sign-in of the other computer.");
+        co_return;
+    }
+    QStringList description{parsed.deviceName, parsed.platform};
+    description.removeAll(QString());
+    const bool isConfirmed = co_await askToConfirm(
+        &m_window,
+        {.title = {u"确认登录", u"Confirm sign-in"},
+         .message = QString(desktopConfirmQuestion(parsed) + u'\n' + description.join(QStringLiteral(" · "))),
+         .confirmLabel = &AppLocalizations::confirm,
+         .cancelLabel = &AppLocalizations::cancel});
+    if (!isConfirmed || m_gate.isLeaving())
+        co_return;
+    co_await m_services.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);
+    if (m_gate.isLeaving())
+        co_return;
+    m_lastHandled = link;
+    showAppSnackBar(&m_window, {u"桌面端登录已确认", u"The other computer is signed in"},
+                    SnackBarKind::success);
+}
+
+void LoginLinks::tell(const char16_t* chinese, const char16_t* english) {
+    showAppSnackBar(&m_window, {chinese, english}, SnackBarKind::warning);
+}
+
+} // namespace vossik

@@ -1,0 +1,185 @@
+#include "shell/startup.h"
+
+#include "engine/engine.h"
+#include "engine/plugins/local_notifications.h"
+#include "engine/view.h"
+#include "shell/plain_screens.h"
+#include "shell/startup_stages.h"
+#include "shell/title_strip.h"
+
+#include <QVBoxLayout>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+Startup::Startup(Engine& engine, ClientServices& services)
+    : m_engine(engine)
+    , m_services(services)
+    , m_window(services.plugins.windowManager, engine.messenger(), services.preferences,
+               services.assetFolder() + QStringLiteral("/icons/app_icon.ico"), services.clock, services.log)
+    , m_exit({.clock = services.clock,
+              .log = services.log,
+              .disconnect = services.disconnect,
+              .awaitTeardownConfirmed =
+                  [&services](std::chrono::milliseconds limit) {
+                      return services.tunnel.awaitCleanupConfirmed(limit);
+                  },
+              .showWindow = [this] { m_window.showAndFocus(); },
+              .finishWriting = [&services] { return services.finishWriting(); },
+              .closeWindow = [this] { m_window.closeForGood(); }}) {}
+
+Startup::~Startup() {
+    delete m_root;
+}
+
+void Startup::run() {
+    m_services.trace.begin([this] {
+        m_reports
+            .recordStartupIssue(QStringLiteral("startup_timeout"),
+                                QStringLiteral("Startup did not complete before watchdog timeout"))
+            .detach();
+    });
+    mark(QStringLiteral("main.enter"));
+    mark(startupStage::toolkitReady);
+    m_engine.holdFirstFrame();
+    m_errorHandlers.installErrorHandlers(m_engine);
+    mark(QStringLiteral("startup.error_handlers.ready"));
+    mark(QStringLiteral("http_overrides.init.schedule"));
+    prepareHttp().detach();
+    m_prerequisites = m_prerequisiteSteps.run();
+    m_prerequisites->ignoreFailure();
+    buildScreens();
+    mark(startupStage::screenBuilt);
+    m_engine.afterNextFrame([this] {
+        mark(startupStage::firstFrame);
+        finishAfterFirstFrame().detach();
+    });
+}
+
+Task<> Startup::prepareHttp() {
+    co_await nextTurn();
+    const Task<QSslConfiguration> trust = m_services.trust.configuration();
+    try {
+        if (!co_await LimitedAwaiter(m_services.clock, trust, 2s))
+            throw TimeoutError(QStringLiteral("no answer within 2s"));
+        co_await trust;
+        mark(QStringLiteral("http_overrides.init.ready"));
+    } catch (const std::exception&) {
+        mark(QStringLiteral("http_overrides.init.error"), errorText(std::current_exception()));
+    }
+    co_await trust.end();
+    m_services.httpReady.complete();
+}
+
+void Startup::buildScreens() {
+    QWidget& view = m_engine.view().root();
+    m_root = new RootApp(m_services.settings, m_services.airport, m_services.branding, &view);
+    auto* layout = new QVBoxLayout(&view);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(new TitleStrip(m_services.plugins.windowManager));
+    layout->addWidget(m_root);
+    QWidget& window = *view.window();
+    setErrorDisplay(window, m_services.errorDisplay);
+
+    mark(QStringLiteral("auth_gate.init_state"));
+    m_gate = std::make_unique<AuthGate>(m_services, m_reports, *m_prerequisites);
+    m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
+    m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
+    m_loginLinks->listen(m_services.plugins.deepLinks);
+    m_screens = std::make_unique<ClientWindow>(
+        *m_root, m_services, *m_gate,
+        ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(m_services, *m_gate); },
+                              .shell = [this] { return makeAccountScreen(m_services, *m_gate); }});
+    m_gate->checkAuth().detach();
+    m_engine.afterNextFrame([this] {
+        mark(QStringLiteral("auth_gate.frame_1"));
+        mark(QStringLiteral("auth_gate.splash.remove"), QStringLiteral("first_frame"));
+        m_engine.releaseFirstFrame();
+    });
+}
+
+ScopedTask Startup::finishAfterFirstFrame() {
+    std::exception_ptr failure;
+    try {
+        m_window.prepareFrame();
+        co_await *m_prerequisites;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (failure) {
+        co_await m_reports.recordStartupIssue(QStringLiteral("startup_post_frame_prerequisite_failure"),
+                                              QStringLiteral("Post-frame maintenance prerequisite failed"),
+                                              failure);
+        co_return;
+    }
+    const Task<> subscriptions = loadUserSubscriptions();
+    co_await openWindow();
+    co_await subscriptions;
+}
+
+Task<> Startup::loadUserSubscriptions() {
+    mark(QStringLiteral("user_subscription.init.start"));
+    std::exception_ptr failure;
+    try {
+        co_await m_services.userSubscriptions.ensureInitialized();
+        mark(QStringLiteral("user_subscription.init.ready"));
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    co_await m_reports.recordStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
+                                          QStringLiteral("UserSubscriptionService.init failed"), failure);
+}
+
+ScopedTask Startup::openWindow() {
+    mark(QStringLiteral("desktop_window.init.start"));
+    std::exception_ptr failure;
+    try {
+        listenForPowerEvents();
+        const auto& brand = m_services.branding.brand();
+        co_await m_window.open(brand ? brand->appName : QStringLiteral("vossik"), [this] { beginTray(); });
+        mark(QStringLiteral("desktop_window.init.ready"));
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    co_await m_reports.recordStartupIssue(QStringLiteral("startup_desktop_window_failure"),
+                                          QStringLiteral("Desktop window initialization failed"), failure);
+}
+
+void Startup::beginTray() {
+    const auto& brand = m_services.branding.brand();
+    m_services.plugins.localNotifications.setUp(brand ? brand->appName : QStringLiteral("vossik"));
+    m_services.tray.initAtStart({.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
+    // The user still sees the client's window go, and its icon stay.
+    m_window.onClose([this] {
+        if (m_gate->isSignedIn())
+            m_services.plugins.windowManager.hide();
+        else
+            quit();
+    });
+}
+
+void Startup::listenForPowerEvents() {
+    MethodChannel(m_engine.messenger(), "com.tolvenarx.app/desktop_power")
+        .setMethodCallHandler([this](const MethodCall& call, MethodResult& result) {
+            if (call.method == "systemDidWake")
+                m_services.tunnel.checkSoon();
+            result.success();
+        });
+    m_services.plugins.windowManager.beforeSessionEnds = [&services = m_services]() -> Task<> {
+        return services.leaveSystem();
+    };
+}
+
+void Startup::quit() {
+    m_exit.quitFromTray().detach();
+}
+
+void Startup::mark(const QString& stage, const QString& detail) {
+    m_services.trace.markStartupStage(stage, detail);
+}
+
+} // namespace vossik

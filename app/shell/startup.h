@@ -1,0 +1,60 @@
+// The start of the client, in its order.
+#pragma once
+
+#include "shell/client_exit.h"
+#include "shell/client_services.h"
+#include "shell/client_window.h"
+#include "shell/desktop_window.h"
+#include "shell/device_registration.h"
+#include "shell/error_handlers.h"
+#include "shell/login_links.h"
+#include "shell/startup_prerequisites.h"
+#include "shell/tray_service.h"
+
+namespace vossik {
+
+class Engine;
+
+class Startup {
+public:
+    Startup(Engine& engine, ClientServices& services);
+    ~Startup();
+
+    // Returns once the first screen is built. All later work goes on by itself.
+    void run();
+
+    AuthGate& gate() { return *m_gate; }
+    // Ends the program once nothing of a connection is left.
+    void quit();
+
+    TaskScope& taskScope() { return m_scope; }
+
+private:
+    Task<> prepareHttp();
+    void buildScreens();
+    ScopedTask finishAfterFirstFrame();
+    Task<> loadUserSubscriptions();
+    ScopedTask openWindow();
+    void beginTray();
+    void listenForPowerEvents();
+    void mark(const QString& stage, const QString& detail = {});
+
+    Engine& m_engine;
+    ClientServices& m_services;
+    StartupReports m_reports{m_services.trace, m_services.crashReports, m_services.clock};
+    ErrorHandlers m_errorHandlers{m_services.breadcrumbs, m_services.crashReports, [this] {
+                                      return m_services.settings.current().crashReport.value_or(true);
+                                  }};
+    StartupPrerequisites m_prerequisiteSteps{m_services, m_reports};
+    std::optional<Task<>> m_prerequisites;
+    DesktopWindow m_window;
+    ClientExit m_exit;
+    RootApp* m_root = nullptr; // the view owns it
+    std::unique_ptr<AuthGate> m_gate;
+    std::unique_ptr<ClientWindow> m_screens;
+    std::unique_ptr<DeviceRegistration> m_deviceRegistration;
+    std::unique_ptr<LoginLinks> m_loginLinks;
+    TaskScope m_scope;
+};
+
+} // namespace vossik

@@ -1,0 +1,114 @@
+#include "shell/startup_prerequisites.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+Task<> StartupPrerequisites::run() {
+    std::exception_ptr failure;
+    try {
+        co_await prepareData();
+        m_services.events.drainOperationalEvents().detach();
+        mark("startup.prerequisites.ready");
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    mark("startup.prerequisites.failed", errorText(failure));
+    co_await m_reports.recordStartupIssue(QStringLiteral("startup_prerequisite_failure"),
+                                          QStringLiteral("Ordered startup prerequisites failed"), failure);
+    std::rethrow_exception(failure);
+}
+
+Task<> StartupPrerequisites::prepareData() {
+    co_await runStage(
+        QStringLiteral("preferences-recovery"), [this] { return recoverPreferences(); },
+        "startup_prefs_recovery_failure", "SharedPreferences corruption recovery failed");
+    co_await runStage(
+        QStringLiteral("settings"),
+        [this]() -> Task<> {
+            mark("settings.init.start");
+            co_await m_services.settings.init();
+            mark("settings.init.ready");
+        },
+        "startup_settings_init_failure", "SettingsService.init failed");
+    co_await runStage(
+        QStringLiteral("secure-storage"), [this] { return prepareSecureStorage(); },
+        "startup_secure_storage_init_failure", "SecureStorageService.initializeKeyState failed");
+    migrateSecureStorage().detach();
+    co_await runStage(
+        QStringLiteral("system-route-restore"), [this] { return restoreSystemRoute(); },
+        "startup_system_route_stale_sweep_failure", "System route stale proxy sweep failed");
+    mark("startup.prerequisites.data_ready");
+}
+
+Task<> StartupPrerequisites::runStage(QString name, std::function<Task<>()> step, const char* issue,
+                                      const char* message) {
+    Timer slow = m_services.clock.after(20s, [this, name] {
+        mark("startup.prerequisite.slow", QStringLiteral("stage=%1 threshold_ms=20000").arg(name));
+    });
+    std::exception_ptr failure;
+    try {
+        co_await step();
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    slow.cancel();
+    co_await m_reports.recordStartupIssue(QString::fromLatin1(issue), QString::fromLatin1(message), failure);
+}
+
+Task<> StartupPrerequisites::recoverPreferences() {
+    mark("prefs.recovery.start");
+    const std::optional<QString> quarantined = co_await m_services.preferencesRecovery.recoverPreferences();
+    if (!quarantined) {
+        mark("prefs.recovery.clean");
+        co_return;
+    }
+    m_services.trace.markStartupStage(QStringLiteral("prefs.recovery.recovered | quarantined=") +
+                                      *quarantined);
+    co_await m_reports.recordStartupIssue(
+        QStringLiteral("startup_prefs_corruption_recovered"),
+        QStringLiteral(
+            "shared_preferences.json was corrupt; quarantined and reset. User loses prior settings. "
+            "Quarantined to ") +
+            *quarantined);
+}
+
+Task<> StartupPrerequisites::prepareSecureStorage() {
+    mark("secure_storage.init.start");
+    co_await m_services.secureStorage.initializeKeyState();
+    mark("secure_storage.init.ready");
+}
+
+// Takes long on old profiles, so nobody waits for it.
+Task<> StartupPrerequisites::migrateSecureStorage() {
+    std::exception_ptr failure;
+    try {
+        co_await m_services.secureStorage.ensureInitialized();
+        mark("secure_storage.migration.ready");
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    mark("secure_storage.migration.failed", errorText(failure));
+    co_await m_reports.recordStartupIssue(QStringLiteral("startup_secure_storage_migration_failure"),
+                                          QStringLiteral("SecureStorageService off-barrier migration failed"),
+                                          failure);
+}
+
+// Also for users who do not sign in: their browser may still ask a proxy that is gone.
+Task<> StartupPrerequisites::restoreSystemRoute() {
+    mark("system_route.stale_sweep.start");
+    const Task<> recovery = m_services.tunnel.recoverDesktopNetwork();
+    co_await recovery.end();
+    const bool isRestored = co_await m_services.systemRoute.sweepStaleProxies();
+    mark(isRestored ? "system_route.stale_sweep.restored" : "system_route.stale_sweep.clean");
+    co_await recovery;
+}
+
+void StartupPrerequisites::mark(const char* stage, const QString& detail) {
+    m_services.trace.markStartupStage(QString::fromLatin1(stage), detail);
+}
+
+} // namespace vossik

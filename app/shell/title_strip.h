@@ -1,0 +1,31 @@
+// Takes the place of the system's title bar: the window is dragged by it, and it holds the window's buttons.
+#pragma once
+
+#include "engine/plugins/window_manager.h"
+
+#include <QWidget>
+
+namespace vossik {
+
+class TitleStrip : public QWidget {
+    Q_OBJECT
+
+public:
+    explicit TitleStrip(WindowManager& window, QWidget* parent = nullptr);
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+
+private:
+    WindowManager& m_window;
+    QPoint m_pressedAt;
+};
+
+// Minimizes, maximizes or restores, and closes. For whatever stands at the window's upper corner.
+QWidget* makeWindowControls(WindowManager& window);
+// Maximizes the window, or gives it its former size back.
+void toggleMaximize(WindowManager& window);
+
+} // namespace vossik

@@ -1,0 +1,143 @@
+#include "tests/shell/whole_client.h"
+
+#include <QLabel>
+#include <QPushButton>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+using Screen = AuthGate::Screen;
+
+struct AuthGateTest : WholeClientTest {
+    AuthGate& gate() { return client->startup->gate(); }
+    Screen screen() { return gate().state().screen; }
+    void start() {
+        makeClient().start();
+        passTimeUntil([this] { return screen() != Screen::checking; });
+    }
+    void signIn() {
+        await(
+            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(gate().completeLogin());
+        await(client->services.session.userInfo());
+        client->finishRequests();
+    }
+    bool hasSession() { return await(client->services.identity.readSessionToken()).has_value(); }
+    void fail(const char* place) {
+        service.control({{"fault", "status"}, {"for", place}, {"status", 503}, {"times", -1}});
+    }
+    // Everything that asks the service gets no answer of it.
+    void goOffline() {
+        for (const char* place : {"/api/v3/client/bootstrap", "user.info", "auth.logout", "device.register"})
+            fail(place);
+    }
+    void press(const char* text) {
+        for (auto* button : client->view.root().window()->findChildren<QPushButton*>())
+            if (button->text() == QLatin1StringView(text))
+                return button->click();
+        ADD_FAILURE() << "no button " << text;
+    }
+    bool shows(const char* text) {
+        return std::ranges::any_of(
+            client->view.root().window()->findChildren<QLabel*>(),
+            [text](const QLabel* label) { return label->text().contains(QString::fromUtf8(text)); });
+    }
+};
+
+TEST_F(AuthGateTest, ChecksAnewWhenASlowStepHasEnded) {
+    makeClient();
+    StartupReports reports(client->services.trace, client->services.crashReports, clock);
+    const Completer<> prerequisites;
+    AuthGate gate(client->services, reports, prerequisites.task());
+    client->services.httpReady.complete();
+    gate.checkAuth().detach();
+    clock.advance(20s);
+    EXPECT_EQ(gate.state(), (AuthGateState{.screen = Screen::issue, .isSlow = true, .isRetryable = true}));
+    clock.advance(5s);
+    prerequisites.complete();
+    runUntil([&] { return gate.state().screen == Screen::signIn; });
+    EXPECT_TRUE(client->hasPrinted("auth_gate.environment.late_ready"));
+    client->finishRequests();
+}
+
+TEST_F(AuthGateTest, LooksForTheServiceTwelveTimesByItself) {
+    fail("/api/v3/client/bootstrap");
+    start();
+    EXPECT_TRUE(gate().state().isServerUnreachable);
+    passTimeUntil([this] { return client->hasPrinted("attempt=12") && screen() == Screen::issue; });
+    clock.advance(60s);
+    EXPECT_EQ(screen(), Screen::issue);
+    EXPECT_EQ(client->printed.filter(QStringLiteral("auth_gate.environment.auto_retry")).size(), 12);
+    service.control({{"clear_faults", true}});
+    gate().retryCheck();
+    runUntil([this] { return screen() == Screen::signIn; });
+}
+
+TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
+    start();
+    signIn();
+    goOffline();
+    for (const auto& [age, stage] :
+         {std::pair(71h, "auth.session.verify.optimistic"),
+          std::pair(73h, "auth.session.background_retry.scheduled | attempt=1 delay=30s")}) {
+        clock.setNow(clock.now() + age);
+        start();
+        EXPECT_EQ(screen(), Screen::shell);
+        EXPECT_TRUE(client->hasPrinted(stage)) << stage;
+        clock.setNow(clock.now() - age);
+    }
+    // Nobody has to be reached for leaving.
+    const Task<bool> leaving = gate().logout();
+    passTimeUntil([&] { return leaving.isFinished(); });
+    EXPECT_TRUE(await(leaving));
+    EXPECT_EQ(screen(), Screen::signIn);
+    EXPECT_FALSE(hasSession());
+}
+
+TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
+    start();
+    signIn();
+    const Completer<bool> down;
+    client->services.disconnect = [down] { return down.task(); };
+    const Task<bool> leaving = gate().logout();
+    EXPECT_EQ(screen(), Screen::checking);
+    clock.advance(12s);
+    EXPECT_FALSE(await(leaving));
+    EXPECT_EQ(screen(), Screen::shell);
+    EXPECT_TRUE(hasSession());
+    EXPECT_FALSE(client->services.session.accountId().isEmpty());
+
+    down.complete(true);
+    EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(hasSession());
+}
+
+TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
+    start();
+    const QString link =
+        QString::fromStdString(service.control({{"event", "login_link"}}).at("link").get<std::string>());
+    client->fakes.deepLinks.links.emit(link);
+    client->fakes.deepLinks.links.emit(link);
+    EXPECT_TRUE(shows("Another sign-in is waiting"));
+    settle();
+    press("Confirm");
+    runUntil([this] { return screen() == Screen::shell; });
+    client->finishRequests();
+    EXPECT_TRUE(shows("Signed in: first@example.com"));
+
+    client->fakes.deepLinks.links.emit(link);
+    EXPECT_FALSE(shows("Sign out before"));
+    client->fakes.deepLinks.links.emit(link + QStringLiteral("0"));
+    EXPECT_TRUE(shows("Sign out before"));
+    EXPECT_EQ(service.control({{"report", true}}).at("calls").value("auth.token_login", 0), 1);
+}
+
+TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {
+    start();
+    signIn();
+    service.control({{"event", "kick_device"}});
+    passTimeUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_FALSE(hasSession());
+}
+
+} // namespace vossik

@@ -1,0 +1,75 @@
+#include "shell/client_exit.h"
+
+#include "base/error.h"
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+
+#include <gtest/gtest.h>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+struct ClientExitTest : testing::Test {
+    Task<bool> disconnect() {
+        steps += QStringLiteral("disconnect");
+        co_await clock.sleep(5s);
+        if (failure)
+            std::rethrow_exception(failure);
+        co_return isConfirmed;
+    }
+    Task<bool> awaitTeardown(std::chrono::milliseconds limit) {
+        steps += QStringLiteral("wait");
+        co_await clock.sleep(isConfirmedLater ? 10s : limit);
+        co_return isConfirmedLater;
+    }
+    Task<> finishWriting() {
+        steps += QStringLiteral("write");
+        co_return;
+    }
+    QString quit() {
+        const Task<TrayQuitOutcome> first = client.quitFromTray();
+        const Task<TrayQuitOutcome> second = client.quitFromTray();
+        clock.advance(36s);
+        EXPECT_EQ(await(first), await(second));
+        return name(await(first)) + QStringLiteral(": ") + steps.join(u' ');
+    }
+
+    FakeClock clock;
+    QStringList steps;
+    bool isConfirmed = true;
+    bool isConfirmedLater = false;
+    std::exception_ptr failure;
+    ClientExit client{
+        {.clock = clock,
+         .log = [](const QString&) {},
+         .disconnect = [this] { return disconnect(); },
+         .awaitTeardownConfirmed = [this](std::chrono::milliseconds limit) { return awaitTeardown(limit); },
+         .showWindow = [this] { steps += QStringLiteral("show"); },
+         .finishWriting = [this] { return finishWriting(); },
+         .closeWindow =
+             [this] {
+                 if (steps.last() != u"close")
+                     steps += QStringLiteral("close");
+             }}};
+};
+
+TEST_F(ClientExitTest, EndsTheProgramOnlyWithTheConnectionDown) {
+    EXPECT_EQ(quit(), QStringLiteral("exited: disconnect write close"));
+}
+
+TEST_F(ClientExitTest, WaitsForAConnectionThatTakesItsTime) {
+    isConfirmed = false;
+    isConfirmedLater = true;
+    EXPECT_EQ(quit(), QStringLiteral("exited: disconnect show wait write close"));
+}
+
+TEST_F(ClientExitTest, StaysWhileTheConnectionMayStillStand) {
+    failure = std::make_exception_ptr(StateError(QStringLiteral("stuck")));
+    EXPECT_EQ(quit(), QStringLiteral("deferredTeardownUnfinished: disconnect show wait"));
+    failure = {};
+    steps.clear();
+    EXPECT_EQ(quit(), QStringLiteral("exited: disconnect write close"));
+}
+
+} // namespace vossik

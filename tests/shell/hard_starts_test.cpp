@@ -1,0 +1,78 @@
+// Starts and ends at bad moments: there is always a screen that works or says what is wrong, and a way out.
+#include "tests/shell/whole_client.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+using Screen = AuthGate::Screen;
+
+struct HardStartsTest : WholeClientTest {
+    Screen start() {
+        client->start();
+        passTimeUntil([this] { return client->startup->gate().state().screen != Screen::checking; });
+        return client->startup->gate().state().screen;
+    }
+    QString preferencesFile() const { return folder.filePath(QStringLiteral("shared_preferences.json")); }
+};
+
+TEST_F(HardStartsTest, AlwaysLeadToAScreen) {
+    const struct {
+        const char* trouble;
+        std::function<void()> make;
+        Screen expected;
+    } cases[] = {
+        {"the service fails",
+         [this] {
+             service.control(
+                 {{"fault", "status"}, {"for", "/api/v3/client/bootstrap"}, {"status", 500}, {"times", -1}});
+         },
+         Screen::issue},
+        {"damaged preferences", [this] { writeFileDurably(preferencesFile(), "{\"a\": "); }, Screen::signIn},
+        {"the clock is a year off", [this] { clock.setNow(clock.now() + 365 * 24h); }, Screen::signIn},
+        {"the service is silent",
+         [this] {
+             service.control(
+                 {{"fault", "slow"}, {"for", "/api/v3/client/bootstrap"}, {"ms", 300}, {"times", -1}});
+         },
+         Screen::signIn},
+        {"nothing can be stored",
+         [this] {
+             QFile::remove(preferencesFile());
+             QDir().mkpath(preferencesFile() + QStringLiteral("/in the way"));
+         },
+         Screen::issue},
+    };
+    for (const auto& [trouble, make, expected] : cases) {
+        SCOPED_TRACE(trouble);
+        service.control({{"clear_faults", true}});
+        client.reset();
+        make();
+        makeClient();
+        EXPECT_EQ(start(), expected);
+        clock.advance(6s);
+        EXPECT_TRUE(client->fakes.windowManager.visible);
+    }
+}
+
+TEST_F(HardStartsTest, CanBeQuitFromAnywhere) {
+    const std::pair<const char*, std::function<void()>> moments[] = {
+        {"at once", [] {}},
+        {"during the first check", [] { settle(); }},
+        {"while signing in",
+         [this] {
+             passTimeUntil([this] { return client->startup->gate().state().screen == Screen::signIn; });
+             client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1"))
+                 .ignoreFailure();
+         }},
+    };
+    for (const auto& [moment, reach] : moments) {
+        SCOPED_TRACE(moment);
+        makeClient().start();
+        reach();
+        client->startup->quit();
+        passTimeUntil([this] { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); });
+        EXPECT_FALSE(client->fakes.windowManager.preventClose);
+    }
+}
+
+} // namespace vossik

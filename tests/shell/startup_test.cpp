@@ -1,0 +1,80 @@
+#include "shell/startup_stages.h"
+#include "tests/shell/whole_client.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+struct StartupTest : WholeClientTest {
+
+    AuthGate::Screen settledScreen() {
+        runUntil([this] { return client->startup->gate().state().screen != AuthGate::Screen::checking; });
+        return client->startup->gate().state().screen;
+    }
+};
+
+TEST_F(StartupTest, LeadsToTheSignInScreenAndLaterToTheAccount) {
+    makeClient().start();
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::signIn);
+    EXPECT_FALSE(client->fakes.windowManager.visible);
+    client->fakes.windowManager.ready.complete();
+    settle();
+    EXPECT_TRUE(client->fakes.windowManager.visible);
+
+    const QStringList expected = {
+        QStringLiteral("startup.begin"),
+        QStringLiteral("main.enter"),
+        startupStage::toolkitReady,
+        QStringLiteral("startup.error_handlers.ready"),
+        QStringLiteral("http_overrides.init.schedule"),
+        QStringLiteral("prefs.recovery.start"),
+        startupStage::screenBuilt,
+        startupStage::firstFrame,
+        QStringLiteral("prefs.recovery.clean"),
+        QStringLiteral("settings.init.start"),
+        QStringLiteral("settings.init.ready"),
+        QStringLiteral("secure_storage.init.start"),
+        QStringLiteral("secure_storage.init.ready"),
+        QStringLiteral("system_route.stale_sweep.start"),
+        QStringLiteral("system_route.stale_sweep.clean"),
+        QStringLiteral("startup.prerequisites.data_ready"),
+        QStringLiteral("startup.prerequisites.ready"),
+        QStringLiteral("startup.unauthenticated"),
+    };
+    QStringList stages = client->stages();
+    stages.removeIf([&](const QString& stage) { return !expected.contains(stage); });
+    EXPECT_EQ(stages, expected);
+
+    ClientServices& services = client->services;
+    await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(client->startup->gate().completeLogin());
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
+
+    makeClient().start();
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
+    EXPECT_TRUE(await(client->startup->gate().logout()));
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::signIn);
+
+    makeClient().start();
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::signIn);
+}
+
+TEST_F(StartupTest, ShowsTheWindowAfterFiveSecondsInAnyCase) {
+    makeClient().start();
+    settledScreen();
+    clock.advance(4900ms);
+    EXPECT_FALSE(client->fakes.windowManager.visible);
+    clock.advance(200ms);
+    EXPECT_TRUE(client->fakes.windowManager.visible);
+    EXPECT_EQ(client->fakes.tray.menu.size(), 3);
+}
+
+// The user's settings cannot be read: he can sign in all the same.
+TEST_F(StartupTest, GoesOnPastAFailedStage) {
+    QDir(folder.path()).mkdir(QStringLiteral("shared_preferences.json"));
+    makeClient().start();
+    runUntil([this] { return client->hasPrinted("startup.prerequisites.ready"); });
+    EXPECT_TRUE(client->hasPrinted("startup.report | startup_settings_init_failure"));
+}
+
+} // namespace vossik

@@ -1,6 +1,7 @@
 // Shows every shared element of the screens. With --shots FOLDER it writes pictures of all sheets in each
-// theme, language and width class, or with --only PATTERN those whose names match ("fields-.*-ar");
-// QT_SCALE_FACTOR=1.5 shows them as on a screen with 144 dpi.
+// theme, language and width class, or with --only PATTERN those whose names match ("fields-.*-ar"), and with
+// --sizes 800x600,1000x720 as in windows of these sizes; QT_SCALE_FACTOR=1.5 shows them as on a screen with
+// 144 dpi.
 #include "sheets.h"
 #include "ui/common/root_app.h"
 #include "ui/common/tappable_surface.h"
@@ -64,7 +65,8 @@ public:
         m_window.show();
     }
 
-    void writeShots(const QDir& folder, const QRegularExpression& wanted) {
+    // Without sizes each sheet is as high as it needs, in three widths.
+    void writeShots(const QDir& folder, const QRegularExpression& wanted, const QList<QSize>& sizes) {
         m_window.show();
         m_window.activateWindow();
         for (const AppThemeMode theme : {AppThemeMode::dark, AppThemeMode::light}) {
@@ -72,21 +74,22 @@ public:
                 m_settings.setThemeMode(theme).detach();
                 m_settings.setLanguage(language).detach();
                 wait(50);
-                for (const int width : {420, 760, 1080}) {
+                for (const QSize size :
+                     sizes.isEmpty() ? QList<QSize>{{420, 0}, {760, 0}, {1080, 0}} : sizes) {
                     for (const Sheet& sheet : gallerySheets()) {
                         const QString name = QStringLiteral("%1-%2-%3-%4.png")
                                                  .arg(sheet.name,
                                                       theme == AppThemeMode::dark ? QStringLiteral("dark")
                                                                                   : QStringLiteral("light"),
                                                       language)
-                                                 .arg(width);
+                                                 .arg(size.width());
                         if (!wanted.match(name).hasMatch())
                             continue;
-                        m_window.resize(width, sheet.height);
+                        m_window.resize(size.width(), size.height() > 0 ? size.height() : sheet.height);
                         show(sheet);
                         wait(260);
                         m_window.grab().save(folder.filePath(name));
-                        if (width == 760 && language == u"en")
+                        if (size.width() == 760 && language == u"en")
                             pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + name));
                     }
                 }
@@ -156,6 +159,9 @@ int main(int argc, char** argv) {
     const QCommandLineOption only(QStringLiteral("only"), QStringLiteral("Write only these pictures."),
                                   QStringLiteral("pattern"));
     arguments.addOption(only);
+    const QCommandLineOption sizes(QStringLiteral("sizes"), QStringLiteral("Sizes of the window."),
+                                   QStringLiteral("list"));
+    arguments.addOption(sizes);
     arguments.addHelpOption();
     arguments.process(application);
 
@@ -164,7 +170,10 @@ int main(int argc, char** argv) {
         const QDir folder(arguments.value(shots));
         if (!folder.mkpath(QStringLiteral(".")))
             return 1;
-        gallery.writeShots(folder, QRegularExpression(arguments.value(only)));
+        QList<QSize> wantedSizes;
+        for (const QString& size : arguments.value(sizes).split(u',', Qt::SkipEmptyParts))
+            wantedSizes += {size.section(u'x', 0, 0).toInt(), size.section(u'x', 1, 1).toInt()};
+        gallery.writeShots(folder, QRegularExpression(arguments.value(only)), wantedSizes);
         return 0;
     }
     gallery.openWindow();

@@ -31,4 +31,9 @@ QWidget* resetPasswordSheet(QWidget* window);
 QWidget* qrLoginSheet(QWidget* window);
 QWidget* expiredQrLoginSheet(QWidget* window);
 
+// The pages for every day, in their usual states.
+QList<Sheet> homeSheets();
+// What stands above them, and around them.
+QList<Sheet> homeNoticeSheets();
+
 } // namespace vossik

@@ -4,11 +4,18 @@
 
 namespace vossik {
 
-TrafficSpeedText::TrafficSpeedText(Notifier<LiveSpeeds>& speeds, const QString& outboundTag, QWidget* parent)
+TrafficSpeedText::TrafficSpeedText(const Notifier<LiveSpeeds>& speeds, const QString& outboundTag,
+                                   QWidget* parent)
     : TextLabel({12, 400, 1.4, &AppPalette::textSecondary}, {}, parent)
+    , m_speeds(speeds)
     , m_outboundTag(outboundTag)
     , m_subscription(speeds.observe([this](const LiveSpeeds& changed) { show(changed); })) {
     show(speeds.value());
+}
+
+void TrafficSpeedText::setOutboundTag(const QString& tag) {
+    m_outboundTag = tag;
+    show(m_speeds.value());
 }
 
 void TrafficSpeedText::show(const LiveSpeeds& speeds) {

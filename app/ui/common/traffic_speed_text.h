@@ -22,7 +22,10 @@ class TrafficSpeedText : public TextLabel {
     Q_OBJECT
 
 public:
-    TrafficSpeedText(Notifier<LiveSpeeds>& speeds, const QString& outboundTag, QWidget* parent = nullptr);
+    explicit TrafficSpeedText(const Notifier<LiveSpeeds>& speeds, const QString& outboundTag = {},
+                              QWidget* parent = nullptr);
+
+    void setOutboundTag(const QString& tag);
 
     // Nothing flows: it takes no room.
     QSize sizeHint() const override { return text().isEmpty() ? QSize(0, 0) : TextLabel::sizeHint(); }
@@ -33,6 +36,7 @@ public:
 private:
     void show(const LiveSpeeds& speeds);
 
+    const Notifier<LiveSpeeds>& m_speeds;
     QString m_outboundTag;
     Subscription m_subscription;
 };

@@ -1,0 +1,37 @@
+// The home page of a running client: shows the connection and the nodes as they are now.
+//
+//   auto* page = new HomeScreen({m_settings, m_airport, …}, {m_connection, m_core.connectionState(), …},
+//                               {.toggleConnection = [this] { m_connection.toggle().detach(); }, …});
+#pragma once
+
+#include "connection/connection_controller.h"
+#include "ui/home/home_page.h"
+
+namespace vossik {
+
+class HomeScreen : public HomePage {
+    Q_OBJECT
+
+public:
+    struct Sources {
+        ConnectionController& connection;
+        const Notifier<ConnectionState>& core;
+        NodeList& nodes;
+        EffectiveRouteMode& routeMode;
+        const Notifier<bool>& isTestingLatency;
+    };
+    HomeScreen(Services services, Sources sources, HomeActions actions, QWidget* parent = nullptr);
+
+private:
+    void showConnection();
+    void showNodes();
+    void showRouteMode();
+
+    const Sources m_sources;
+    std::vector<Subscription> m_changes;
+};
+
+// What the home page shows of a connection.
+HomeConnection homeConnection(const ShownConnection& shown, bool isCleanupPending);
+
+} // namespace vossik

@@ -1,0 +1,150 @@
+#include "ui/home/node_picker.h"
+
+#include "base/text.h"
+#include "ui/common/dialogs.h"
+#include "ui/common/progress_ring.h"
+#include "ui/common/state_panel.h"
+#include "ui/common/text_label.h"
+#include "ui/common/trace_id.h"
+#include "ui/home/node_picker_header.h"
+#include "ui/home/node_row.h"
+
+#include <QScrollBar>
+#include <QVBoxLayout>
+
+namespace vossik {
+
+static QWidget* emptyNotice(Icon icon, const UiText& text) {
+    auto* notice = new QWidget;
+    auto* column = new QVBoxLayout(notice);
+    column->setContentsMargins(32, 24, 32, 48);
+    column->setSpacing(16);
+    column->addStretch();
+    column->addWidget(
+        new IconLabel(icon, 48,
+                      [](const AppPalette& palette) { return colorWithAlpha(palette.textTertiary, 0.72); }),
+        0, Qt::AlignHCenter);
+    column->addWidget(centredText({14, 500, 1.5, &AppPalette::textSecondary}, text));
+    column->addStretch();
+    return notice;
+}
+
+NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
+    : Panel(
+          [](const AppPalette& palette) {
+              return Surface{.background = palette.canvas, .border = palette.border, .radius = 20};
+          },
+          parent)
+    , m_services(std::move(services))
+    , m_query(m_services.state.searchText)
+    , m_header(new NodePickerHeader(m_services.actions, isSheet))
+    , m_body(new QVBoxLayout) {
+    NodeListState& state = m_services.state;
+    setObjectName(QStringLiteral("node_picker_sheet"));
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Expanding);
+    m_list = new RowList(
+        [this] {
+            auto* row = new NodeRow(m_services.speeds);
+            connect(row, &NodeRow::favoriteToggled, this, m_services.toggleFavorite);
+            return row;
+        },
+        [this](ListRow& listRow, int index) {
+            auto& row = static_cast<NodeRow&>(listRow);
+            const ServerNode& node = m_shown[index];
+            const NodeListContent& content = m_services.state.content();
+            row.setObjectName(QStringLiteral("node_card_%1").arg(index + 1));
+            row.setNode(node, m_services.airport);
+            row.setSelected(content.nodes.current && content.nodes.current->name() == node.name());
+            row.setFavorite(content.favorites.contains(node.name()));
+        });
+    m_list->setObjectName(QStringLiteral("node_list_panel"));
+    m_list->setRowHeight(isSheet ? 72 : 68);
+    m_list->setCellWidth(isSheet ? 0 : 430);
+    m_list->setGaps(8, 4);
+    m_list->setPadding({8, 4, 8, 4});
+    connect(m_list, &RowList::activated, this, [this](int index) {
+        const ServerNode node = m_shown[index];
+        if (m_services.actions.selectNode)
+            m_services.actions.selectNode(node);
+        Q_EMIT closeRequested();
+    });
+
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(1, isSheet ? 10 : 1, 1, 8);
+    column->setSpacing(0);
+    if (isSheet)
+        column->addWidget(new SheetHandle);
+    column->addWidget(m_header);
+    column->addLayout(m_body, 1);
+    m_body->addWidget(m_list, 1);
+
+    m_header->search().setText(state.searchText);
+    connect(&m_header->search().editor(), &QLineEdit::textChanged, this,
+            [&state](const QString& text) { state.searchText = text; });
+    connect(&m_header->search(), &SearchField::searched, this, [this](const QString& text) {
+        m_query = text;
+        m_list->verticalScrollBar()->setValue(0);
+        refresh();
+    });
+    connect(&state, &NodeListState::listRevised, this, &NodePicker::refresh);
+    refresh();
+
+    // The list has its length only once it has been laid out.
+    QMetaObject::invokeMethod(
+        m_list,
+        [this, &state] {
+            QScrollBar* bar = m_list->verticalScrollBar();
+            bar->setValue(state.scrollPosition);
+            connect(bar, &QScrollBar::valueChanged, this,
+                    [&state](int position) { state.scrollPosition = position; });
+        },
+        Qt::QueuedConnection);
+}
+
+void NodePicker::refresh() {
+    const NodeListContent& content = m_services.state.content();
+    m_header->show(content);
+    m_shown = visibleNodes(content, m_query);
+    m_list->setCount(m_shown.size());
+    showBody(content);
+}
+
+void NodePicker::showBody(const NodeListContent& content) {
+    const HomeNodes& nodes = content.nodes;
+    delete std::exchange(m_notice, nullptr);
+    if (nodes.nodes.isEmpty() && nodes.isLoading) {
+        m_notice = new QWidget;
+        auto* column = new QVBoxLayout(m_notice);
+        column->addWidget(new ProgressRing(32, 2), 0, Qt::AlignCenter);
+    } else if (nodes.nodes.isEmpty() && nodes.isAccessUnavailable && !content.isPlanExpired) {
+        m_notice = failure(nodes);
+    } else if (m_shown.isEmpty()) {
+        const bool isSearch = !nodes.nodes.isEmpty() && !trimmed(m_query).isEmpty();
+        m_notice = isSearch ? emptyNotice(Icon::search, &AppLocalizations::noServersMatchSearch)
+                   : content.isPlanExpired
+                       ? emptyNotice(Icon::clock, &AppLocalizations::subscriptionExpiredRenew)
+                       : emptyNotice(Icon::server, &AppLocalizations::noServersAvailable);
+    }
+    if (m_notice)
+        m_body->addWidget(m_notice, 1);
+    m_list->setVisible(!m_notice);
+}
+
+QWidget* NodePicker::failure(const HomeNodes& nodes) {
+    const QString message = trimmed(nodes.errorMessage);
+    auto* panel = new StatePanel({.title = &AppLocalizations::couldNotLoadNodes,
+                                  .message =
+                                      [message, traceId = nodes.traceId](const AppLocalizations&) {
+                                          QStringList lines{message};
+                                          if (!traceId.isEmpty() && !extractTraceId(message))
+                                              lines += QStringLiteral("Trace ID: ") + traceId;
+                                          lines.removeAll({});
+                                          return lines.join(u'\n');
+                                      },
+                                  .actionKey = QStringLiteral("node_load_retry")});
+    if (m_services.actions.refreshNodes)
+        connect(panel, &StatePanel::actionRequested, this, [this] { m_services.actions.refreshNodes(); });
+    return panel;
+}
+
+} // namespace vossik

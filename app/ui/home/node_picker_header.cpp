@@ -1,0 +1,146 @@
+#include "ui/home/node_picker_header.h"
+
+#include <QHBoxLayout>
+#include <QMenu>
+
+namespace vossik {
+
+// An icon above its name, or a ring while it works.
+class BarButton : public TappableSurface {
+public:
+    BarButton(Icon icon, const UiText& label, const QString& key)
+        : TappableSurface(label)
+        , m_icon(new IconLabel(icon, 19))
+        , m_ring(new ProgressRing(18, 1.8, &AppPalette::textSecondary)) {
+        setObjectName(key);
+        setRadius(12);
+        setFixedHeight(56);
+        setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+        m_ring->hide();
+        auto* text = new TextLabel({12, 500, 1.3, &AppPalette::textSecondary}, label);
+        text->setAlignment(Qt::AlignCenter);
+        auto* column = new QVBoxLayout(this);
+        column->setContentsMargins(4, 8, 4, 8);
+        column->setSpacing(3);
+        column->addWidget(m_icon, 0, Qt::AlignHCenter);
+        column->addWidget(m_ring, 0, Qt::AlignHCenter);
+        column->addWidget(text);
+    }
+
+    void setBusy(bool isBusy) override {
+        TappableSurface::setBusy(isBusy);
+        m_icon->setVisible(!isBusy);
+        m_ring->setVisible(isBusy);
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        const AppPalette& palette = appThemeOf(this).palette;
+        QPainter painter(this);
+        paintBox(painter, {.background = palette.raisedSurface, .border = palette.border, .radius = 12},
+                 palette.accent);
+    }
+
+private:
+    IconLabel* m_icon;
+    ProgressRing* m_ring;
+};
+
+template <class Action>
+static void bind(TappableSurface* button, const Action& action) {
+    button->setEnabled(bool(action));
+    if (action)
+        QObject::connect(button, &QPushButton::clicked, button, [action] { action(); });
+}
+
+NodePickerHeader::NodePickerHeader(const HomeActions& actions, bool isCompact, QWidget* parent)
+    : QWidget(parent)
+    , m_actions(actions)
+    , m_subtitle(new TextLabel({12, 400, 1.4, &AppPalette::textSecondary}))
+    , m_search(new SearchField(&AppLocalizations::searchNodes)) {
+    setObjectName(QStringLiteral("node_list_header"));
+    m_search->setObjectName(QStringLiteral("node_search_field"));
+    auto* texts = new QVBoxLayout;
+    texts->setSpacing(2);
+    texts->addWidget(new TextLabel({16, 700, 1.4}, &AppLocalizations::selectNode));
+    texts->addWidget(m_subtitle);
+    auto* row = new QHBoxLayout;
+    row->setSpacing(8);
+    row->addLayout(texts, 1);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(isCompact ? 14 : 18, isCompact ? 8 : 16, isCompact ? 14 : 18, 14);
+    column->setSpacing(10);
+    column->addLayout(row);
+    column->addWidget(m_search);
+    if (isCompact)
+        addBar(*column);
+    else
+        addIcons(*row);
+}
+
+void NodePickerHeader::addIcons(QBoxLayout& row) {
+    auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refreshNodes);
+    refresh->setObjectName(QStringLiteral("node_picker_action_refresh_nodes"));
+    bind(refresh, m_actions.refreshNodes);
+    auto* more = new AppButton(Icon::more, &AppLocalizations::moreActions);
+    more->setObjectName(QStringLiteral("node_action_more"));
+    connect(more, &QPushButton::clicked, this, [this, more] {
+        QMenu menu(this);
+        const auto add = [&](const UiText& text, const QString& key, const std::function<void()>& action) {
+            QAction* entry = menu.addAction(text.in(this));
+            entry->setObjectName(key);
+            entry->setEnabled(bool(action));
+            if (action)
+                connect(entry, &QAction::triggered, more, [action] { action(); });
+        };
+        add(&AppLocalizations::smartConnectLabel, QStringLiteral("node_picker_menu_smart_connect"),
+            m_actions.smartConnect);
+        add(&AppLocalizations::testLatencyLabel, QStringLiteral("node_picker_menu_test_latency"),
+            m_actions.testLatency);
+        menu.exec(more->mapToGlobal(QPoint(0, more->height())));
+    });
+    row.addWidget(refresh);
+    row.addWidget(more);
+    m_refresh = refresh;
+    m_testing = {more};
+}
+
+void NodePickerHeader::addBar(QBoxLayout& column) {
+    auto* smart = new BarButton(Icon::lightning, &AppLocalizations::smartConnectLabel,
+                                QStringLiteral("node_picker_action_smart_connect"));
+    auto* refresh = new BarButton(Icon::refresh, &AppLocalizations::refreshNodes,
+                                  QStringLiteral("node_picker_action_refresh_nodes"));
+    auto* test = new BarButton(Icon::speed, &AppLocalizations::testLatencyLabel,
+                               QStringLiteral("node_picker_action_test_latency"));
+    bind(smart, m_actions.smartConnect);
+    bind(refresh, m_actions.refreshNodes);
+    bind(test, m_actions.testLatency);
+    auto* bar = new QHBoxLayout;
+    bar->setSpacing(8);
+    for (BarButton* button : {smart, refresh, test})
+        bar->addWidget(button, 1);
+    column.addLayout(bar);
+    m_refresh = refresh;
+    m_testing = {smart, test};
+}
+
+void NodePickerHeader::show(const NodeListContent& content) {
+    const HomeNodes& nodes = content.nodes;
+    if (nodes.isLoading)
+        m_subtitle->setText([isConnected = content.isConnected](const AppLocalizations& strings) {
+            return isConnected
+                       ? strings.refreshingNodes() + QStringLiteral(" · ") + strings.connectionStaysUp()
+                       : strings.refreshingNodes();
+        });
+    else if (nodes.isAccessUnavailable && nodes.nodes.isEmpty() && !content.isPlanExpired)
+        m_subtitle->setText(&AppLocalizations::couldNotLoadNodes);
+    else
+        m_subtitle->setText([count = nodes.nodes.size()](const AppLocalizations& strings) {
+            return QString::number(count) + u' ' + strings.nodesAvailable();
+        });
+    m_refresh->setBusy(nodes.isLoading);
+    for (TappableSurface* button : m_testing)
+        button->setBusy(nodes.isTestingLatency);
+}
+
+} // namespace vossik

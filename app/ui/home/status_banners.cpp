@@ -1,0 +1,172 @@
+#include "ui/home/status_banners.h"
+
+#include "ui/common/text_label.h"
+
+#include <QPainter>
+#include <QVBoxLayout>
+
+namespace vossik {
+
+static PaletteColor always(QRgb color) {
+    return [color](const AppPalette&) { return QColor(color); };
+}
+
+Banner* reconnectingBanner() {
+    auto* banner = new Banner(always(0x3A3A3A), Icon::refresh,
+                              {u"连接已断开，正在自动重连…", u"Connection lost, reconnecting…"}, {},
+                              Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("reconnecting_banner"));
+    banner->setWorking();
+    return banner;
+}
+
+Banner* killSwitchBanner(std::function<void()> disconnect) {
+    auto* banner = new Banner(always(0xB00020), Icon::warning,
+                              {u"VPN 连接已断开。为防止 IP / 流量泄漏，所有联网已被阻断，正在自动重连…",
+                               u"VPN dropped. All traffic is blocked to prevent leaks while reconnecting…"},
+                              {u"断网保护已启用", u"Kill switch active"}, Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("kill_switch_banner"));
+    QObject::connect(banner->addAction({u"断开并恢复上网", u"Disconnect (go online)"}), &QPushButton::clicked,
+                     banner, [disconnect = std::move(disconnect)] { disconnect(); });
+    return banner;
+}
+
+static QString manualProxyText(const ManualProxy& proxy, const AppLocalizations& strings) {
+    if (!proxy.httpPort)
+        return UiText(
+                   u"系统代理未生效或暂时无法确认，现有连接已保留。请检查浏览器/应用代理设置",
+                   u"System proxy is inactive or could not be verified. Existing connections are retained. "
+                   u"Please check your app proxy settings.")
+            .in(strings);
+    if (proxy.socksPort)
+        return strings.systemProxyInactiveManualPorts(*proxy.httpPort, *proxy.socksPort);
+    return UiText(
+               u"系统代理未生效或暂时无法确认，现有连接已保留。请手动设置代理：",
+               u"System proxy is inactive or could not be verified. Connections are retained. Set your app "
+               u"proxy manually: ")
+               .in(strings) +
+           QStringLiteral("HTTP 127.0.0.1:%1").arg(*proxy.httpPort);
+}
+
+Banner* manualProxyNotice(const ManualProxy& proxy) {
+    auto* banner = new Banner(
+        always(0xB37B00), Icon::warning,
+        [proxy](const AppLocalizations& strings) {
+            const QString text = manualProxyText(proxy, strings);
+            return proxy.reason.isEmpty() ? text : text + u'\n' + strings.reason(proxy.reason);
+        },
+        &AppLocalizations::connectedManualProxyNeeded, Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("manual_proxy_notice"));
+    return banner;
+}
+
+struct PauseReason {
+    const char16_t* code;
+    const char16_t* emoji;
+    const char16_t* chinese;
+    const char16_t* english;
+};
+constexpr PauseReason pauseReasons[] = {
+    {u"abuse", u"🚫", u"检测到账户存在异常使用,服务已暂停。如有疑问请联系客服。",
+     u"Unusual account activity detected. Service is paused. Contact support if you have questions."},
+    {u"compliance", u"⚖️", u"由于合规原因,服务暂时不可用。如有疑问请联系客服。",
+     u"Service temporarily unavailable for compliance reasons. Contact support if you have questions."},
+    {u"fraud", u"🛑", u"账户安全保护已激活。请联系客服核实身份。",
+     u"Account protection enabled. Please contact support to verify your identity."},
+    {u"ops_emergency", u"⚠️", u"服务正在紧急维护中,请稍后重试。",
+     u"Service is under emergency maintenance. Please try again later."},
+    {u"user_request", u"👋", u"账户已在其他设备上停用。如需恢复请联系客服。",
+     u"Account disabled from another device. Contact support to restore."},
+    {u"", u"⚠️", u"管理员暂停了此账户的服务。请稍后重试或联系客服。",
+     u"Administrator has paused this account. Please try again later or contact support."}};
+
+static const PauseReason& reasonOf(const ServicePauseRecord& pause) {
+    for (const PauseReason& reason : pauseReasons)
+        if (pause.reason == QStringView(reason.code))
+            return reason;
+    return *std::rbegin(pauseReasons);
+}
+
+static UiText scopeText(const ServicePauseRecord& pause) {
+    const auto named = [&](QStringView chinese, QStringView english) {
+        const QString end =
+            pause.scopeTarget.isEmpty() ? QString() : QStringLiteral(": ") + pause.scopeTarget;
+        return UiText(chinese.toString() + end, english.toString() + end);
+    };
+    if (pause.scope == u"global")
+        return {u"全局封禁", u"Global lockdown"};
+    if (pause.scope == u"airport")
+        return named(u"线路封禁", u"Airport lockdown");
+    if (pause.scope == u"user")
+        return {u"账号封禁", u"Account lockdown"};
+    if (pause.scope == u"node")
+        return named(u"节点封禁", u"Node lockdown");
+    const QString text = pause.scopeTarget.isEmpty()
+                             ? pause.scope
+                             : QStringLiteral("%1 (%2)").arg(pause.scope, pause.scopeTarget);
+    return {QStringLiteral("封禁范围: ") + text, QStringLiteral("Scope: ") + text};
+}
+
+static UiText pauseText(const ServicePauseRecord& pause) {
+    const PauseReason& reason = reasonOf(pause);
+    QString chinese = pause.message.isEmpty() ? QString::fromUtf16(reason.chinese) : pause.message;
+    QString english = pause.message.isEmpty() ? QString::fromUtf16(reason.english) : pause.message;
+    if (pause.needsCoreUpdate) {
+        chinese += QStringLiteral(" 请更新客户端内核后重试解除。");
+        english += QStringLiteral(" Update the client core to release this policy.");
+    }
+    return {chinese, english};
+}
+
+ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseRecord& pause)
+    : DialogBarrier(context, false, [] {}) {
+    setObjectName(QStringLiteral("kill_switch_banner_barrier_noblur"));
+    const auto named = [](auto* part, const char16_t* name) {
+        part->setObjectName(QString::fromUtf16(name));
+        return part;
+    };
+    auto* card = named(new DialogSurface, u"kill_switch_banner_card");
+    card->setPreferredWidth(520);
+    QVBoxLayout& column = card->content();
+    auto* emoji = named(centredText({44, 400, 1}, QString::fromUtf16(reasonOf(pause).emoji)),
+                        u"kill_switch_banner_emoji");
+    column.addWidget(named(new Badge(emoji, &AppPalette::danger, {.size = 80, .radius = 40}),
+                           u"kill_switch_banner_reason_surface"),
+                     0, Qt::AlignHCenter);
+    column.addSpacing(20);
+    column.addWidget(named(centredText(appTextTheme::dialogTitle, {u"服务暂停", u"Service paused"}),
+                           u"kill_switch_banner_title"));
+    column.addSpacing(10);
+    column.addWidget(
+        named(centredText(appTextTheme::dialogContent, pauseText(pause)), u"kill_switch_banner_body"));
+    if (!pause.scope.isEmpty()) {
+        column.addSpacing(16);
+        column.addWidget(
+            named(new StatusChip(scopeText(pause), &AppPalette::danger), u"kill_switch_banner_scope_badge"),
+            0, Qt::AlignHCenter);
+    }
+    if (!pause.incidentId.isEmpty()) {
+        auto* incident = named(centredText({12, 400, 1.5, &AppPalette::textSecondary, 0, true},
+                                           {QStringLiteral("事件编号: ") + pause.incidentId,
+                                            QStringLiteral("Incident ID: ") + pause.incidentId}),
+                               u"kill_switch_banner_switch_id");
+        incident->setSelectable();
+        column.addSpacing(12);
+        column.addWidget(incident);
+    }
+    column.addSpacing(24);
+    // It stays until the service lets the client work again, whatever the user has understood.
+    auto* acknowledge =
+        named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge");
+    column.addWidget(acknowledge);
+    open(card);
+    acknowledge->setFocus(Qt::OtherFocusReason);
+    keepOnTop(this);
+}
+
+void ServicePausedCard::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), blendColors(appThemeOf(this).palette.surface, Qt::black, 0.82));
+}
+
+} // namespace vossik

@@ -1,0 +1,48 @@
+// What stands above all pages while the connection or the service is in an exceptional state. Who shows them
+// decides when; see StatusNotices.
+#pragma once
+
+#include "ui/common/dialogs.h"
+#include "ui/common/notices.h"
+
+namespace vossik {
+
+// The connection was lost, and the client tries to get it back.
+Banner* reconnectingBanner();
+// The same while the user's kill switch holds all traffic back.
+Banner* killSwitchBanner(std::function<void()> disconnect);
+
+struct ManualProxy {
+    std::optional<int> httpPort;
+    std::optional<int> socksPort;
+    QString reason; // may be empty
+
+    bool operator==(const ManualProxy&) const = default;
+};
+// The connection stands, but the system does not use it by itself.
+Banner* manualProxyNotice(const ManualProxy& proxy);
+
+// Why the service has stopped this client.
+struct ServicePauseRecord {
+    QString reason; // a code
+    QString message;
+    QString scope;
+    QString scopeTarget;
+    QString incidentId;
+    bool needsCoreUpdate = false;
+
+    bool operator==(const ServicePauseRecord&) const = default;
+};
+
+// Covers the window until the service lifts the pause.
+class ServicePausedCard : public DialogBarrier {
+    Q_OBJECT
+
+public:
+    ServicePausedCard(const QWidget* context, const ServicePauseRecord& pause);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+};
+
+} // namespace vossik

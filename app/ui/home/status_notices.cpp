@@ -1,0 +1,51 @@
+#include "ui/home/status_notices.h"
+
+namespace vossik {
+
+StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& connection,
+                             std::function<void()> disconnect)
+    : QObject(context)
+    , m_context(context)
+    , m_disconnect(std::move(disconnect))
+    , m_connectionChange(connection.observe([this](const ConnectionState& state) { show(state); })) {
+    show(connection.value());
+}
+
+StatusNotices::~StatusNotices() {
+    for (QWidget* shown :
+         std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_manualProxy, m_paused})
+        delete shown;
+}
+
+template <class Make>
+static void showWhile(const QWidget* context, bool isWanted, QPointer<Banner>& banner, Make make) {
+    if (!isWanted)
+        delete banner;
+    else if (!banner)
+        showAbovePages(context, banner = make());
+}
+
+void StatusNotices::show(const ConnectionState& state) {
+    showWhile(m_context, state.isHoldingTraffic, m_killSwitch,
+              [this] { return killSwitchBanner(m_disconnect); });
+    showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
+
+    std::optional<ManualProxy> proxy;
+    if (state.isRunning && state.systemProxyError && !state.isHoldingTraffic)
+        proxy = ManualProxy{state.httpPort, state.socksPort, *state.systemProxyError};
+    if (proxy != m_shownProxy)
+        delete m_manualProxy;
+    m_shownProxy = proxy;
+    showWhile(m_context, proxy.has_value(), m_manualProxy, [&] { return manualProxyNotice(*proxy); });
+}
+
+void StatusNotices::setServicePause(const std::optional<ServicePauseRecord>& pause) {
+    if (pause == m_pause)
+        return;
+    m_pause = pause;
+    delete m_paused;
+    if (pause)
+        m_paused = new ServicePausedCard(m_context, *pause);
+}
+
+} // namespace vossik

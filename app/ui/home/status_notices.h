@@ -1,0 +1,38 @@
+// Watches the connection and the service, and keeps above all pages what the user must know of them.
+#pragma once
+
+#include "base/async/notifier.h"
+#include "tunnel/connection_state.h"
+#include "ui/home/status_banners.h"
+
+#include <QPointer>
+
+namespace vossik {
+
+class StatusNotices : public QObject {
+    Q_OBJECT
+
+public:
+    // In the window of `context`. `disconnect` ends the connection, and with it the kill switch's block.
+    StatusNotices(QWidget* context, const Notifier<ConnectionState>& connection,
+                  std::function<void()> disconnect);
+    ~StatusNotices() override;
+
+    // None once the service lets the client work again.
+    void setServicePause(const std::optional<ServicePauseRecord>& pause);
+
+private:
+    void show(const ConnectionState& state);
+
+    QWidget* m_context;
+    const std::function<void()> m_disconnect;
+    QPointer<Banner> m_reconnecting;
+    QPointer<Banner> m_killSwitch;
+    QPointer<Banner> m_manualProxy;
+    std::optional<ManualProxy> m_shownProxy;
+    QPointer<ServicePausedCard> m_paused;
+    std::optional<ServicePauseRecord> m_pause;
+    Subscription m_connectionChange;
+};
+
+} // namespace vossik

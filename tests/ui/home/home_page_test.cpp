@@ -1,0 +1,216 @@
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "ui/common/dialogs.h"
+#include "ui/common/home_connect_button.h"
+#include "ui/common/row_list.h"
+#include "ui/common/text_fields.h"
+#include "ui/home/connection_history_page.h"
+#include "ui/home/home_page.h"
+
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using namespace vossik;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+ServerNode node(const QString& name, const QString& type = QStringLiteral("vless")) {
+    return ServerNode({.name = name, .server = QStringLiteral("node.example"), .port = 443, .type = type});
+}
+
+class HomePageTest : public testing::Test {
+protected:
+    HomePageTest()
+        : preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
+        , settings(preferences, clock, [](const QString&) {}, [](const QString&) {}) {
+        showInLocale(window, {QStringLiteral("en"), {}});
+        window.resize(1000, 720);
+    }
+    ~HomePageTest() override { settle(); } // the disk may still be at work
+
+    HomePage* openPage() {
+        auto* page =
+            new HomePage({settings, airport, branding, {}, speeds, clock},
+                         {.toggleConnection = [this] { presses += "toggle"; },
+                          .selectNode = [this](const ServerNode& chosen) { selected = chosen.name(); },
+                          .refreshNodes = [this] { presses += "refresh"; }},
+                         &window);
+        page->resize(window.size());
+        window.show();
+        return page;
+    }
+
+    QString visibleText(const QString& part) {
+        for (const auto* label : window.findChildren<TextLabel*>())
+            if (label->isVisible() && label->text().contains(part))
+                return label->text();
+        return {};
+    }
+    std::vector<std::string> shownNodes() {
+        std::vector<std::string> names;
+        for (int i = 1;; ++i) {
+            auto* row = window.findChild<ListRow*>(QStringLiteral("node_card_%1").arg(i));
+            if (!row || !row->isVisible())
+                return names;
+            names.push_back(row->findChild<TextLabel*>()->text().toStdString());
+        }
+    }
+
+    const QTemporaryDir folder;
+    FakeClock clock;
+    PreferencesStore preferences;
+    SettingsService settings;
+    AirportConfig airport;
+    BrandingStore branding;
+    Notifier<LiveSpeeds> speeds;
+    std::string presses;
+    QString selected;
+    QWidget window;
+};
+
+} // namespace
+
+TEST_F(HomePageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
+    HomePage* page = openPage();
+    auto* button = window.findChild<HomeConnectButton*>();
+    struct Case {
+        HomeConnection connection;
+        const char* title;
+        const char* button;
+        bool canPress;
+        const char* detail;
+    };
+    const UiText sameAsTitle = QStringLiteral("Connecting..."), other = QStringLiteral("Connecting Tokyo...");
+    for (const auto& [connection, title, label, canPress, detail] :
+         {Case{{}, "Disconnected", "Connect", true, ""},
+          Case{{.state = {.isConnecting = true}, .message = sameAsTitle},
+               "Connecting…",
+               "Connecting…",
+               false,
+               ""},
+          Case{{.state = {.isConnected = true, .isConnecting = true}, .message = other},
+               "Connecting…",
+               "Connecting…",
+               false,
+               "Connecting Tokyo…"},
+          Case{{.state = {.isConnected = true}, .message = other}, "Connected", "Disconnect", true, ""},
+          Case{{.state = {.isDisconnecting = true}}, "Disconnecting…", "Disconnect…", false, ""},
+          Case{{.state = {.isDisconnecting = true, .canRetryCleanup = true}},
+               "Disconnecting…",
+               "Retry",
+               true,
+               ""},
+          Case{{.hasFailed = true, .message = QStringLiteral("No network\nTrace ID: connect-1")},
+               "Connection failed",
+               "Connect",
+               true,
+               "No network"}}) {
+        page->setConnection(connection);
+        EXPECT_NE(visibleText(QString::fromUtf8(title)), QString()) << title;
+        EXPECT_EQ(button->text().toStdString(), label);
+        EXPECT_EQ(button->isEnabled(), canPress) << title;
+        EXPECT_EQ(visibleText(QStringLiteral("Tokyo")).toStdString() +
+                      visibleText(QStringLiteral("network")).toStdString(),
+                  detail);
+    }
+    EXPECT_EQ(visibleText(QStringLiteral("Trace ID")), u"Trace ID: connect-1");
+    button->click();
+    EXPECT_EQ(presses, "toggle");
+}
+
+TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
+    await(settings.toggleFavoriteNode(QStringLiteral("B")));
+    await(settings.toggleFavoriteNode(QStringLiteral("D")));
+    HomePage* page = openPage();
+    HomeNodes nodes{.nodes = {node(QStringLiteral("A")), node(QStringLiteral("B")),
+                              node(QStringLiteral("C"), QStringLiteral("trojan")),
+                              node(QStringLiteral("D"))}};
+    nodes.current = nodes.nodes[0];
+    nodes.isAccessUnavailable = true; // an older list still counts
+    page->setNodes(nodes);
+    page->openNodePicker();
+    settle();
+    EXPECT_THAT(shownNodes(), ElementsAre("B", "D", "A", "C"));
+    EXPECT_EQ(visibleText(QStringLiteral("available")), u"4 nodes available");
+
+    QLineEdit& search = window.findChild<SearchField*>()->editor();
+    for (const char16_t* text : {u"a", u"  TRO ", u" d "}) {
+        search.setText(QString::fromUtf16(text));
+        EXPECT_EQ(shownNodes().size(), 4u);
+    }
+    runUntil([&] { return shownNodes().size() == 1; });
+    EXPECT_THAT(shownNodes(), ElementsAre("D"));
+
+    window.findChild<ListRow*>(QStringLiteral("node_card_1"))->click();
+    EXPECT_EQ(selected, u"D");
+    settle();
+    EXPECT_FALSE(window.findChild<SearchField*>());
+    page->openNodePicker();
+    settle();
+    EXPECT_THAT(shownNodes(), ElementsAre("D")) << "the search was forgotten";
+}
+
+TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {
+    HomePage* page = openPage();
+    page->setNodes({.isAccessUnavailable = true,
+                    .errorMessage = QStringLiteral("Traffic used up"),
+                    .traceId = QStringLiteral("nodes-1")});
+    page->openNodePicker();
+    settle();
+    EXPECT_EQ(visibleText(QStringLiteral("used up")), u"Traffic used up\nTrace ID: nodes-1");
+    window.findChild<QPushButton*>(QStringLiteral("node_load_retry"))->click();
+    EXPECT_EQ(presses, "refresh");
+
+    page->setUsage({.planId = 3, .expiresAt = 1});
+    settle();
+    EXPECT_NE(visibleText(QStringLiteral("Your subscription has expired")), QString());
+    EXPECT_EQ(visibleText(QStringLiteral("used up")), QString());
+    EXPECT_EQ(visibleText(QStringLiteral("available")), u"0 nodes available");
+}
+
+TEST(NodeListState, TellsAnOpenPickerOnceOfManyChanges) {
+    NodeListState state;
+    int revisions = 0;
+    QObject::connect(&state, &NodeListState::listRevised, [&] { ++revisions; });
+    const auto changeTenTimes = [&] {
+        for (int i = 0; i < 10; ++i)
+            state.change([&](NodeListContent& content) { content.isConnected = i % 2; });
+        settle();
+    };
+    changeTenTimes();
+    EXPECT_EQ(revisions, 0);
+    state.setOpen(true);
+    changeTenTimes();
+    EXPECT_EQ(revisions, 1);
+}
+
+TEST_F(HomePageTest, TheHistoryRemovesWhatWasSwipedAlsoWhenItHasMoved) {
+    const auto record = [](const QString& name, int day) {
+        return ConnectionHistoryRecord{.date = QDateTime(QDate(2026, 1, day), QTime(8, 0)), .node = name};
+    };
+    await(settings.addConnectionHistory(record(QStringLiteral("Old"), 1)));
+    await(settings.addConnectionHistory(record(QStringLiteral("New"), 2)));
+    window.resize(420, 700);
+    auto* page = new ConnectionHistoryPage(settings, &window);
+    page->resize(window.size());
+    window.show();
+    settle();
+
+    auto* card = window.findChild<QWidget*>(QStringLiteral("connection_history_mobile_card_Old"));
+    ASSERT_TRUE(card);
+    const auto send = [&](QEvent::Type type, double x, Qt::MouseButtons buttons) {
+        QMouseEvent event(type, {x, 20}, card->mapToGlobal(QPointF(x, 20)),
+                          type == QEvent::MouseMove ? Qt::NoButton : Qt::LeftButton, buttons, Qt::NoModifier);
+        QCoreApplication::sendEvent(card, &event);
+    };
+    send(QEvent::MouseButtonPress, 300, Qt::LeftButton);
+    send(QEvent::MouseMove, 250, Qt::LeftButton);
+    send(QEvent::MouseMove, 40, Qt::LeftButton);
+    send(QEvent::MouseButtonRelease, 40, Qt::NoButton);
+    runUntil([&] { return settings.current().connectionHistory.size() == 1; });
+    EXPECT_EQ(settings.current().connectionHistory.first().node, u"New");
+    EXPECT_FALSE(window.findChild<DialogBarrier*>()) << "what was swiped was pressed too";
+}

@@ -1,0 +1,197 @@
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "tests/support/seeded_random.h"
+#include "ui/common/text_label.h"
+#include "ui/home/policy_rows.h"
+#include "ui/home/startup_issue_screen.h"
+#include "ui/home/status_notices.h"
+#include "ui/home/update_dialog.h"
+
+#include <QKeyEvent>
+#include <gmock/gmock.h>
+
+using namespace vossik;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+// All texts that can be seen, from the top.
+std::vector<std::string> texts(const QWidget& shown) {
+    std::vector<std::string> texts;
+    for (const auto* label : shown.findChildren<TextLabel*>())
+        if (label->isVisible() && !label->text().isEmpty())
+            texts.push_back(label->text().toStdString());
+    return texts;
+}
+
+class Notices : public testing::Test {
+protected:
+    Notices() {
+        showInLocale(window, {QStringLiteral("en"), {}});
+        window.resize(900, 700);
+        window.show();
+    }
+
+    std::vector<std::string> seen() {
+        settle();
+        return texts(window);
+    }
+    std::vector<std::string> show(QWidget* widget) {
+        widget->setParent(&window);
+        widget->resize(window.size());
+        widget->show();
+        return texts(*widget);
+    }
+
+    QWidget window;
+};
+
+} // namespace
+
+TEST_F(Notices, FollowTheConnection) {
+    Notifier<ConnectionState> core;
+    int disconnects = 0;
+    StatusNotices notices(&window, core, [&] { ++disconnects; });
+    EXPECT_THAT(seen(), IsEmpty());
+
+    ConnectionState state{.isRunning = true, .systemProxyError = QStringLiteral("policy")};
+    core.set(state);
+    EXPECT_THAT(seen(), ElementsAre("Connected — manual proxy setup needed",
+                                    "System proxy is inactive or could not be verified. Connections are "
+                                    "retained. Set your app proxy manually: HTTP 127.0.0.1:21081 · SOCKS "
+                                    "127.0.0.1:21080\nReason: policy"));
+
+    state.isReconnecting = true;
+    state.isHoldingTraffic = true;
+    core.set(state);
+    EXPECT_THAT(seen(),
+                ElementsAre("Kill switch active",
+                            "VPN dropped. All traffic is blocked to prevent leaks while reconnecting…"));
+    window.findChild<Banner*>()->findChild<QPushButton*>()->click();
+    EXPECT_EQ(disconnects, 1);
+
+    core.set({.isReconnecting = true});
+    EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
+    showInLocale(window, {QStringLiteral("zh"), {}});
+    EXPECT_THAT(seen(), ElementsAre("连接已断开，正在自动重连…"));
+    core.set({});
+    EXPECT_THAT(seen(), IsEmpty());
+}
+
+TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
+    Notifier<ConnectionState> core;
+    StatusNotices notices(&window, core, [] {});
+    notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
+                                               .scope = QStringLiteral("airport"),
+                                               .incidentId = QStringLiteral("inc-7"),
+                                               .needsCoreUpdate = true});
+    auto* card = window.findChild<ServicePausedCard*>();
+    EXPECT_THAT(
+        texts(*card),
+        ElementsAre("🛑", "Service paused",
+                    "Account protection enabled. Please contact support to verify your identity. Update "
+                    "the client core to release this policy.",
+                    "Airport lockdown", "Incident ID: inc-7"));
+    auto* later = new QWidget(&window);
+    later->show();
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(card, &escape);
+    card->findChild<QPushButton*>()->click();
+    settle();
+    EXPECT_TRUE(card->isVisible());
+    EXPECT_GT(window.children().indexOf(card), window.children().indexOf(later));
+
+    notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
+                                               .message = QStringLiteral("Call us"),
+                                               .scope = QStringLiteral("node"),
+                                               .scopeTarget = QStringLiteral("tokyo")});
+    EXPECT_THAT(texts(*window.findChild<ServicePausedCard*>()),
+                ElementsAre("🛑", "Service paused", "Call us", "Node lockdown: tokyo"));
+    notices.setServicePause({});
+    EXPECT_FALSE(window.findChild<ServicePausedCard*>());
+}
+
+TEST_F(Notices, TheStartSaysWhatKeepsIt) {
+    const auto title = [&](const StartupIssue& issue) {
+        return show(new StartupIssueScreen(issue, [] {})).front();
+    };
+    EXPECT_EQ(title({.areChecksRunning = true, .isServerUnreachable = true}),
+              "Environment checks are still running");
+    EXPECT_EQ(title({.isServerUnreachable = true}), "Couldn't reach the server");
+    EXPECT_EQ(title({}), "Environment checks failed");
+}
+
+TEST_F(Notices, PolicyRowsShowWhatNobodyNamedAsItIs) {
+    EXPECT_THAT(show(scenarioPolicyRow({{.id = QStringLiteral("s1")}, QStringLiteral("fastest"), 3}, 0)),
+                testing::AllOf(Contains("s1"), Contains("fastest"), Contains("3")));
+    EXPECT_THAT(show(scenarioPolicyRow({}, 0)), testing::AllOf(Contains("(no id)"), Contains("(unknown)")));
+    EXPECT_THAT(show(packetTemplateRow({}, 0)), testing::AllOf(Contains("record: "), Contains("?")));
+}
+
+namespace {
+
+class Links : public DownloadLinks {
+public:
+    std::optional<QUrl> allowedDownloadUrl(const QString& link) const override { return QUrl(link); }
+    bool openOutside(const QUrl& link) override {
+        opened = link.toString();
+        return true;
+    }
+    QString opened;
+};
+
+class NoSources : public ErrorSources {
+public:
+    QList<EntryLabel> entryLabels() const override { return {}; }
+    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
+    std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
+    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
+                                 const QString&, const QString& detail) const override {
+        return detail;
+    }
+    void appendErrorJournalLine(const QString&, const QString&) override {}
+    void reportErrorEvent(const QString&, const QString&, const QString&, const QString&) override {}
+};
+
+} // namespace
+
+TEST_F(Notices, ARequiredUpdateCannotBePutOff) {
+    Links links;
+    NoSources sources;
+    FakeClock clock;
+    SeededRandom random(1);
+    ErrorDisplay errors(sources, clock, random);
+    auto* page = new QWidget(&window);
+    AppUpdate update{.isRequired = true,
+                     .version = QStringLiteral("2.1"),
+                     .downloads = {{QStringLiteral("Installer"), QStringLiteral("https://a.example/x")},
+                                   {QStringLiteral("Mirror"), QStringLiteral("https://b.example/x")}}};
+    const auto buttons = [&] {
+        std::vector<std::string> names;
+        for (const auto* button : window.findChild<UpdateDialog*>()->findChildren<QPushButton*>())
+            names.push_back(button->text().toStdString());
+        return names;
+    };
+
+    auto dialog = showUpdateDialog(page, update, links, errors);
+    EXPECT_THAT(buttons(), ElementsAre("Installer", "Mirror"));
+    EXPECT_THAT(texts(window), Contains("This update is required"));
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(window.findChild<DialogBarrier*>(), &escape);
+    window.findChild<UpdateDialog*>()->findChildren<QPushButton*>().last()->click();
+    settle();
+    EXPECT_FALSE(dialog.isFinished());
+    EXPECT_EQ(links.opened, u"https://b.example/x");
+    delete page;
+    await(std::move(dialog));
+
+    page = new QWidget(&window);
+    update.isRequired = false;
+    dialog = showUpdateDialog(page, update, links, errors);
+    EXPECT_THAT(texts(window), Not(Contains("This update is required")));
+    window.findChild<UpdateDialog*>()->findChildren<QPushButton*>().last()->click();
+    await(std::move(dialog));
+}

@@ -169,7 +169,7 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
         co_return;
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
-        accountReady.emit({});
+        accountReady.emit(true);
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -195,7 +195,7 @@ ScopedTask AuthGate::verifyInBackground() {
         co_await applyVerification(outcome, true);
 }
 
-ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool) {
+ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConnect) {
     switch (outcome) {
     case VerificationOutcome::superseded:
         co_return;
@@ -222,7 +222,7 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool) {
         co_return;
     mark("auth.optimistic.post_verify_tasks.schedule");
     co_await restoreAccountOwner();
-    accountReady.emit({});
+    accountReady.emit(mayConnect);
 }
 
 // --- Signing in and out ---
@@ -245,7 +245,7 @@ Task<> AuthGate::completeLogin() {
         co_return;
     m_isAuthenticated = true;
     show(Screen::shell);
-    accountReady.emit({});
+    accountReady.emit(true);
 }
 
 Task<bool> AuthGate::logout() {

@@ -1,4 +1,4 @@
-#include "tests/shell/shell_work.h"
+#include "tests/shell/work_bench.h"
 
 #include "shell/external_links.h"
 #include "tests/support/fake_command_runner.h"

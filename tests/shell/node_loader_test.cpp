@@ -1,4 +1,4 @@
-#include "tests/shell/shell_work.h"
+#include "tests/shell/work_bench.h"
 
 namespace vossik {
 

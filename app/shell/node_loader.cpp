@@ -84,12 +84,19 @@ Task<NodeLoader::Result> NodeLoader::reload() {
     co_return co_await begin([this](RequestScope scope) { return run(scope, true); });
 }
 
+// Never ends when the loader goes.
+Task<> NodeLoader::pause(std::chrono::milliseconds time) {
+    const Completer<> end;
+    m_pause = m_services.clock.after(time, [end] { end.complete(); });
+    return end.task();
+}
+
 Task<> NodeLoader::loadFirst() {
     const RequestScope wanted = scope();
     co_await load();
     if (hasNodes())
         co_return;
-    co_await m_services.clock.sleep(750ms);
+    co_await pause(750ms);
     if (!wanted.isCurrent() || hasNodes())
         co_return;
     co_await reload();

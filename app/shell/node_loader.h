@@ -67,6 +67,7 @@ private:
     Task<> refreshBehind();
     void show(QList<ServerNode> nodes);
     Task<> handle(std::exception_ptr failure, RequestScope scope);
+    Task<> pause(std::chrono::milliseconds time);
     Task<> revokeAccess(SubscriptionAccessReason reason);
     bool hasNodes() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[RootShellNew] ") + line); }
@@ -80,6 +81,7 @@ private:
     std::uint64_t m_fetches = 0; // that the user or the service asked for
     int m_runningFetches = 0;
     bool m_isRefreshingBehind = false;
+    Timer m_pause;
 };
 
 } // namespace vossik

@@ -63,7 +63,8 @@ QWidget* RootShell::makeHomePage(Navigation& navigation) {
     ClientServices& client = m_services.client;
     ConnectionActions& actions = m_work.actions;
     auto* page = new HomeScreen(
-        {client.settings, client.airport, client.branding, client.fetchImage, m_services.speeds, client.clock},
+        {client.settings, client.airport, client.branding, client.fetchImage, m_services.speeds,
+         client.clock},
         {m_services.connection, m_services.core, m_services.nodes, m_services.routeMode,
          client.latencyTest.isRunning()},
         {.toggleConnection = [this] { m_services.connection.toggle().detach(); },
@@ -87,7 +88,7 @@ QWidget* RootShell::makeHomePage(Navigation& navigation) {
     };
     showUsage(m_work.account.shown());
     m_changes.push_back(m_work.account.observe(showUsage));
-    m_changes.push_back(actions.latenciesChanged.listen([page](const auto&) { page->showLatencies(); }));
+    m_changes.push_back(actions.latenciesChanged.listen([page](const auto&) { page->showNodes(); }));
     new StatusNotices(page, m_services.core, [this] { m_services.connection.disconnect().detach(); });
     return page;
 }

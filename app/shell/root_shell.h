@@ -1,5 +1,5 @@
-// The client for somebody who is signed in: its pages in their frame, its icon in the tray, and notices of what
-// goes on behind them.
+// The client for somebody who is signed in: its pages in their frame, its icon in the tray, and notices of
+// what goes on behind them.
 #pragma once
 
 #include "shell/shell_frame.h"

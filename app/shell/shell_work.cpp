@@ -1,6 +1,7 @@
 #include "shell/shell_work.h"
 
 #include "base/error.h"
+#include "engine/plugins/window_manager.h"
 
 namespace vossik {
 
@@ -20,13 +21,14 @@ ShellWork::ShellWork(ConnectionServices& services, AuthGate& gate)
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },
                   .revokeAccess = [this] { return revokeAccess(); },
                   .sessionEnded = [this] { leaveSession(); }})
-    , account({.session = services.client.sessionGeneration,
-               .airport = services.client.airport,
-               .clock = services.client.clock,
-               .log = services.client.log,
-               .fetchSubscription = [this] { return fetchSubscription(); },
-               .fetchPlans = [this] { return m_client.api.request(QStringLiteral("plan.list"), Json::object()); },
-               .reloadNodes = [this]() -> Task<> { co_await nodeLoader.reload(); }})
+    , account(
+          {.session = services.client.sessionGeneration,
+           .airport = services.client.airport,
+           .clock = services.client.clock,
+           .log = services.client.log,
+           .fetchSubscription = [this] { return fetchSubscription(); },
+           .fetchPlans = [this] { return m_client.api.request(QStringLiteral("plan.list"), Json::object()); },
+           .reloadNodes = [this]() -> Task<> { co_await nodeLoader.reload(); }})
     , actions({.session = services.client.sessionGeneration,
                .airport = services.client.airport,
                .epoch = services.client.connectionEpoch,

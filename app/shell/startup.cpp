@@ -4,6 +4,7 @@
 #include "engine/plugins/local_notifications.h"
 #include "engine/view.h"
 #include "shell/plain_screens.h"
+#include "shell/root_shell.h"
 #include "shell/startup_stages.h"
 #include "shell/title_strip.h"
 
@@ -85,19 +86,25 @@ void Startup::buildScreens() {
 
     mark(QStringLiteral("auth_gate.init_state"));
     m_gate = std::make_unique<AuthGate>(m_services, m_reports, *m_prerequisites);
+    m_work = std::make_unique<ShellWork>(m_connectionServices, *m_gate);
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
     m_screens = std::make_unique<ClientWindow>(
         *m_root, m_services, *m_gate,
         ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(m_services, *m_gate); },
-                              .shell = [this] { return makeAccountScreen(m_services, *m_gate); }});
+                              .shell = [this] { return makeShell(); }});
     m_gate->checkAuth().detach();
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));
         mark(QStringLiteral("auth_gate.splash.remove"), QStringLiteral("first_frame"));
         m_engine.releaseFirstFrame();
     });
+}
+
+QWidget* Startup::makeShell() {
+    return new RootShell(m_connectionServices, *m_work, *m_gate,
+                         {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
 }
 
 ScopedTask Startup::finishAfterFirstFrame() {

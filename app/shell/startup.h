@@ -8,6 +8,7 @@
 #include "shell/device_registration.h"
 #include "shell/error_handlers.h"
 #include "shell/login_links.h"
+#include "shell/shell_work.h"
 #include "shell/startup_prerequisites.h"
 #include "shell/tray_service.h"
 
@@ -32,6 +33,7 @@ public:
 private:
     Task<> prepareHttp();
     void buildScreens();
+    QWidget* makeShell();
     ScopedTask finishAfterFirstFrame();
     Task<> loadUserSubscriptions();
     ScopedTask openWindow();
@@ -51,6 +53,8 @@ private:
     ClientExit m_exit;
     RootApp* m_root = nullptr; // the view owns it
     std::unique_ptr<AuthGate> m_gate;
+    ConnectionServices m_connectionServices{m_services};
+    std::unique_ptr<ShellWork> m_work;
     std::unique_ptr<ClientWindow> m_screens;
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;
     std::unique_ptr<LoginLinks> m_loginLinks;

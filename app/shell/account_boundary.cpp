@@ -58,14 +58,16 @@ Task<TeardownResult> AccountBoundary::disconnect() {
     }
     try {
         // It goes on with what it could not finish in its own time.
-        const bool isDown = co_await disconnecting || co_await m_services.tunnel.awaitCleanupConfirmed(limit);
-        co_return TeardownResult{{}, !isDown || m_services.tunnel.state().isRunning};
+        const bool isDown =
+            co_await disconnecting || co_await m_services.coreService.awaitCleanupConfirmed(limit);
+        co_return TeardownResult{{}, !isDown || m_services.coreService.state().isRunning};
     } catch (const std::exception&) {
         co_return TeardownResult{errorText(std::current_exception()), true};
     }
 }
 
-Task<> AccountBoundary::leaveAccount(QString) {
+Task<> AccountBoundary::leaveAccount(QString reason) {
+    m_services.connectionSessions.endCurrent(reason);
     co_await step([this] { return m_services.devices.unregister(); },
                   "Device unregister failed during logout: ");
     co_await step([this] { return m_services.auth.logout(); },

@@ -169,7 +169,8 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
         co_return;
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
-        accountReady.emit(true);
+        accountReady.emit({});
+        m_services.autoConnect.run().detach();
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -222,7 +223,9 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
         co_return;
     mark("auth.optimistic.post_verify_tasks.schedule");
     co_await restoreAccountOwner();
-    accountReady.emit(mayConnect);
+    accountReady.emit({});
+    if (mayConnect)
+        m_services.autoConnect.run().detach();
 }
 
 // --- Signing in and out ---
@@ -245,7 +248,7 @@ Task<> AuthGate::completeLogin() {
         co_return;
     m_isAuthenticated = true;
     show(Screen::shell);
-    accountReady.emit(true);
+    accountReady.emit({});
 }
 
 Task<bool> AuthGate::logout() {
@@ -273,6 +276,8 @@ Task<bool> AuthGate::logout() {
                  result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
     co_await restoreAccountOwner();
     show(Screen::shell);
+    logoutFailed.emit(std::make_exception_ptr(
+        StateError(result.error.value_or(QStringLiteral("the connection is still up")))));
     if (wasRetrying) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
         m_retry.start();
@@ -297,6 +302,7 @@ Task<> AuthGate::restoreAccountOwner() {
 }
 
 void AuthGate::stopBackgroundWork() {
+    m_services.autoConnect.cancel();
     m_retry.stop();
     m_retry.releaseAutoConnect();
 }

@@ -49,9 +49,11 @@ public:
     // Ends with the user signed out, or still in when the tunnel would not end: then it gives false.
     Task<bool> logout();
 
-    // Told each time when the account was found to be good and its background work can begin; and whether the
-    // client may now connect by itself.
-    Stream<bool> accountReady;
+    // Told each time when the account was found to be good and its background work can begin.
+    Stream<std::monostate> accountReady;
+
+    // Told why when somebody could not be signed out.
+    Stream<std::exception_ptr> logoutFailed;
 
     TaskScope& taskScope() { return m_scope; }
 

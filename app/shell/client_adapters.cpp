@@ -36,7 +36,7 @@ std::optional<QString> ClientReportContext::userId() const {
 }
 
 std::optional<QString> ClientReportContext::connectionSessionId() const {
-    return filled(m_services.tunnel.state().connectionSessionId);
+    return filled(m_services.coreService.state().connectionSessionId);
 }
 
 std::optional<std::int64_t> ClientReportContext::nextEventSequence() {
@@ -57,7 +57,7 @@ Json ClientReportContext::recentFlows() const {
 }
 
 Task<bool> ClientReportContext::isTunnelConnected() {
-    co_return m_services.tunnel.state().isRunning;
+    co_return m_services.coreService.state().isRunning;
 }
 
 int ClientReportContext::socksPort() const {

@@ -24,11 +24,15 @@ Task<TrayQuitOutcome> ClientExit::quit() {
             "it clears."));
         co_return TrayQuitOutcome::deferredTeardownUnfinished;
     }
+    co_await end();
+    co_return TrayQuitOutcome::exited;
+}
+
+Task<> ClientExit::end() {
     co_await m_services.finishWriting();
     // A menu or dialog that is open keeps the window for as long as it stands.
     m_closing = m_services.clock.every(1s, m_services.closeWindow);
     m_services.closeWindow();
-    co_return TrayQuitOutcome::exited;
 }
 
 Task<bool> ClientExit::disconnect() {

@@ -25,6 +25,8 @@ public:
 
     // Who quits while that is under way joins it.
     Task<TrayQuitOutcome> quitFromTray();
+    // For those who have ended the connection themselves.
+    Task<> end();
 
 private:
     Task<TrayQuitOutcome> quit();

@@ -1,6 +1,7 @@
 #include "shell/client_services.h"
 
 #include "base/asset_folder.h"
+#include "engine/plugins/local_notifications.h"
 
 namespace vossik {
 
@@ -40,7 +41,7 @@ Task<> ClientServices::finishWriting() {
 }
 
 LocalPorts ClientServices::localPorts() const {
-    const ConnectionState& state = tunnel.state();
+    const ConnectionState& state = coreService.state();
     if (state.isRunning)
         return {.http = state.httpPort, .socks = state.socksPort};
     return {.http = settings.current().localHttpPort, .socks = settings.current().localSocksPort};
@@ -63,6 +64,31 @@ Task<QByteArray> ClientServices::downloadImage(QUrl link) {
     if (response.status != 200)
         throw SystemError(QStringLiteral("HTTP %1").arg(response.status));
     co_return std::move(response.body);
+}
+
+void ClientServices::sendConnectionEvent(ClientEvent event) {
+    event.deviceId = installation.current();
+    event.userId = reportContext.userId();
+    events.enqueueOperationalEvent(event.outboxRecord()).detach();
+}
+
+Task<> ClientServices::ensureRulesReady() {
+    co_await connectionRules.load();
+}
+
+Task<bool> ClientServices::probeTunRules() {
+    co_await core.initialize();
+    co_return routingCapabilities(coreCapabilities.runtimeCapabilities(false)).tunRuleRouting;
+}
+
+Task<bool> ClientServices::isWindowVisible() {
+    co_return plugins.windowManager.lifecycleState.value() != LifecycleState::Hidden;
+}
+
+Task<> ClientServices::notifyDesktop(UiText title, UiText text) {
+    if (settings.current().notifications)
+        plugins.localNotifications.notify(title.in(screen), text.in(screen));
+    co_return;
 }
 
 Task<> ClientServices::clearAccountCaches() {
@@ -95,7 +121,7 @@ QStringList ClientServices::airportDnsServers() const {
 }
 
 QString ClientServices::connectedNodeTag() const {
-    const std::optional<ServerNode>& node = tunnel.state().node;
+    const std::optional<ServerNode>& node = coreService.state().node;
     return node ? node->name() : QString();
 }
 

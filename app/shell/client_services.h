@@ -17,12 +17,15 @@
 #include "api/name_resolver.h"
 #include "api/security_initializer.h"
 #include "api/server_connector.h"
+#include "connection/connection_controller.h"
+#include "connection/startup_auto_connect.h"
 #include "core_bridge/core_flows.h"
 #include "engine/plugins/connectivity.h"
 #include "engine/plugins/deep_links.h"
 #include "engine/plugins/device_identifier.h"
 #include "engine/plugins/displays.h"
 #include "engine/plugins/plugins.h"
+#include "engine/plugins/window_manager.h"
 #include "foundation/crash_reporter.h"
 #include "foundation/debug_log.h"
 #include "foundation/encrypted_log.h"
@@ -38,6 +41,7 @@
 #include "shell/tray_service.h"
 #include "system_proxy/system_route.h"
 #include "tunnel/rust_core_service.h"
+#include "ui/account/remembered_credentials.h"
 #include "ui/common/branding.h"
 
 namespace vossik {
@@ -322,50 +326,120 @@ struct ClientServices {
     ClientServiceHosts serviceHosts{*this};
     ClientServiceKillSwitch serviceKillSwitch;
     ClientConnectionReports connectionReports{*this};
-    RustCoreService tunnel{{.clock = clock,
-                            .random = random,
-                            .log = log,
-                            .journal = journal,
-                            .breadcrumbs = breadcrumbs,
-                            .settings = settings,
-                            .preferences = preferences,
-                            .secureStorage = secureStorage,
-                            .airport = airport,
-                            .session = sessionGeneration,
-                            .epoch = connectionEpoch,
-                            .place = corePlace,
-                            .core = core,
-                            .capabilities = coreCapabilities,
-                            .traffic = coreTraffic,
-                            .outboundRates = outboundRates,
-                            .isDebugLoggingGranted = [this] { return debugLog.isEnabled().value(); },
-                            .serviceConfiguration = [this] { return accountApi.knownSubscription(); },
-                            .proxyConfig = proxyConfig,
-                            .service = api,
-                            .systemProxy = systemProxyControl,
-                            .rules = connectionRules,
-                            .nodeRoutes = nodeRoutes,
-                            .serviceHosts = serviceHosts,
-                            .serviceKillSwitch = serviceKillSwitch,
-                            .reports = connectionReports}};
+    RustCoreService coreService{{.clock = clock,
+                                 .random = random,
+                                 .log = log,
+                                 .journal = journal,
+                                 .breadcrumbs = breadcrumbs,
+                                 .settings = settings,
+                                 .preferences = preferences,
+                                 .secureStorage = secureStorage,
+                                 .airport = airport,
+                                 .session = sessionGeneration,
+                                 .epoch = connectionEpoch,
+                                 .place = corePlace,
+                                 .core = core,
+                                 .capabilities = coreCapabilities,
+                                 .traffic = coreTraffic,
+                                 .outboundRates = outboundRates,
+                                 .isDebugLoggingGranted = [this] { return debugLog.isEnabled().value(); },
+                                 .serviceConfiguration = [this] { return accountApi.knownSubscription(); },
+                                 .proxyConfig = proxyConfig,
+                                 .service = api,
+                                 .systemProxy = systemProxyControl,
+                                 .rules = connectionRules,
+                                 .nodeRoutes = nodeRoutes,
+                                 .serviceHosts = serviceHosts,
+                                 .serviceKillSwitch = serviceKillSwitch,
+                                 .reports = connectionReports}};
 
     NodeAddresses nodeAddresses{[this](QString host) { return nameResolver.resolve(std::move(host)); }, clock,
                                 random, print};
     LatencyTest latencyTest{
-        {.prepareCore = [this] { return tunnel.ensureInitialized(); },
+        {.prepareCore = [this] { return coreService.ensureInitialized(); },
          .coreLibraryPath = [this] { return core.libraryPath(); },
          .mapToEntry = [this](ServerNode node) { return nodeRoutes.mapToEntry(std::move(node)); },
-         .openTunnel = [this](QStringList hosts) { return tunnel.openForLatencyBatch(std::move(hosts)); },
+         .openTunnel =
+             [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
          .addresses = nodeAddresses,
          .airport = airport,
          .clock = clock,
          .print = print}};
+
+    // --- Connecting ---
+
+    ConnectionSessions connectionSessions{
+        {.clock = clock,
+         .random = random,
+         .send = [this](ClientEvent event) { sendConnectionEvent(std::move(event)); },
+         .recentFlows = [this](const auto&) { return reportContext.recentFlows(); },
+         .sendFlows = [] {}}};
+    const std::unique_ptr<TunPlatform> tunPlatform = systemTunPlatform();
+    TunPreflight tunPreflight{{.platform = *tunPlatform,
+                               .commands = commands,
+                               .clock = clock,
+                               .program = QCoreApplication::applicationFilePath(),
+                               .arguments = QCoreApplication::arguments().mid(1),
+                               .tunnelMode = [this] { return settings.current().tunnelMode; },
+                               .log = log}};
+    Tunnel tunnel{{.core = coreService,
+                   .epoch = connectionEpoch,
+                   .preflight = tunPreflight,
+                   .settings = settings,
+                   .random = random,
+                   .log = log,
+                   .ensureRulesReady = [this] { return ensureRulesReady(); },
+                   .cachedNodes = [this] { return subscriptions.getCachedNodes(true); }}};
+    StartupAutoConnect autoConnect{{.settings = settings,
+                                    .tunnel = tunnel,
+                                    .sessions = connectionSessions,
+                                    .fetchNodes = [this] { return subscriptions.fetchNodes(); },
+                                    .isPausedByService = [this] { return serviceKillSwitch.isEngaged(); },
+                                    .print = print}};
+    NodeList nodes;
+    EffectiveRouteMode routeMode{{.settings = settings,
+                                  .clock = clock,
+                                  .probeTunRules = [this] { return probeTunRules(); },
+                                  .log = log}};
+    // Set by whoever shows the client's window.
+    std::function<void()> endProcess = [] {};
+    // Why the account may not connect, as the last load of its nodes told.
+    std::optional<SubscriptionAccessReason> refusedAccess;
+    ConnectionController connection{
+        {.clock = clock,
+         .settings = settings,
+         .preferences = preferences,
+         .airport = airport,
+         .breadcrumbs = breadcrumbs,
+         .log = log,
+         .core = coreService,
+         .tunnel = tunnel,
+         .tunPreflight = tunPreflight,
+         .sessions = connectionSessions,
+         .autoConnect = autoConnect,
+         .nodes = nodes,
+         .routeMode = routeMode,
+         .queryTrafficRates = [this] { return coreTraffic.queryTrafficRates(coreService.state().isRunning); },
+         .fetchNodes = [this] { return subscriptions.fetchNodes(); },
+         .refusedAccess = [this] { return refusedAccess; },
+         .servicePause = [] { return std::nullopt; },
+         .report =
+             [this](const std::exception_ptr& failure, const QString& scenario) {
+                 return errorDisplay.describeUserVisibleError(failure, scenario).traceId;
+             },
+         .fetchPolicies = [] {},
+         .isWindowVisible = [this] { return isWindowVisible(); },
+         .notifyDesktop = [this](UiText title,
+                                 UiText text) { return notifyDesktop(std::move(title), std::move(text)); },
+         .endProcess = [this] { endProcess(); }}};
     // Ends the connection because the user or the service wants it; true when nothing of it is left.
-    std::function<Task<bool>()> disconnect = [this] { return tunnel.disconnect(); };
+    std::function<Task<bool>()> disconnect = [this] { return coreService.disconnect(); };
 
     // --- What all screens share ---
 
+    RememberedCredentialsStore rememberedCredentials{preferences, secureStorage};
     BrandingStore branding;
+    QWidget* screen = nullptr; // whose language notices of the desktop have
     const FetchImage fetchImage = [this](QUrl link) { return downloadImage(std::move(link)); };
     TrayService tray{plugins.tray, branding, assetFolder(), clock};
 
@@ -381,6 +455,11 @@ struct ClientServices {
 
 private:
     Task<QByteArray> downloadImage(QUrl link);
+    void sendConnectionEvent(ClientEvent event);
+    Task<bool> probeTunRules();
+    Task<> ensureRulesReady();
+    Task<bool> isWindowVisible();
+    Task<> notifyDesktop(UiText title, UiText text);
     Task<> reportWrongCertificate(Json details);
     Task<> sendCrashReports();
     QStringList serviceOrigins() const;

@@ -1,7 +1,8 @@
 #include "shell/client_window.h"
 
 #include "shell/client_services.h"
-#include "ui/common/state_panel.h"
+#include "ui/common/error_display.h"
+#include "ui/home/startup_issue_screen.h"
 
 namespace vossik {
 
@@ -10,7 +11,12 @@ ClientWindow::ClientWindow(RootApp& root, ClientServices& services, AuthGate& ga
     , m_services(services)
     , m_gate(gate)
     , m_screens(std::move(screens))
-    , m_gateChange(gate.observe([this](const AuthGateState& state) { show(state); })) {
+    , m_gateChange(gate.observe([this](const AuthGateState& state) { show(state); }))
+    , m_logoutFailure(gate.logoutFailed.listen([this](const std::exception_ptr& failure) {
+        showFailure(&m_root, failure, u"logout",
+                    {u"退出登录失败：连接未能断开，请稍后重试",
+                     u"You are still signed in: the connection could not be ended. Try again."});
+    })) {
     show(gate.state());
 }
 
@@ -19,16 +25,11 @@ void ClientWindow::show(const AuthGateState& state) {
     case AuthGate::Screen::checking:
         m_root.setScreen(new BootBrandScreen(m_services.branding, m_services.fetchImage));
         break;
-    case AuthGate::Screen::issue: {
-        auto* panel = StatePanel::failed(
-            state.isSlow                ? UiText(u"环境检测仍在进行", u"Environment checks are still running")
-            : state.isServerUnreachable ? UiText(u"无法连接到服务器", u"Couldn't reach the server")
-                                        : UiText(u"启动环境检测失败", u"Environment checks failed"),
-            &AppLocalizations::retry, QStringLiteral("startup_issue_retry"));
-        QObject::connect(panel, &StatePanel::actionRequested, panel, [this] { m_gate.retryCheck(); });
-        m_root.setScreen(panel);
+    case AuthGate::Screen::issue:
+        m_root.setScreen(new StartupIssueScreen(
+            {.areChecksRunning = state.isSlow, .isServerUnreachable = state.isServerUnreachable},
+            state.isRetryable ? [this] { m_gate.retryCheck(); } : std::function<void()>()));
         break;
-    }
     case AuthGate::Screen::signIn:
         m_root.setScreen(m_screens.signIn());
         break;

@@ -24,6 +24,7 @@ private:
     AuthGate& m_gate;
     const Screens m_screens;
     Subscription m_gateChange;
+    Subscription m_logoutFailure;
 };
 
 } // namespace vossik

@@ -1,4 +1,4 @@
-// Plain screens for signing in and out.
+// A plain screen for signing out.
 #pragma once
 
 #include "shell/auth_gate.h"
@@ -7,7 +7,6 @@ class QWidget;
 
 namespace vossik {
 
-QWidget* makeSignInScreen(ClientServices& services, AuthGate& gate);
 QWidget* makeAccountScreen(ClientServices& services, AuthGate& gate);
 
 } // namespace vossik

@@ -9,14 +9,13 @@
 
 namespace vossik {
 
-RootShell::RootShell(ConnectionServices& services, ShellWork& work, AuthGate& gate, WindowActions window,
+RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, WindowActions window,
                      QWidget* parent)
     : Localized(parent)
     , m_services(services)
     , m_work(work) {
-    ClientServices& client = services.client;
-    m_frame = new ShellFrame(pages(gate), {client.settings, client.airport, client.branding,
-                                           client.fetchImage, client.breadcrumbs, client.clock});
+    m_frame = new ShellFrame(pages(gate), {services.settings, services.airport, services.branding,
+                                           services.fetchImage, services.breadcrumbs, services.clock});
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_frame);
@@ -26,12 +25,12 @@ RootShell::RootShell(ConnectionServices& services, ShellWork& work, AuthGate& ga
     });
 
     services.connection.setView(this);
-    client.tray.init({.show = std::move(window.show),
-                      .quit = std::move(window.quit),
-                      .connect = [this] { m_services.connection.toggle().detach(); },
-                      .disconnect = [this] { m_services.connection.disconnect().detach(); }});
+    services.tray.init({.show = std::move(window.show),
+                        .quit = std::move(window.quit),
+                        .connect = [this] { m_services.connection.toggle().detach(); },
+                        .disconnect = [this] { m_services.connection.disconnect().detach(); }});
     const auto showInTray = [this](const ShownConnection& shown) {
-        m_services.client.tray.setConnected(shown.status == ConnectionStatus::connected);
+        m_services.tray.setConnected(shown.status == ConnectionStatus::connected);
     };
     showInTray(services.connection.shown());
     m_changes.push_back(services.connection.observe(showInTray));
@@ -43,7 +42,7 @@ RootShell::RootShell(ConnectionServices& services, ShellWork& work, AuthGate& ga
 RootShell::~RootShell() {
     m_changes.clear();
     m_services.connection.setView(nullptr);
-    m_services.client.tray.leaveAccount();
+    m_services.tray.leaveAccount();
     m_work.close();
 }
 
@@ -51,22 +50,21 @@ ShellPages RootShell::pages(AuthGate& gate) {
     ShellPages pages;
     pages.tabs[ShellTab::connect] = [this](Navigation& navigation) { return makeHomePage(navigation); };
     pages.tabs[ShellTab::profile] = [this, &gate](Navigation&) {
-        return makeAccountScreen(m_services.client, gate);
+        return makeAccountScreen(m_services, gate);
     };
     pages.subPages[ShellSubPage::connectionHistory] = {
         &AppLocalizations::connectionHistoryTitle,
-        [this](Navigation&) { return new ConnectionHistoryPage(m_services.client.settings); }};
+        [this](Navigation&) { return new ConnectionHistoryPage(m_services.settings); }};
     return pages;
 }
 
 QWidget* RootShell::makeHomePage(Navigation& navigation) {
-    ClientServices& client = m_services.client;
     ConnectionActions& actions = m_work.actions;
     auto* page = new HomeScreen(
-        {client.settings, client.airport, client.branding, client.fetchImage, m_services.speeds,
-         client.clock},
-        {m_services.connection, m_services.core, m_services.nodes, m_services.routeMode,
-         client.latencyTest.isRunning()},
+        {m_services.settings, m_services.airport, m_services.branding, m_services.fetchImage, m_work.speeds,
+         m_services.clock},
+        {m_services.connection, m_work.connection, m_services.nodes, m_services.routeMode,
+         m_services.latencyTest.isRunning()},
         {.toggleConnection = [this] { m_services.connection.toggle().detach(); },
          .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
          .selectNode = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
@@ -89,17 +87,17 @@ QWidget* RootShell::makeHomePage(Navigation& navigation) {
     showUsage(m_work.account.shown());
     m_changes.push_back(m_work.account.observe(showUsage));
     m_changes.push_back(actions.latenciesChanged.listen([page](const auto&) { page->showNodes(); }));
-    new StatusNotices(page, m_services.core, [this] { m_services.connection.disconnect().detach(); });
+    new StatusNotices(page, m_work.connection, [this] { m_services.connection.disconnect().detach(); });
     return page;
 }
 
 void RootShell::retranslate(const AppLocalizations& strings) {
-    m_services.client.tray.setLabels({.show = m_services.client.branding.displayName(),
-                                      .connect = strings.connect(),
-                                      .disconnect = strings.disconnectLabel(),
-                                      .quit = UiText(u"退出", u"Quit").in(strings),
-                                      .connected = strings.statusConnected(),
-                                      .disconnected = strings.statusDisconnected()});
+    m_services.tray.setLabels({.show = m_services.branding.displayName(),
+                               .connect = strings.connect(),
+                               .disconnect = strings.disconnectLabel(),
+                               .quit = UiText(u"退出", u"Quit").in(strings),
+                               .connected = strings.statusConnected(),
+                               .disconnected = strings.statusDisconnected()});
 }
 
 void RootShell::showNotice(Notice kind, UiText text) {

@@ -17,7 +17,7 @@ public:
         std::function<void()> show;
         std::function<void()> quit;
     };
-    RootShell(ConnectionServices& services, ShellWork& work, AuthGate& gate, WindowActions window,
+    RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, WindowActions window,
               QWidget* parent = nullptr);
     ~RootShell() override;
 
@@ -32,7 +32,7 @@ private:
     ShellPages pages(AuthGate& gate);
     QWidget* makeHomePage(Navigation& navigation);
 
-    ConnectionServices& m_services;
+    ClientServices& m_services;
     ShellWork& m_work;
     ShellFrame* m_frame;
     std::vector<Subscription> m_changes;

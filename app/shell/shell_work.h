@@ -5,15 +5,16 @@
 #include "account/entitlement_watch.h"
 #include "shell/account_data.h"
 #include "shell/auth_gate.h"
+#include "shell/client_services.h"
 #include "shell/connection_actions.h"
-#include "shell/connection_services.h"
 #include "shell/node_loader.h"
+#include "ui/common/traffic_speed_text.h"
 
 namespace vossik {
 
 class ShellWork {
 public:
-    ShellWork(ConnectionServices& services, AuthGate& gate);
+    ShellWork(ClientServices& services, AuthGate& gate);
 
     // When the pages open, and when they close.
     void open();
@@ -23,11 +24,13 @@ public:
     NodeLoader nodeLoader;
     AccountData account;
     ConnectionActions actions;
+    Notifier<ConnectionState> connection;
+    Notifier<LiveSpeeds> speeds; // of the nodes
 
 private:
     class Connecting final : public NodeConnection {
     public:
-        explicit Connecting(ConnectionServices& services)
+        explicit Connecting(ClientServices& services)
             : m_services(services) {}
         Task<> connectTo(ServerNode node) override;
         std::optional<ServerNode> connectedNode() const override;
@@ -35,7 +38,7 @@ private:
         Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) override;
 
     private:
-        ConnectionServices& m_services;
+        ClientServices& m_services;
     };
 
     Task<> loadFirst(RequestScope scope);
@@ -45,14 +48,13 @@ private:
     Task<TeardownResult> revokeAccess();
     void leaveSession();
 
-    ConnectionServices& m_services;
-    ClientServices& m_client;
+    ClientServices& m_services;
     AuthGate& m_gate;
     Connecting m_connecting;
     EntitlementWatch m_entitlement;
     QString m_airportId;
     std::vector<Subscription> m_changes; // while the pages are open
-    Subscription m_accountReady;
+    std::vector<Subscription> m_watches;
 };
 
 } // namespace vossik

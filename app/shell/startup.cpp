@@ -3,10 +3,10 @@
 #include "engine/engine.h"
 #include "engine/plugins/local_notifications.h"
 #include "engine/view.h"
-#include "shell/plain_screens.h"
 #include "shell/root_shell.h"
 #include "shell/startup_stages.h"
 #include "shell/title_strip.h"
+#include "ui/account/sign_in_screen.h"
 
 #include <QVBoxLayout>
 
@@ -24,7 +24,7 @@ Startup::Startup(Engine& engine, ClientServices& services)
               .disconnect = services.disconnect,
               .awaitTeardownConfirmed =
                   [&services](std::chrono::milliseconds limit) {
-                      return services.tunnel.awaitCleanupConfirmed(limit);
+                      return services.coreService.awaitCleanupConfirmed(limit);
                   },
               .showWindow = [this] { m_window.showAndFocus(); },
               .finishWriting = [&services] { return services.finishWriting(); },
@@ -83,17 +83,19 @@ void Startup::buildScreens() {
     layout->addWidget(m_root);
     QWidget& window = *view.window();
     setErrorDisplay(window, m_services.errorDisplay);
+    m_services.screen = m_root;
+    m_services.endProcess = [this] { m_exit.end().detach(); };
 
     mark(QStringLiteral("auth_gate.init_state"));
     m_gate = std::make_unique<AuthGate>(m_services, m_reports, *m_prerequisites);
-    m_work = std::make_unique<ShellWork>(m_connectionServices, *m_gate);
+    m_work = std::make_unique<ShellWork>(m_services, *m_gate);
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
-    m_screens = std::make_unique<ClientWindow>(
-        *m_root, m_services, *m_gate,
-        ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(m_services, *m_gate); },
-                              .shell = [this] { return makeShell(); }});
+    m_screens =
+        std::make_unique<ClientWindow>(*m_root, m_services, *m_gate,
+                                       ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(); },
+                                                             .shell = [this] { return makeShell(); }});
     m_gate->checkAuth().detach();
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));
@@ -102,8 +104,19 @@ void Startup::buildScreens() {
     });
 }
 
+QWidget* Startup::makeSignInScreen() {
+    auto* screen = new SignInScreen({.api = m_services.auth,
+                                     .qrLogin = m_services.qrLogin,
+                                     .remembered = m_services.rememberedCredentials,
+                                     .airport = m_services.airport,
+                                     .capabilities = m_services.session.capabilities(),
+                                     .clock = m_services.clock});
+    QObject::connect(screen, &SignInScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
+    return screen;
+}
+
 QWidget* Startup::makeShell() {
-    return new RootShell(m_connectionServices, *m_work, *m_gate,
+    return new RootShell(m_services, *m_work, *m_gate,
                          {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
 }
 
@@ -173,7 +186,7 @@ void Startup::listenForPowerEvents() {
     MethodChannel(m_engine.messenger(), "com.tolvenarx.app/desktop_power")
         .setMethodCallHandler([this](const MethodCall& call, MethodResult& result) {
             if (call.method == "systemDidWake")
-                m_services.tunnel.checkSoon();
+                m_services.coreService.checkSoon();
             result.success();
         });
     m_services.plugins.windowManager.beforeSessionEnds = [&services = m_services]() -> Task<> {

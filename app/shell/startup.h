@@ -33,6 +33,7 @@ public:
 private:
     Task<> prepareHttp();
     void buildScreens();
+    QWidget* makeSignInScreen();
     QWidget* makeShell();
     ScopedTask finishAfterFirstFrame();
     Task<> loadUserSubscriptions();
@@ -53,7 +54,6 @@ private:
     ClientExit m_exit;
     RootApp* m_root = nullptr; // the view owns it
     std::unique_ptr<AuthGate> m_gate;
-    ConnectionServices m_connectionServices{m_services};
     std::unique_ptr<ShellWork> m_work;
     std::unique_ptr<ClientWindow> m_screens;
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;

@@ -100,7 +100,7 @@ Task<> StartupPrerequisites::migrateSecureStorage() {
 // Also for users who do not sign in: their browser may still ask a proxy that is gone.
 Task<> StartupPrerequisites::restoreSystemRoute() {
     mark("system_route.stale_sweep.start");
-    const Task<> recovery = m_services.tunnel.recoverDesktopNetwork();
+    const Task<> recovery = m_services.coreService.recoverDesktopNetwork();
     co_await recovery.end();
     const bool isRestored = co_await m_services.systemRoute.sweepStaleProxies();
     mark(isRestored ? "system_route.stale_sweep.restored" : "system_route.stale_sweep.clean");

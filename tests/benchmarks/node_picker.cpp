@@ -2,7 +2,9 @@
 #include "ui/home/node_picker.h"
 #include "foundation/airport_config.h"
 #include "tests/support/async.h"
+#include "ui/common/text_fields.h"
 
+#include <QApplication>
 #include <QScrollBar>
 #include <benchmark/benchmark.h>
 

@@ -55,8 +55,11 @@ void HomeConnectButton::retranslate(const AppLocalizations& strings) {
 void HomeConnectButton::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
     QPainter painter(this);
-    m_glow->setShadows(isHovered() ? QList<Shadow>{{colorWithAlpha(palette.accent, 0.14), {0, 9}, 26, 0}}
-                                   : QList<Shadow>{});
+    // It stands out most where a press is what the page is about.
+    QList<Shadow> shadows = elevationShadows(this, isEnabled());
+    if (isHovered() || (isEnabled() && !m_state.isConnected))
+        shadows += {colorWithAlpha(palette.accent, 0.14), {0, 9}, 26, 0};
+    m_glow->setShadows(shadows);
     paintBox(painter,
              {.background = palette.raisedSurface,
               .border = m_state.isConnected ? colorWithAlpha(palette.accent, 0.42) : palette.border,

@@ -54,7 +54,7 @@ ConnectionMetrics::ConnectionMetrics(QWidget* parent)
     const auto add = [row](Icon icon, const UiText& name) {
         if (row->count() > 0)
             row->addWidget(new Divider);
-        auto* value = new TextLabel({13, 500, 1.4, &AppPalette::textPrimary, 0, true});
+        auto* value = new TextLabel({12, 500, 1.4, &AppPalette::textPrimary, 0, true});
         auto* item = new QHBoxLayout;
         item->setSpacing(6);
         item->addStretch();

@@ -35,6 +35,7 @@ HomePage::HomePage(Services services, HomeActions actions, QWidget* parent)
     , m_services(std::move(services))
     , m_actions(std::move(actions))
     , m_header(new QWidget)
+    , m_headerName(m_header, [this](const QString& name) { m_header->setAccessibleName(name); })
     , m_logo(new ServiceImage(m_services.fetchImage, {.size = 32, .radius = 10, .letterSize = 16}))
     , m_brand(new TextLabel({18, 700, 1.3}))
     , m_history(new AppButton(Icon::history, &AppLocalizations::connectionHistoryTitle))
@@ -113,9 +114,10 @@ void HomePage::setConnection(const HomeConnection& connection) {
     m_status->setConnection(connection);
     showMetrics();
     m_nodes.change([&](NodeListContent& content) { content.isConnected = connection.state.isConnected; });
-    m_header->setAccessibleName(QStringLiteral("%1. %2: %3")
-                                    .arg(m_brand->text(), UiText(&AppLocalizations::serviceStatus).in(this),
-                                         connectionTitle(connection, false).in(this)));
+    m_headerName.set([brand = m_brand->text(),
+                      title = connectionTitle(connection, false)](const AppLocalizations& strings) {
+        return QStringLiteral("%1. %2: %3").arg(brand, strings.serviceStatus(), title.in(strings));
+    });
 }
 
 void HomePage::setRouteMode(const HomeRouteMode& mode) {
@@ -160,6 +162,7 @@ void HomePage::showBrand() {
     const std::optional<AirportBranding>& brand = m_services.branding.brand();
     m_brand->setText(m_services.branding.displayName());
     m_logo->show(brand ? brand->logoUrl.value_or(QString()) : QString(), m_services.branding.displayName());
+    setConnection(m_connection); // the header tells both
     layOut(Form(size(), brand && brand->homeLayout == u"compact"));
 }
 
@@ -174,21 +177,30 @@ void HomePage::showEvent(QShowEvent*) {
 
 void HomePage::layOut(const Form& form) {
     const int across = form.isNarrow ? 16 : 24, above = form.isNarrow ? 8 : 16;
-    layout()->setContentsMargins(across, above, across, above);
+    layout()->setContentsMargins(0, above, 0, 0);
+    m_header->layout()->setContentsMargins(across, 0, across, 0);
     m_history->setVisible(!form.isDesktop);
     m_header->setObjectName(form.isDesktop ? QStringLiteral("sidebar_brand")
                                            : QStringLiteral("mobile_home_brand"));
 
-    m_canvas->setMaximumWidth(form.isWide ? 1120 : 680);
-    m_columns->setDirection(form.isWide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
-    m_columns->setSpacing(!form.isWide ? (form.isCompact ? 24 : 32) : form.isCompact ? 40 : 96);
-    const int inset = form.isCompact ? 8 : form.isWide ? 28 : 20;
-    m_columns->setContentsMargins(form.isWide || !form.isCompact ? inset : 0, inset,
-                                  form.isWide || !form.isCompact ? inset : 0, inset);
-    m_side->setMaximumWidth(form.isWide ? 340 : 420);
-    m_columns->setAlignment(m_status, form.isWide ? Qt::AlignVCenter : Qt::Alignment());
-    m_sideRow->setAlignment(m_side, Qt::AlignVCenter);
+    // The connect button casts its shadow within the space around it.
+    const int side = across + (form.isCompact ? (form.isWide ? 8 : 0) : form.isWide ? 28 : 24);
+    const int gap = !form.isWide ? (form.isCompact ? 24 : 32) : form.isCompact ? 40 : 96;
+    const int room = std::min(side, 32);
+    m_status->setContentsMargins(room, form.isWide ? room : 8, room, form.isWide ? room : gap);
+    m_columns->setSpacing(form.isWide ? gap - room : 0);
+    m_columns->setContentsMargins(side - room, 0, side - room, form.isWide ? 0 : above);
+    m_sideRow->setContentsMargins(form.isWide ? 0 : room, 0, form.isWide ? 0 : room, 0);
+    m_sideRow->itemAt(2)->spacerItem()->changeSize(form.isWide ? room : 0, 0,
+                                                   form.isWide ? QSizePolicy::Fixed : QSizePolicy::Expanding);
     m_sideRow->setStretch(2, form.isWide ? 0 : 1);
+    m_sideRow->setAlignment(m_side, Qt::AlignVCenter);
+    m_sideRow->invalidate();
+
+    m_canvas->setMaximumWidth((form.isWide ? 1120 : 680) + 2 * across);
+    m_columns->setDirection(form.isWide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    m_columns->setAlignment(m_status, form.isWide ? Qt::AlignVCenter : Qt::Alignment());
+    m_side->setMaximumWidth(form.isWide ? 340 : 420);
     m_status->setLayout(form.isWide, form.isCompact);
     m_metrics->setFramed(form.isWide);
     m_isWide = form.isWide;

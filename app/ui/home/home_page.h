@@ -68,6 +68,7 @@ private:
     bool m_isWide = false;
 
     QWidget* m_header;
+    FollowingText m_headerName;
     ServiceImage* m_logo;
     TextLabel* m_brand;
     AppButton* m_history;

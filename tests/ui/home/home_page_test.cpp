@@ -5,7 +5,7 @@
 #include "ui/common/row_list.h"
 #include "ui/common/text_fields.h"
 #include "ui/home/connection_history_page.h"
-#include "ui/home/home_page.h"
+#include "ui/home/home_screen.h"
 
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
@@ -119,6 +119,17 @@ TEST_F(HomePageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
     EXPECT_EQ(visibleText(QStringLiteral("Trace ID")), u"Trace ID: connect-1");
     button->click();
     EXPECT_EQ(presses, "toggle");
+}
+
+TEST(HomeConnection, IsBusyForAsLongAsTheUserCannotDoAnything) {
+    const auto state = [](ConnectionStatus status, bool isBusy, bool isCleanupPending = false) {
+        return homeConnection({.status = status, .isBusy = isBusy}, isCleanupPending).state;
+    };
+    EXPECT_EQ(state(ConnectionStatus::disconnected, false), HomeConnectState());
+    EXPECT_EQ(state(ConnectionStatus::connected, true),
+              (HomeConnectState{.isConnected = true, .isConnecting = true}));
+    EXPECT_EQ(state(ConnectionStatus::disconnecting, true, true),
+              (HomeConnectState{.isDisconnecting = true, .canRetryCleanup = true}));
 }
 
 TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {

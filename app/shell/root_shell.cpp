@@ -13,12 +13,15 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
                      QWidget* parent)
     : Localized(parent)
     , m_services(services)
-    , m_work(work) {
-    m_frame = new ShellFrame(pages(gate), {services.settings, services.airport, services.branding,
-                                           services.fetchImage, services.breadcrumbs, services.clock});
+    , m_work(work)
+    , m_setTitleVisible(std::move(window.setTitleVisible)) {
+    m_frame = new ShellFrame(pages(gate),
+                             {services.settings, services.airport, services.branding, services.fetchImage,
+                              services.breadcrumbs, services.plugins.windowManager, services.clock});
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_frame);
+    connect(m_frame, &ShellFrame::takesPlaceOfTitle, this, [this](bool does) { m_setTitleVisible(!does); });
     connect(m_frame, &ShellFrame::subPageLeft, this, [this](ShellSubPage page) {
         if (page == ShellSubPage::checkout)
             reloadUserData();
@@ -41,6 +44,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
 
 RootShell::~RootShell() {
     m_changes.clear();
+    m_setTitleVisible(true);
     m_services.connection.setView(nullptr);
     m_services.tray.leaveAccount();
     m_work.close();

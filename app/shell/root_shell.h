@@ -16,6 +16,7 @@ public:
     struct WindowActions {
         std::function<void()> show;
         std::function<void()> quit;
+        std::function<void(bool)> setTitleVisible;
     };
     RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, WindowActions window,
               QWidget* parent = nullptr);
@@ -34,6 +35,7 @@ private:
 
     ClientServices& m_services;
     ShellWork& m_work;
+    const std::function<void(bool)> m_setTitleVisible;
     ShellFrame* m_frame;
     std::vector<Subscription> m_changes;
 };

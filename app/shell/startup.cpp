@@ -79,7 +79,8 @@ void Startup::buildScreens() {
     auto* layout = new QVBoxLayout(&view);
     layout->setContentsMargins({});
     layout->setSpacing(0);
-    layout->addWidget(new TitleStrip(m_services.plugins.windowManager));
+    m_title = new TitleStrip(m_services.plugins.windowManager);
+    layout->addWidget(m_title);
     layout->addWidget(m_root);
     QWidget& window = *view.window();
     setErrorDisplay(window, m_services.errorDisplay);
@@ -117,7 +118,9 @@ QWidget* Startup::makeSignInScreen() {
 
 QWidget* Startup::makeShell() {
     return new RootShell(m_services, *m_work, *m_gate,
-                         {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
+                         {.show = [this] { m_window.showAndFocus(); },
+                          .quit = [this] { quit(); },
+                          .setTitleVisible = [this](bool isVisible) { m_title->setVisible(isVisible); }});
 }
 
 ScopedTask Startup::finishAfterFirstFrame() {

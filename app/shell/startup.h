@@ -52,7 +52,8 @@ private:
     std::optional<Task<>> m_prerequisites;
     DesktopWindow m_window;
     ClientExit m_exit;
-    RootApp* m_root = nullptr; // the view owns it
+    RootApp* m_root = nullptr;  // the view owns it
+    QWidget* m_title = nullptr; // this too
     std::unique_ptr<AuthGate> m_gate;
     std::unique_ptr<ShellWork> m_work;
     std::unique_ptr<ClientWindow> m_screens;

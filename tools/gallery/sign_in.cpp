@@ -4,6 +4,7 @@
 #include "base/error.h"
 #include "ui/account/sign_in_screen.h"
 #include "ui/common/app_button.h"
+#include "ui/common/error_display.h"
 #include "ui/common/form_fields.h"
 
 namespace vossik {
@@ -13,7 +14,7 @@ namespace {
 class EmptyApi : public SignInApi {
 public:
     Task<Json> login(QString, QString) override {
-        throw StateError(QStringLiteral("The account or the password is wrong."));
+        throw StateError(QStringLiteral("The account or the password is wrong"));
         co_return Json();
     }
     Task<Json> registerAccount(Registration) override { co_return Json::object(); }
@@ -39,6 +40,20 @@ public:
     }
 };
 
+// Tells failures as they are, and nobody else of them.
+class PlainErrorSources : public ErrorSources {
+public:
+    QList<EntryLabel> entryLabels() const override { return {}; }
+    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
+    std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
+    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
+                                 const QString&, const QString& shownDetail) const override {
+        return shownDetail;
+    }
+    void appendErrorJournalLine(const QString&, const QString&) override {}
+    void reportErrorEvent(const QString&, const QString&, const QString&, const QString&) override {}
+};
+
 // Lives as long as its screen.
 class Example : public QObject {
 public:
@@ -58,6 +73,7 @@ public:
                                          .capabilities = m_capabilities,
                                          .clock = m_clock},
                                         window);
+        setErrorDisplay(*screen, m_errors);
         connect(screen, &QObject::destroyed, this, &QObject::deleteLater); // its parts go after that
         return screen;
     }
@@ -77,6 +93,8 @@ private:
     AirportConfig m_airport;
     const Json m_capabilities{{"send_verify", true}, {"forget_password", true}};
     EmptyApi m_api;
+    PlainErrorSources m_errorSources;
+    ErrorDisplay m_errors{m_errorSources, m_clock, m_random};
 };
 
 void press(QWidget* screen, const char16_t* name) {

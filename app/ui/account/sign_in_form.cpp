@@ -350,9 +350,15 @@ void SignInForm::clearMessage() {
 
 void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QString& details) {
     clearMessage();
-    auto* box = new Banner(colorOf(kind), iconOf(kind), message);
+    const QString text = message.in(this);
+    const auto traceId = extractTraceId(text);
+    auto* box = traceId
+                    ? new Banner(colorOf(kind), iconOf(kind),
+                                 traceIdLabel(this) + QStringLiteral(": ") + *traceId, withoutTraceId(text))
+                    : new Banner(colorOf(kind), iconOf(kind), message);
+    AppButton* copy = nullptr;
     if (!details.trimmed().isEmpty()) {
-        AppButton* copy = box->addAction({});
+        copy = box->addAction({});
         copy->setIcon(Icon::copy, 18);
         copy->setName(&AppLocalizations::copyDiagnostics);
         connect(copy, &QPushButton::clicked, this, [this, details] {
@@ -361,6 +367,8 @@ void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QSt
         });
     }
     m_messages->addWidget(box);
+    if (copy)
+        setTabOrder(m_forgot, copy); // which is the last before the box
     QAccessibleEvent alert(box, QAccessible::Alert);
     QAccessible::updateAccessibility(&alert);
 }

@@ -11,18 +11,26 @@ namespace vossik {
 SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
     : PageColumn(parent)
     , m_services(services)
+    , m_above(new QSpacerItem(0, 0))
     , m_name(new TextLabel(appTextTheme::displayLarge))
     , m_form(new SignInForm(services))
     , m_airportChange(services.airport.listen([this](const AirportProfile&) { showName(); })) {
     m_name->setObjectName(QStringLiteral("auth_app_title"));
     m_name->setAlignment(Qt::AlignCenter);
     showName();
-    setGreatestWidth(440);
-    content().insertStretch(0);
+    setGreatestWidth(480);
+    content().insertItem(0, m_above);
     add(m_name);
     add(m_form);
     connect(m_form, &SignInForm::signedIn, this, &SignInScreen::signedIn);
     connect(m_form, &SignInForm::qrLoginRequested, this, &SignInScreen::showQrLogin);
+}
+
+// Above the middle, and where it stands it stays: a message that makes it taller has room below.
+void SignInScreen::resizeEvent(QResizeEvent* event) {
+    constexpr int usualHeight = 560;
+    m_above->changeSize(0, std::max(0, (height() - usualHeight) / 3));
+    PageColumn::resizeEvent(event);
 }
 
 void SignInScreen::showName() {

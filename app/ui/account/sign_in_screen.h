@@ -8,6 +8,8 @@
 #include "ui/common/page_column.h"
 #include "ui/common/text_label.h"
 
+class QSpacerItem;
+
 namespace vossik {
 
 struct SignInServices {
@@ -31,11 +33,15 @@ Q_SIGNALS:
     // Once, when the session is open. The screen may be deleted then.
     void signedIn();
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     void showName();
     void showQrLogin();
 
     const SignInServices m_services;
+    QSpacerItem* m_above;
     TextLabel* m_name;
     SignInForm* m_form;
     Subscription m_airportChange;

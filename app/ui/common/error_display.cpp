@@ -6,6 +6,7 @@
 #include "foundation/failures.h"
 #include "foundation/identifiers.h"
 #include "foundation/redaction.h"
+#include "ui/common/error_texts.h"
 #include "ui/common/feedback_toast.h"
 
 namespace vossik {
@@ -127,12 +128,27 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
     return nullptr;
 }
 
+// What is told of trouble on the way to the service is Chinese. Who reads another language gets a shorter
+// text.
+static std::optional<QString> translatedNetworkError(const QWidget* context,
+                                                     const std::exception_ptr& error) {
+    const AppLocalizations* strings = appStringsOf(context);
+    if (!strings || isChineseLocale(context) || !isTransientNetworkError(error))
+        return std::nullopt;
+    const EncryptedHttpException* serviceError = asServiceError(error);
+    return serviceError && serviceError->isClockFailure
+               ? QStringLiteral("The clock of this device is wrong. Correct it, then try again.")
+               : networkErrorMessage(error, *strings);
+}
+
 UserVisibleError describeFailure(const QWidget* context, const std::exception_ptr& error,
                                  QStringView scenario, bool withErrorPrefix) {
     ErrorDisplay* errors = errorDisplayOf(context);
     if (!errors)
         return {.message = redactSensitiveText(errorText(error))};
     UserVisibleError failure = errors->describeUserVisibleError(error, scenario.toString(), withErrorPrefix);
+    if (const auto translated = translatedNetworkError(context, error))
+        failure.message = *translated;
     if (!extractTraceId(failure.message))
         failure.message += u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
     return failure;

@@ -31,21 +31,19 @@ ConnectionHistoryPage::ConnectionHistoryPage(SettingsService& settings, QWidget*
     : QWidget(parent)
     , m_settings(settings)
     , m_column(new QVBoxLayout(this))
-    , m_title(new TextLabel(appTextTheme::displayLarge, &AppLocalizations::connectionHistoryTitle))
     , m_clear(new AppButton(ButtonKind::text, &AppLocalizations::clearAll))
     , m_empty(emptyPanel()) {
     m_clear->setIcon(Icon::remove, 18);
     connect(m_clear, &QPushButton::clicked, this, &ConnectionHistoryPage::clear);
-    auto* heading = new QHBoxLayout;
-    heading->addWidget(m_title, 1);
-    heading->addWidget(m_clear);
     auto* about = new TextLabel({13, 400, 1.45, &AppPalette::textSecondary},
                                 &AppLocalizations::connectionHistorySummary);
     about->setMaximumLines(0);
+    auto* top = new QHBoxLayout;
+    top->addWidget(about, 1);
+    top->addWidget(m_clear);
     m_column->setSpacing(0);
-    m_column->addLayout(heading);
-    m_column->addWidget(about);
-    m_column->addSpacing(16);
+    m_column->addLayout(top);
+    m_column->addSpacing(12);
     m_column->addWidget(m_empty);
     m_column->addStretch();
     m_change = settings.observe(&Settings::connectionHistory,
@@ -60,12 +58,11 @@ void ConnectionHistoryPage::resizeEvent(QResizeEvent*) {
 
 void ConnectionHistoryPage::fitWindow() {
     const int side = width() >= spaciousFrom ? 24 : 16;
-    m_column->setContentsMargins(side, 16, side, 24);
+    m_column->setContentsMargins(side, 12, side, 24);
     const bool isNarrow = width() < narrowBelow;
     if (m_list && isNarrow == m_isNarrow)
         return;
     m_isNarrow = isNarrow;
-    m_title->setTextStyle(isNarrow ? appTextTheme::displayMedium : appTextTheme::displayLarge);
     delete m_list;
     m_list = isNarrow ? makeCards() : makeTable();
     connect(m_rows, &RowList::activated, this,

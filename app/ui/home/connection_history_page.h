@@ -1,4 +1,5 @@
-// The past connections: as a table, or as cards where the window is narrow.
+// The past connections: as a table, or as cards where the window is narrow. Its title stands above it, as
+// that of every page that leads back.
 #pragma once
 
 #include "base/async/scoped_task.h"
@@ -10,7 +11,6 @@ class QVBoxLayout;
 namespace vossik {
 
 class RowList;
-class TextLabel;
 
 class ConnectionHistoryPage : public QWidget {
     Q_OBJECT
@@ -34,7 +34,6 @@ private:
     SettingsService& m_settings;
     QList<ConnectionHistoryRecord> m_sessions;
     QVBoxLayout* m_column;
-    TextLabel* m_title;
     AppButton* m_clear;
     QWidget* m_empty;
     QWidget* m_list = nullptr;

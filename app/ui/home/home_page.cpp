@@ -223,6 +223,7 @@ void HomePage::openNodePicker() {
              .airport = m_services.airport,
              .speeds = m_services.speeds},
             isSheet);
+        picker->setAccessibleName(UiText(&AppLocalizations::selectNode).in(this));
         if (!isSheet)
             picker->setFixedWidth(420);
         connect(picker, &NodePicker::closeRequested, picker, [close] { close(true); });

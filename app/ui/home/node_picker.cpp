@@ -9,6 +9,7 @@
 #include "ui/home/node_picker_header.h"
 #include "ui/home/node_row.h"
 
+#include <QPointer>
 #include <QScrollBar>
 #include <QVBoxLayout>
 
@@ -78,10 +79,11 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
     column->addLayout(m_body, 1);
     m_body->addWidget(m_list, 1);
 
+    // The page may go before its picker does, and the state with it: what needs it ends then.
     m_header->search().setText(state.searchText);
-    connect(&m_header->search().editor(), &QLineEdit::textChanged, this,
+    connect(&m_header->search().editor(), &QLineEdit::textChanged, &state,
             [&state](const QString& text) { state.searchText = text; });
-    connect(&m_header->search(), &SearchField::searched, this, [this](const QString& text) {
+    connect(&m_header->search(), &SearchField::searched, &state, [this](const QString& text) {
         m_query = text;
         m_list->verticalScrollBar()->setValue(0);
         refresh();
@@ -92,11 +94,12 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
     // The list has its length only once it has been laid out.
     QMetaObject::invokeMethod(
         m_list,
-        [this, &state] {
-            QScrollBar* bar = m_list->verticalScrollBar();
-            bar->setValue(state.scrollPosition);
-            connect(bar, &QScrollBar::valueChanged, this,
-                    [&state](int position) { state.scrollPosition = position; });
+        [bar = m_list->verticalScrollBar(), state = QPointer(&state)] {
+            if (!state)
+                return;
+            bar->setValue(state->scrollPosition);
+            connect(bar, &QScrollBar::valueChanged, state,
+                    [state](int position) { state->scrollPosition = position; });
         },
         Qt::QueuedConnection);
 }

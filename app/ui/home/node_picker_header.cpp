@@ -46,8 +46,7 @@ private:
     ProgressRing* m_ring;
 };
 
-template <class Action>
-static void bind(TappableSurface* button, const Action& action) {
+static void offer(TappableSurface* button, const std::function<void()>& action) {
     button->setEnabled(bool(action));
     if (action)
         QObject::connect(button, &QPushButton::clicked, button, [action] { action(); });
@@ -81,23 +80,25 @@ NodePickerHeader::NodePickerHeader(const HomeActions& actions, bool isCompact, Q
 void NodePickerHeader::addIcons(QBoxLayout& row) {
     auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refreshNodes);
     refresh->setObjectName(QStringLiteral("node_picker_action_refresh_nodes"));
-    bind(refresh, m_actions.refreshNodes);
+    offer(refresh, m_actions.refreshNodes);
     auto* more = new AppButton(Icon::more, &AppLocalizations::moreActions);
     more->setObjectName(QStringLiteral("node_action_more"));
     connect(more, &QPushButton::clicked, this, [this, more] {
-        QMenu menu(this);
+        auto* menu = new QMenu(this);
+        menu->setAttribute(Qt::WA_DeleteOnClose);
         const auto add = [&](const UiText& text, const QString& key, const std::function<void()>& action) {
-            QAction* entry = menu.addAction(text.in(this));
+            QAction* entry = menu->addAction(text.in(this));
             entry->setObjectName(key);
             entry->setEnabled(bool(action));
             if (action)
-                connect(entry, &QAction::triggered, more, [action] { action(); });
+                connect(entry, &QAction::triggered, this, [action] { action(); });
         };
         add(&AppLocalizations::smartConnectLabel, QStringLiteral("node_picker_menu_smart_connect"),
             m_actions.smartConnect);
         add(&AppLocalizations::testLatencyLabel, QStringLiteral("node_picker_menu_test_latency"),
             m_actions.testLatency);
-        menu.exec(more->mapToGlobal(QPoint(0, more->height())));
+        const int left = isRightToLeft() ? 0 : more->width() - menu->sizeHint().width();
+        menu->popup(more->mapToGlobal(QPoint(left, more->height())));
     });
     row.addWidget(refresh);
     row.addWidget(more);
@@ -112,9 +113,9 @@ void NodePickerHeader::addBar(QBoxLayout& column) {
                                   QStringLiteral("node_picker_action_refresh_nodes"));
     auto* test = new BarButton(Icon::speed, &AppLocalizations::testLatencyLabel,
                                QStringLiteral("node_picker_action_test_latency"));
-    bind(smart, m_actions.smartConnect);
-    bind(refresh, m_actions.refreshNodes);
-    bind(test, m_actions.testLatency);
+    offer(smart, m_actions.smartConnect);
+    offer(refresh, m_actions.refreshNodes);
+    offer(test, m_actions.testLatency);
     auto* bar = new QHBoxLayout;
     bar->setSpacing(8);
     for (BarButton* button : {smart, refresh, test})

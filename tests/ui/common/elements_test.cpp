@@ -1,6 +1,7 @@
 #include "ui/common/actions.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/dialogs.h"
+#include "ui/common/entrance_animation.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/home_connect_button.h"
 #include "ui/common/loaded_page.h"
@@ -386,4 +387,14 @@ TEST(LoadedPage, ShowsTheLastLoadAloneAndKeepsContentWhenARefreshFails) {
     page->reload();
     loads[4].complete({});
     EXPECT_EQ(shown(), QStringLiteral("order_empty_state"));
+}
+
+TEST(EntranceAnimation, EndsWithAllInItsPlace) {
+    auto* child = new QWidget;
+    EntranceAnimation entrance(child, 1ms, 1ms);
+    entrance.resize(200, 100);
+    entrance.show();
+    EXPECT_EQ(child->y(), 10);
+    runUntil([&] { return !child->graphicsEffect(); });
+    EXPECT_EQ(child->geometry(), entrance.rect());
 }

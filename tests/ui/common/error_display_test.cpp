@@ -249,4 +249,9 @@ TEST_F(ErrorDisplayTest, ScreensShowFailuresWithTheMessageOfTheirChoice) {
     const QString text = failureText(&page, error, u"device-list", {u"失败", u"Could not load"});
     EXPECT_TRUE(text.startsWith(QStringLiteral("Could not load\nTrace ID: device-list-")))
         << text.toStdString();
+
+    const auto offline = std::make_exception_ptr(
+        HttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://a"), {}, true, {}));
+    showInLocale(window, {QStringLiteral("en"), {}});
+    EXPECT_TRUE(failureText(&page, offline, u"device-list").startsWith(QStringLiteral("Network error\n")));
 }

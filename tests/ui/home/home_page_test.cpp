@@ -7,6 +7,7 @@
 #include "ui/home/connection_history_page.h"
 #include "ui/home/home_screen.h"
 
+#include <QMenu>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -36,7 +37,8 @@ protected:
             new HomePage({settings, airport, branding, {}, speeds, clock},
                          {.toggleConnection = [this] { presses += "toggle"; },
                           .selectNode = [this](const ServerNode& chosen) { selected = chosen.name(); },
-                          .refreshNodes = [this] { presses += "refresh"; }},
+                          .refreshNodes = [this] { presses += "refresh"; },
+                          .testLatency = [this] { presses += "test"; }},
                          &window);
         page->resize(window.size());
         window.show();
@@ -180,6 +182,28 @@ TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {
     EXPECT_NE(visibleText(QStringLiteral("Your subscription has expired")), QString());
     EXPECT_EQ(visibleText(QStringLiteral("used up")), QString());
     EXPECT_EQ(visibleText(QStringLiteral("available")), u"0 nodes available");
+}
+
+TEST_F(HomePageTest, ThePickerOffersWhatCanBeDoneWithTheNodes) {
+    HomePage* page = openPage();
+    HomeNodes nodes{.nodes = {node(QStringLiteral("A"))}};
+    page->setNodes(nodes);
+    page->openNodePicker();
+    settle();
+    auto* more = window.findChild<AppButton*>(QStringLiteral("node_action_more"));
+    more->click();
+    auto* menu = window.findChild<QMenu*>();
+    EXPECT_FALSE(menu->findChild<QAction*>(QStringLiteral("node_picker_menu_smart_connect"))->isEnabled());
+    menu->findChild<QAction*>(QStringLiteral("node_picker_menu_test_latency"))->trigger();
+    EXPECT_EQ(presses, "test");
+    menu->close();
+
+    nodes.isTestingLatency = true;
+    page->setNodes(nodes);
+    settle();
+    EXPECT_TRUE(more->isBusy());
+    window.findChild<AppButton*>(QStringLiteral("node_picker_action_refresh_nodes"))->click();
+    EXPECT_EQ(presses, "testrefresh");
 }
 
 TEST(NodeListState, TellsAnOpenPickerOnceOfManyChanges) {

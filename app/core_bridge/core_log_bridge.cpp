@@ -20,7 +20,7 @@ CoreLogBridge::CoreLogBridge(RustFfiBindings& bindings, Clock& clock, CoreLogBri
     , m_host(host)
     , m_log(std::move(log)) {}
 
-Task<> CoreLogBridge::syncCoreDebugLogging(bool isEnabled, bool restart) {
+Task<> CoreLogBridge::syncCoreDebugLogging(bool isEnabled, From from) {
     try {
         if (!m_bindings.isLoaded() || !m_bindings.functions().vlk_set_file_log_enabled)
             co_return;
@@ -34,7 +34,7 @@ Task<> CoreLogBridge::syncCoreDebugLogging(bool isEnabled, bool restart) {
             co_return;
         }
         if (isEnabled) {
-            startLogBridge(restart);
+            startLogBridge(from);
         } else {
             stopLogBridge();
             m_offset = 0;
@@ -46,10 +46,10 @@ Task<> CoreLogBridge::syncCoreDebugLogging(bool isEnabled, bool restart) {
     }
 }
 
-void CoreLogBridge::startLogBridge(bool restart) {
-    if (m_path.isEmpty() || (m_timer.isActive() && !restart))
+void CoreLogBridge::startLogBridge(From from) {
+    if (m_path.isEmpty() || (m_timer.isActive() && from == From::lastCopied))
         return;
-    if (restart) {
+    if (from == From::now) {
         m_offset = QFileInfo(m_path).size(); // 0 when there is none
         m_carry.clear();
     }

@@ -24,10 +24,12 @@ public:
 
     void setCoreLogPath(QString path) { m_path = std::move(path); }
 
-    // Turns the core's file log on or off, and the copying with it. Never fails. On a restart only lines
-    // written from now on are copied.
-    Task<> syncCoreDebugLogging(bool isEnabled, bool restart);
-    void startLogBridge(bool restart);
+    // Where copying begins: after the last line that was copied, or with lines written from now on.
+    enum class From { lastCopied, now };
+
+    // Turns the core's file log on or off, and the copying with it. Never fails.
+    Task<> syncCoreDebugLogging(bool isEnabled, From from = From::now);
+    void startLogBridge(From from);
     void stopLogBridge();
 
 private:

@@ -36,7 +36,7 @@ void CoreStart::setUdpPolicy() {
 }
 
 Task<bool> CoreStart::start(ServerNode node, QString configuration) {
-    m_services.logBridge.startLogBridge(false);
+    m_services.logBridge.startLogBridge(CoreLogBridge::From::lastCopied);
     setUdpPolicy();
     const auto begin = m_services.around.clock.steady();
     const std::optional<int> status = co_await m_services.core.start(std::move(configuration));

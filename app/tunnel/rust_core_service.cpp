@@ -153,7 +153,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
 
 void RustCoreService::Parts::prepareLogging(const QString& logPath) {
     logBridge.setCoreLogPath(logPath);
-    logBridge.syncCoreDebugLogging(around.isDebugLoggingGranted(), true).detach();
+    logBridge.syncCoreDebugLogging(around.isDebugLoggingGranted()).detach();
 }
 
 void RustCoreService::Parts::startWatching() {

@@ -139,7 +139,7 @@ protected:
 
 TEST_F(LogBridgeTest, CopiesNewWholeLines) {
     append("old\n");
-    await(logBridge.syncCoreDebugLogging(true, true));
+    await(logBridge.syncCoreDebugLogging(true));
     append("first\r\n\nsecond \xE4");
     EXPECT_EQ(copied(), texts({"first"}));
     EXPECT_TRUE(bridge.hasLine("[CoreText] first"));
@@ -151,11 +151,11 @@ TEST_F(LogBridgeTest, CopiesNewWholeLines) {
     EXPECT_EQ(copied(), texts({"again"}));
     append("last\n");
     guarded.clear();
-    await(logBridge.syncCoreDebugLogging(false, false));
+    await(logBridge.syncCoreDebugLogging(false));
     EXPECT_EQ(guarded, texts({"last"}));
     append("silent\n");
     EXPECT_EQ(copied(), QStringList());
-    await(logBridge.syncCoreDebugLogging(true, true));
+    await(logBridge.syncCoreDebugLogging(true));
     append("new\n");
     EXPECT_EQ(copied(), texts({"new"}));
     isGranted = false;
@@ -164,7 +164,7 @@ TEST_F(LogBridgeTest, CopiesNewWholeLines) {
 }
 
 TEST_F(LogBridgeTest, SkipsAnOversizedBacklog) {
-    logBridge.startLogBridge(true);
+    logBridge.startLogBridge(CoreLogBridge::From::now);
     append(QByteArray(5 * 1024 * 1024, 'x') + "\nend\n");
     EXPECT_EQ(copied().last(), QStringLiteral("end"));
     EXPECT_TRUE(bridge.hasLine("[NativeCore] Core log bridge skipped oversized backlog (4980741 bytes)"));

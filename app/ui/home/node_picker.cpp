@@ -114,6 +114,8 @@ void NodePicker::refresh() {
 
 void NodePicker::showBody(const NodeListContent& content) {
     const HomeNodes& nodes = content.nodes;
+    if (m_notice)
+        m_notice->hide(); // hands on the keyboard, which deleting alone would drop
     delete std::exchange(m_notice, nullptr);
     if (nodes.nodes.isEmpty() && nodes.isLoading) {
         m_notice = new QWidget;

@@ -41,9 +41,10 @@ QList<UsageWarning> usageWarnings(const UserUsageSummary& summary,
     if (share >= 0.8)
         warnings += {Icon::activity,
                      [remaining = summary.remainingGiB(), share](const AppLocalizations& strings) {
-                         return QStringLiteral("%1: %2 GB (%3%)")
-                             .arg(strings.remainingTraffic(), fixedDecimals(remaining, 1),
-                                  fixedDecimals(share * 100, 0));
+                         return labelledValue(
+                             strings.remainingTraffic(),
+                             QStringLiteral("%1 GB (%2%)")
+                                 .arg(fixedDecimals(remaining, 1), fixedDecimals(share * 100, 0)));
                      },
                      share >= 0.95};
     if (summary.expiresAt < 1)

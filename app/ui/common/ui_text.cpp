@@ -6,8 +6,7 @@ namespace vossik {
 
 QString labelledValue(const QString& label, const QString& value) {
     constexpr QChar isolate(0x2068), endOfIsolate(0x2069);
-    return label + QStringLiteral(": ") +
-           (label.isRightToLeft() ? isolate + value + endOfIsolate : value);
+    return label + QStringLiteral(": ") + (label.isRightToLeft() ? isolate + value + endOfIsolate : value);
 }
 
 FollowingText::FollowingText(QWidget* owner, std::function<void(const QString&)> show)

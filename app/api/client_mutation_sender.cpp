@@ -8,6 +8,7 @@ namespace vossik {
 namespace {
 
 constexpr std::size_t mostUnresolved = 64;
+constexpr std::chrono::seconds longestRepeat = std::chrono::days(30);
 constexpr int invalidSession = 2001;
 // The service still works on the operation.
 constexpr int operationOpen = 4091;
@@ -19,6 +20,33 @@ bool isIdentityAction(std::string_view action) {
          "qr.status", "qr.from_panel", "device.register", "device.remove", "device.checkin",
          "user.change_pwd", "user.reset_sub", "user.delete", "cs.open", "cs.send", "cs.send_image"});
     return std::ranges::find(actions, action) != actions.end();
+}
+
+// Done twice, these change nothing more than once: what they bring lives for minutes, or is there already.
+bool isHarmlessTwice(const QString& action) {
+    constexpr auto actions = std::to_array<QLatin1StringView>(
+        {QLatin1StringView("auth.send_verify"), QLatin1StringView("qr.init"), QLatin1StringView("qr.status"),
+         QLatin1StringView("device.register"), QLatin1StringView("device.checkin"),
+         QLatin1StringView("coupon.check"), QLatin1StringView("cs.open"),
+         QLatin1StringView("user.refresh_rule_subscriptions")});
+    return std::ranges::find(actions, action) != actions.end();
+}
+
+// The oldest of the unresolved changes that nobody needs any more: whoever asks for the same again either
+// does no harm, or means a new one after such a time. None while all may still be repeated.
+const std::pair<const QString, Json>* findOutdated(const std::map<QString, Json>& journal, std::int64_t now) {
+    const std::pair<const QString, Json>* oldest = nullptr;
+    std::int64_t oldestTime = std::numeric_limits<std::int64_t>::max();
+    for (const auto& entry : journal) {
+        const std::optional<std::int64_t> time = intOf(member(entry.second, "operation_created_at"));
+        const std::optional<QString> action = textOf(member(entry.second, "action"));
+        if (time && action && *time < oldestTime &&
+            (isHarmlessTwice(*action) || now - *time > longestRepeat.count())) {
+            oldest = &entry;
+            oldestTime = *time;
+        }
+    }
+    return oldest;
 }
 
 QString nameOf(const ActionDescriptor& descriptor) {
@@ -140,9 +168,13 @@ Task<PersistedMutation> ClientMutationSender::persistNow(const ActionDescriptor&
             throw StateError(QStringLiteral("pending client mutation scope mismatch"));
         co_return known;
     }
-    if (journal.size() >= mostUnresolved)
-        throw StateError(QStringLiteral("too many unresolved client mutations"));
     mutation.createdAt = unixSeconds(m_services.clock.now());
+    if (journal.size() >= mostUnresolved) {
+        const auto* outdated = findOutdated(journal, mutation.createdAt);
+        if (!outdated)
+            throw StateError(QStringLiteral("too many unresolved client mutations"));
+        co_await m_services.journal.remove(device, outdated->first, outdated->second);
+    }
     if (mutation.createdAt < 1)
         throw StateError(QStringLiteral("invalid operation creation time"));
     mutation.operationId = randomUuid(m_services.random);

@@ -1,7 +1,7 @@
 #include "connection/connection_controller.h"
 
 #include "foundation/redaction.h"
-#include "tunnel/startup_recovery.h"
+#include "nodes/subscription_failures.h"
 
 namespace vossik {
 
@@ -170,23 +170,34 @@ QString ConnectionController::refuse(const AttemptPtr& attempt, const std::excep
 
 void ConnectionController::refuse(const AttemptPtr& attempt, const std::exception_ptr& failure,
                                   const char* scenario, const char* outcome) {
+    const QString text = recognisableText(failure);
+    m_display.noteFailure(text, attempt->node);
     refuse(attempt, failure,
-           {.scenario = scenario,
-            .outcome = outcome,
-            .shown = failureOf(recognisableText(failure)),
-            .notice = std::nullopt});
+           {.scenario = scenario, .outcome = outcome, .shown = failureOf(text), .notice = std::nullopt});
+}
+
+void ConnectionController::refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason) {
+    const bool isExpired = reason == SubscriptionAccessReason::expired;
+    refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
+           {.scenario = "connect-entitlement",
+            .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
+            .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
+                                           : &AppLocalizations::trafficAllowanceUsedUp},
+            .notice = Notice::warning});
+}
+
+void ConnectionController::refusePaused(const AttemptPtr& attempt, const ServicePause& pause) {
+    refuse(attempt, stateError("connection refused by kill switch"),
+           {.scenario = "connect-kill-switch",
+            .outcome = "kill_switch_refused",
+            .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
+    log(QStringLiteral("connect refused — kill switch engaged"));
 }
 
 Task<> ConnectionController::connectToSelected() {
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
-        const bool isExpired = *reason == SubscriptionAccessReason::expired;
-        refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
-               {.scenario = "connect-entitlement",
-                .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
-                .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
-                                               : &AppLocalizations::trafficAllowanceUsedUp},
-                .notice = Notice::warning});
+        refuseAccess(attempt, *reason);
         co_return;
     }
     m_display.show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
@@ -199,18 +210,27 @@ Task<> ConnectionController::connectToSelected() {
 Task<> ConnectionController::findNode(AttemptPtr attempt) {
     std::exception_ptr failure;
     std::optional<QList<ServerNode>> nodes;
+    std::optional<SubscriptionAccessReason> refusedAccess;
     try {
         const Task<QList<ServerNode>> fetch = m_around.fetchNodes();
         fetch.ignoreFailure();
         nodes = co_await waitAtMost(m_around.clock, fetch, 15s);
         if (!nodes)
             failure = stateError("subscription_fetch_timeout");
+    } catch (const SubscriptionUnavailable& error) {
+        refusedAccess = error.reason;
+    } catch (const RequestScopeChanged&) {
+        co_return; // of another account or airport
+    } catch (const SessionGenerationChanged&) {
+        co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
     if (!isCurrent(*attempt))
         co_return;
-    if (failure) {
+    if (refusedAccess) {
+        refuseAccess(attempt, *refusedAccess);
+    } else if (failure) {
         log(QStringLiteral("toggleConnection threw: ") + redactSensitiveText(failure));
         refuse(attempt, failure, "connect-orchestration", "connect_orchestration_failed");
     } else if (nodes->isEmpty()) {
@@ -249,11 +269,7 @@ bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
         return false;
     }
     if (const std::optional<ServicePause> pause = m_around.servicePause()) {
-        refuse(attempt, stateError("connection refused by kill switch"),
-               {.scenario = "connect-kill-switch",
-                .outcome = "kill_switch_refused",
-                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(*pause)}});
-        log(QStringLiteral("connect refused — kill switch engaged"));
+        refusePaused(attempt, *pause);
         return false;
     }
     if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::arm64Unsupported) {
@@ -322,7 +338,7 @@ Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr a
                                           .routeMode = m_around.routeMode.current(),
                                           .isExplicit = attempt->origin == ConnectOrigin::user});
     if (!prepared || !isCurrent(*attempt))
-        co_return ConnectOutcome();
+        co_return ConnectOutcome{.isSuperseded = true};
     showConnecting(node);
     const bool isUnlimited = m_around.tunnel.isUnlimited(node, m_around.routeMode.current());
     const Task<ConnectOutcome> connecting = m_around.tunnel.connect(std::move(*prepared));
@@ -359,8 +375,19 @@ void ConnectionController::settleFailure(const AttemptPtr& attempt, const Connec
                                          bool isRetained) {
     const ConnectionState& core = m_around.core.state();
     // The service may have stopped its clients while this one connected.
-    if (core.isPausedByService && !isAllowed(attempt))
+    if (core.isPausedByService) {
+        refusePaused(attempt, m_around.servicePause().value_or(ServicePause()));
         return;
+    }
+    if (const auto access = m_around.refusedAccess(); access && !isRetained) {
+        refuseAccess(attempt, *access);
+        return;
+    }
+    // The user has disconnected elsewhere, maybe in the very moment when it worked.
+    if ((outcome.isSuperseded || outcome.succeeded) && !isRetained) {
+        m_display.show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
+        return;
+    }
     const QString error = core.lastError.value_or(QString()).trimmed();
     ConnectionDisplay::Failure shown = failureOf(error);
     if (isRetained && error.isEmpty()) {
@@ -376,6 +403,7 @@ void ConnectionController::settleFailure(const AttemptPtr& attempt, const Connec
     }
     if (!error.isEmpty())
         log(QStringLiteral("connect failed: ") + redactSensitiveText(error));
+    m_display.noteFailure(error, attempt->node);
     const QString reported = error.isEmpty() ? shown.message.in(nullptr) : error;
     refuse(attempt, std::make_exception_ptr(StateError(reported)),
            {.scenario = isRetained ? "node-switch" : "connect",

@@ -24,6 +24,9 @@ public:
     // Once a second while connected: how long, how fast, how much.
     const Stream<LiveTrafficSample>& traffic() { return m_display.traffic(); }
 
+    // None since a connect that succeeded.
+    const std::optional<LastConnectFailure>& lastFailure() const { return m_display.lastFailure(); }
+
     // Notices and questions go there; without one they are left out.
     void setView(ConnectionView* view) { m_display.view = view; }
 
@@ -61,6 +64,8 @@ private:
     void refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, const char* scenario,
                 const char* outcome);
 
+    void refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason);
+    void refusePaused(const AttemptPtr& attempt, const ServicePause& pause);
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);

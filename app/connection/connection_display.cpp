@@ -1,5 +1,7 @@
 #include "connection/connection_display.h"
 
+#include "foundation/redaction.h"
+
 namespace vossik {
 
 ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
@@ -44,6 +46,13 @@ void ConnectionDisplay::showDisconnecting() {
          [](const AppLocalizations& strings) { return strings.disconnectLabel() + QStringLiteral("..."); });
 }
 
+void ConnectionDisplay::noteFailure(const QString& error, const std::optional<ServerNode>& node) {
+    m_lastFailure = {.diagnosis = diagnoseConnectFailure(error),
+                     .detail = redactSensitiveText(error),
+                     .node = node ? node->name() : QString(),
+                     .time = m_around.clock.now()};
+}
+
 void ConnectionDisplay::showFailure(Failure failure) {
     change([&](ShownConnection& shown) {
         shown.status = failure.status;
@@ -56,6 +65,7 @@ void ConnectionDisplay::showFailure(Failure failure) {
 void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> node) {
     m_node = std::move(node);
     m_sessionId = m_around.core.state().connectionSessionId;
+    m_lastFailure.reset();
     const auto since = m_shown.connectedSince.value_or(m_around.clock.now());
     change([&](ShownConnection& shown) { shown.connectedSince = since; });
     show(ConnectionStatus::connected, std::move(text));
@@ -124,8 +134,10 @@ void ConnectionDisplay::endConnection() {
     using enum ConnectionStatus;
     const ConnectionStatus before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
-    const std::optional<QString> reason =
+    std::optional<QString> reason =
         before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
+    if (reason && diagnoseConnectFailure(*reason).kind == ConnectionFailureKind::cleanupPending)
+        reason.reset(); // that is over by now
     fileConnection();
     m_around.sessions.endCurrent(before == connected    ? QStringLiteral("unexpected_disconnect")
                                  : before == connecting ? QStringLiteral("auto_reconnect_failed")
@@ -135,14 +147,16 @@ void ConnectionDisplay::endConnection() {
     if (wasConnected && (before != disconnecting || reason))
         tellWhenHidden().detach();
     change([](ShownConnection& shown) { shown.isBusy = false; });
-    if (reason)
+    if (reason) {
+        noteFailure(*reason, m_node);
         showFailure({.status = disconnected,
                      .message = connectFailureMessage(*reason),
                      .diagnosis = diagnoseConnectFailure(*reason),
                      .traceId = m_around.report(std::make_exception_ptr(StateError(*reason)),
                                                 QStringLiteral("connection-lost"))});
-    else
+    } else {
         show(disconnected, &AppLocalizations::statusDisconnected);
+    }
     if (before == disconnecting && view)
         view->reloadUserData();
 }

@@ -15,6 +15,9 @@ public:
     const ShownConnection& shown() const { return m_shown; }
     const Stream<ShownConnection>& changes() const { return m_changes; }
     const Stream<LiveTrafficSample>& traffic() { return m_traffic.samples(); }
+    // None since a connect that succeeded.
+    const std::optional<LastConnectFailure>& lastFailure() const { return m_lastFailure; }
+    void noteFailure(const QString& error, const std::optional<ServerNode>& node);
     ConnectionView* view = nullptr;
 
     // While work of the user is under way, that alone says what is shown. Its end brings the truth back.
@@ -52,6 +55,7 @@ private:
     std::optional<ServerNode> m_node;
     QString m_sessionId;
 
+    std::optional<LastConnectFailure> m_lastFailure;
     bool m_isWorking = false;
     bool m_isEndUnasked = false; // the client itself ends the connection
     bool m_isMeasuring = false;

@@ -5,7 +5,12 @@
 namespace vossik {
 
 EffectiveRouteMode::EffectiveRouteMode(Services services)
-    : m_services(std::move(services)) {}
+    : m_services(std::move(services)) {
+    SettingsService& settings = m_services.settings;
+    m_settingsWatch.push_back(settings.observe(&Settings::routeMode, [this](RouteMode) { refresh(); }));
+    m_settingsWatch.push_back(settings.observe(&Settings::tunnelMode, [this](TunnelMode) { refresh(); }));
+    refresh();
+}
 
 Subscription EffectiveRouteMode::observe(std::function<void(RouteMode)> observer) const {
     return m_current.observe(std::move(observer));

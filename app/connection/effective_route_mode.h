@@ -28,7 +28,7 @@ public:
     // The mode that holds when this one is asked for.
     RouteMode resolve(RouteMode mode);
 
-    // By the settings again.
+    // By the settings again. It follows their changes by itself.
     void refresh();
     // Stores what the user has chosen.
     Task<bool> choose(RouteMode mode);
@@ -46,6 +46,7 @@ private:
     bool m_areTunRulesSupported = false;
     std::optional<std::chrono::nanoseconds> m_askedAt;
     SingleFlight<> m_probe;
+    std::vector<Subscription> m_settingsWatch;
 };
 
 } // namespace vossik

@@ -9,6 +9,14 @@
 
 namespace vossik {
 
+// Why the client was last without a connection that it should have had; support asks for it.
+struct LastConnectFailure {
+    ConnectDiagnosis diagnosis;
+    QString detail; // fit to be sent
+    QString node;
+    std::chrono::system_clock::time_point time;
+};
+
 VOSSIK_ENUMERATION(ConnectionStatus, disconnected, connecting, connected, disconnecting, error);
 
 struct ShownConnection {

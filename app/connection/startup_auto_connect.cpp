@@ -50,7 +50,9 @@ Task<QString> StartupAutoConnect::connect(ConnectionSessionPtr session, std::uin
         {.node = *node, .sessionId = session->id, .routeMode = settings.routeMode});
     if (ticket != m_ticket)
         co_return superseded;
-    const bool isConnected = prepared && (co_await m_services.tunnel.connect(std::move(*prepared))).succeeded;
+    const bool isConnected = prepared &&
+                             (co_await m_services.tunnel.connect(std::move(*prepared))).succeeded &&
+                             m_services.tunnel.isConnected();
     if (isConnected)
         m_services.sessions.connect(session, {.reason = QStringLiteral("startup_auto_connect")},
                                     QStringLiteral("replaced_by_startup_auto_connect"));

@@ -5,6 +5,7 @@
 #include "foundation/app_runtime_info.h"
 #include "foundation/report_context.h"
 #include "identity/device_fingerprint.h"
+#include "rule_subscriptions/routing_rules.h"
 #include "tunnel/surroundings.h"
 #include "ui/common/error_display.h"
 
@@ -108,11 +109,16 @@ private:
     ClientServices& m_services;
 };
 
-// Without rules of an airport or of the user the core works by its own.
 class ClientConnectionRules final : public ConnectionRules {
 public:
-    Task<std::optional<RoutingRulesPack>> load() override { co_return std::nullopt; }
+    explicit ClientConnectionRules(RoutingRules& rules)
+        : m_rules(rules) {}
+
+    Task<std::optional<RoutingRulesPack>> load() override { return m_rules.rulesForConnect(); }
     Task<QList<UserRuleGroup>> userGroups() override { co_return QList<UserRuleGroup>(); }
+
+private:
+    RoutingRules& m_rules;
 };
 
 class ClientNodeRoutes final : public NodeRoutes {

@@ -92,11 +92,17 @@ Task<> ClientServices::notifyDesktop(UiText title, UiText text) {
 }
 
 Task<> ClientServices::clearAccountCaches() {
+    const Task<> leavingRules = routingRules.leaveAccount();
     co_await subscriptions.leaveAccount();
+    co_await leavingRules;
 }
 
 Task<> ClientServices::refreshAirportConfig() {
     co_await airportService.reload();
+}
+
+Task<QString> ClientServices::readKeyId() {
+    co_return (co_await keys.getMasterKey()).id;
 }
 
 Task<> ClientServices::reportWrongCertificate(Json details) {

@@ -13,7 +13,6 @@
 #include "api/api_service.h"
 #include "api/bootstrap_client.h"
 #include "api/direct_http_client.h"
-#include "api/geo_capabilities.h"
 #include "api/name_resolver.h"
 #include "api/security_initializer.h"
 #include "api/server_connector.h"
@@ -40,6 +39,7 @@
 #include "shell/client_adapters.h"
 #include "shell/tray_service.h"
 #include "system_proxy/system_route.h"
+#include "tunnel/core_data_mirror.h"
 #include "tunnel/rust_core_service.h"
 #include "ui/account/remembered_credentials.h"
 #include "ui/common/branding.h"
@@ -98,7 +98,10 @@ struct ClientServices {
     const CoreLibraryPlace corePlace{place.programFolder, place.supportFolder,
                                      product::coreSignerThumbprint.toString()};
     RustFfiBindings core{corePlace, commands, log};
-    CoreCapabilities coreCapabilities{core, log};
+    GeoDiagnosis geoDiagnosis{log};
+    CoreCapabilities coreCapabilities{core, log, [this](const Json& read) { geoDiagnosis.check(read); }};
+    GeoCapability geo{[this] { return coreCapabilities.cachedCapabilities(); },
+                      installedCoreData(place.programFolder) + QStringLiteral("/rs.bin"), log};
     CoreFlows coreFlows{core};
     CoreTraffic coreTraffic{core, clock, log};
     CoredClient cored{core, coreCapabilities, clock, log};
@@ -180,9 +183,7 @@ struct ClientServices {
                                        .random = random,
                                        .log = log}};
     ClientMutationJournal mutationJournal{identityStorage};
-    const std::function<Json()> geoCapabilities = [this] {
-        return currentGeoCapabilities(coreCapabilities.cachedCapabilities(), {});
-    };
+    const std::function<Json()> geoCapabilities = [this] { return geo.block(); };
     ClientMutationSender mutations{
         {.client = encryptedHttp,
          .journal = mutationJournal,
@@ -260,6 +261,28 @@ struct ClientServices {
                          .refreshAirportConfig = [this] { return refreshAirportConfig(); },
                          .log = log}};
 
+    // --- The account's routing rules ---
+
+    RuleBlobDownloads ruleDownloads{{.http = http,
+                                     .airport = airport,
+                                     .session = sessionGeneration,
+                                     .deviceId = readDeviceId,
+                                     .keyId = [this] { return readKeyId(); },
+                                     .accessToken = [this] { return identity.readSessionToken(); },
+                                     .serviceAddresses = [this] { return place.serviceAddresses; },
+                                     .log = log}};
+    RoutingRules routingRules{
+        {.calls = api,
+         .downloads = ruleDownloads,
+         .geo = geo,
+         .airport = airport,
+         .session = sessionGeneration,
+         .accessToken = [this] { return identity.readSessionToken(); },
+         .isLegacy = airportService.transportMode() == ClientBootstrapTransportMode::legacy,
+         .supportFolder = place.supportFolder,
+         .clock = clock,
+         .log = log}};
+
     // --- What the service learns of failures ---
 
     ClientReportContext reportContext{*this};
@@ -321,7 +344,7 @@ struct ClientServices {
                              .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch connectionEpoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules connectionRules;
+    ClientConnectionRules connectionRules{routingRules};
     ClientNodeRoutes nodeRoutes{*this};
     ClientServiceHosts serviceHosts{*this};
     ClientServiceKillSwitch serviceKillSwitch;
@@ -352,6 +375,10 @@ struct ClientServices {
                                  .serviceHosts = serviceHosts,
                                  .serviceKillSwitch = serviceKillSwitch,
                                  .reports = connectionReports}};
+    Subscription ruleCheck = coreService.observe([this](const ConnectionState& state) {
+        if (state.isRunning)
+            routingRules.checkReferences().detach();
+    });
 
     NodeAddresses nodeAddresses{[this](QString host) { return nameResolver.resolve(std::move(host)); }, clock,
                                 random, print};
@@ -454,6 +481,7 @@ struct ClientServices {
     Task<> leaveSystem();
 
 private:
+    Task<QString> readKeyId();
     Task<QByteArray> downloadImage(QUrl link);
     void sendConnectionEvent(ClientEvent event);
     Task<bool> probeTunRules();

@@ -242,6 +242,18 @@ QStringView meaningOf(const std::exception_ptr& failure) {
     }
 }
 
+// Of the maker's own protocol: what a node's settings lack.
+constexpr std::pair<QStringView, QStringView> tarrickFaults[] = {
+    {u"tarrick outbound: tls.publicKey", u"tarrick_publickey_invalid"},
+    {u"tarrick outbound: tls.shortId required when publicKey set", u"tarrick_reality_missing_shortid"},
+    {u"tarrick outbound: tls.sni required", u"tarrick_missing_sni"},
+    {u"tarrick outbound: master_key_hex", u"tarrick_masterkey_invalid"},
+    {u"tarrick outbound: user_id_hex", u"tarrick_userid_invalid"},
+    {u"tarrick outbound: tls.h2InitialWindowSize=", u"tarrick_h2_window_oob"},
+    {u"tarrick outbound: unknown transport_pref entry", u"tarrick_unknown_transport"},
+    {u"tarrick outbound: no transports available", u"tarrick_no_transports"},
+};
+
 QList<int> portsInUse(const QString& text) {
     static const QRegularExpression list(QStringLiteral("local proxy port already in use:\\s*([\\d,\\s]+)"),
                                          QRegularExpression::CaseInsensitiveOption);
@@ -270,6 +282,9 @@ ConnectDiagnosis diagnoseConnectFailure(const QString& text) {
                     .code = QString::fromUtf16(rule.code),
                     .key = QString::fromUtf16(rule.key),
                     .ports = rule.kind == localPortInUse ? portsInUse(text) : QList<int>()};
+    for (const auto& [said, key] : tarrickFaults)
+        if (text.contains(said))
+            return {.kind = nodeConfiguration, .code = QStringLiteral("TV-C202"), .key = key.toString()};
     return {};
 }
 

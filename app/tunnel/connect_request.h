@@ -24,6 +24,8 @@ struct ConnectRequest {
 struct ConnectResult {
     // Traffic goes through the node asked for. If not, `ConnectionState::lastError` tells why.
     bool targetActivated = false;
+    // Refused while it waited, because the user has disconnected or asked for another connect.
+    bool isOvertaken = false;
     // What the user must know although it worked.
     std::optional<QString> message;
 };

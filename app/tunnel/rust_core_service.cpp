@@ -229,7 +229,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     if (refusals != control.refusals) {
         control.set(&ConnectionState::lastError,
                     QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
-        co_return ConnectResult{};
+        co_return ConnectResult{.isOvertaken = true};
     }
 
     control.change([](ConnectionState& state) {

@@ -47,7 +47,7 @@ Task<ConnectOutcome> Tunnel::connect(Prepared prepared) {
 Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
     co_await recoverBeforeConnect();
     if (!m_services.epoch.isCurrent(prepared.epoch))
-        co_return ConnectOutcome();
+        co_return ConnectOutcome{.isSuperseded = true};
     const Request& request = prepared.request;
     const ConnectResult result = co_await m_services.core.connect(
         {.node = request.node,
@@ -57,11 +57,11 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
          .routeMode = request.routeMode,
          .traceId = QStringLiteral("quivel-") + randomUuid(m_services.random)});
     if (!result.targetActivated)
-        co_return ConnectOutcome{.message = result.message};
+        co_return ConnectOutcome{.message = result.message, .isSuperseded = result.isOvertaken};
     if (!co_await confirm(prepared.epoch,
                           QStringLiteral("Desktop connect completed after lifecycle change; tearing it down"),
                           QStringLiteral("Desktop stale-connect teardown failed: ")))
-        co_return ConnectOutcome();
+        co_return ConnectOutcome{.isSuperseded = true};
 
     const ConnectOutcome outcome{.succeeded = true, .message = result.message};
     co_await finish(request.node, outcome);
@@ -69,7 +69,7 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
                           QStringLiteral("Desktop connection lifecycle changed during durable state "
                                          "finalization; tearing it down"),
                           QStringLiteral("Desktop finalization teardown failed: ")))
-        co_return ConnectOutcome();
+        co_return ConnectOutcome{.isSuperseded = true};
     m_lastConnectedNode = request.node;
     if (prepared.number != m_requests)
         co_return ConnectOutcome{.isFinal = true, .isSuperseded = true};

@@ -15,7 +15,7 @@ struct ConnectOutcome {
     std::optional<EgressSwitchOutcome> switched;
     std::optional<QString> message;
     bool isSwitchUnavailable = false;
-    bool isSuperseded = false; // by a newer request
+    bool isSuperseded = false; // by a newer request, a disconnect or a sign-out
 };
 
 // Changes the node of a running connection without ending it. Without one every connect is a full one.

@@ -20,7 +20,9 @@ std::string business(int code, const std::string& message, const Json& data, con
 
 // What a proxy on the way or an overloaded server answers.
 WebReply notTheService(const Json& fault) {
-    WebReply reply{"<html><body>This is not the service.</body></html>", int(numberOf(fault, "status", 200)),
+    const int status = int(numberOf(fault, "status", 200));
+    // "Not modified" comes without a body.
+    WebReply reply{status == 304 ? "" : "<html><body>This is not the service.</body></html>", status,
                    "text/html"};
     reply.headers = fault.value("headers", reply.headers);
     return reply;

@@ -15,7 +15,8 @@ void Faults::add(const Json& fault) {
 std::optional<Json> Faults::take(std::initializer_list<const char*> kinds, const std::string& subject) {
     for (auto fault = m_faults.begin(); fault != m_faults.end(); ++fault) {
         const std::string wanted = textOf(*fault, "for");
-        if ((!wanted.empty() && wanted != subject) ||
+        const bool isMeant = wanted.starts_with('.') ? subject.ends_with(wanted) : wanted == subject;
+        if ((!wanted.empty() && !isMeant) ||
             std::ranges::find(kinds, textOf(*fault, "fault")) == kinds.end()) {
             continue;
         }

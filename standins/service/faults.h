@@ -10,7 +10,8 @@ namespace standin {
 
 class Faults {
 public:
-    // {"fault": kind, "for": an action or a path, any without it, "times": 1, and what the kind needs}
+    // {"fault": kind, "for": an action, a path or its ending (any without it), "times": 1, and what the kind
+    // needs}
     void add(const Json& fault);
     void clear() { m_faults.clear(); }
     // The first one of these kinds that waits for the subject.

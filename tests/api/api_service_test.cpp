@@ -308,6 +308,40 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
     EXPECT_EQ(road.unresolved(), 63U);
 }
 
+TEST_F(ApiServiceTest, MakesRoomForNewChangesWithoutRepeatingAnOldOne) {
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    const QString order = QStringLiteral("plan.order");
+    const QString code = QStringLiteral("auth.send_verify");
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 0}}));
+    clock.advance(std::chrono::days(1));
+    EXPECT_ANY_THROW(road.ask(code, {{"e", "a@example.com"}}));
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 1}}));
+    await(road.records.change(IdentitySlot::mutationOperations,
+                              {road.airport.effectiveAirportId(), QStringLiteral("d")},
+                              [](std::optional<Json>& entry) {
+                                  Json& operations = (*entry)["operations"];
+                                  const Json likeTheLast = operations.back();
+                                  while (operations.size() < 64)
+                                      operations[std::to_string(operations.size())] = likeTheLast;
+                              }));
+
+    service.answer = [](const Json&) { return FakeService::good(Json::object()); };
+    const std::size_t sent = service.opened.size();
+    road.ask(order, {{"plan", 100}}); // in place of the verification code
+    EXPECT_EQ(road.unresolved(), 63U);
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 101}}));
+    EXPECT_THROW(road.ask(order, {{"plan", 102}}), StateError) << "each of them may still be repeated";
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 0}}));
+    EXPECT_EQ(service.opened.back()["o"], service.opened.front()["o"]);
+    EXPECT_EQ(service.opened.size(), sent + 3);
+
+    clock.advance(std::chrono::days(29) + std::chrono::seconds(1));
+    EXPECT_ANY_THROW(road.ask(order, {{"plan", 102}})); // in place of the first order
+    EXPECT_THROW(road.ask(order, {{"plan", 103}}), StateError);
+    EXPECT_EQ(road.unresolved(), 64U);
+}
+
 TEST_F(ApiServiceTest, SendsNoChangeThatTheServiceOrTheUserCannotStandFor) {
     EXPECT_THROW(road.ask(QStringLiteral("user.redeem"), {{"code", std::string(32'768, 'x')}}), StateError);
     EXPECT_THROW(road.ask(QStringLiteral("user.redeem"), {{"signature", "x"}}), StateError);

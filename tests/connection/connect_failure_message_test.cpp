@@ -24,6 +24,7 @@ TEST(ConnectFailureMessage, NamesTheReasonAndTheCode) {
         {u"reality outbound: pbk missing", &L::nodeConfigInvalid, u"TV-C202"},
         {u"The selected airport node cannot be used as a TCP chain entry.", &L::airportNodeNotChainable,
          u"TV-C603"},
+        {u"tarrick outbound: tls.sni required", &L::nodeConfigInvalid, u"TV-C202"},
         {u"answered 407", &L::connectionBlockedByPolicy, u"TV-C306"},
         {u"answered 4071", &L::connectionFailedTryAnotherNode, u"TV-C000"},
         {u"TLS: handshake EOF", &L::secureHandshakeFailed, u"TV-C307"},

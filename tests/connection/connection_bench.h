@@ -40,7 +40,8 @@ public:
 
 class ConnectionBench : public TunnelBench {
 protected:
-    ConnectionBench() {
+    explicit ConnectionBench(const QString& programFolder = builtCoreFolder())
+        : TunnelBench(programFolder) {
         controller = std::make_unique<ConnectionController>(ConnectionSurroundings{
             .clock = clock,
             .settings = settings,
@@ -65,12 +66,14 @@ protected:
                     return QStringLiteral("trace-%1").arg(reported.size());
                 },
             .fetchPolicies = [this] { ++policyFetches; },
-            .isWindowVisible = [this]() { return visibility(isWindowVisible); },
-            .notifyDesktop = [this](UiText title, UiText) { return note(title.in(nullptr)); },
+            .isWindowVisible = [this] { return visibility(isWindowVisible); },
+            .notifyDesktop = [this](const UiText& title, const UiText&) { return note(title.in(nullptr)); },
             .endProcess = [this] { hasEnded = true; }});
         controller->setView(&view);
         list.select(node());
     }
+
+    ~ConnectionBench() override { clock.advance(std::chrono::minutes(2)); } // ends what still waits
 
     static Task<bool> visibility(bool isVisible) { co_return isVisible; }
     Task<> note(QString title) {
@@ -80,6 +83,12 @@ protected:
     Task<QList<ServerNode>> fetch() {
         co_await clock.sleep(fetchTime);
         co_return fetched;
+    }
+
+    Task<> readyRules() {
+        co_await clock.sleep(rulesTime);
+        if (rulesFailure)
+            std::rethrow_exception(rulesFailure);
     }
 
     using TunnelBench::finish;
@@ -114,6 +123,7 @@ protected:
     QList<ServerNode> fetched{node(), node("Bergen")};
     std::chrono::milliseconds fetchTime{};
     std::chrono::milliseconds rulesTime{};
+    std::exception_ptr rulesFailure;
 
     NodeList list;
     EffectiveRouteMode routeMode{{.settings = settings,
@@ -138,7 +148,7 @@ protected:
                    .settings = settings,
                    .random = random,
                    .log = log,
-                   .ensureRulesReady = [this] { return clock.sleep(rulesTime); },
+                   .ensureRulesReady = [this] { return readyRules(); },
                    .cachedNodes = [this] { return fetch(); }}};
     StartupAutoConnect autoConnect{{.settings = settings,
                                     .tunnel = tunnel,

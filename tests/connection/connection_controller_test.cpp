@@ -78,6 +78,58 @@ TEST_F(ConnectionControllerTest, TheLastWishCounts) {
     }
 }
 
+// Whatever breaks meanwhile: what stands on the screen at the end is so.
+TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
+    const std::pair<const char*, std::function<void()>> acts[] = {
+        {"button", [this] { controller->toggle().detach(); }},
+        {"another node", [this] { controller->connectTo(node("Bergen")).detach(); }},
+        {"another mode", [this] { controller->changeTunnelMode(TunnelMode(random.below(3))).detach(); }},
+        {"other ports", [this] { controller->restartToApplyProxyPorts().detach(); }},
+        {"the tray disconnects", [this] { service->disconnect().detach(); }},
+        {"start of the client", [this] { autoConnect.run().detach(); }},
+        {"the core dies",
+         [this] {
+             if (core.isLoaded())
+                 core.RustFfiBindings::callOnWorker({"vlk_end"}).detach();
+         }},
+        {"a start hangs", [this] { core.delays["vlk_begin"] = std::chrono::seconds(random.below(60)); }},
+        {"a stop hangs", [this] { core.delays["vlk_end"] = std::chrono::seconds(random.below(40)); }},
+        {"the rules are slow", [this] { rulesTime = std::chrono::seconds(random.below(80)); }},
+        {"the system's proxy fails", [this] { system.failures = int(random.below(3)); }},
+        {"the service pauses", [this] { pause = pause ? std::nullopt : std::optional(ServicePause()); }},
+        {"a sign-out",
+         [this] {
+             epoch.bump();
+             controller->leaveAccount().detach();
+             list.select(node());
+         }},
+    };
+    await(settings.setAutoConnect(true));
+    for (int sequence = 0; sequence < 60 && !HasFailure(); ++sequence) {
+        lines.clear();
+        QStringList story;
+        for (std::uint64_t steps = 2 + random.below(6); steps > 0; --steps) {
+            const auto& [name, act] = acts[random.below(std::size(acts))];
+            act();
+            const std::chrono::milliseconds time(random.below(2) ? random.below(500) : random.below(70'000));
+            clock.advance(time);
+            story += QStringLiteral("%1 %2").arg(QString::fromUtf8(name)).arg(time.count());
+        }
+        core.delays.clear();
+        rulesTime = {};
+        system.failures = 0;
+        pause.reset();
+        clock.advance(4min);
+        SCOPED_TRACE(
+            QStringLiteral("%1: %2").arg(sequence).arg(story.join(QStringLiteral(", "))).toStdString());
+        EXPECT_FALSE(shown().isBusy);
+        EXPECT_EQ(shown().status == connected, service->state().isRunning) << text().toStdString();
+        EXPECT_TRUE(shown().status == connected || shown().status == disconnected || shown().status == error)
+            << name(shown().status).toStdString();
+        EXPECT_EQ(sessions.currentId().has_value(), service->state().isRunning);
+    }
+}
+
 TEST_F(ConnectionControllerTest, GivesUpAfterAMinuteAndStillTellsTheTruth) {
     rulesTime = 70s;
     const Task<> connecting = controller->toggle();
@@ -132,7 +184,6 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         control({{"calls", {{"vlk_begin", {{"result", 3}}}}},
                  {"runtime_status", {{"last_error_class", failureClass}}}});
     };
-    std::unique_ptr<QTcpServer> other;
     struct Case {
         const char* what;
         std::function<void()> provoke;
@@ -162,7 +213,21 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         {"a bad node", [&] { coreSays("failed to parse config"); }, &L::nodeConfigInvalid, "TV-C202"},
         {"a crash", [&] { coreSays("panic: index out of range"); }, &L::bundledEngineStartFailed, "TV-C201"},
         {"a start that hangs", [&] { core.delays["vlk_begin"] = 50s; }, &L::connectionTimedOut, "TV-C301"},
-        {"no rules", [&] { rulesTime = 61s; }, &L::connectionTimedOut, "TV-C301", "timeout"},
+        {"rules that take too long", [&] { rulesTime = 61s; }, &L::connectionTimedOut, "TV-C301", "timeout"},
+        {"rules that cannot be had",
+         [&] {
+             rulesFailure =
+                 std::make_exception_ptr(ProviderV3ContractIncompatibility(QStringLiteral("no_rules")));
+         },
+         &L::routingRuleMetadataLoadFailed, "TV-C206", "exception"},
+        {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
+         &L::connectionPrepareFailed, "TV-C205"},
+        {"a node that TUN cannot find",
+         [&] {
+             use(TunnelMode::tun);
+             list.select(node("Oslo", "nowhere.test"));
+         },
+         &L::tunPhysicalRouteFailed, "TV-C403"},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
@@ -180,14 +245,29 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         control(Json::object());
         core.delays.clear();
         rulesTime = {};
+        rulesFailure = nullptr;
+        killSwitch.canRecover = true;
         clock.advance(2min);
         finish(service->disconnect());
     }
-    const QTcpServer* occupied = (other = std::make_unique<QTcpServer>()).get();
-    ASSERT_TRUE(other->listen(QHostAddress::LocalHost, quint16(httpPort)) && occupied);
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+}
+
+class WithoutCoreTest : public ConnectionBench {
+protected:
+    WithoutCoreTest()
+        : ConnectionBench(QStringLiteral("/nowhere")) {}
+};
+
+TEST_F(WithoutCoreTest, SaysThatTheEngineIsMissing) {
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("The bundled connection engine could not start.")))
+        << text().toStdString();
+    EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C201"));
 }
 
 TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
@@ -218,10 +298,17 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
-
+    // The service may have stopped its clients only while this one connected.
     refusedAccess.reset();
     pause.reset();
+    platform.isArm = false;
     use(TunnelMode::systemProxy);
+    killSwitch.isOn = true;
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("Service paused by administrator.")));
+    EXPECT_EQ(outcomes().last(), QStringLiteral("failed: kill_switch_refused"));
+    killSwitch.isOn = false;
+
     list.select(std::nullopt);
     fetched.clear();
     finish(controller->toggle());

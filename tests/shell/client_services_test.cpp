@@ -19,4 +19,20 @@ TEST_F(ClientServicesTest, SignInTwoClientsSideBySide) {
         EXPECT_EQ(textOf(member(await(services->session.userInfo()), "email")), email);
 }
 
+TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
+    {
+        ClientServices& services = makeClient().services;
+        await(services.security.initialize());
+        await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        service.control({{"fault", "tampered"}, {"for", ".rlrb"}});
+        EXPECT_EQ(await(services.routingRules.refresh(true)), std::nullopt);
+        clock.advance(std::chrono::minutes(1));
+        EXPECT_TRUE(await(services.routingRules.refresh(true)));
+    }
+    const std::optional<RoutingRulesPack> rules =
+        await(makeClient().services.connectionRules.load()); // of the next start
+    ASSERT_TRUE(rules);
+    EXPECT_THAT(rules->proxyDomains, testing::Contains("domain:google.com"));
+}
+
 } // namespace vossik

@@ -25,9 +25,13 @@ std::pair<int, int> freePorts() {
 
 } // namespace
 
-TunnelBench::TunnelBench()
+QString TunnelBench::builtCoreFolder() {
+    return QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../..");
+}
+
+TunnelBench::TunnelBench(const QString& programFolder)
     : secureStorage(preferences, random, machine, log, journal)
-    , place{QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."), folder.path(), {}}
+    , place{programFolder, folder.path(), {}}
     , core(place, runner, clock, log) {
     await(settings.init());
     std::tie(socksPort, httpPort) = freePorts();

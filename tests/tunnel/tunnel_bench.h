@@ -161,7 +161,9 @@ public:
 
 class TunnelBench : public testing::Test {
 protected:
-    TunnelBench();
+    // Where the client was installed: by default where the stand-in core was built.
+    explicit TunnelBench(const QString& programFolder = builtCoreFolder());
+    static QString builtCoreFolder();
     ~TunnelBench() override;
 
     static ServerNode node(const char* name = "Oslo", const char* server = "127.0.0.1");

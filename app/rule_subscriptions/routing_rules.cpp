@@ -1,0 +1,162 @@
+#include "rule_subscriptions/routing_rules.h"
+
+#include "base/text.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+RoutingRules::RoutingRules(Services services)
+    : m_services(std::move(services))
+    , m_cache(m_services.supportFolder, m_services.clock, m_services.log)
+    , m_query({.calls = m_services.calls,
+               .downloads = m_services.downloads,
+               .geo = m_services.geo,
+               .isLegacy = m_services.isLegacy,
+               .clock = m_services.clock,
+               .log = m_services.log}) {}
+
+// --- Whose rules they are ---
+
+QString RoutingRules::airportId() const {
+    return trimmed(m_services.airport.effectiveAirportId());
+}
+
+RoutingRules::Scope RoutingRules::currentScope() {
+    if (!m_scope || m_scope->airportId != airportId() ||
+        m_scope->sessionGeneration != m_services.session.current()) {
+        m_isLoaded = false;
+        beginScope();
+    }
+    return *m_scope;
+}
+
+void RoutingRules::beginScope() {
+    m_scope = Scope{airportId(), m_services.session.current(), m_scope ? m_scope->number + 1 : 0};
+    m_rules.reset();
+    m_query.forgetFailure();
+}
+
+bool RoutingRules::isCurrent(const Scope& scope) const {
+    return scope == m_scope && scope.airportId == airportId() &&
+           scope.sessionGeneration == m_services.session.current();
+}
+
+std::optional<RoutingRulesPack> RoutingRules::currentPack() {
+    currentScope();
+    return m_rules ? std::optional(m_rules->pack) : std::nullopt;
+}
+
+void RoutingRules::resetForAirportChange() {
+    m_isLoaded = false;
+    m_refresh.reset();
+    beginScope();
+}
+
+Task<> RoutingRules::leaveAccount() {
+    m_refresh.reset();
+    beginScope();
+    co_await m_cache.clear();
+}
+
+// --- Getting them ---
+
+Task<> RoutingRules::ensureLoaded() {
+    const Scope scope = currentScope();
+    if (m_isLoaded)
+        co_return;
+    if (!m_loading || m_loading->scope != scope)
+        m_loading = Running<void>{scope, load(scope)};
+    co_await m_loading->task;
+}
+
+Task<> RoutingRules::load(Scope scope) {
+    std::optional<KeptRules> rules =
+        co_await m_cache.load(scope.airportId, [this, scope] { return isCurrent(scope); });
+    if (!isCurrent(scope))
+        co_return;
+    if (rules)
+        log(QStringLiteral("cached pack loaded (version=%1, %2 min old)")
+                .arg(rules->pack.version)
+                .arg(std::chrono::floor<std::chrono::minutes>(m_services.clock.now() - rules->pack.fetchedAt)
+                         .count()));
+    m_rules = std::move(rules);
+    m_isLoaded = true;
+}
+
+Task<std::optional<RoutingRulesPack>> RoutingRules::refresh(bool isForced) {
+    co_await ensureLoaded();
+    const Scope scope = currentScope();
+    if (!isForced && m_rules && m_rules->pack.isFresh(m_services.clock.now()))
+        co_return m_rules->pack;
+    if (!isRefreshing(scope))
+        m_refresh = Running<Pack>{scope, runRefresh(scope)};
+    co_return co_await m_refresh->task;
+}
+
+bool RoutingRules::isRefreshing(const Scope& scope) const {
+    return m_refresh && m_refresh->scope == scope && !m_refresh->task.isFinished();
+}
+
+Task<std::optional<RoutingRulesPack>> RoutingRules::runRefresh(Scope scope) {
+    try {
+        const std::optional<QString> token = co_await m_services.accessToken();
+        if (isCurrent(scope) && token && !token->isEmpty()) {
+            RoutingRulesQuery::Outcome outcome = co_await m_query.ask(scope.airportId, m_rules);
+            if (isCurrent(scope))
+                co_await adopt(scope, std::move(outcome));
+        }
+    } catch (const Error& error) {
+        log(QStringLiteral("refresh failed: ") + error.text());
+    }
+    co_return currentPack();
+}
+
+Task<> RoutingRules::adopt(Scope scope, RoutingRulesQuery::Outcome outcome) {
+    if (outcome.isNotModified && m_rules) {
+        // In memory alone: the next start asks again.
+        m_rules->pack.fetchedAt = std::chrono::floor<std::chrono::microseconds>(m_services.clock.now());
+        co_return;
+    }
+    if (!outcome.rules)
+        co_return;
+    co_await m_cache.save(*outcome.rules, [this, scope] { return isCurrent(scope); });
+    if (!isCurrent(scope))
+        co_return;
+    m_rules = std::move(outcome.rules);
+    co_await checkReferences();
+}
+
+Task<> RoutingRules::checkReferences() {
+    const Pack pack = currentPack();
+    if (!pack || pack->fetchedAt == m_checkedPack)
+        co_return;
+    m_checkedPack = pack->fetchedAt;
+    try {
+        co_await m_services.geo.diffPackReferences(*pack);
+    } catch (const Error& error) {
+        log(QStringLiteral("geo capability diff failed: ") + error.text());
+    }
+}
+
+Task<std::optional<RoutingRulesPack>> RoutingRules::rulesForConnect() {
+    co_await ensureLoaded();
+    const Scope scope = currentScope();
+    if (!m_rules && isRefreshing(scope)) {
+        const Task<Pack> running = m_refresh->task;
+        if (!co_await LimitedAwaiter(m_services.clock, running, 3s)) {
+            log(QStringLiteral("cold-start connect: in-flight refresh still running after 3s; proceeding "
+                               "with null rules"));
+        } else if (const Pack pack = currentPack(); pack && isCurrent(scope)) {
+            log(QStringLiteral(
+                    "cold-start connect: awaited in-flight refresh, got %1 direct + %2 proxy entries")
+                    .arg(pack->directDomains.size() + pack->directIps.size())
+                    .arg(pack->proxyDomains.size()));
+            co_return pack;
+        }
+    }
+    refresh(false).detach();
+    co_return currentPack();
+}
+
+} // namespace vossik

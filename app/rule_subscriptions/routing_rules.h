@@ -1,0 +1,82 @@
+// The routing rules that the airport gives to the signed-in account: kept on the disk, asked for anew when
+// they are older than an hour, and ready when a connection is made.
+#pragma once
+
+#include "foundation/account_bound.h"
+#include "rule_subscriptions/routing_rules_cache.h"
+#include "rule_subscriptions/routing_rules_query.h"
+
+namespace vossik {
+
+class RoutingRules final : public AccountBound {
+public:
+    struct Services {
+        ServiceCalls& calls;
+        RuleBlobDownloads& downloads;
+        GeoCapability& geo;
+        const AirportConfig& airport;
+        const SessionGeneration& session;
+        std::function<Task<std::optional<QString>>()> accessToken; // none when nobody is signed in
+        bool isLegacy = false; // the service names addresses for its packs and may leave out their digest
+        QString supportFolder;
+        Clock& clock;
+        LogLine log;
+    };
+    explicit RoutingRules(Services services);
+
+    // Reads what the disk has, once for each account and airport.
+    Task<> ensureLoaded();
+    // Gives the newest rules that can be had; never fails. Asks the service when they are older than an hour
+    // or `isForced`. Callers side by side share one request.
+    Task<std::optional<RoutingRulesPack>> refresh(bool isForced);
+    // For a connection that is about to be made: what there is, and a refresh in the background. Waits 3 s at
+    // most, and only for a first refresh that is under way.
+    Task<std::optional<RoutingRulesPack>> rulesForConnect();
+    std::optional<RoutingRulesPack> currentPack();
+
+    // To be called after a connection was made: the core may know its data only now.
+    Task<> checkReferences();
+
+    // Another airport is shown; a forced refresh is to follow.
+    void resetForAirportChange();
+    Task<> leaveAccount() override;
+
+private:
+    // Whose rules they are. The number grows whenever all that was held is dropped.
+    struct Scope {
+        QString airportId;
+        std::uint64_t sessionGeneration;
+        std::uint64_t number;
+
+        bool operator==(const Scope&) const = default;
+    };
+    template <class T>
+    struct Running {
+        Scope scope;
+        Task<T> task;
+    };
+    using Pack = std::optional<RoutingRulesPack>;
+
+    QString airportId() const;
+    Scope currentScope();
+    bool isCurrent(const Scope& scope) const;
+    void beginScope();
+    Task<> load(Scope scope);
+    bool isRefreshing(const Scope& scope) const;
+    Task<Pack> runRefresh(Scope scope);
+    Task<> adopt(Scope scope, RoutingRulesQuery::Outcome outcome);
+    void log(const QString& line) const { m_services.log(QStringLiteral("[RoutingRules] ") + line); }
+
+    const Services m_services;
+    RoutingRulesCache m_cache;
+    RoutingRulesQuery m_query;
+
+    std::optional<Scope> m_scope; // as last seen
+    std::optional<KeptRules> m_rules;
+    bool m_isLoaded = false;
+    std::optional<Running<void>> m_loading;
+    std::optional<Running<Pack>> m_refresh;
+    Instant m_checkedPack; // when the one was fetched whose references were checked last
+};
+
+} // namespace vossik

@@ -1,0 +1,150 @@
+#include "base/files.h"
+#include "tests/rule_subscriptions/fake_rule_service.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class RoutingRulesTest : public testing::Test, protected RulesClient {};
+
+} // namespace
+
+TEST_F(RoutingRulesTest, AreThereAtTheNextStartWithoutANetwork) {
+    offer("1", "a.example");
+    EXPECT_EQ(refresh(), "a.example");
+    clock.advance(2h);
+    start();
+    calls.failures[QStringLiteral("user.routing_rules")] =
+        std::make_exception_ptr(TimeoutError(QStringLiteral("no answer")));
+    EXPECT_EQ(domainOf(await(rules->rulesForConnect())), "a.example");
+    EXPECT_EQ(refresh(), "a.example");
+    EXPECT_EQ(logged("cached pack loaded (version=1, 120 min old)"), 1);
+}
+
+TEST_F(RoutingRulesTest, AreAskedForOnceAnHourAndOnceForAllWhoWait) {
+    offer("1", "a.example");
+    const Task<std::optional<RoutingRulesPack>> first = rules->refresh(false);
+    EXPECT_EQ(refresh(true), "a.example");
+    EXPECT_EQ(domainOf(await(first)), "a.example");
+    clock.advance(59min);
+    refresh(false);
+    EXPECT_EQ(queries(), 1);
+
+    // What has not changed is not downloaded, and counts as new until the program ends.
+    clock.advance(2min);
+    refresh(false);
+    refresh(false);
+    EXPECT_EQ(queries(), 2);
+    EXPECT_EQ(http.requests.size(), 1u);
+    start();
+    refresh(false);
+    EXPECT_EQ(queries(), 3);
+}
+
+TEST_F(RoutingRulesTest, SendTheEntityTagOnlyForTheSameAddress) {
+    offer("1", "a.example");
+    refresh();
+    offer("2", "b.example");
+    http.answer.status = 304;
+    EXPECT_EQ(refresh(), "a.example");
+    EXPECT_EQ(http.header("If-None-Match"), QStringLiteral("\"tag\""));
+    manifest()["url"] = "https://api.test/other";
+    http.answer.status = 200;
+    EXPECT_EQ(refresh(), "b.example");
+    EXPECT_EQ(http.header("If-None-Match"), QString());
+}
+
+TEST_F(RoutingRulesTest, StayWhenTheNewPackIsBadWhichIsNotDownloadedAgainForAMinute) {
+    for (const bool isLegacy : {false, true}) {
+        start(isLegacy);
+        http.requests.clear();
+        offer("1", "a.example");
+        EXPECT_EQ(refresh(), "a.example");
+        offer("2", "b.example");
+        http.answer.body.back() ^= 1;
+        const std::size_t before = http.requests.size();
+        for (const auto& [pause, downloads] : {std::pair(0s, 1u), {30s, 1u}, {31s, 2u}}) {
+            clock.advance(pause);
+            EXPECT_EQ(refresh(), "a.example");
+            EXPECT_EQ(http.requests.size() - before, downloads) << isLegacy;
+        }
+        await(rules->leaveAccount());
+    }
+}
+
+TEST_F(RoutingRulesTest, ComeFromTheAnswerItselfWhenThePackCannotBeHad) {
+    offer("1", "a.example");
+    manifest()["proxy_domains"] = {"inline.example"};
+    http.answer.status = 503;
+    EXPECT_EQ(refresh(), "inline.example");
+}
+
+TEST_F(RoutingRulesTest, AreNotTakenFromAnybodyOnTheWay) {
+    start(true);
+    offer("1", "a.example");
+    manifest().erase("sha256");
+    manifest()["url"] = "http://api.test/pack";
+    EXPECT_EQ(refresh(), "none");
+    EXPECT_THAT(http.requests, testing::IsEmpty());
+    manifest()["url"] = "https://api.test/pack";
+    EXPECT_EQ(refresh(), "a.example");
+}
+
+TEST_F(RoutingRulesTest, ReplaceTheFilesOfOlderVersions) {
+    writeFileDurably(file("routing_rules.bin"), "RLRBroken");
+    writeFileDurably(file("routing_rules.json"),
+                     R"({"version":"1","airport_id":"AP1","proxy_domains":["old.example"]})");
+    await(rules->ensureLoaded());
+    EXPECT_EQ(domainOf(rules->currentPack()), "old.example");
+    settle();
+    EXPECT_THAT(files(), testing::ElementsAre(QStringLiteral("routing_rules.bin")));
+    start();
+    await(rules->ensureLoaded());
+    EXPECT_EQ(domainOf(rules->currentPack()), "old.example");
+}
+
+TEST_F(RoutingRulesTest, GoWithTheAccount) {
+    offer("1", "a.example");
+    refresh();
+    writeFileDurably(file("routing_rules.bin.tmp.5f"), "unfinished");
+    // One refresh is still under way, its answer comes after the sign-out.
+    offer("2", "b.example");
+    const Completer<> answering;
+    http.wait = answering.task();
+    const Task<std::optional<RoutingRulesPack>> late = rules->refresh(true);
+    runUntil([this] { return http.requests.size() == 2; });
+    session.advance();
+    const Task<> leaving = rules->leaveAccount();
+    const Task<> loading = rules->ensureLoaded(); // of the next account
+    answering.complete();
+    await(leaving);
+    await(loading);
+    EXPECT_EQ(domainOf(await(late)), "none");
+    EXPECT_EQ(domainOf(rules->currentPack()), "none");
+    EXPECT_THAT(files(), testing::IsEmpty());
+}
+
+TEST_F(RoutingRulesTest, HoldUpAConnectionForThreeSecondsAtMost) {
+    offer("1", "a.example");
+    const Completer<> answering;
+    http.wait = answering.task();
+    const Task<std::optional<RoutingRulesPack>> first = rules->refresh(true);
+    const Task<std::optional<RoutingRulesPack>> hasty = rules->rulesForConnect();
+    settle();
+    clock.advance(2999ms);
+    settle();
+    EXPECT_FALSE(hasty.isFinished());
+    clock.advance(1ms);
+    EXPECT_EQ(domainOf(await(hasty)), "none");
+    EXPECT_EQ(logged("in-flight refresh still running after 3s; proceeding with null rules"), 1);
+
+    const Task<std::optional<RoutingRulesPack>> patient = rules->rulesForConnect();
+    settle();
+    answering.complete();
+    EXPECT_EQ(domainOf(await(patient)), "a.example");
+    EXPECT_EQ(queries(), 1);
+}
+
+} // namespace vossik

@@ -106,11 +106,15 @@ Task<> ConnectionActions::testLatency() {
 
 Task<bool> ConnectionActions::connectToNode(ServerNode node) {
     const auto isConnected = [this, node] { return m_services.connection.connectedNode() == node; };
-    if (!isConnected()) {
+    if (isConnected())
+        co_return true;
+    // A connection that stands keeps its node until there is another one.
+    const bool isFirst = !m_services.connection.connectedNode() && !m_services.connection.isBusy();
+    if (isFirst)
         m_services.nodes.select(node);
+    co_await m_services.connection.connectTo(node);
+    if (isFirst || isConnected())
         m_services.settings.setLastUsedNode(node.name()).ignoreFailure();
-        co_await m_services.connection.connectTo(node);
-    }
     co_return isConnected();
 }
 

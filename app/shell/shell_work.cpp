@@ -55,7 +55,6 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
                      .authenticationLost = [this] { leaveSession(); },
                      .log = services.log}) {
-    m_watches.push_back(gate.accountReady.listen([this](const auto&) { m_entitlement.start(); }));
     m_watches.push_back(nodeLoader.refusedAccess().observe(
         [this](const auto& reason) { m_services.refusedAccess = reason; }));
     m_watches.push_back(services.coreService.observe([this](const ConnectionState& state) {
@@ -86,6 +85,9 @@ void ShellWork::open() {
             if (state == LifecycleState::Resumed)
                 account.refreshOnReturn();
         }));
+    if (m_gate.isRejected())
+        return; // he can only sign out
+    m_entitlement.start();
     loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
 }
 

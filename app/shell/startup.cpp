@@ -88,7 +88,8 @@ void Startup::buildScreens() {
     m_services.endProcess = [this] { m_exit.end().detach(); };
 
     mark(QStringLiteral("auth_gate.init_state"));
-    m_gate = std::make_unique<AuthGate>(m_services, m_reports, *m_prerequisites);
+    m_gate = std::make_unique<AuthGate>(m_services, m_reports,
+                                        m_prerequisiteSteps.recoverTunnel(*m_prerequisites));
     m_work = std::make_unique<ShellWork>(m_services, *m_gate);
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);

@@ -100,11 +100,18 @@ Task<> StartupPrerequisites::migrateSecureStorage() {
 // Also for users who do not sign in: their browser may still ask a proxy that is gone.
 Task<> StartupPrerequisites::restoreSystemRoute() {
     mark("system_route.stale_sweep.start");
-    const Task<> recovery = m_services.coreService.recoverDesktopNetwork();
+    const Task<bool> recovery = m_services.systemProxy.recover(m_services.localPorts());
     co_await recovery.end();
-    const bool isRestored = co_await m_services.systemRoute.sweepStaleProxies();
+    const bool isSwept = co_await m_services.systemRoute.sweepStaleProxies();
+    const bool isRestored = co_await recovery || isSwept;
     mark(isRestored ? "system_route.stale_sweep.restored" : "system_route.stale_sweep.clean");
-    co_await recovery;
+}
+
+Task<> StartupPrerequisites::recoverTunnel(Task<> prerequisites) {
+    co_await prerequisites;
+    co_await runStage(
+        QStringLiteral("tunnel-recovery"), [this] { return m_services.coreService.recoverDesktopNetwork(); },
+        "startup_system_route_stale_sweep_failure", "Recovery of the former tunnel failed");
 }
 
 void StartupPrerequisites::mark(const char* stage, const QString& detail) {

@@ -15,6 +15,9 @@ public:
 
     // Runs once. Fails only for what no stage foresees.
     Task<> run();
+    // Loads the core and ends what is left of a former tunnel, once `prerequisites` has ended, with whose
+    // failure it fails. Nothing may connect before, but the window need not wait for it.
+    Task<> recoverTunnel(Task<> prerequisites);
 
 private:
     Task<> prepareData();

@@ -47,7 +47,9 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     signIn();
     press("home_connect_button");
     passTimeUntil([this] { return isConnected(); });
-    service.control({{"event", "change_account"}, {"email", "first@example.com"}, {"set", {{"access", "expired"}, {"expired_at", 1}}}});
+    service.control({{"event", "change_account"},
+                     {"email", "first@example.com"},
+                     {"set", {{"subscription_expired", true}}}});
     client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
     passTimeUntil([this] { return !client->services.coreService.state().isRunning; });
     EXPECT_EQ(client->services.refusedAccess, SubscriptionAccessReason::expired);

@@ -223,7 +223,6 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(Call cal
     for (const QString& baseUrl : baseUrls) {
         const bool mayGoOn = call.isRepeatable && &baseUrl != &baseUrls.back();
         const QString url = baseUrl + call.path;
-        const QString shownUrl = redactSensitiveText(url);
         try {
             Answer answer = co_await postTo(url, call, key, headers);
             const int status = answer.response.status;
@@ -233,9 +232,9 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(Call cal
             log(status == 200
                     ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
                                      "trying next candidate")
-                          .arg(shownUrl)
+                          .arg(redactSensitiveText(url))
                     : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
-                          .arg(QString::number(status), shownUrl));
+                          .arg(QString::number(status), redactSensitiveText(url)));
         } catch (const Error&) {
             const std::exception_ptr error = std::current_exception();
             const bool isOfNetwork = isNetworkFailure(error);
@@ -247,7 +246,7 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(Call cal
                 throw;
             }
             log(QStringLiteral("Retryable middleware transport error from %1: %2. Trying next candidate")
-                    .arg(shownUrl, redactSensitiveText(error)));
+                    .arg(redactSensitiveText(url), redactSensitiveText(error)));
         }
     }
     throw EncryptedHttpException(0, QStringLiteral("All middleware attempts failed"));

@@ -70,15 +70,13 @@ std::optional<QString> mutationManifest(const Json& contract) {
     return text.size() <= largestContract ? std::optional(QString::fromUtf8(text)) : std::nullopt;
 }
 
-// What the core says of an answer with status 200. Opens the library by itself, since it may be called on a
-// worker.
-void checkAnswer(const QString& libraryPath, const QString& action, const QByteArray& text) {
+// What the core says of an answer with status 200. May be called on a worker.
+void checkAnswer(const CoreLibrary& library, const QString& action, const QByteArray& text) {
     const QByteArray name = action.toUtf8();
     if (text.size() > static_cast<qsizetype>(maxResponseBytes(name.toStdString())))
         refuse("provider_v3_response_too_large");
     if (name.isEmpty() || name.size() > longestAction)
         refuse("provider_v3_response_input_invalid");
-    const CoreLibrary library(libraryPath);
     const auto validate = library.find<char*(const char*, std::int32_t, const char*, std::int32_t)>(
         "vlk_provider_v3_validate_response_v1");
     const auto release = library.find<void(char*)>("vlk_frs");
@@ -164,7 +162,7 @@ Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifes
         co_return advertised;
     for (const ActionDescriptor& descriptor : actionCatalogue) {
         // The core reads the whole list each time: in one go that would hold up the screens.
-        co_await nextTurn();
+        co_await afterOthers();
         Json answer = selectMutation(descriptor.action, *manifest);
         if (answer["decision"] == "use_v3" &&
             answer.value("action", Json()) == std::string(descriptor.action) &&
@@ -177,8 +175,12 @@ Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifes
 
 Task<ProviderSelection::AnswerCheck> ProviderSelection::answerCheck(QString action) {
     co_await m_core.ensureProviderV3Validator();
-    co_return
-        [path = m_core.libraryPath(), action](const QByteArray& text) { checkAnswer(path, action, text); };
+    // Opened once: looking for the file again takes longer than the check.
+    if (!m_library && m_core.isLoaded())
+        m_library.emplace(m_core.libraryPath());
+    co_return [library = m_library, path = m_core.libraryPath(), action](const QByteArray& text) {
+        checkAnswer(library ? *library : CoreLibrary(path), action, text);
+    };
 }
 
 const HttpHeaders& ProviderSelection::capabilityHeaders() {
@@ -209,7 +211,7 @@ const HttpHeaders& ProviderSelection::capabilityHeaders() {
 
 bool ProviderSelection::accepts(const char* action, const Json& answer) {
     try {
-        checkAnswer(m_core.libraryPath(), QString::fromLatin1(action), jsonBytes(answer));
+        checkAnswer(CoreLibrary(m_core.libraryPath()), QString::fromLatin1(action), jsonBytes(answer));
         return true;
     } catch (const ProviderV3ContractIncompatibility&) {
         return false;

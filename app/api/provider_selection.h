@@ -35,6 +35,7 @@ private:
     RustFfiBindings& m_core;
     Clock& m_clock;
     std::optional<HttpHeaders> m_capabilityHeaders;
+    std::optional<CoreLibrary> m_library; // once it is loaded
 };
 
 // Whether the service takes this change in the form that this client sends.

@@ -54,6 +54,8 @@ IdentityStorage::IdentityStorage(SecureStorageService& storage, PreferencesStore
     , m_log(std::move(log)) {}
 
 Task<std::optional<Json>> IdentityStorage::read(IdentitySlot slot, DeviceScope scope) {
+    if (const Json* entries = openedEntries(slot))
+        co_return entryIn(*entries, slot, scope);
     co_return entryIn(co_await readEntries(slot), slot, scope);
 }
 
@@ -67,13 +69,20 @@ Task<> IdentityStorage::setAside(IdentitySlot slot) {
     return m_changes.add([this, slot] { return setAsideNow(slot); });
 }
 
+// Every request reads its key and its session, and opening them costs more than all else that it does.
+const Json* IdentityStorage::openedEntries(IdentitySlot slot) const {
+    const Json* stored = m_preferences.value(QStringLiteral("secure_") + nameOf(slot).text);
+    const auto known = m_opened.find(slot);
+    return stored && known != m_opened.end() && known->second.sealed == *stored ? &known->second.entries
+                                                                                : nullptr;
+}
+
 Task<Json> IdentityStorage::readEntries(IdentitySlot slot) {
+    if (const Json* entries = openedEntries(slot))
+        co_return *entries;
     const QString name = QStringLiteral("secure_") + nameOf(slot).text;
     const Json* stored = m_preferences.value(name);
     const std::optional<Json> sealed = stored ? std::optional(*stored) : std::nullopt;
-    // Every request reads its key and its session, and opening them costs more than all else that it does.
-    if (const auto known = m_opened.find(slot); known != m_opened.end() && known->second.sealed == sealed)
-        co_return known->second.entries;
     std::optional<QString> text;
     try {
         text = co_await m_storage.read(nameOf(slot));

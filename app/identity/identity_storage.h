@@ -35,6 +35,8 @@ public:
     Task<> setAside(IdentitySlot slot);
 
 private:
+    // None when they have changed since they were opened.
+    const Json* openedEntries(IdentitySlot slot) const;
     Task<Json> readEntries(IdentitySlot slot);
     Task<> changeNow(IdentitySlot slot, DeviceScope scope, Change change);
     Task<> setAsideNow(IdentitySlot slot);

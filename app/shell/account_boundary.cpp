@@ -78,6 +78,7 @@ Task<> AccountBoundary::leaveAccount(QString reason) {
 }
 
 Task<> AccountBoundary::forgetAccountData() {
+    co_await m_services.connection.leaveAccount();
     co_await m_services.events.leaveAccount();
     co_await m_services.clearAccountCaches();
 }

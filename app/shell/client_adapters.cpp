@@ -36,18 +36,11 @@ std::optional<QString> ClientReportContext::userId() const {
 }
 
 std::optional<QString> ClientReportContext::connectionSessionId() const {
-    return filled(m_services.coreService.state().connectionSessionId);
+    return m_services.connectionSessions.currentId();
 }
 
 std::optional<std::int64_t> ClientReportContext::nextEventSequence() {
-    const std::optional<QString> session = connectionSessionId();
-    if (!session)
-        return std::nullopt;
-    if (m_countedSession != *session) {
-        m_countedSession = *session;
-        m_sequence = 0;
-    }
-    return ++m_sequence;
+    return m_services.connectionSessions.nextEventSequence();
 }
 
 Json ClientReportContext::recentFlows() const {

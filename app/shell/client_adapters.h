@@ -51,8 +51,6 @@ public:
 
 private:
     ClientServices& m_services;
-    QString m_countedSession;
-    std::int64_t m_sequence = 0;
 };
 
 class ClientErrorSources final : public ErrorSources {

@@ -21,10 +21,20 @@ void Control::setFolder(const std::filesystem::path& folder) {
     const std::scoped_lock lock(m_mutex);
     if (m_named.empty()) {
         m_file = folder / "standin-control.json";
+        m_readTime.reset();
     }
 }
 
 void Control::refresh() {
+    // Two changes within a moment may have the same time.
+    std::error_code missing;
+    const auto time = std::filesystem::last_write_time(m_file, missing);
+    const bool hasRested =
+        !missing && std::filesystem::file_time_type::clock::now() - time > std::chrono::seconds(1);
+    if (hasRested && time == m_readTime) {
+        return;
+    }
+    m_readTime = hasRested ? std::optional(time) : std::nullopt;
     std::string text = m_builtIn;
     if (std::ifstream file(m_file, std::ios::binary); !m_file.empty() && file) {
         std::ostringstream content;

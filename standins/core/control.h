@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <mutex>
+#include <optional>
 
 namespace standin {
 
@@ -32,6 +33,8 @@ private:
     const std::string m_builtIn;
     const std::filesystem::path m_named;
     std::filesystem::path m_file;
+    std::optional<std::filesystem::file_time_type>
+        m_readTime; // that of the file as last read, once it rested
     std::string m_text;
     Json m_document = Json::object();
     std::map<std::string, size_t> m_taken;

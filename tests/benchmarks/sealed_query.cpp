@@ -1,20 +1,19 @@
-// What a named action costs, with its seal, its checks and the work of the stand-in service.
+// What a named action costs a signed-in client, from its parameters to the data of the answer.
 #include "tests/api/service_client.h"
 
-#include <QCoreApplication>
 #include <benchmark/benchmark.h>
 
 using namespace vossik;
 
 namespace {
 
-struct SignedIn {
-    SignedIn() {
+struct SignedInClient {
+    SignedInClient() {
         core.load();
         service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
         client.emplace(service, folder.path(), core.bindings, clock);
         client->signIn(QStringLiteral("a@example.com"), QStringLiteral("secret"));
-        client->ask("user.info");
+        client->log.clear();
     }
 
     SystemClock clock;
@@ -24,32 +23,17 @@ struct SignedIn {
     std::optional<ServiceClient> client;
 };
 
-SignedIn& signedIn() {
-    static std::unique_ptr<SignedIn> signedIn;
-    if (!signedIn) {
-        signedIn = std::make_unique<SignedIn>();
-        qAddPostRoutine([] { signedIn.reset(); }); // needs the event loop for its end
-    }
-    return *signedIn;
-}
-
-void sealedQuery(benchmark::State& state) {
-    signedIn();
-    for (auto _ : state)
-        benchmark::DoNotOptimize(signedIn().client->ask("user.info"));
-}
-BENCHMARK(sealedQuery)->UseRealTime();
-
-void twentySealedQueriesAtOnce(benchmark::State& state) {
-    signedIn();
+void sealedQueriesAtOnce(benchmark::State& state) {
+    SignedInClient signedIn;
     for (auto _ : state) {
-        std::vector<Task<Json>> queries;
-        for (int i = 0; i < 20; ++i)
-            queries.push_back(signedIn().client->api.request(QStringLiteral("user.info")));
-        for (Task<Json>& query : queries)
-            await(std::move(query));
+        std::vector<Task<Json>> asking;
+        for (int i = 0; i < state.range(0); ++i)
+            asking.push_back(signedIn.client->api.request(QStringLiteral("user.info")));
+        for (const Task<Json>& answer : asking)
+            await(answer);
+        signedIn.client->log.clear();
     }
 }
-BENCHMARK(twentySealedQueriesAtOnce)->UseRealTime();
+BENCHMARK(sealedQueriesAtOnce)->Arg(1)->Arg(20)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -35,4 +35,23 @@ TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
     EXPECT_THAT(rules->proxyDomains, testing::Contains("domain:google.com"));
 }
 
+TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
+    ClientServices& services = makeClient().services;
+    await(services.settings.init());
+    const int port = 30'000 + int(QCoreApplication::applicationPid() % 1'000) * 2; // of this process alone
+    ASSERT_TRUE(await(services.settings.setLocalProxyPorts(port, port + 1)));
+    await(services.security.initialize());
+    await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    const auto press = [&] {
+        const Task<> pressed = services.connection.toggle();
+        passTimeUntil([&pressed] { return pressed.isFinished(); });
+        return services.connection.shown();
+    };
+    const ShownConnection connected = press();
+    EXPECT_EQ(connected.status, ConnectionStatus::connected) << connected.text.in(nullptr).toStdString();
+    EXPECT_TRUE(services.reportContext.connectionSessionId());
+    EXPECT_EQ(press().status, ConnectionStatus::disconnected);
+    EXPECT_FALSE(services.coreService.state().isRunning);
+}
+
 } // namespace vossik

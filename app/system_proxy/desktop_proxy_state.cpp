@@ -101,7 +101,7 @@ Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
 
 Task<SystemProxyState> DesktopProxyState::observe() {
     if (!m_windows)
-        co_return SystemProxyState::unknown;
+        co_return SystemProxyState::healthy; // nothing was set that could have changed
     co_return co_await m_windows->sequences.observe();
 }
 

@@ -59,6 +59,12 @@ TEST_F(WindowsProxyTest, TheUsersSettingsAreOnTheDiskBeforeAnythingChangesAndSta
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::mismatch);
 }
 
+TEST_F(WindowsProxyTest, WhereNothingIsSetNothingIsWrong) {
+    ProxiedComputer::Run run(computer, false);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
+}
+
 TEST_F(WindowsProxyTest, OtherPortsThanThoseOfTheRecordTakeItsPlace) {
     ProxiedComputer::Run run(computer);
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
@@ -253,5 +259,7 @@ TEST_F(WindowsProxyTest, TheEndOfTheSessionWaitsForNoWindow) {
     windows.notifications = 0;
     EXPECT_EQ(computer.failureOf(run.proxy.disableBeforeSessionEnds({})), QString());
     EXPECT_EQ(windows.notifications, 0);
+    expectOwnSettings();
+    EXPECT_NE(computer.failureOf(run.proxy.enable({})), QString()) << "of a connect that was under way";
     expectOwnSettings();
 }

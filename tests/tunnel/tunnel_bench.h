@@ -39,7 +39,7 @@ class PlayedSystem final : public SystemProxyControl {
 public:
     std::optional<int> ourPort;
     int applied = 0;
-    int failures = 0; // so many calls fail, half done
+    int failures = 0;               // so many calls fail, half done
     std::optional<Task<>> obstacle; // before `enable` gets through
 
     Task<> enable(LocalPorts ports) override {

@@ -66,7 +66,10 @@ Task<> ConnectionController::toggle() {
 }
 
 Task<> ConnectionController::disconnect() {
-    if (shown().isBusy || shown().status != ConnectionStatus::connected)
+    const ConnectionState& core = m_around.core.state();
+    // A lost connection may hold all traffic back: there must be a way out before it is back.
+    const bool isLost = core.isReconnecting || core.isHoldingTraffic;
+    if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
         co_return;
     m_around.autoConnect.cancel();
     m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));

@@ -361,6 +361,21 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
     EXPECT_EQ(settings.current().connectionHistory.size(), 1);
 }
 
+TEST_F(ConnectionControllerTest, LetsTheUserGoOnlineWhileTheKillSwitchHoldsTraffic) {
+    await(settings.setKillSwitch(true));
+    finish(controller->toggle());
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    clock.advance(1min);
+    ASSERT_TRUE(service->state().isHoldingTraffic);
+    ASSERT_TRUE(system.ourPort);
+    finish(controller->disconnect());
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    clock.advance(1min);
+    EXPECT_EQ(shown().status, disconnected);
+    EXPECT_FALSE(shown().isBusy);
+}
+
 TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     core.delays["vlk_begin"] = 3s;
     const Task<> connecting = controller->toggle();

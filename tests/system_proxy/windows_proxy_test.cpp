@@ -106,6 +106,24 @@ TEST_F(WindowsProxyTest, AFailedWritePutsAllValuesBack) {
     EXPECT_TRUE(windows.machine.values.isSameAs(before));
 }
 
+TEST_F(WindowsProxyTest, ADiskThatTakesNothingKeepsNobodyFromHisSettings) {
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    const QString path = computer.preferencesPath();
+    ASSERT_TRUE(QFile::rename(path, path + u'~') && QDir().mkpath(path));
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+
+    // What he sets now is what the next connection gives back.
+    ASSERT_TRUE(QDir().rmdir(path) && QFile::rename(path + u'~', path));
+    const Config newer{std::nullopt, 3, QStringLiteral("10.0.0.6:80"), QStringLiteral("new.test"), {}};
+    windows.userSets(newer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(windows.machine.network.isSameAs(newer));
+    EXPECT_TRUE(run.preferences.keys().isEmpty());
+}
+
 TEST_F(WindowsProxyTest, VerificationLooksThreeTimesAndNamesWhatDiffers) {
     int looks = 0;
     windows.onCall = [&](const QString& call) {

@@ -67,7 +67,6 @@ Task<> ConnectionController::toggle() {
 
 Task<> ConnectionController::disconnect() {
     const ConnectionState& core = m_around.core.state();
-    // A lost connection may hold all traffic back: there must be a way out before it is back.
     const bool isLost = core.isReconnecting || core.isHoldingTraffic;
     if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
         co_return;

@@ -2,9 +2,9 @@
 
 namespace vossik {
 
-// Nodes are equal when the core would do the same with them; users see their names as well.
+// Nodes are equal when the core would do the same with them; users see more, such as the name and the price.
 static bool looksSame(const ServerNode& a, const ServerNode& b) {
-    return a.name() == b.name() && a == b;
+    return a.name() == b.name() && a == b && a.settings() == b.settings();
 }
 
 void NodeList::replace(QList<ServerNode> nodes) {

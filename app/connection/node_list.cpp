@@ -14,12 +14,12 @@ void NodeList::replace(QList<ServerNode> nodes) {
         if (std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, *m_shown.selected))
             m_shown.selected = std::move(refreshed);
     m_shown.nodes = std::move(nodes);
-    m_shown.loadError.clear();
+    m_shown.loadError = {};
     m_shown.loadErrorTraceId.clear();
     m_changes.emit(m_shown);
 }
 
-void NodeList::showLoadError(QString message, QString traceId) {
+void NodeList::showLoadError(UiText message, QString traceId) {
     m_shown = {.nodes = QList<ServerNode>(),
                .isRefreshing = m_shown.isRefreshing,
                .loadError = std::move(message),

@@ -97,6 +97,7 @@ void ShellWork::close() {
     m_services.autoConnect.cancel();
     m_entitlement.stop();
     m_services.nodes.clear();
+    m_services.refusedAccess.reset(); // the next account may have access
     account.clear();
 }
 
@@ -107,12 +108,14 @@ void ShellWork::enterAirport() {
         return;
     m_services.connectionEpoch.bump();
     m_entitlement.start();
+    m_services.routingRules.resetForAirportChange();
     m_services.nodes.clear();
     account.clear();
     loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
 }
 
 Task<> ShellWork::loadFirst(RequestScope scope) {
+    m_services.routingRules.refresh(true).detach();
     co_await m_services.routeMode.probe();
     m_services.routeMode.refresh();
     const Task<> data = account.load();

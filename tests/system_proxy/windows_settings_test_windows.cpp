@@ -15,7 +15,7 @@ class WindowsSettingsTest : public testing::Test {
 protected:
     static QString key() { return WindowsSettings::internetSettingsKey; }
 
-    std::unique_ptr<WindowsSettings> settings = systemWindowsSettings();
+    WindowsSettings* const settings = systemWindowsSettings();
 };
 
 } // namespace

@@ -139,7 +139,7 @@ Task<SubscriptionSummary> ShellWork::fetchSubscription() {
 
 Task<> ShellWork::refreshAirport() {
     if (const AirportService::Outcome failure = co_await m_services.airportService.reload())
-        throw StateError(name(*failure));
+        throw EncryptedHttpException(0, QStringLiteral("获取服务配置失败，请稍后重试"));
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {

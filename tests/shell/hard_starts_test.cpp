@@ -90,7 +90,7 @@ TEST_F(HardStartsTest, TellOnceOfAStageThatHangs) {
         writeFileDurably(preferencesFile(), "{}"); // the next who reads it finds a plain file
         answer << "{}";
     }
-    runUntil([this] { return client->hasPrinted("startup.prerequisites.ready"); });
+    passTimeUntil([this] { return client->startup->gate().state().screen == Screen::signIn; });
     clock.advance(26s);
     for (const char* line : {"startup.prerequisite.slow | stage=preferences-recovery threshold_ms=20000",
                              "startup.report | startup_timeout"})

@@ -119,6 +119,22 @@ Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapC
     co_return std::nullopt;
 }
 
+Task<> AirportService::ensureContract() {
+    return m_negotiating.run([this] { return fetchMissingContract(); });
+}
+
+Task<> AirportService::fetchMissingContract() {
+    const std::optional<QString> origin = m_airport.serviceOrigin();
+    if (!origin || m_airport.current()->providerApiSelection)
+        co_return;
+    const AirportProfile profile = *m_airport.current();
+    const std::uint64_t generation = m_airport.generation();
+    const std::optional<Json> contract = co_await m_bootstrap.fetchContract(*origin, profile.airportId);
+    const AirportProfile negotiated = co_await withSelection(profile, contract);
+    if (negotiated.providerApiSelection && m_airport.serviceOrigin() && m_airport.generation() == generation)
+        m_airport.setConfig(negotiated);
+}
+
 // Adds the contract and what the core makes of it.
 Task<AirportProfile> AirportService::withSelection(AirportProfile profile, std::optional<Json> contract) {
     profile.providerV3Contract.reset();

@@ -16,9 +16,8 @@ std::optional<QByteArray> contentOf(const QString& sealed, qsizetype smallest) {
 } // namespace
 
 QString sealValue(const QByteArray& masterKey, const QString& entry, const QString& text,
-                  RandomSource& random) {
+                  const QByteArray& nonce) {
     QByteArray key = deriveSubkey(masterKey, entry);
-    const QByteArray nonce = random.bytes(gcmNonceSize);
     const QByteArray content = nonce + sealAesGcm(key, nonce, text.toUtf8());
     wipe(key);
     return thirdFormPrefix.toString() + QString::fromLatin1(content.toBase64());

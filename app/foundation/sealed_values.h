@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/machine.h"
-#include "base/random.h"
 
 #include <optional>
 
@@ -10,9 +9,9 @@ namespace vossik {
 
 // Every entry has a key of its own, made from the master key and the entry's name.
 
-// "ENCv3:" and what AES-256-GCM makes of the text.
+// "ENCv3:" and what AES-256-GCM makes of the text with `gcmNonceSize` fresh random bytes.
 QString sealValue(const QByteArray& masterKey, const QString& entry, const QString& text,
-                  RandomSource& random);
+                  const QByteArray& nonce);
 // Opens "ENCv3:" and "ENCv2:", which differ in their master keys. None when the key or the value is wrong.
 std::optional<QString> openValue(const QByteArray& masterKey, const QString& entry, const QString& sealed);
 

@@ -18,6 +18,9 @@ const QString saltRecoveryEntry = QStringLiteral("storage_salt_recovery_v1");
 const QString masterRecoveryEntry = QStringLiteral("storage_master_recovery_v1");
 const QString migratedEntry = QStringLiteral("secure_encrypted_migration_v8");
 
+// In characters; a longer text is sealed and opened on a worker.
+constexpr qsizetype largestAtOnce = 64 << 10;
+
 QString entryOf(const StoredName& name) {
     return QStringLiteral("secure_") + name.text;
 }
@@ -79,7 +82,17 @@ Task<> SecureStorageService::ensureInitialized() {
 Task<> SecureStorageService::write(StoredName name, QString text) {
     co_await ensureInitialized();
     const QString entry = entryOf(name);
-    co_await writeChecked(entry, isSealed(name) ? seal(entry, text) : text);
+    const std::uint64_t change = ++m_changes[entry];
+    if (!isSealed(name) || text.size() <= largestAtOnce) {
+        co_await writeChecked(entry, isSealed(name) ? seal(entry, text) : text);
+        co_return;
+    }
+    Json sealed = co_await onWorker([key = m_masterKey, entry, text, nonce = m_random.bytes(gcmNonceSize)] {
+        return Json(sealValue(key, entry, text, nonce));
+    });
+    // Somebody may have replaced or removed the value since.
+    if (m_changes[entry] == change)
+        co_await writeChecked(entry, std::move(sealed));
 }
 
 Task<> SecureStorageService::writeBytes(StoredName name, QByteArray bytes) {
@@ -87,6 +100,7 @@ Task<> SecureStorageService::writeBytes(StoredName name, QByteArray bytes) {
 }
 
 Task<> SecureStorageService::remove(StoredName name) {
+    ++m_changes[entryOf(name)];
     if (!co_await m_preferences.remove(entryOf(name)))
         throw StateError(QStringLiteral("storage removal failed"));
 }
@@ -330,12 +344,13 @@ Task<> SecureStorageService::rememberMasterKey() {
     for (const QStringList& parts : reducedParts()) {
         // The system's name alone binds to no machine.
         if (parts.size() > 1)
-            copies += sealValue(co_await keyOf(parts), masterRecoveryEntry, masterKey, m_random);
+            copies += sealValue(co_await keyOf(parts), masterRecoveryEntry, masterKey,
+                                m_random.bytes(gcmNonceSize));
     }
     // Each opens the other, so that whichever is found leads to all.
     for (const QByteArray& former : formerMasterKeys(keys)) {
         copies += seal(masterRecoveryEntry, base64(former));
-        copies += sealValue(former, masterRecoveryEntry, masterKey, m_random);
+        copies += sealValue(former, masterRecoveryEntry, masterKey, m_random.bytes(gcmNonceSize));
     }
     copies += known;
     // When the disk refuses, the next start tries again.
@@ -359,7 +374,7 @@ std::vector<QByteArray> SecureStorageService::formerMasterKeys(std::vector<QByte
 }
 
 QString SecureStorageService::seal(const QString& entry, const QString& text) const {
-    return sealValue(m_masterKey, entry, text, m_random);
+    return sealValue(m_masterKey, entry, text, m_random.bytes(gcmNonceSize));
 }
 
 Task<std::optional<QString>> SecureStorageService::readEntry(QString entry) {
@@ -408,7 +423,6 @@ Task<std::optional<QString>> SecureStorageService::open(QString entry, QString s
 
 Task<SecureStorageService::Opened> SecureStorageService::unseal(QString entry, QString stored) {
     if (stored.startsWith(thirdFormPrefix)) {
-        constexpr qsizetype largestAtOnce = 64 << 10;
         const std::optional<QString> text = stored.size() <= largestAtOnce
                                                 ? openValue(m_masterKey, entry, stored)
                                                 : co_await onWorker([key = m_masterKey, entry, stored] {

@@ -79,6 +79,7 @@ private:
     MachineFacts m_machine;
     QByteArray m_salt;
     QByteArray m_masterKey;
+    std::map<QString, std::uint64_t> m_changes; // how many there were, by the entry
     std::map<QString, Task<QByteArray>> m_keys; // by the parts they are made of
     std::optional<Task<QByteArray>> m_oldestKey;
 };

@@ -59,6 +59,9 @@ Task<AirportService::Outcome> AirportService::reload() {
 }
 
 Task<AirportService::Outcome> AirportService::bootstrapWithRetry(bool isForced) {
+    // Whoever begins a start anew must not have to wait for a silent service again.
+    if (!isForced && m_airport.serviceOrigin())
+        co_return std::nullopt;
     const bool mayRetry = isFirst();
     Outcome error = co_await bootstrapOnce(isForced);
     int retries = 0;

@@ -22,7 +22,8 @@ public:
 
     std::optional<ClientBootstrapTransportMode> transportMode() const { return m_transportMode; }
 
-    // Callers side by side share one run. At the first start a failed attempt is repeated twice.
+    // Asks the service unless there is a configuration. Callers side by side share one run. At the first
+    // start a failed attempt is repeated twice.
     Task<Outcome> ensureConfig();
     // Asks the service anew although there is a configuration. That one stays when only the network failed.
     Task<Outcome> reload();

@@ -54,8 +54,7 @@ void EntitlementWatch::stop() {
     m_isApplying = false;
     m_failures = 0;
     m_snapshotFailures = 0;
-    for (const Wait& wait : std::exchange(m_waits, {}))
-        wait.end.complete();
+    m_waits.clear(); // which ends those who wait
 }
 
 void EntitlementWatch::stopWith(const char* line) {

@@ -200,7 +200,7 @@ Task<> AirportService::writeCache(Attempt attempt, std::optional<BootstrapClient
         co_await m_cacheChanges.add([this, attempt, result, number]() -> Task<> {
             const bool isOvertaken = !isCurrent(attempt) || number != m_latestCacheChange;
             if (isOvertaken)
-                return nextTurn();
+                return afterOthers();
             if (!result)
                 return m_storage.remove(storedNames::v3BootstrapCache);
             return m_storage.write(storedNames::v3BootstrapCache,

@@ -96,8 +96,8 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
     co_return dataOf(answer);
 }
 
-Task<Json> ClientMutationSender::sendDurable(const ActionDescriptor& descriptor, Json parameters,
-                                             RequestScope scope, QString deviceId, RequestAuthority authority,
+Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                                             QString deviceId, RequestAuthority authority,
                                              ServiceCalls::AcceptAnswer accept) {
     const PersistedMutation mutation =
         co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority);
@@ -130,16 +130,16 @@ Task<Json> ClientMutationSender::sendDurable(const ActionDescriptor& descriptor,
     co_return data;
 }
 
-Task<PersistedMutation> ClientMutationSender::persistOrReuse(const ActionDescriptor& descriptor,
-                                                             Json parameters, RequestScope scope,
-                                                             QString deviceId, RequestAuthority authority) {
-    return m_journalSteps.add([=, this, &descriptor] {
+Task<PersistedMutation> ClientMutationSender::persistOrReuse(ActionDescriptor descriptor, Json parameters,
+                                                             RequestScope scope, QString deviceId,
+                                                             RequestAuthority authority) {
+    return m_journalSteps.add([=, this] {
         scope.ensureSameConfiguration();
         return persistNow(descriptor, parameters, scope, deviceId, authority);
     });
 }
 
-Task<PersistedMutation> ClientMutationSender::persistNow(const ActionDescriptor& descriptor, Json parameters,
+Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descriptor, Json parameters,
                                                          RequestScope scope, QString deviceId,
                                                          RequestAuthority authority) {
     if (!descriptor.isDurable())
@@ -188,7 +188,7 @@ Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
                                      mutation.toJson());
 }
 
-Task<Json> ClientMutationSender::post(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
+Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                       RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};

@@ -31,16 +31,16 @@ public:
 
     // The record under which the change goes out: a new one, or that of the same change whose outcome is
     // unknown. For changes that travel by a road of their own; then also tell when the outcome is known.
-    Task<PersistedMutation> persistOrReuse(const ActionDescriptor& descriptor, Json parameters,
-                                           RequestScope scope, QString deviceId, RequestAuthority authority);
+    Task<PersistedMutation> persistOrReuse(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                                           QString deviceId, RequestAuthority authority);
     Task<> clearResolved(PersistedMutation mutation);
 
 private:
-    Task<Json> sendDurable(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
-                           QString deviceId, RequestAuthority authority, ServiceCalls::AcceptAnswer accept);
-    Task<PersistedMutation> persistNow(const ActionDescriptor& descriptor, Json parameters,
-                                       RequestScope scope, QString deviceId, RequestAuthority authority);
-    Task<Json> post(const ActionDescriptor& descriptor, Json parameters, RequestScope scope,
+    Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
+                           RequestAuthority authority, ServiceCalls::AcceptAnswer accept);
+    Task<PersistedMutation> persistNow(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                                       QString deviceId, RequestAuthority authority);
+    Task<Json> post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                     RequestAuthority authority, std::optional<PersistedMutation> mutation);
 
     const Services m_services;

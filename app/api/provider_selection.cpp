@@ -162,7 +162,7 @@ Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifes
         co_return advertised;
     for (const ActionDescriptor& descriptor : actionCatalogue) {
         // The core reads the whole list each time: in one go that would hold up the screens.
-        co_await nextTurn();
+        co_await afterOthers();
         Json answer = selectMutation(descriptor.action, *manifest);
         if (answer["decision"] == "use_v3" &&
             answer.value("action", Json()) == std::string(descriptor.action) &&

@@ -163,7 +163,7 @@ TrafficStream::TrafficStream(CoredClient& client, Observer observer) {
 
 // An observer may drop the stream inside its call, so nothing here touches a member.
 ScopedTask TrafficStream::run(CoredClient& client, Observer observer) {
-    co_await nextTurn();
+    co_await afterOthers();
     try {
         client.start();
     } catch (const CoredFailure&) {

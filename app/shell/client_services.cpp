@@ -92,6 +92,7 @@ Task<> ClientServices::notifyDesktop(UiText title, UiText text) {
 }
 
 Task<> ClientServices::clearAccountCaches() {
+    co_await connection.leaveAccount();
     const Task<> leavingRules = routingRules.leaveAccount();
     co_await subscriptions.leaveAccount();
     co_await leavingRules;

@@ -9,7 +9,9 @@ namespace vossik {
 
 QWidget* makeAccountScreen(ClientServices& services, AuthGate& gate) {
     auto* page = new PageColumn;
-    page->add(new TextLabel(appTextTheme::titleLarge, services.session.accountId()));
+    const Json* user = services.session.cachedUserInfo();
+    const std::optional<QString> email = user ? textOf(member(*user, "email")) : std::nullopt;
+    page->add(new TextLabel(appTextTheme::titleLarge, email.value_or(services.session.accountId())));
     auto* leave = new AppButton(ButtonKind::outlined, &AppLocalizations::logout);
     QObject::connect(leave, &AppButton::clicked, page, [&gate] { gate.logout().detach(); });
     page->add(leave);

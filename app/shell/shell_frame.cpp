@@ -91,7 +91,8 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
     : QWidget(parent)
     , m_pages(std::move(pages))
     , m_services(std::move(services))
-    , m_header(new ShellHeader(m_pages, m_services.settings, m_services.branding, m_services.fetchImage))
+    , m_header(new ShellHeader(m_pages, m_services.window, m_services.settings, m_services.branding,
+                               m_services.fetchImage))
     , m_content(new QStackedWidget)
     , m_curtain(new PageCurtain(m_content))
     , m_bottomBar(new ShellTabs(ShellTabs::Form::bottomBar, m_pages)) {
@@ -214,6 +215,7 @@ void ShellFrame::showNavigation() {
 
 void ShellFrame::resizeEvent(QResizeEvent*) {
     showNavigation();
+    Q_EMIT takesPlaceOfTitle(isWide());
 }
 
 } // namespace vossik

@@ -28,6 +28,7 @@ public:
         BrandingStore& branding;
         FetchImage fetchImage;
         Breadcrumbs& breadcrumbs;
+        WindowManager& window;
         Clock& clock;
     };
     ShellFrame(ShellPages pages, Services services, QWidget* parent = nullptr);
@@ -41,6 +42,8 @@ public:
     void addBackHandler(const QWidget* owner, std::function<bool()> goBack) override;
 
 Q_SIGNALS:
+    // The frame has the window's buttons now, or no longer.
+    void takesPlaceOfTitle(bool does);
     // The user went back from it.
     void subPageLeft(ShellSubPage page);
 

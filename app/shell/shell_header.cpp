@@ -51,16 +51,16 @@ void ShellTabs::paintEvent(QPaintEvent*) {
     paintSurface(painter, {0, 0, double(width()), 1}, {.background = palette.border});
 }
 
-ShellHeader::ShellHeader(const ShellPages& pages, SettingsService& settings, BrandingStore& branding,
-                         const FetchImage& fetchImage, QWidget* parent)
-    : QWidget(parent)
+ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, SettingsService& settings,
+                         BrandingStore& branding, const FetchImage& fetchImage, QWidget* parent)
+    : WindowDragArea(window, parent)
     , m_settings(settings)
     , m_branding(branding)
     , m_logo(new BrandLogo(fetchImage, {.size = 32, .radius = 10, .letterSize = 17}))
     , m_tabs(new ShellTabs(ShellTabs::Form::header, pages)) {
     setFixedHeight(60);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(18, 0, 18, 0);
+    row->setContentsMargins(18, 0, 12, 0);
     row->setSpacing(0);
 
     auto* start = new QWidget;
@@ -93,6 +93,9 @@ ShellHeader::ShellHeader(const ShellPages& pages, SettingsService& settings, Bra
         const bool isLight = appThemeOf(this).scheme.isLight;
         m_settings.setThemeMode(isLight ? AppThemeMode::dark : AppThemeMode::light).detach();
     });
+
+    buttons->addSpacing(12);
+    buttons->addWidget(makeWindowControls(window));
 
     row->addWidget(start, 1);
     row->addWidget(m_tabs);

@@ -1,8 +1,10 @@
-// The bar at the top of a wide window: the client's mark, the tabs, and the buttons for all else.
+// The bar at the top of a wide window, in place of its title: the client's mark, the tabs, and the buttons
+// for all else.
 #pragma once
 
 #include "foundation/settings_service.h"
 #include "shell/shell_pages.h"
+#include "shell/title_strip.h"
 #include "ui/common/branding.h"
 
 #include <QHBoxLayout>
@@ -36,12 +38,12 @@ private:
     ChoiceGroup* m_choices;
 };
 
-class ShellHeader : public QWidget {
+class ShellHeader : public WindowDragArea {
     Q_OBJECT
 
 public:
-    ShellHeader(const ShellPages& pages, SettingsService& settings, BrandingStore& branding,
-                const FetchImage& fetchImage, QWidget* parent = nullptr);
+    ShellHeader(const ShellPages& pages, WindowManager& window, SettingsService& settings,
+                BrandingStore& branding, const FetchImage& fetchImage, QWidget* parent = nullptr);
 
     void showOpen(ShellTab tab, ShellSubPage page);
     void setCustomerServiceOffered(bool isOffered);

@@ -3,7 +3,7 @@
 #include "engine/engine.h"
 #include "engine/plugins/local_notifications.h"
 #include "engine/view.h"
-#include "shell/plain_screens.h"
+#include "shell/root_shell.h"
 #include "shell/startup_stages.h"
 #include "shell/title_strip.h"
 #include "ui/account/sign_in_screen.h"
@@ -79,7 +79,8 @@ void Startup::buildScreens() {
     auto* layout = new QVBoxLayout(&view);
     layout->setContentsMargins({});
     layout->setSpacing(0);
-    layout->addWidget(new TitleStrip(m_services.plugins.windowManager));
+    m_title = new TitleStrip(m_services.plugins.windowManager);
+    layout->addWidget(m_title);
     layout->addWidget(m_root);
     QWidget& window = *view.window();
     setErrorDisplay(window, m_services.errorDisplay);
@@ -89,13 +90,14 @@ void Startup::buildScreens() {
     mark(QStringLiteral("auth_gate.init_state"));
     m_gate = std::make_unique<AuthGate>(m_services, m_reports,
                                         m_prerequisiteSteps.recoverTunnel(*m_prerequisites));
+    m_work = std::make_unique<ShellWork>(m_services, *m_gate);
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
-    m_screens = std::make_unique<ClientWindow>(
-        *m_root, m_services, *m_gate,
-        ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(); },
-                              .shell = [this] { return makeAccountScreen(m_services, *m_gate); }});
+    m_screens =
+        std::make_unique<ClientWindow>(*m_root, m_services, *m_gate,
+                                       ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(); },
+                                                             .shell = [this] { return makeShell(); }});
     m_gate->checkAuth().detach();
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));
@@ -113,6 +115,13 @@ QWidget* Startup::makeSignInScreen() {
                                      .clock = m_services.clock});
     QObject::connect(screen, &SignInScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
     return screen;
+}
+
+QWidget* Startup::makeShell() {
+    return new RootShell(m_services, *m_work, *m_gate,
+                         {.show = [this] { m_window.showAndFocus(); },
+                          .quit = [this] { quit(); },
+                          .setTitleVisible = [this](bool isVisible) { m_title->setVisible(isVisible); }});
 }
 
 ScopedTask Startup::finishAfterFirstFrame() {

@@ -8,6 +8,7 @@
 #include "shell/device_registration.h"
 #include "shell/error_handlers.h"
 #include "shell/login_links.h"
+#include "shell/shell_work.h"
 #include "shell/startup_prerequisites.h"
 #include "shell/tray_service.h"
 
@@ -33,6 +34,7 @@ private:
     Task<> prepareHttp();
     void buildScreens();
     QWidget* makeSignInScreen();
+    QWidget* makeShell();
     ScopedTask finishAfterFirstFrame();
     Task<> loadUserSubscriptions();
     ScopedTask openWindow();
@@ -50,8 +52,10 @@ private:
     std::optional<Task<>> m_prerequisites;
     DesktopWindow m_window;
     ClientExit m_exit;
-    RootApp* m_root = nullptr; // the view owns it
+    RootApp* m_root = nullptr;  // the view owns it
+    QWidget* m_title = nullptr; // this too
     std::unique_ptr<AuthGate> m_gate;
+    std::unique_ptr<ShellWork> m_work;
     std::unique_ptr<ClientWindow> m_screens;
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;
     std::unique_ptr<LoginLinks> m_loginLinks;

@@ -44,9 +44,12 @@ void toggleMaximize(WindowManager& window) {
         window.maximize();
 }
 
-TitleStrip::TitleStrip(WindowManager& window, QWidget* parent)
+WindowDragArea::WindowDragArea(WindowManager& window, QWidget* parent)
     : QWidget(parent)
-    , m_window(window) {
+    , m_window(window) {}
+
+TitleStrip::TitleStrip(WindowManager& window, QWidget* parent)
+    : WindowDragArea(window, parent) {
     setFixedHeight(38);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(12, 0, 12, 0);
@@ -54,18 +57,18 @@ TitleStrip::TitleStrip(WindowManager& window, QWidget* parent)
     row->addWidget(makeWindowControls(window));
 }
 
-void TitleStrip::mousePressEvent(QMouseEvent* event) {
+void WindowDragArea::mousePressEvent(QMouseEvent* event) {
     m_pressedAt = event->position().toPoint();
 }
 
-void TitleStrip::mouseMoveEvent(QMouseEvent* event) {
+void WindowDragArea::mouseMoveEvent(QMouseEvent* event) {
     const int way = (event->position().toPoint() - m_pressedAt).manhattanLength();
     if (event->buttons() == Qt::LeftButton && way >= QApplication::startDragDistance() &&
         !m_window.isFullScreen())
         m_window.startDragging();
 }
 
-void TitleStrip::mouseDoubleClickEvent(QMouseEvent* event) {
+void WindowDragArea::mouseDoubleClickEvent(QMouseEvent* event) {
     if (event->button() == Qt::LeftButton)
         toggleMaximize(m_window);
 }

@@ -7,11 +7,12 @@
 
 namespace vossik {
 
-class TitleStrip : public QWidget {
+// The window follows it when it is dragged, and changes its size when it is pressed twice.
+class WindowDragArea : public QWidget {
     Q_OBJECT
 
 public:
-    explicit TitleStrip(WindowManager& window, QWidget* parent = nullptr);
+    explicit WindowDragArea(WindowManager& window, QWidget* parent = nullptr);
 
 protected:
     void mousePressEvent(QMouseEvent* event) override;
@@ -21,6 +22,13 @@ protected:
 private:
     WindowManager& m_window;
     QPoint m_pressedAt;
+};
+
+class TitleStrip : public WindowDragArea {
+    Q_OBJECT
+
+public:
+    explicit TitleStrip(WindowManager& window, QWidget* parent = nullptr);
 };
 
 // Minimizes, maximizes or restores, and closes. For whatever stands at the window's upper corner.

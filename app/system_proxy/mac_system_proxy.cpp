@@ -75,8 +75,8 @@ Task<> MacSystemProxy::restoreSnapshot(Json snapshot, LocalPorts current) {
         throw StateError(QStringLiteral("Missing macOS proxy services in snapshot"));
 }
 
-Task<> MacSystemProxy::restoreProxyKind(const ProxyKind& kind, std::optional<std::int64_t> ownPort,
-                                        Json entries, LocalPorts current) {
+Task<> MacSystemProxy::restoreProxyKind(ProxyKind kind, std::optional<std::int64_t> ownPort, Json entries,
+                                        LocalPorts current) {
     bool isResidueLogged = false;
     for (const Json& entry : entries) {
         const QString service = serviceOf(entry);

@@ -28,7 +28,7 @@ private:
     };
     struct ProxyKind;
 
-    Task<> restoreProxyKind(const ProxyKind& kind, std::optional<std::int64_t> ownPort, Json entries,
+    Task<> restoreProxyKind(ProxyKind kind, std::optional<std::int64_t> ownPort, Json entries,
                             LocalPorts current);
     Task<> restoreAutomaticProxy(Json snapshot, std::optional<std::int64_t> httpPort);
     Task<> restoreBypassDomains(Json entries, std::optional<QStringList> owned);

@@ -124,7 +124,7 @@ Task<StopOutcome> ConnectionCleanup::stop() {
     StopOutcome outcome;
     outcome.keptNetworking = m_services.control.state().isHoldingTraffic;
     // Both at once; neither failure stops the other.
-    const Task<> networking = outcome.keptNetworking ? nextTurn() : restoreNetworking();
+    const Task<> networking = outcome.keptNetworking ? afterOthers() : restoreNetworking();
     const Task<int> core = stopCore();
     co_await networking.end();
     co_await core.end();

@@ -2,8 +2,7 @@
 
 namespace vossik {
 
-Task<bool> fenceConnectionEpoch(const ConnectionEpoch& epochs, std::uint64_t epoch,
-                                std::function<void()> onStale,
+Task<bool> fenceConnectionEpoch(ConnectionEpoch& epochs, std::uint64_t epoch, std::function<void()> onStale,
                                 std::function<void(std::exception_ptr)> onError,
                                 std::function<Task<>()> cleanUp) {
     if (epochs.isCurrent(epoch))

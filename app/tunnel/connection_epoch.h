@@ -37,8 +37,7 @@ private:
 
 // Whether the epoch still is the current one. If not, calls `onStale` and waits for `cleanUp`, whose failure
 // goes to `onError`. Either function may be missing.
-Task<bool> fenceConnectionEpoch(const ConnectionEpoch& epochs, std::uint64_t epoch,
-                                std::function<void()> onStale,
+Task<bool> fenceConnectionEpoch(ConnectionEpoch& epochs, std::uint64_t epoch, std::function<void()> onStale,
                                 std::function<void(std::exception_ptr)> onError,
                                 std::function<Task<>()> cleanUp);
 

@@ -134,7 +134,7 @@ TEST_F(TaskTest, ValuesPassThroughTasksWithoutCopies) {
 Task<int> hopUntil(Task<void> end) {
     int hops = 0;
     for (; !end.isFinished(); ++hops)
-        co_await nextTurn();
+        co_await afterOthers();
     co_return hops;
 }
 

@@ -26,7 +26,7 @@ TEST(CoreCalls, LeaveTheEventLoopFreeAndReportLate) {
     const Task<NativeCallResult> start = bridge.bindings.start(Bridge::configuration());
     int turns = 0;
     while (turns < 20 && !start.isFinished()) {
-        await(nextTurn());
+        await(afterOthers());
         ++turns;
     }
     EXPECT_EQ(turns, 20); // the call is still out

@@ -1,3 +1,4 @@
+#include "proxy_config/link_parsers.h"
 #include "tests/shell/whole_client.h"
 
 #include <QLabel>
@@ -107,8 +108,10 @@ TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     EXPECT_TRUE(hasSession());
     EXPECT_FALSE(client->services.session.accountId().isEmpty());
 
+    client->services.nodes.select(fromLinkTrojan(QStringLiteral("trojan://secret@127.0.0.1:443#Oslo")));
     down.complete(true);
     EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(client->services.nodes.shown().selected);
     EXPECT_FALSE(hasSession());
 }
 

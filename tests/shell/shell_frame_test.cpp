@@ -2,6 +2,7 @@
 
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
+#include "tests/support/fake_plugins.h"
 #include "ui/common/app_style.h"
 #include "ui/common/root_app.h"
 
@@ -24,7 +25,8 @@ protected:
         for (const ShellSubPage page : {ShellSubPage::connectionHistory, ShellSubPage::tools,
                                         ShellSubPage::checkout, ShellSubPage::customerService})
             pages.subPages[page] = {QStringLiteral("Title"), [](Navigation&) { return new QWidget; }};
-        frame = new ShellFrame(std::move(pages), {settings, airport, branding, {}, breadcrumbs, clock});
+        frame =
+            new ShellFrame(std::move(pages), {settings, airport, branding, {}, breadcrumbs, window, clock});
         root.setScreen(frame);
         root.resize(1000, 700);
         root.show();
@@ -51,6 +53,7 @@ protected:
     AirportConfig airport;
     BrandingStore branding;
     Breadcrumbs breadcrumbs{clock};
+    FakeWindowManager window;
     RootApp root{settings, airport, branding};
     ShellFrame* frame;
 };

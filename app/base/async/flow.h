@@ -128,7 +128,7 @@ public:
     std::invoke_result_t<Step> add(Step step) {
         const Lock::Guard guard = co_await m_lock.acquire();
         // Neither inside this call nor before those who waited for the previous step.
-        co_await nextTurn();
+        co_await afterOthers();
         co_return co_await step();
     }
     template <class T>

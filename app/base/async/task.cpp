@@ -19,6 +19,12 @@ void OutcomeBase::throwFailure() {
         std::rethrow_exception(m_failure);
 }
 
+Task<void> afterOthers() {
+    const Completer<void> turn;
+    post([turn] { turn.complete(); });
+    return turn.task();
+}
+
 Task<void> nextTurn() {
     const Completer<void> turn;
     postBehindQtEvents([turn] { turn.complete(); });

@@ -225,7 +225,11 @@ private:
     std::shared_ptr<Source> m_source = std::make_shared<Source>();
 };
 
+// Goes on after all that is ready by now: for the order of tasks among themselves.
+Task<void> afterOthers();
+
 // Goes on in the next turn of Qt's event loop, when layouts and other events that wait by now are done.
+// For screens; on Windows such a turn may take some milliseconds.
 Task<void> nextTurn();
 
 } // namespace vossik

@@ -22,9 +22,11 @@ public:
     };
     HomeScreen(Services services, Sources sources, HomeActions actions, QWidget* parent = nullptr);
 
+    // Call it when nodes have new latencies; it follows all else by itself.
+    void showNodes();
+
 private:
     void showConnection();
-    void showNodes();
     void showRouteMode();
 
     const Sources m_sources;

@@ -1,0 +1,191 @@
+#include "shell/connection_actions.h"
+
+#include "base/error.h"
+#include "connection/connect_failure_message.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+ConnectionActions::ConnectionActions(Services services)
+    : m_services(std::move(services)) {}
+
+void ConnectionActions::tellNoNode() {
+    tell(SnackBarKind::warning, m_services.isPlanExpired() ? &AppLocalizations::subscriptionExpiredRenew
+                                                           : &AppLocalizations::noServersAvailable);
+}
+
+Task<> ConnectionActions::runTest(QList<ServerNode> nodes) {
+    const auto onResult = [this](const ServerNode&) {
+        const auto now = m_services.clock.steady();
+        if (m_toldAt && now - *m_toldAt < 200ms)
+            return;
+        m_toldAt = now;
+        latenciesChanged.emit({});
+    };
+    std::exception_ptr failure;
+    try {
+        co_await m_services.latencyTest.runBatch(std::move(nodes), onResult);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    latenciesChanged.emit({});
+    if (failure)
+        std::rethrow_exception(failure);
+}
+
+Task<> ConnectionActions::smartConnect() {
+    const auto nodes = m_services.nodes.shown().nodes;
+    if (m_services.latencyTest.isRunning().value() || !nodes || nodes->isEmpty())
+        co_return;
+    const RequestScope scope(m_services.session, m_services.airport);
+    const std::optional<ServerNode> selected = m_services.nodes.shown().selected;
+    std::optional<ServerNode> best;
+    if (m_services.latencyTest.hasRecentResults())
+        best = m_services.latencyTest.pickBestNode(*nodes);
+    if (!best) {
+        tell(SnackBarKind::info, UiText(u"正在测试节点延迟…", u"Testing the nodes' latency…"));
+        try {
+            co_await runTest(*nodes);
+        } catch (const std::exception&) {
+            log(QStringLiteral("[RootShellNew] Smart connect latency test failed: ") +
+                errorText(std::current_exception()));
+        }
+        if (!scope.isCurrent() || m_services.nodes.shown().selected != selected)
+            co_return;
+        best = m_services.latencyTest.pickBestNode(*nodes);
+    }
+    if (!best) {
+        tellNoNode();
+        co_return;
+    }
+    if (!co_await connectToNode(*best))
+        co_return;
+    const auto latency = displayLatencyMs(best->probeResults().latencyMs, m_services.airport);
+    tell(SnackBarKind::success, [name = best->name(), latency](const AppLocalizations& strings) {
+        return strings.smartConnectLabel() + QStringLiteral(": ") + name +
+               (latency && *latency > 0 ? QStringLiteral(" (%1ms)").arg(*latency) : QString());
+    });
+}
+
+Task<> ConnectionActions::testLatency() {
+    if (m_services.latencyTest.isRunning().value())
+        co_return;
+    const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
+    if (nodes.isEmpty()) {
+        tellNoNode();
+        co_return;
+    }
+    log(QStringLiteral("[RootShellNew] Starting latency test for %1 nodes").arg(nodes.size()));
+    try {
+        co_await runTest(nodes);
+        const auto answered = std::ranges::count_if(
+            nodes, [](const ServerNode& node) { return node.probeResults().latencyMs.value_or(0) > 0; });
+        log(QStringLiteral("[RootShellNew] Latency test completed — %1/%2 ok")
+                .arg(answered)
+                .arg(nodes.size()));
+        tell(answered == 0              ? SnackBarKind::warning
+             : answered == nodes.size() ? SnackBarKind::success
+                                        : SnackBarKind::info,
+             [answered, total = nodes.size()](const AppLocalizations& strings) {
+                 return strings.latencyTestCompleted() + QStringLiteral(" (%1/%2)").arg(answered).arg(total);
+             });
+    } catch (const std::exception&) {
+        const auto failure = std::current_exception();
+        log(QStringLiteral("[RootShellNew] Latency test failed: ") + errorText(failure));
+        const UserVisibleError visible =
+            m_services.errors.describeUserVisibleError(failure, QStringLiteral("latency-test"));
+        tell(SnackBarKind::error, withTraceId(
+                                      [message = visible.message](const AppLocalizations& strings) {
+                                          return UiText(u"延迟测试失败", u"Latency test failed").in(strings) +
+                                                 QStringLiteral(": ") + message;
+                                      },
+                                      visible.traceId));
+    }
+}
+
+Task<bool> ConnectionActions::connectToNode(ServerNode node) {
+    const auto isConnected = [this, node] { return m_services.connection.connectedNode() == node; };
+    if (isConnected())
+        co_return true;
+    // A connection that stands keeps its node until there is another one.
+    const bool isFirst = !m_services.connection.connectedNode() && !m_services.connection.isBusy();
+    if (isFirst)
+        m_services.nodes.select(node);
+    co_await m_services.connection.connectTo(node);
+    if (isFirst || isConnected())
+        m_services.settings.setLastUsedNode(node.name()).ignoreFailure();
+    co_return isConnected();
+}
+
+Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
+    EffectiveRouteMode& current = m_services.routeMode;
+    if (mode == RouteMode::rule && current.isRuleModeBlocked()) {
+        current.refresh();
+        tell(SnackBarKind::info, UiText(u"当前内核不支持 TUN 规则模式，请更新客户端后重试",
+                                        u"This core has no rule mode for TUN. Update the client and retry."));
+        co_return;
+    }
+    if (mode == current.current())
+        co_return;
+    current.choose(mode).ignoreFailure();
+    if (const auto node = m_services.connection.connectedNode())
+        co_await m_services.connection.connectTo(m_services.nodes.shown().selected.value_or(*node));
+}
+
+Task<bool> ConnectionActions::restorePendingReconnect() {
+    const RequestScope scope(m_services.session, m_services.airport);
+    const std::uint64_t epoch = m_services.epoch.current();
+    const auto isWelcome = [this, scope, epoch] {
+        return scope.isCurrent() && m_services.epoch.isCurrent(epoch);
+    };
+    if (m_services.connection.isBusy() || m_services.connection.connectedNode()) {
+        log(QStringLiteral(
+            "[RootShell] Skipping pending TUN reconnect because shell is already connecting/connected"));
+        co_return false;
+    }
+    std::optional<Json> request;
+    try {
+        request = co_await m_services.connection.takePendingReconnect(isWelcome);
+    } catch (const std::exception&) {
+        log(QStringLiteral("[RootShell] Pending TUN reconnect could not be read: ") +
+            errorText(std::current_exception()));
+    }
+    if (!request || !isWelcome())
+        co_return false;
+    log(QStringLiteral("[RootShell] Restoring pending TUN reconnect request: ") + jsonText(*request));
+
+    const QString tunnelMode = textOf(member(*request, "tunnelMode")).value_or(QString()).trimmed();
+    if (!tunnelMode.isEmpty())
+        co_await m_services.settings.setTunnelMode(tunnelModeOf(tunnelMode.toLower()));
+    const QString routeMode = textOf(member(*request, "routeMode")).value_or(QString());
+    if (const auto mode = valueNamed<RouteMode>(routeMode))
+        m_services.routeMode.choose(*mode).ignoreFailure();
+    else
+        m_services.routeMode.refresh();
+
+    const std::optional<ServerNode> node = findPending(*request);
+    if (!node) {
+        log(QStringLiteral("[RootShell] Pending TUN reconnect node not found in current node list"));
+        co_return false;
+    }
+    log(QStringLiteral("[RootShell] Reconnecting pending TUN node: ") + node->name());
+    m_services.nodes.select(*node);
+    co_await m_services.connection.connectTo(*node);
+    co_return true;
+}
+
+std::optional<ServerNode> ConnectionActions::findPending(const Json& request) const {
+    const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
+    const auto text = [&](const char* name) { return textOf(member(request, name)).value_or(QString()); };
+    const std::optional<std::int64_t> port = asInt(member(request, "port"));
+    auto found = std::ranges::find_if(nodes, [&](const ServerNode& node) {
+        return node.server() == text("address") && node.type().toLower() == text("protocol").toLower() &&
+               (!port || node.port() == *port);
+    });
+    if (found == nodes.end())
+        found = std::ranges::find(nodes, text("name"), &ServerNode::name);
+    return found == nodes.end() ? std::nullopt : std::optional(*found);
+}
+
+} // namespace vossik

@@ -1,0 +1,248 @@
+#include "shell/node_loader.h"
+
+#include "account/refusals.h"
+#include "connection/connect_failure_message.h"
+#include "foundation/redaction.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// What a failure means for the account.
+struct Meaning {
+    bool isCancellation = false;
+    std::optional<SubscriptionAccessReason> refusal;
+    bool endsSession = false;
+};
+
+Meaning meaningOf(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const RequestScopeChanged&) {
+        return {.isCancellation = true};
+    } catch (const SessionGenerationChanged&) {
+        return {.isCancellation = true};
+    } catch (const SubscriptionUnavailable& unavailable) {
+        return {.refusal = unavailable.reason};
+    } catch (const EncryptedHttpException& refused) {
+        return {.endsSession = endsSession(refused)};
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+UiText refusalText(SubscriptionAccessReason reason) {
+    return reason == SubscriptionAccessReason::quotaExceeded ? &AppLocalizations::trafficAllowanceUsedUp
+                                                             : &AppLocalizations::subscriptionExpiredRenew;
+}
+
+const UiText refreshFailed(u"刷新失败", u"Refresh failed");
+
+} // namespace
+
+NodeLoader::NodeLoader(Services services)
+    : m_services(std::move(services)) {}
+
+bool NodeLoader::hasNodes() const {
+    const auto& nodes = m_services.nodes.shown().nodes;
+    return nodes && !nodes->isEmpty();
+}
+
+Task<NodeLoader::Result> NodeLoader::begin(std::function<Task<Result>(RequestScope)> load) {
+    const RequestScope current = scope();
+    const std::uint64_t number = ++m_loads;
+    m_loadingFor = current;
+    m_services.nodes.setRefreshing(true);
+    const Result result = co_await m_loading.run([&] { return load(current); });
+    if (number == m_loads)
+        m_services.nodes.setRefreshing(false);
+    co_return result;
+}
+
+Task<NodeLoader::Result> NodeLoader::load() {
+    if (m_loadingFor && !m_loadingFor->isCurrent())
+        m_loading.forget(); // nobody wants what it brings
+    if (m_loading.running())
+        co_return Result{};
+    co_return co_await begin([this](RequestScope scope) { return run(scope, false); });
+}
+
+Task<NodeLoader::Result> NodeLoader::reload() {
+    const RequestScope wanted = scope();
+    while (m_loadingFor && m_loadingFor->isCurrent()) {
+        const auto running = m_loading.running();
+        if (!running)
+            break;
+        m_services.repeatAccountRefresh();
+        co_await running->end();
+        if (!wanted.isCurrent())
+            co_return Result{.hasFailed = true};
+    }
+    m_loading.forget();
+    co_return co_await begin([this](RequestScope scope) { return run(scope, true); });
+}
+
+// Never ends when the loader goes.
+Task<> NodeLoader::pause(std::chrono::milliseconds time) {
+    const Completer<> end;
+    m_pause = m_services.clock.after(time, [end] { end.complete(); });
+    return end.task();
+}
+
+Task<> NodeLoader::loadFirst() {
+    const RequestScope wanted = scope();
+    co_await load();
+    if (hasNodes())
+        co_return;
+    co_await pause(750ms);
+    if (!wanted.isCurrent() || hasNodes())
+        co_return;
+    co_await reload();
+    if (wanted.isCurrent() && !hasNodes())
+        m_services.log(QStringLiteral("[RootShell] Initial node recovery remained empty; leaving the "
+                                      "explicit refresh action available"));
+}
+
+Task<NodeLoader::Result> NodeLoader::run(RequestScope scope, bool isForced) {
+    m_refusal.set({});
+    m_failure = {};
+    std::exception_ptr failure;
+    m_fetches += isForced;
+    m_runningFetches += isForced;
+    try {
+        SubscriptionService::Loaded loaded;
+        if (isForced)
+            loaded.nodes = co_await m_services.fetch();
+        else
+            loaded = co_await m_services.loadCached();
+        m_runningFetches -= isForced;
+        if (!scope.isCurrent())
+            co_return Result{.hasFailed = true};
+        const bool hasNodes = !loaded.nodes.isEmpty();
+        show(std::move(loaded.nodes));
+        if (loaded.isStale)
+            refreshBehind().detach();
+        co_return Result{.hasNodes = hasNodes};
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    m_runningFetches -= isForced;
+    co_await handle(failure, scope);
+    co_return Result{.hasFailed = true};
+}
+
+void NodeLoader::show(QList<ServerNode> nodes) {
+    NodeList& list = m_services.nodes;
+    if (!nodes.isEmpty() && !list.shown().selected) {
+        const auto last =
+            std::ranges::find(nodes, m_services.settings.current().lastUsedNode, &ServerNode::name);
+        list.select(last == nodes.end() ? nodes.first() : *last);
+    }
+    list.replace(std::move(nodes));
+}
+
+Task<> NodeLoader::refreshBehind() {
+    if (m_runningFetches > 0) {
+        log(QStringLiteral("Background refresh deferred — forced loadNodes already in flight"));
+        co_return;
+    }
+    if (std::exchange(m_isRefreshingBehind, true))
+        co_return;
+    log(QStringLiteral("Background refresh started"));
+    const RequestScope scope = this->scope();
+    const std::uint64_t fetches = m_fetches;
+    std::exception_ptr failure;
+    try {
+        const QList<ServerNode> nodes = co_await m_services.fetch();
+        m_isRefreshingBehind = false;
+        if (fetches != m_fetches || !scope.isCurrent()) {
+            log(QStringLiteral("Background refresh superseded by forced refresh, discarding %1 nodes")
+                    .arg(nodes.size()));
+        } else if (!nodes.isEmpty()) {
+            show(nodes);
+            log(QStringLiteral("Background refresh completed: %1 nodes").arg(nodes.size()));
+        }
+        co_return;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    m_isRefreshingBehind = false;
+    const Meaning meaning = meaningOf(failure);
+    if (meaning.isCancellation || !scope.isCurrent())
+        co_return;
+    if (meaning.refusal) {
+        co_await revokeAccess(*meaning.refusal);
+        co_return;
+    }
+    log(QStringLiteral("Background refresh failed: ") + redactSensitiveText(failure));
+    if (meaning.endsSession)
+        m_services.sessionEnded();
+}
+
+Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
+    const Meaning meaning = meaningOf(failure);
+    if (meaning.isCancellation || !scope.isCurrent())
+        co_return;
+    if (meaning.refusal) {
+        co_await revokeAccess(*meaning.refusal);
+        co_return;
+    }
+    const UserVisibleError visible =
+        m_services.errors.describeUserVisibleError(failure, QStringLiteral("node-refresh"));
+    m_failure = {visible.message, visible.traceId};
+    if (!hasNodes())
+        m_services.nodes.showLoadError(visible.message, visible.traceId);
+    log(QStringLiteral("Failed to load nodes: ") + redactSensitiveText(failure));
+    if (meaning.endsSession)
+        m_services.sessionEnded();
+}
+
+Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason) {
+    m_refusal.set(reason);
+    const TeardownResult result = co_await m_services.revokeAccess();
+    m_services.notices.emit({SnackBarKind::warning, refusalText(reason)});
+    if (result.error || result.isStillConnected) {
+        log(QStringLiteral("Revoked access tunnel teardown incomplete: error=%1, stillConnected=%2")
+                .arg(result.error.value_or(QStringLiteral("null")),
+                     result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
+        const QString traceId = m_services.errors.newTraceId(QStringLiteral("access-revoked"));
+        m_services.notices.emit({SnackBarKind::error, withTraceId(refreshFailed, traceId)});
+    }
+    log(QStringLiteral("Subscription access unavailable: ") + name(reason));
+}
+
+Task<> NodeLoader::refreshAll() {
+    if (m_loadingFor && m_loadingFor->isCurrent())
+        if (const auto running = m_loading.running()) {
+            co_await running->end();
+            co_return;
+        }
+    m_loading.forget();
+    co_await begin([this](RequestScope scope) { return refreshNow(scope); });
+}
+
+Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
+    Failure configuration;
+    try {
+        co_await m_services.refreshAirport();
+    } catch (const std::exception&) {
+        const UserVisibleError visible = m_services.errors.describeUserVisibleError(
+            std::current_exception(), QStringLiteral("airport-config-refresh"));
+        configuration = {visible.message, visible.traceId};
+        log(QStringLiteral("refreshConfig failed: ") + redactSensitiveText(std::current_exception()));
+    }
+    co_await m_services.reloadAccount();
+    const Result result = co_await run(scope, true);
+    if (!scope.isCurrent())
+        co_return result;
+    const Failure& told = m_failure.message.isEmpty() ? configuration : m_failure;
+    if (!told.message.isEmpty())
+        m_services.notices.emit({SnackBarKind::error, withTraceId(told.message, told.traceId)});
+    else if (!result.hasFailed)
+        m_services.notices.emit({SnackBarKind::success, UiText(u"已刷新", u"Refreshed")});
+    co_return result;
+}
+
+} // namespace vossik

@@ -1,0 +1,179 @@
+#include "shell/shell_work.h"
+
+#include "base/error.h"
+#include "engine/plugins/window_manager.h"
+
+namespace vossik {
+
+ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
+    : nodeLoader({.session = services.sessionGeneration,
+                  .airport = services.airport,
+                  .settings = services.settings,
+                  .nodes = services.nodes,
+                  .errors = services.errorDisplay,
+                  .notices = notices,
+                  .clock = services.clock,
+                  .log = services.log,
+                  .loadCached = [this] { return m_services.subscriptions.fastLoad(); },
+                  .fetch = [this] { return m_services.subscriptions.fetchNodes(true); },
+                  .refreshAirport = [this] { return refreshAirport(); },
+                  .reloadAccount = [this] { return account.load(); },
+                  .repeatAccountRefresh = [this] { account.repeatRefresh(); },
+                  .revokeAccess = [this] { return revokeAccess(); },
+                  .sessionEnded = [this] { leaveSession(); }})
+    , account({.session = services.sessionGeneration,
+               .airport = services.airport,
+               .clock = services.clock,
+               .log = services.log,
+               .fetchSubscription = [this] { return fetchSubscription(); },
+               .fetchPlans =
+                   [this] { return m_services.api.request(QStringLiteral("plan.list"), Json::object()); },
+               .reloadNodes = [this]() -> Task<> { co_await nodeLoader.reload(); }})
+    , actions({.session = services.sessionGeneration,
+               .airport = services.airport,
+               .epoch = services.connectionEpoch,
+               .settings = services.settings,
+               .nodes = services.nodes,
+               .routeMode = services.routeMode,
+               .latencyTest = services.latencyTest,
+               .connection = m_connecting,
+               .errors = services.errorDisplay,
+               .notices = notices,
+               .clock = services.clock,
+               .log = services.log,
+               .isPlanExpired = [this] { return account.isPlanExpired(); }})
+    , connection(services.coreService.state())
+    , m_services(services)
+    , m_gate(gate)
+    , m_connecting(services)
+    , m_entitlement({.calls = services.api,
+                     .api = services.accountApi,
+                     .session = services.sessionGeneration,
+                     .airport = services.airport,
+                     .clock = services.clock,
+                     .random = services.random,
+                     .revokeAccess = [this](const QString&) { return revokeAccess(); },
+                     .authenticationLost = [this] { leaveSession(); },
+                     .log = services.log}) {
+    m_watches.push_back(nodeLoader.refusedAccess().observe(
+        [this](const auto& reason) { m_services.refusedAccess = reason; }));
+    m_watches.push_back(services.coreService.observe([this](const ConnectionState& state) {
+        connection.set(state);
+        m_services.routeMode.probe().detach();
+    }));
+    m_watches.push_back(services.outboundRates.rates().observe([this](const CoredTrafficRate::Rates& rates) {
+        LiveSpeeds shown;
+        for (const auto& [tag, rate] : rates)
+            shown[tag] = {rate.upload, rate.download};
+        speeds.set(std::move(shown));
+    }));
+}
+
+void ShellWork::open() {
+    m_services.connectionEpoch.bump();
+    m_airportId = m_services.airport.effectiveAirportId();
+    m_changes.push_back(m_services.airport.listen([this](const AirportProfile&) { enterAirport(); }));
+    m_changes.push_back(m_services.subscriptions.observeVersion([this](const QString&) {
+        m_services.log(QStringLiteral(
+            "[RootShell] subscription_version changed → proactive refresh (nodes + user data)"));
+        account.refresh().detach();
+    }));
+    m_changes.push_back(
+        m_entitlement.listen([this](const EntitlementChange&) { account.refresh().detach(); }));
+    m_changes.push_back(
+        m_services.plugins.windowManager.lifecycleState.observe([this](const LifecycleState& state) {
+            if (state == LifecycleState::Resumed)
+                account.refreshOnReturn();
+        }));
+    if (m_gate.isRejected())
+        return; // he can only sign out
+    m_entitlement.start();
+    loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
+}
+
+void ShellWork::close() {
+    m_changes.clear();
+    m_services.connectionEpoch.bump();
+    m_services.autoConnect.cancel();
+    m_entitlement.stop();
+    m_services.nodes.clear();
+    account.clear();
+}
+
+// Another airport has other nodes and plans.
+void ShellWork::enterAirport() {
+    const QString id = m_services.airport.effectiveAirportId();
+    if (id == std::exchange(m_airportId, id))
+        return;
+    m_services.connectionEpoch.bump();
+    m_entitlement.start();
+    m_services.nodes.clear();
+    account.clear();
+    loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
+}
+
+Task<> ShellWork::loadFirst(RequestScope scope) {
+    co_await m_services.routeMode.probe();
+    m_services.routeMode.refresh();
+    const Task<> data = account.load();
+    co_await nodeLoader.loadFirst();
+    co_await data;
+    if (!scope.isCurrent())
+        co_return;
+    const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
+    if (co_await m_services.tunnel.recoverEgress(nodes))
+        co_await actions.restorePendingReconnect();
+    else
+        m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
+                                      "recovery is unresolved"));
+}
+
+Task<SubscriptionSummary> ShellWork::fetchSubscription() {
+    co_await m_services.session.fetchUserInfo(m_services.sessionGeneration.current());
+    co_await m_services.accountApi.userSubscription(true);
+    co_return co_await m_services.accountApi.loadSubscriptionSummary();
+}
+
+Task<> ShellWork::refreshAirport() {
+    if (const AirportService::Outcome failure = co_await m_services.airportService.reload())
+        throw StateError(name(*failure));
+}
+
+Task<TeardownResult> ShellWork::revokeAccess() {
+    m_services.connectionEpoch.beginTeardown();
+    TeardownResult result;
+    try {
+        result = co_await m_gate.boundary().disconnect();
+    } catch (const std::exception&) {
+        result = {errorText(std::current_exception()), true};
+    }
+    m_services.connectionEpoch.endTeardown();
+    co_return result;
+}
+
+void ShellWork::leaveSession() {
+    m_services.connectionEpoch.bump();
+    notices.emit({SnackBarKind::error, &AppLocalizations::loginSessionExpired});
+    m_gate.logout().detach();
+}
+
+// --- The connection, as the actions see it ---
+
+Task<> ShellWork::Connecting::connectTo(ServerNode node) {
+    return m_services.connection.connectTo(std::move(node));
+}
+
+std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {
+    const ConnectionState& state = m_services.coreService.state();
+    return state.isRunning ? state.node : std::nullopt;
+}
+
+bool ShellWork::Connecting::isBusy() const {
+    return m_services.connection.shown().isBusy;
+}
+
+Task<std::optional<Json>> ShellWork::Connecting::takePendingReconnect(std::function<bool()> isWelcome) {
+    return m_services.coreService.takePendingTunReconnect(std::move(isWelcome));
+}
+
+} // namespace vossik

@@ -1,0 +1,145 @@
+#include "tests/shell/work_bench.h"
+
+#include "shell/external_links.h"
+#include "tests/support/fake_command_runner.h"
+#include "tests/support/fake_plugins.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class ConnectionActionsTest : public ShellWorkTest {
+protected:
+    ConnectionActionsTest() {
+        nodes.replace(nodesNamed({QStringLiteral("A"), QStringLiteral("B"), QStringLiteral("C"),
+                                  QStringLiteral("D"), QStringLiteral("E")}));
+    }
+
+    static Task<QStringList> resolve(QString) { co_return QStringList(QStringLiteral("203.0.113.7")); }
+    Task<bool> answerProbe() { co_return canRouteTunByRules; }
+
+    int answering = 0; // so many of the nodes
+    std::atomic<int> probes = 0;
+    bool canRouteTunByRules = false;
+    NodeAddresses addresses{resolve, clock, random, log, {}};
+    LatencyTest latencyTest{
+        {.prepareCore = []() -> Task<bool> { co_return true; },
+         .coreLibraryPath = [] { return QString(); },
+         .mapToEntry = [](ServerNode node) -> Task<ServerNode> { co_return node; },
+         .openTunnel = [](QStringList) -> Task<std::shared_ptr<const void>> { co_return nullptr; },
+         .addresses = addresses,
+         .airport = airport,
+         .clock = clock,
+         .print = log,
+         .probe = [this](QString, QString, std::uint32_t,
+                         std::function<bool()>) -> std::optional<ProbeResult> {
+             if (probes++ >= answering)
+                 return std::nullopt;
+             return ProbeResult{.ok = true, .returnedMs = 80, .coldMs = 80, .warmMs = 80};
+         }}};
+    ConnectionEpoch epoch;
+    EffectiveRouteMode routeMode{{.settings = settings,
+                                  .clock = clock,
+                                  .probeTunRules = [this] { return answerProbe(); },
+                                  .log = log}};
+    PlayedConnection connection;
+    ConnectionActions actions{{.session = session,
+                               .airport = airport,
+                               .epoch = epoch,
+                               .settings = settings,
+                               .nodes = nodes,
+                               .routeMode = routeMode,
+                               .latencyTest = latencyTest,
+                               .connection = connection,
+                               .errors = errors,
+                               .notices = noticeStream,
+                               .clock = clock,
+                               .log = log,
+                               .isPlanExpired = [] { return false; }}};
+};
+
+TEST_F(ConnectionActionsTest, TellsHowManyNodesAnswered) {
+    struct Case {
+        int answering;
+        const char* notice;
+    };
+    for (const auto& [count, notice] :
+         {Case{0, "warning: Latency test completed (0/5)"}, Case{3, "info: Latency test completed (3/5)"},
+          Case{5, "success: Latency test completed (5/5)"}}) {
+        answering = count;
+        probes = 0;
+        await(actions.testLatency());
+        EXPECT_EQ(notices.last(), QString::fromLatin1(notice));
+    }
+}
+
+TEST_F(ConnectionActionsTest, ConnectsToTheFastestNodeByFreshResultsOnly) {
+    answering = 5;
+    await(actions.smartConnect());
+    EXPECT_EQ(connection.connects.size(), 1);
+    EXPECT_THAT(notices.last().toStdString(), HasSubstr("(80ms)"));
+    const int before = probes;
+    connection.node.reset();
+    clock.advance(89s);
+    await(actions.smartConnect());
+    EXPECT_EQ(probes, before);
+    clock.advance(2s);
+    await(actions.smartConnect());
+    EXPECT_GT(probes, before);
+}
+
+TEST_F(ConnectionActionsTest, KeepsTheGlobalModeWhereTheCoreHasNoRules) {
+    await(settings.setRouteMode(RouteMode::global));
+    await(settings.setTunnelMode(TunnelMode::tun));
+    routeMode.refresh();
+    await(actions.switchRouteMode(RouteMode::rule));
+    EXPECT_EQ(routeMode.current(), RouteMode::global);
+    EXPECT_THAT(notices.last().toStdString(), HasSubstr("no rule mode for TUN"));
+
+    await(settings.setTunnelMode(TunnelMode::systemProxy));
+    connection.node = node(QStringLiteral("A"));
+    await(actions.switchRouteMode(RouteMode::rule));
+    EXPECT_EQ(routeMode.current(), RouteMode::rule);
+    EXPECT_THAT(connection.connects, ElementsAre(u"A")) << "the connection goes on by the former mode";
+}
+
+TEST_F(ConnectionActionsTest, RestoresAConnectionOnceAndForItsOwnAccount) {
+    const Json request{
+        {"address", "B.example"}, {"protocol", "VLESS"}, {"port", "443"}, {"tunnelMode", "tun"}};
+    connection.pending = request;
+    epoch.beginTeardown();
+    EXPECT_FALSE(await(actions.restorePendingReconnect())) << "while an account is being left";
+    epoch.endTeardown();
+    EXPECT_TRUE(await(actions.restorePendingReconnect()));
+    EXPECT_THAT(connection.connects, ElementsAre(u"B"));
+    EXPECT_EQ(settings.current().tunnelMode, TunnelMode::tun);
+    connection.node.reset();
+    EXPECT_FALSE(await(actions.restorePendingReconnect()));
+}
+
+TEST(ExternalLinks, OpenOnlySecurePagesOfOthers) {
+    struct Case {
+        const char* link;
+        bool isOpened;
+        const char* logged;
+    };
+    FakeUrlLauncher launcher;
+    FakeCommandRunner commands;
+    QString logged;
+    ExternalLinks links(launcher, commands, [&](const QString& line) { logged = line; });
+    for (const auto& [link, isOpened, line] :
+         {Case{"https://help.example/a?b=c", true, ""}, Case{"https://192.169.0.1/", true, ""},
+          Case{"http://help.example", false, "[RootShellNew] Blocked non-HTTPS URL: http://help.example"},
+          Case{"https://10.0.0.1/", false, "[RootShellNew] Blocked local URL: https://10.0.0.1/"},
+          Case{"https://LOCALHOST/", false, "[RootShellNew] Blocked local URL: https://LOCALHOST/"},
+          Case{"", false, "[RootShellNew] help_url not configured by middleware"}}) {
+        logged.clear();
+        EXPECT_EQ(await(links.open(QStringLiteral("help_url"), QString::fromLatin1(link))), isOpened) << link;
+        EXPECT_EQ(logged, QString::fromLatin1(line));
+    }
+    EXPECT_EQ(launcher.opened.size(), 2);
+}
+
+} // namespace vossik

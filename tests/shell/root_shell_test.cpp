@@ -1,0 +1,59 @@
+#include "tests/shell/whole_client.h"
+
+#include "shell/root_shell.h"
+
+#include <QPushButton>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+struct RootShellTest : WholeClientTest {
+    void signIn() {
+        makeClient().start();
+        passTimeUntil([this] { return gate().state().screen != AuthGate::Screen::checking; });
+        await(
+            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(gate().completeLogin());
+        client->finishRequests();
+    }
+    AuthGate& gate() { return client->startup->gate(); }
+    RootShell* shell() const { return client->view.root().findChild<RootShell*>(); }
+    void press(const char* name) const {
+        shell()->findChild<QPushButton*>(QString::fromLatin1(name))->click();
+    }
+    bool isConnected() const {
+        return client->services.connection.shown().status == ConnectionStatus::connected;
+    }
+};
+
+TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
+    signIn();
+    const ShownNodes& nodes = client->services.nodes.shown();
+    ASSERT_TRUE(nodes.selected);
+    press("home_connect_button");
+    passTimeUntil([this] { return isConnected(); });
+    const QList<TrayMenuItem>& menu = client->fakes.tray.menu;
+    EXPECT_TRUE(std::ranges::any_of(menu, [](const auto& item) { return item.label == u"Disconnect"; }));
+
+    const Task<bool> leaving = gate().logout();
+    passTimeUntil([&] { return leaving.isFinished(); });
+    EXPECT_FALSE(client->services.coreService.state().isRunning);
+    EXPECT_FALSE(client->services.nodes.shown().nodes);
+    EXPECT_FALSE(std::ranges::any_of(menu, [](const auto& item) { return item.label == u"Connect"; }));
+}
+
+TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
+    signIn();
+    press("home_connect_button");
+    passTimeUntil([this] { return isConnected(); });
+    service.control({{"event", "change_account"},
+                     {"email", "first@example.com"},
+                     {"set", {{"subscription_expired", true}}}});
+    client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
+    passTimeUntil([this] { return !client->services.coreService.state().isRunning; });
+    EXPECT_EQ(client->services.refusedAccess, SubscriptionAccessReason::expired);
+    EXPECT_TRUE(gate().isSignedIn());
+}
+
+} // namespace vossik

@@ -60,7 +60,7 @@ Task<AirportService::Outcome> AirportService::reload() {
 
 Task<AirportService::Outcome> AirportService::bootstrapWithRetry(bool isForced) {
     // Whoever begins a start anew must not have to wait for a silent service again.
-    if (!isForced && m_airport.serviceOrigin())
+    if (!isForced && m_isServedFromCache && m_airport.serviceOrigin())
         co_return std::nullopt;
     const bool mayRetry = isFirst();
     Outcome error = co_await bootstrapOnce(isForced);

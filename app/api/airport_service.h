@@ -22,8 +22,8 @@ public:
 
     std::optional<ClientBootstrapTransportMode> transportMode() const { return m_transportMode; }
 
-    // Asks the service unless there is a configuration. Callers side by side share one run. At the first
-    // start a failed attempt is repeated twice.
+    // Callers side by side share one run. At the first start a failed attempt is repeated twice. Once the
+    // configuration from the disk had to do, it does.
     Task<Outcome> ensureConfig();
     // Asks the service anew although there is a configuration. That one stays when only the network failed.
     Task<Outcome> reload();

@@ -66,7 +66,9 @@ Task<> ConnectionController::toggle() {
 }
 
 Task<> ConnectionController::disconnect() {
-    if (shown().isBusy || shown().status != ConnectionStatus::connected)
+    const ConnectionState& core = m_around.core.state();
+    const bool isLost = core.isReconnecting || core.isHoldingTraffic;
+    if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
         co_return;
     m_around.autoConnect.cancel();
     m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));

@@ -35,7 +35,8 @@ public:
     // The connect button: ends the connection when there is one, else connects to the selected node. Does
     // nothing while the controls are busy, but to go on with a clean-up that is due.
     Task<> toggle();
-    // Nothing unless connected.
+    // Also while the client tries to get a lost connection back, which may block all traffic for as long as
+    // that takes. Nothing when there is no connection.
     Task<> disconnect();
     // Also while connected. The newest wish counts.
     Task<> connectTo(ServerNode node, ConnectOrigin origin = ConnectOrigin::user);

@@ -9,7 +9,12 @@ ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
     , m_traffic(around.clock, around.queryTrafficRates)
     , m_trafficWatch(
           m_traffic.samples().listen([this](const LiveTrafficSample& sample) { m_carried = sample; }))
-    , m_coreWatch(around.core.observe([this](const ConnectionState&) { follow(); })) {
+    , m_coreWatch(around.core.observe([this](const ConnectionState& core) {
+        if (std::exchange(m_isCoreRunning, core.isRunning) != core.isRunning)
+            m_around.breadcrumbs.state(core.isRunning ? QStringLiteral("tunnel connected")
+                                                      : QStringLiteral("tunnel disconnected"));
+        follow();
+    })) {
     follow();
 }
 

@@ -56,6 +56,7 @@ private:
     QString m_sessionId;
 
     std::optional<LastConnectFailure> m_lastFailure;
+    bool m_isCoreRunning = false;
     bool m_isWorking = false;
     bool m_isEndUnasked = false; // the client itself ends the connection
     bool m_isMeasuring = false;

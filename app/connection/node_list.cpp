@@ -2,9 +2,9 @@
 
 namespace vossik {
 
-// Nodes are equal when the core would do the same with them; users see their names as well.
+// Nodes are equal when the core would do the same with them; users see more, such as the name and the price.
 static bool looksSame(const ServerNode& a, const ServerNode& b) {
-    return a.name() == b.name() && a == b;
+    return a.name() == b.name() && a == b && a.settings() == b.settings();
 }
 
 void NodeList::replace(QList<ServerNode> nodes) {
@@ -14,12 +14,12 @@ void NodeList::replace(QList<ServerNode> nodes) {
         if (std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, *m_shown.selected))
             m_shown.selected = std::move(refreshed);
     m_shown.nodes = std::move(nodes);
-    m_shown.loadError.clear();
+    m_shown.loadError = {};
     m_shown.loadErrorTraceId.clear();
     m_changes.emit(m_shown);
 }
 
-void NodeList::showLoadError(QString message, QString traceId) {
+void NodeList::showLoadError(UiText message, QString traceId) {
     m_shown = {.nodes = QList<ServerNode>(),
                .isRefreshing = m_shown.isRefreshing,
                .loadError = std::move(message),

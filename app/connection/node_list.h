@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/async/notifier.h"
+#include "l10n/ui_text.h"
 #include "proxy_config/server_node.h"
 
 namespace vossik {
@@ -11,7 +12,7 @@ struct ShownNodes {
     std::optional<ServerNode> selected;
     bool isRefreshing = false;
     // Why there are none.
-    QString loadError;
+    UiText loadError;
     QString loadErrorTraceId;
 };
 
@@ -25,7 +26,7 @@ public:
 
     // Keeps the choice: the selected node becomes its own newer form, where that is certain.
     void replace(QList<ServerNode> nodes);
-    void showLoadError(QString message, QString traceId = {});
+    void showLoadError(UiText message, QString traceId = {});
     void setRefreshing(bool isRefreshing);
     void select(std::optional<ServerNode> node);
     // Of an account that was left.

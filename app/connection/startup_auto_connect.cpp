@@ -1,11 +1,15 @@
 #include "connection/startup_auto_connect.h"
 
+#include "foundation/redaction.h"
+
 namespace vossik {
 
 StartupAutoConnect::StartupAutoConnect(Services services)
     : m_services(std::move(services)) {}
 
 Task<> StartupAutoConnect::run() {
+    if (!std::exchange(m_isAllowed, false))
+        co_return;
     const std::uint64_t ticket = ++m_ticket;
     const Settings settings = m_services.settings.current();
     if (!settings.autoConnect || settings.lastUsedNode.isEmpty() || m_services.isPausedByService())
@@ -18,7 +22,7 @@ Task<> StartupAutoConnect::run() {
     } catch (const std::exception&) {
         outcome = QStringLiteral("startup_auto_connect_exception");
         m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
-                         errorText(std::current_exception()));
+                         redactSensitiveText(std::current_exception()));
     }
     m_services.sessions.fail(session, {.reason = outcome});
 }

@@ -17,17 +17,23 @@ public:
     };
     explicit StartupAutoConnect(Services services);
 
-    // When an account was accepted. Never fails.
+    // When an account was accepted: run() may connect once, unless cancel() comes first.
+    void allow() { m_isAllowed = true; }
+    // When that account may connect, which its verification can delay. Never fails.
     Task<> run();
     // When the account is dropped, and when the user himself connects or disconnects: what has not connected
     // by then does not.
-    void cancel() { ++m_ticket; }
+    void cancel() {
+        ++m_ticket;
+        m_isAllowed = false;
+    }
 
 private:
     Task<QString> connect(ConnectionSessionPtr session, std::uint64_t ticket);
 
     const Services m_services;
     std::uint64_t m_ticket = 0;
+    bool m_isAllowed = false;
 };
 
 } // namespace vossik

@@ -20,6 +20,10 @@ bool isA(const std::exception_ptr& failure, const std::function<bool(const E&)>&
     }
 }
 
+QString word(bool value) {
+    return value ? QStringLiteral("true") : QStringLiteral("false");
+}
+
 bool isRefusal(const std::exception_ptr& failure) {
     return isA<SubscriptionUnavailable>(failure);
 }
@@ -52,10 +56,13 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
     if (m_flight && m_flight->scope == scope && !m_flight->task.isFinished()) {
         const Flight running = *m_flight;
         if (!isForced || running.isForced) {
-            log(QStringLiteral("coalescing concurrent fetchNodes onto in-flight request"));
+            log(QStringLiteral("coalescing concurrent fetchNodes onto in-flight request (forceRefresh=%1, "
+                               "inflightForce=%2)")
+                    .arg(word(isForced), word(running.isForced)));
             co_return co_await running.task;
         }
-        log(QStringLiteral("forced fetchNodes waiting out in-flight non-forced request"));
+        log(QStringLiteral(
+            "forced fetchNodes waiting out in-flight non-forced request, then re-issuing a forced fetch"));
         co_await running.task.end();
         scope.ensureCurrent();
         co_return co_await fetchNodes(true);
@@ -162,6 +169,10 @@ Task<QList<ServerNode>> SubscriptionService::accept(FetchScope scope, Subscripti
         co_return content.nodes;
     const QString text = body.text;
     const auto now = m_services.clock.now();
+    if (!body.identity.isEmpty())
+        log(QStringLiteral("subscription cached in memory (%1 bytes, identity=%2%3)")
+                .arg(text.size())
+                .arg(body.identity.first(24), body.entityTag ? QStringLiteral(", etag=present") : QString()));
     m_cache.storeBody(std::move(body), now);
     m_cache.storeNodes(content.nodes, now);
     m_cache.markCurrent();
@@ -197,7 +208,7 @@ Task<SubscriptionService::Loaded> SubscriptionService::fastLoad() {
     }
     log(QStringLiteral("fast load: returning %1 cached nodes, expired=%2")
             .arg(cached.size())
-            .arg(isStale ? u"true" : u"false"));
+            .arg(word(isStale)));
     co_return {cached, isStale};
 }
 

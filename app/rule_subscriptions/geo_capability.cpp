@@ -158,14 +158,14 @@ Task<Json> GeoCapability::ruleCapabilities() {
     co_return record;
 }
 
-Task<> GeoCapability::diffPackReferences(RoutingRulesPack pack) {
+Task<bool> GeoCapability::diffPackReferences(RoutingRulesPack pack) {
     const std::optional<Json>& known = capabilities();
     if (!hasGeoBlock(known)) {
         if (!m_isAbsenceLogged)
             m_log(QStringLiteral("[GeoCapability] kernel geo capabilities are not available yet; deferring "
                                  "geosite/geoip rule diff until vlk_setup reports geo.{site,ip}."));
         m_isAbsenceLogged = true;
-        co_return;
+        co_return false;
     }
     m_isAbsenceLogged = false;
     const QStringList categories = categoriesOf(known);
@@ -175,7 +175,7 @@ Task<> GeoCapability::diffPackReferences(RoutingRulesPack pack) {
             "[GeoCapability] kernel geo capability block is present but no rs.bin/rd.bin categories or "
             "countries are loaded; every panel-sent geosite:X / geoip:Y will silently no-op. Check "
             "vlk_setup(dat_dir) wiring + bundled rs.bin/rd.bin paths."));
-        co_return;
+        co_return true;
     }
     const Missing missing = co_await onWorker(
         [pack = std::move(pack), categories, countries] { return missingIn(pack, categories, countries); });
@@ -193,6 +193,7 @@ Task<> GeoCapability::diffPackReferences(RoutingRulesPack pack) {
                   "Samples: %2. Loaded: %3 countries.")
                   .arg(QString::number(missing.countries.size()), samplesOf(missing.countries),
                        QString::number(countries.size())));
+    co_return true;
 }
 
 void GeoDiagnosis::check(const Json& coreCapabilities) {

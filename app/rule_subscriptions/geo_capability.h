@@ -21,8 +21,9 @@ public:
     Json block();
     // What a query for the airport's rules tells of this client.
     Task<Json> ruleCapabilities();
-    // Logs the names in the pack's rules that the core does not know.
-    Task<> diffPackReferences(RoutingRulesPack pack);
+    // Logs the names in the pack's rules that the core does not know. False while nothing is known of the
+    // core.
+    Task<bool> diffPackReferences(RoutingRulesPack pack);
 
 private:
     const std::optional<Json>& capabilities();

@@ -133,7 +133,8 @@ Task<> RoutingRules::checkReferences() {
         co_return;
     m_checkedPack = pack->fetchedAt;
     try {
-        co_await m_services.geo.diffPackReferences(*pack);
+        if (!co_await m_services.geo.diffPackReferences(*pack))
+            m_checkedPack = {}; // the core knows its data once it has connected
     } catch (const Error& error) {
         log(QStringLiteral("geo capability diff failed: ") + error.text());
     }

@@ -167,6 +167,7 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
                                                 : QStringLiteral("startup.unauthenticated"));
     if (!m_isAuthenticated || isRejected())
         co_return;
+    m_services.autoConnect.allow();
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
         accountReady.emit({});

@@ -128,8 +128,9 @@ QStringList ClientServices::airportDnsServers() const {
 }
 
 QString ClientServices::connectedNodeTag() const {
-    const std::optional<ServerNode>& node = coreService.state().node;
-    return node ? node->name() : QString();
+    // As the node list has it: the core may dial it at another address.
+    const std::optional<ServerNode>& node = tunnel.lastConnectedNode();
+    return node && tunnel.isConnected() ? outboundTagForNode(*node) : QString();
 }
 
 } // namespace vossik

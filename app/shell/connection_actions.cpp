@@ -95,12 +95,13 @@ Task<> ConnectionActions::testLatency() {
         log(QStringLiteral("[RootShellNew] Latency test failed: ") + errorText(failure));
         const UserVisibleError visible =
             m_services.errors.describeUserVisibleError(failure, QStringLiteral("latency-test"));
-        tell(SnackBarKind::error, withTraceId(
-                                      [message = visible.message](const AppLocalizations& strings) {
-                                          return UiText(u"延迟测试失败", u"Latency test failed").in(strings) +
-                                                 QStringLiteral(": ") + message;
-                                      },
-                                      visible.traceId));
+        tell(SnackBarKind::error,
+             withTraceId(
+                 [message = failureMessage(failure, visible.message)](const AppLocalizations& strings) {
+                     return UiText(u"延迟测试失败", u"Latency test failed").in(strings) +
+                            QStringLiteral(": ") + message.in(strings);
+                 },
+                 visible.traceId));
     }
 }
 

@@ -191,9 +191,9 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
     }
     const UserVisibleError visible =
         m_services.errors.describeUserVisibleError(failure, QStringLiteral("node-refresh"));
-    m_failure = {visible.message, visible.traceId};
+    m_failure = {failureMessage(failure, visible.message), visible.traceId};
     if (!hasNodes())
-        m_services.nodes.showLoadError(visible.message, visible.traceId);
+        m_services.nodes.showLoadError(m_failure.message, visible.traceId);
     log(QStringLiteral("Failed to load nodes: ") + redactSensitiveText(failure));
     if (meaning.endsSession)
         m_services.sessionEnded();
@@ -230,7 +230,7 @@ Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
     } catch (const std::exception&) {
         const UserVisibleError visible = m_services.errors.describeUserVisibleError(
             std::current_exception(), QStringLiteral("airport-config-refresh"));
-        configuration = {visible.message, visible.traceId};
+        configuration = {failureMessage(std::current_exception(), visible.message), visible.traceId};
         log(QStringLiteral("refreshConfig failed: ") + redactSensitiveText(std::current_exception()));
     }
     co_await m_services.reloadAccount();

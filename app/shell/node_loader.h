@@ -56,7 +56,7 @@ public:
 private:
     // What went wrong with the last load.
     struct Failure {
-        QString message;
+        UiText message;
         QString traceId;
     };
 

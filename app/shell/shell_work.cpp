@@ -109,12 +109,14 @@ void ShellWork::enterAirport() {
     m_entitlement.start();
     m_services.nodes.clear();
     account.clear();
+    m_services.routingRules.resetForAirportChange();
     loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
 }
 
 Task<> ShellWork::loadFirst(RequestScope scope) {
     co_await m_services.routeMode.probe();
     m_services.routeMode.refresh();
+    m_services.routingRules.refresh(true).detach(); // the first connection needs them
     const Task<> data = account.load();
     co_await nodeLoader.loadFirst();
     co_await data;
@@ -136,7 +138,7 @@ Task<SubscriptionSummary> ShellWork::fetchSubscription() {
 
 Task<> ShellWork::refreshAirport() {
     if (const AirportService::Outcome failure = co_await m_services.airportService.reload())
-        throw StateError(name(*failure));
+        throw EncryptedHttpException(0, QStringLiteral("获取服务配置失败，请稍后重试"));
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {
@@ -164,8 +166,8 @@ Task<> ShellWork::Connecting::connectTo(ServerNode node) {
 }
 
 std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {
-    const ConnectionState& state = m_services.coreService.state();
-    return state.isRunning ? state.node : std::nullopt;
+    // As the node list has it: the core may dial it at another address.
+    return m_services.tunnel.isConnected() ? m_services.tunnel.lastConnectedNode() : std::nullopt;
 }
 
 bool ShellWork::Connecting::isBusy() const {

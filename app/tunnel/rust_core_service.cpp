@@ -173,7 +173,7 @@ void RustCoreService::Parts::stopWatching() {
 void RustCoreService::Parts::startSession() {
     const TunnelMode mode = control.state().tunnelMode;
     if (mode == TunnelMode::systemProxy)
-        proxyObservation.start();
+        proxyObservation.start(control.state().systemProxyError);
     if (mode == TunnelMode::tun) {
         memoryWatchdog.start();
         reconcile.start();
@@ -227,8 +227,9 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     const std::uint64_t refusals = request.ticket.value_or(control.refusals);
     const Lock::Guard guard = co_await control.lock.acquire();
     if (refusals != control.refusals) {
-        control.set(&ConnectionState::lastError,
-                    QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
+        if (!control.state().isRunning) // that connection has not failed
+            control.set(&ConnectionState::lastError,
+                        QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
         co_return ConnectResult{.isOvertaken = true};
     }
 

@@ -57,6 +57,15 @@ Json kickDevice(Backend& backend, const Json& command) {
     return Json::object();
 }
 
+// Nobody can sign in to it any more, and whoever is signed in learns of it.
+Json closeAccount(Backend& backend, const Json& command) {
+    Json& user = accountOf(backend, command);
+    user["password"] = randomHex(16);
+    backend.endSessions(textOf(user, "email"), {}, "closed");
+    backend.raiseGeneration(user);
+    return Json::object();
+}
+
 // Any members of an account, such as its "device_limit", "expired_at" or "access" with "access_reason".
 Json changeAccount(Backend& backend, const Json& command) {
     Json& user = accountOf(backend, command);
@@ -110,10 +119,10 @@ Json forgetKeys(Backend& backend, const Json&) {
 
 Json Backend::control(const Json& command) {
     static const std::map<std::string, Event> events = {
-        {"add_account", addAccount},        {"change_account", changeAccount}, {"confirm_qr", confirmQrCode},
-        {"login_link", makeLoginLink},      {"kick_device", kickDevice},       {"expire_keys", expireKeys},
-        {"forget_keys", forgetKeys},        {"change_nodes", changeNodes},     {"change_rules", changeRules},
-        {"issue_transport", issueTransport}};
+        {"add_account", addAccount},   {"change_account", changeAccount},  {"close_account", closeAccount},
+        {"confirm_qr", confirmQrCode}, {"login_link", makeLoginLink},      {"kick_device", kickDevice},
+        {"expire_keys", expireKeys},   {"forget_keys", forgetKeys},        {"change_nodes", changeNodes},
+        {"change_rules", changeRules}, {"issue_transport", issueTransport}};
     if (command.contains("fault")) {
         m_faults.add(command);
         return Json::object();

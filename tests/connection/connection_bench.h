@@ -91,6 +91,11 @@ protected:
             std::rethrow_exception(rulesFailure);
     }
 
+    Task<> startClient() {
+        autoConnect.allow();
+        return autoConnect.run();
+    }
+
     using TunnelBench::finish;
     void finish(Task<> task) {
         for (int steps = 0; !task.isFinished() && steps < 20'000; ++steps)

@@ -86,7 +86,7 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         {"another mode", [this] { controller->changeTunnelMode(TunnelMode(random.below(3))).detach(); }},
         {"other ports", [this] { controller->restartToApplyProxyPorts().detach(); }},
         {"the tray disconnects", [this] { service->disconnect().detach(); }},
-        {"start of the client", [this] { autoConnect.run().detach(); }},
+        {"start of the client", [this] { startClient().detach(); }},
         {"the core dies",
          [this] {
              if (core.isLoaded())
@@ -361,6 +361,26 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
     EXPECT_EQ(settings.current().connectionHistory.size(), 1);
 }
 
+TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnline) {
+    await(settings.setKillSwitch(true));
+    finish(controller->toggle());
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    clock.advance(5s);
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    for (int steps = 0; !service->state().isHoldingTraffic && steps < 4000; ++steps)
+        clock.advance(25ms);
+    clock.advance(1min);
+    ASSERT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_TRUE(shown().isBusy);
+    finish(controller->disconnect());
+    clock.advance(1min);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    EXPECT_EQ(shown().status, disconnected);
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(outcomes().last(), QStringLiteral("ended: disconnected"));
+}
+
 TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     core.delays["vlk_begin"] = 3s;
     const Task<> connecting = controller->toggle();
@@ -372,13 +392,20 @@ TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     EXPECT_FALSE(service->state().isRunning);
     EXPECT_NE(shown().status, connected);
     EXPECT_EQ(system.ourPort, std::nullopt);
+
+    // Also when the core has connected and only the node is still to be noted.
+    const Subscription noting =
+        settings.observe(&Settings::lastUsedNode, [this](const QString&) { epoch.bump(); });
+    finish(controller->connectTo(node("Bergen")));
+    EXPECT_TRUE(hasLine("lifecycle changed during durable state finalization; tearing it down"));
+    EXPECT_FALSE(service->state().isRunning);
 }
 
 TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));
     fetchTime = 2s;
-    const Task<> overtaken = autoConnect.run();
+    const Task<> overtaken = startClient();
     clock.advance(1s);
     finish(controller->toggle());
     finish(overtaken);
@@ -386,11 +413,38 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_superseded")));
     finish(controller->toggle());
 
-    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    // He has connected and disconnected before his account was found to be good.
+    autoConnect.allow();
+    finish(controller->toggle());
+    finish(controller->toggle());
     finish(autoConnect.run());
+    EXPECT_EQ(shown().status, disconnected);
+
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    finish(startClient());
     EXPECT_EQ(shown().status, connected);
     EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(outcomes().last(), QStringLiteral("connected: startup_auto_connect"));
+}
+
+TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
+    const auto withPrice = [](int price) {
+        return ServerNode({.name = QStringLiteral("Oslo"),
+                           .server = QStringLiteral("oslo.test"),
+                           .port = 443,
+                           .type = QStringLiteral("trojan"),
+                           .credential = QStringLiteral("secret"),
+                           .settings = {{"rate", price}}});
+    };
+    NodeList list;
+    int changes = 0;
+    const Subscription watch = list.observe([&](const ShownNodes&) { ++changes; });
+    list.replace({withPrice(1)});
+    list.replace({withPrice(1)});
+    EXPECT_EQ(changes, 1);
+    list.replace({withPrice(3)});
+    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(list.shown().nodes->first().settings(), Json({{"rate", 3}}));
 }
 
 } // namespace

@@ -126,6 +126,17 @@ TEST_F(RoutingRulesTest, GoWithTheAccount) {
     EXPECT_THAT(files(), testing::IsEmpty());
 }
 
+TEST_F(RoutingRulesTest, AreComparedWithWhatTheCoreKnowsOnceItKnows) {
+    offer("1", "geosite:nowhere");
+    refresh();
+    await(rules->checkReferences());
+    EXPECT_EQ(logged("panel referenced"), 0);
+    coreCapabilities = Json{{"geo", {{"site", {{"available_categories", Json::array({"cn"})}}}}}};
+    await(rules->checkReferences());
+    await(rules->checkReferences());
+    EXPECT_EQ(logged("panel referenced 1 geosite: tags missing"), 1);
+}
+
 TEST_F(RoutingRulesTest, HoldUpAConnectionForThreeSecondsAtMost) {
     offer("1", "a.example");
     const Completer<> answering;

@@ -95,6 +95,21 @@ TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
     EXPECT_FALSE(hasSession());
 }
 
+TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
+    start();
+    signIn();
+    SettingsService& settings = client->services.settings;
+    const int port = 34'000 + int(QCoreApplication::applicationPid() % 1'000) * 2; // of this process alone
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(port, port + 1)));
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(await(client->services.subscriptions.fetchNodes()).last().name()));
+    start();
+    ConnectionController& connection = client->services.connection;
+    passTimeUntil([&] { return connection.shown().status == ConnectionStatus::connected; });
+    const Task<> ending = connection.toggle();
+    passTimeUntil([&] { return ending.isFinished(); });
+}
+
 TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     start();
     signIn();

@@ -50,6 +50,11 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     const ShownConnection connected = press();
     EXPECT_EQ(connected.status, ConnectionStatus::connected) << connected.text.in(nullptr).toStdString();
     EXPECT_TRUE(services.reportContext.connectionSessionId());
+    // Its row in the node list shows how fast it is.
+    passTimeUntil([&] {
+        return services.outboundRates.rates().value().contains(
+            outboundTagForNode(*services.nodes.shown().selected));
+    });
     EXPECT_EQ(press().status, ConnectionStatus::disconnected);
     EXPECT_FALSE(services.coreService.state().isRunning);
 }

@@ -31,6 +31,7 @@ TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
     signIn();
     const ShownNodes& nodes = client->services.nodes.shown();
     ASSERT_TRUE(nodes.selected);
+    passTimeUntil([this] { return client->services.routingRules.currentPack().has_value(); });
     press("home_connect_button");
     passTimeUntil([this] { return isConnected(); });
     const QList<TrayMenuItem>& menu = client->fakes.tray.menu;

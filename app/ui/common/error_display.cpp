@@ -130,15 +130,20 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
 
 // What is told of trouble on the way to the service is Chinese. Who reads another language gets a shorter
 // text.
-static std::optional<QString> translatedNetworkError(const QWidget* context,
+static std::optional<QString> translatedNetworkError(const AppLocalizations& strings,
                                                      const std::exception_ptr& error) {
-    const AppLocalizations* strings = appStringsOf(context);
-    if (!strings || isChineseLocale(context) || !isTransientNetworkError(error))
+    if (strings.localeName().startsWith(u"zh") || !isTransientNetworkError(error))
         return std::nullopt;
     const EncryptedHttpException* serviceError = asServiceError(error);
     return serviceError && serviceError->isClockFailure
                ? QStringLiteral("The clock of this device is wrong. Correct it, then try again.")
-               : networkErrorMessage(error, *strings);
+               : networkErrorMessage(error, strings);
+}
+
+UiText failureMessage(std::exception_ptr error, QString message) {
+    return [error, message](const AppLocalizations& strings) {
+        return translatedNetworkError(strings, error).value_or(message);
+    };
 }
 
 UserVisibleError describeFailure(const QWidget* context, const std::exception_ptr& error,
@@ -147,8 +152,8 @@ UserVisibleError describeFailure(const QWidget* context, const std::exception_pt
     if (!errors)
         return {.message = redactSensitiveText(errorText(error))};
     UserVisibleError failure = errors->describeUserVisibleError(error, scenario.toString(), withErrorPrefix);
-    if (const auto translated = translatedNetworkError(context, error))
-        failure.message = *translated;
+    if (const AppLocalizations* strings = appStringsOf(context))
+        failure.message = failureMessage(error, failure.message).in(*strings);
     if (!extractTraceId(failure.message))
         failure.message += u'\n' + traceIdLabel(context) + QStringLiteral(": ") + failure.traceId;
     return failure;

@@ -76,6 +76,9 @@ private:
 // All screens in this window show their failures through the display.
 void setErrorDisplay(QWidget& window, ErrorDisplay& errors);
 
+// The message of a described failure for whoever reads it later, in his language.
+UiText failureMessage(std::exception_ptr error, QString message);
+
 // A failure as the screen of `context` tells it, its message with the trace identifier below.
 UserVisibleError describeFailure(const QWidget* context, const std::exception_ptr& error,
                                  QStringView scenario, bool withErrorPrefix = false);

@@ -47,7 +47,7 @@ void HomeConnectButton::setScale(double scale) {
 void HomeConnectButton::retranslate(const AppLocalizations& strings) {
     setText(isRetry()                 ? strings.retry()
             : m_state.isConnecting    ? strings.connectingLabel()
-            : m_state.isDisconnecting ? strings.disconnectLabel() + u'…'
+            : m_state.isDisconnecting ? strings.disconnectingLabel()
             : m_state.isConnected     ? strings.disconnectLabel()
                                       : strings.connect());
 }
@@ -71,7 +71,7 @@ void HomeConnectButton::paintEvent(QPaintEvent*) {
         return QStyle::alignedRect(layoutDirection(), Qt::AlignRight | Qt::AlignVCenter, size, content);
     };
     if (isRetry()) {
-        paintIcon(painter, atEnd({25, 25}), Icon::refresh, palette.textSecondary);
+        paintIcon(painter, atEnd({25, 25}), Icon::refresh, palette.textPrimary);
     } else if (isBusy()) {
         m_ring->move(atEnd(m_ring->size()).topLeft());
     } else {
@@ -94,7 +94,7 @@ void HomeConnectButton::paintEvent(QPaintEvent*) {
     const QFont font = appFont({16, 600});
     const int labelWidth = content.width() - 52 - 12;
     painter.setFont(font);
-    painter.setPen(isBusy() ? palette.textSecondary : palette.textPrimary);
+    painter.setPen(isBusy() && !isRetry() ? palette.textSecondary : palette.textPrimary);
     painter.drawText(QStyle::alignedRect(layoutDirection(), Qt::AlignLeft, {labelWidth, height()}, content),
                      int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |
                          Qt::TextSingleLine,

@@ -72,10 +72,11 @@ Banner::Banner(PaletteColor tone, Icon icon, const UiText& text, const UiText& t
     texts->addWidget(m_text);
     m_row->setContentsMargins(0, 4, 0, 4);
     m_row->setSpacing(12);
+    m_row->addSpacing(8); // unlike a margin it changes sides with the language
     m_row->addWidget(m_icon);
     m_row->addLayout(texts, 1);
     m_actions->addStretch();
-    m_outer->setContentsMargins(16, 8, 8, 8);
+    m_outer->setContentsMargins(8, 8, 8, 8);
     m_outer->setSpacing(4);
     m_outer->addLayout(m_row, 1);
     m_outer->addLayout(m_actions);

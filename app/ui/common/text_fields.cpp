@@ -214,8 +214,9 @@ SearchField::SearchField(const UiText& hint, QWidget* parent)
     m_clear->hide();
     m_hint.set(hint);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(12, 0, 4, 0);
+    row->setContentsMargins(4, 0, 4, 0);
     row->setSpacing(8);
+    row->addSpacing(8); // unlike a margin it changes sides with the language
     row->addWidget(new IconLabel(Icon::search, 20));
     row->addWidget(m_editor, 1);
     row->addWidget(m_clear);

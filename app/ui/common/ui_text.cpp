@@ -4,6 +4,11 @@
 
 namespace vossik {
 
+QString labelledValue(const QString& label, const QString& value) {
+    constexpr QChar isolate(0x2068), endOfIsolate(0x2069);
+    return label + QStringLiteral(": ") + (label.isRightToLeft() ? isolate + value + endOfIsolate : value);
+}
+
 FollowingText::FollowingText(QWidget* owner, std::function<void(const QString&)> show)
     : m_owner(owner)
     , m_show(std::move(show)) {

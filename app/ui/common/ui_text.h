@@ -7,6 +7,9 @@
 
 namespace vossik {
 
+// "Upload: 1.50 MB". After a label that runs from right to left the value keeps its own order.
+QString labelledValue(const QString& label, const QString& value);
+
 // One text of an element: handed to `show` when it is set, and again when the element's language changes.
 class FollowingText : public QObject {
     Q_OBJECT

@@ -47,20 +47,18 @@ void HistoryCard::setSession(const ConnectionHistoryRecord& session) {
     m_session = session;
     m_way.stop();
     setOffset(0);
-    const auto line = [](const AppLocalizations& strings, QString (AppLocalizations::*label)() const,
-                         const QString& value) { return (strings.*label)() + QStringLiteral(": ") + value; };
     m_name->setText(session.node);
-    m_time->setText([=, time = formatSessionTime(session.date)](const AppLocalizations& strings) {
-        return line(strings, &AppLocalizations::timeLabel, time);
+    m_time->setText([time = formatSessionTime(session.date)](const AppLocalizations& strings) {
+        return labelledValue(strings.timeLabel(), time);
     });
-    m_sizes->setText([=, up = formatTrafficMb(session.uploadMb),
+    m_sizes->setText([up = formatTrafficMb(session.uploadMb),
                       down = formatTrafficMb(session.downloadMb)](const AppLocalizations& strings) {
-        return line(strings, &AppLocalizations::uploadLabel, up) + QStringLiteral("   ") +
-               line(strings, &AppLocalizations::downloadLabel, down);
+        return labelledValue(strings.uploadLabel(), up) + QStringLiteral("   ") +
+               labelledValue(strings.downloadLabel(), down);
     });
     m_duration->setText(
-        [=, duration = formatSessionDuration(session.durationSeconds)](const AppLocalizations& strings) {
-            return line(strings, &AppLocalizations::duration, duration);
+        [duration = formatSessionDuration(session.durationSeconds)](const AppLocalizations& strings) {
+            return labelledValue(strings.duration(), duration);
         });
     m_duration->setVisible(session.durationSeconds > 0);
     setObjectName(QStringLiteral("connection_history_mobile_card_") + session.node);

@@ -210,8 +210,6 @@ void HomePage::layOut(const Form& form) {
 void HomePage::openNodePicker() {
     if (m_nodes.isOpen())
         return;
-    if (QWidget* focused = window()->focusWidget())
-        focused->clearFocus();
     const bool isSheet = window()->width() < wideFrom;
     m_nodes.setOpen(true);
     const auto build = [this, isSheet](const std::function<void(bool)>& close) -> QWidget* {

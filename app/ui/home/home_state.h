@@ -27,7 +27,7 @@ struct HomeNodes {
     bool isTestingLatency = false;
     // The last load was refused: the subscription has ended, or its traffic is used up.
     bool isAccessUnavailable = false;
-    QString errorMessage;
+    UiText errorMessage;
     QString traceId;
 };
 

@@ -114,6 +114,8 @@ void NodePicker::refresh() {
 
 void NodePicker::showBody(const NodeListContent& content) {
     const HomeNodes& nodes = content.nodes;
+    if (m_notice)
+        m_notice->hide(); // hands on the keyboard, which deleting alone would drop
     delete std::exchange(m_notice, nullptr);
     if (nodes.nodes.isEmpty() && nodes.isLoading) {
         m_notice = new QWidget;
@@ -134,17 +136,18 @@ void NodePicker::showBody(const NodeListContent& content) {
 }
 
 QWidget* NodePicker::failure(const HomeNodes& nodes) {
-    const QString message = trimmed(nodes.errorMessage);
-    auto* panel = new StatePanel({.title = &AppLocalizations::couldNotLoadNodes,
-                                  .message =
-                                      [message, traceId = nodes.traceId](const AppLocalizations&) {
-                                          QStringList lines{message};
-                                          if (!traceId.isEmpty() && !extractTraceId(message))
-                                              lines += QStringLiteral("Trace ID: ") + traceId;
-                                          lines.removeAll({});
-                                          return lines.join(u'\n');
-                                      },
-                                  .actionKey = QStringLiteral("node_load_retry")});
+    auto* panel = new StatePanel(
+        {.title = &AppLocalizations::couldNotLoadNodes,
+         .message =
+             [error = nodes.errorMessage, traceId = nodes.traceId](const AppLocalizations& strings) {
+                 const QString message = trimmed(error.in(strings));
+                 QStringList lines{message};
+                 if (!traceId.isEmpty() && !extractTraceId(message))
+                     lines += QStringLiteral("Trace ID: ") + traceId;
+                 lines.removeAll({});
+                 return lines.join(u'\n');
+             },
+         .actionKey = QStringLiteral("node_load_retry")});
     if (m_services.actions.refreshNodes)
         connect(panel, &StatePanel::actionRequested, this, [this] { m_services.actions.refreshNodes(); });
     return panel;

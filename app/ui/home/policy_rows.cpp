@@ -190,8 +190,10 @@ QWidget* labeledChip(const UiText& label, const UiText& value) {
         return label.in(strings) + QStringLiteral(": ");
     });
     name->setColor([](const AppPalette& palette) { return colorWithAlpha(palette.textSecondary, 0.8); });
-    return chip({.borderWidth = 0},
-                {name, new TextLabel({11, 600, 1.4, &AppPalette::textSecondary, 0, true}, value)});
+    Panel* labeled = chip({.borderWidth = 0},
+                          {name, new TextLabel({11, 600, 1.4, &AppPalette::textSecondary, 0, true}, value)});
+    labeled->setLayoutDirection(Qt::LeftToRight); // as both of its languages run
+    return labeled;
 }
 
 QWidget* valueChips(const QStringList& values) {

@@ -50,9 +50,10 @@ RouteSection::RouteSection(const HomeActions& actions, QWidget* parent)
     m_modes->setObjectName(QStringLiteral("home_route_mode_controls"));
     m_modes->setChoices({{.title = &AppLocalizations::globalMode, .key = QStringLiteral("route_mode_global")},
                          {.title = &AppLocalizations::ruleMode, .key = QStringLiteral("route_mode_rule")}});
-    connect(m_modes, &ChoiceGroup::chosen, this, [actions](int index) {
+    connect(m_modes, &ChoiceGroup::chosen, this, [this, actions](int index) {
         if (actions.setRouteMode)
             actions.setRouteMode(index == globalChoice ? RouteMode::global : RouteMode::rule);
+        setRouteMode(m_mode); // which may have been refused
     });
 
     auto* column = new QVBoxLayout(this);
@@ -85,6 +86,7 @@ void RouteSection::setNode(const std::optional<ServerNode>& node, const AirportC
 }
 
 void RouteSection::setRouteMode(const HomeRouteMode& mode) {
+    m_mode = mode;
     m_modes->setCurrent(mode.mode == RouteMode::global ? globalChoice : ruleChoice);
     m_modes->setChoiceEnabled(ruleChoice, mode.isRuleAllowed);
     if (auto* rule = m_modes->findChild<QWidget*>(QStringLiteral("route_mode_rule")))

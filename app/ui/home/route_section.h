@@ -42,6 +42,7 @@ private:
     TextLabel* m_name;
     TextLabel* m_about;
     ChoiceGroup* m_modes;
+    HomeRouteMode m_mode;
 };
 
 } // namespace vossik

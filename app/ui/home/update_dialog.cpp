@@ -19,8 +19,9 @@ static QWidget* notesBox(const QString& notes) {
     auto* box = new Panel([](const AppPalette& palette) {
         return Surface{.background = palette.raisedSurface, .border = palette.border, .radius = 12};
     });
-    auto* layout = new QVBoxLayout(box);
-    layout->setContentsMargins(14, 12, 6, 12);
+    auto* layout = new QHBoxLayout(box);
+    layout->setContentsMargins(6, 12, 6, 12);
+    layout->addSpacing(8); // away from the scroll bar, on whichever side that is
     layout->addWidget(scroll);
     box->setFixedHeight(std::min(text->heightForWidth(dialogWidth - 48 - 20) + 24, greatestNotesHeight));
     return box;

@@ -39,13 +39,14 @@ QList<UsageWarning> usageWarnings(const UserUsageSummary& summary,
     QList<UsageWarning> warnings;
     const double share = summary.totalGiB > 0 ? summary.usedGiB / summary.totalGiB : 0;
     if (share >= 0.8)
-        warnings += {Icon::activity,
-                     [remaining = summary.remainingGiB(), share](const AppLocalizations& strings) {
-                         return QStringLiteral("%1: %2 GB (%3%)")
-                             .arg(strings.remainingTraffic(), fixedDecimals(remaining, 1),
-                                  fixedDecimals(share * 100, 0));
-                     },
-                     share >= 0.95};
+        warnings +=
+            {Icon::activity,
+             [remaining = summary.remainingGiB(), share](const AppLocalizations& strings) {
+                 return labelledValue(strings.remainingTraffic(),
+                                      QStringLiteral("%1 GB (%2%)")
+                                          .arg(fixedDecimals(remaining, 1), fixedDecimals(share * 100, 0)));
+             },
+             share >= 0.95};
     if (summary.expiresAt < 1)
         return warnings;
 

@@ -120,7 +120,7 @@ TEST(HomeConnectButton, CanBePressedExceptWhileItWorks) {
         bool isEnabled;
     } cases[] = {{{.isConnected = true}, "Disconnect", true},
                  {{.isConnected = true, .isConnecting = true}, "Connecting…", false},
-                 {{.isDisconnecting = true}, "Disconnect…", false},
+                 {{.isDisconnecting = true}, "Disconnecting…", false},
                  {{.isDisconnecting = true, .canRetryCleanup = true}, "Retry", true},
                  {{}, "Connect", true}};
     for (const auto& c : cases) {

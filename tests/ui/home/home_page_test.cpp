@@ -99,7 +99,7 @@ TEST_F(HomePageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
                false,
                "Connecting Tokyo…"},
           Case{{.state = {.isConnected = true}, .message = other}, "Connected", "Disconnect", true, ""},
-          Case{{.state = {.isDisconnecting = true}}, "Disconnecting…", "Disconnect…", false, ""},
+          Case{{.state = {.isDisconnecting = true}}, "Disconnecting…", "Disconnecting…", false, ""},
           Case{{.state = {.isDisconnecting = true, .canRetryCleanup = true}},
                "Disconnecting…",
                "Retry",
@@ -174,8 +174,15 @@ TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {
     page->openNodePicker();
     settle();
     EXPECT_EQ(visibleText(QStringLiteral("used up")), u"Traffic used up\nTrace ID: nodes-1");
-    window.findChild<QPushButton*>(QStringLiteral("node_load_retry"))->click();
+    auto* retry = window.findChild<QPushButton*>(QStringLiteral("node_load_retry"));
+    retry->setFocus();
+    retry->click();
     EXPECT_EQ(presses, "refresh");
+    page->setNodes({.isLoading = true, .isAccessUnavailable = true});
+    settle();
+    EXPECT_TRUE(window.findChild<DialogBarrier*>()->isAncestorOf(window.focusWidget()))
+        << "the keyboard went with the button";
+    page->setNodes({.isAccessUnavailable = true});
 
     page->setUsage({.planId = 3, .expiresAt = 1});
     settle();
@@ -204,6 +211,31 @@ TEST_F(HomePageTest, ThePickerOffersWhatCanBeDoneWithTheNodes) {
     EXPECT_TRUE(more->isBusy());
     window.findChild<AppButton*>(QStringLiteral("node_picker_action_refresh_nodes"))->click();
     EXPECT_EQ(presses, "testrefresh");
+}
+
+TEST_F(HomePageTest, ThePickerGivesTheKeyboardBackAndEndsWithItsPage) {
+    HomePage* page = openPage();
+    page->setNodes({.nodes = {node(QStringLiteral("A"))}});
+    auto* route = window.findChild<QPushButton*>(QStringLiteral("home_selected_route"));
+    route->setFocus();
+    route->click();
+    settle();
+    window.findChild<ListRow*>(QStringLiteral("node_card_1"))->click();
+    settle();
+    EXPECT_EQ(window.focusWidget(), route);
+
+    route->click();
+    settle();
+    delete page;
+    settle();
+    EXPECT_FALSE(window.findChild<SearchField*>());
+}
+
+TEST_F(HomePageTest, ShowsTheRouteModeThatHoldsAlsoWhenAnotherWasRefused) {
+    HomePage* page = openPage();
+    page->setRouteMode({.mode = RouteMode::global});
+    window.findChild<QPushButton*>(QStringLiteral("route_mode_rule"))->click();
+    EXPECT_TRUE(window.findChild<QPushButton*>(QStringLiteral("route_mode_global"))->isChecked());
 }
 
 TEST(NodeListState, TellsAnOpenPickerOnceOfManyChanges) {

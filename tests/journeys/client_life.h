@@ -1,0 +1,112 @@
+// A client on its user's computer, with the real service stand-in and the real core, from one start to the
+// next.
+#pragma once
+
+#include "tests/journeys/person.h"
+#include "tests/shell/whole_client.h"
+
+#include <QLabel>
+#include <QNetworkAccessManager>
+#include <QNetworkProxy>
+#include <QNetworkReply>
+#include <QTcpSocket>
+
+namespace vossik {
+
+class ClientLife : public testing::Test {
+protected:
+    ClientLife() {
+        service.control({{"event", "add_account"}, {"email", email}, {"password", password}});
+        QTcpServer first, second; // at the same time, so that they differ
+        first.listen(QHostAddress::LocalHost);
+        second.listen(QHostAddress::LocalHost);
+        socksPort = first.serverPort();
+        httpPort = second.serverPort();
+    }
+    void TearDown() override {
+        if (client)
+            quit();
+        EXPECT_THAT(service.complaints(), testing::IsEmpty());
+    }
+
+    void start() {
+        client = std::make_unique<WholeClient>(folder.path(), clock, service);
+        client->fakes.windowManager.ready.complete();
+        client->start();
+        QWidget* const window = client->view.root().window();
+        window->resize(1000, 720);
+        window->show();
+        person.emplace(*window);
+    }
+
+    // By the menu in the system's tray.
+    void quit() {
+        for (const TrayMenuItem& item : client->fakes.tray.menu)
+            if (item.key == u"quit")
+                client->fakes.tray.menuClicks.emit(item.id);
+        runUntil([this] { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); });
+        EXPECT_FALSE(isListening());
+        // Asks for news of the account as long as it gets answers, where the process would just end.
+        service.control(
+            {{"fault", "status"}, {"for", "user.entitlement.watch"}, {"status", 503}, {"times", -1}});
+        service.control({{"event", "change_account"}, {"email", email}, {"set", nlohmann::json::object()}});
+        person.reset();
+        client.reset();
+        service.control({{"clear_faults", true}});
+    }
+
+    void signIn() {
+        person->type("auth_email_field", QString::fromUtf8(email));
+        person->type("auth_password_field", QString::fromUtf8(password));
+        person->press(Qt::Key_Return, QStringLiteral("\r"));
+        // The nodes are there.
+        person->waitFor("home_selected_route");
+        person->waitForText(QStringLiteral("Hong Kong 01"));
+        await(client->services.settings.setLocalProxyPorts(socksPort, httpPort));
+    }
+
+    void connect() {
+        person->click("home_connect_button");
+        person->waitForText(QStringLiteral("Connected"));
+        checkConnected();
+    }
+
+    // What the screen says, what the core says, and what a program on this computer finds.
+    void checkConnected() {
+        EXPECT_TRUE(person->sees(QStringLiteral("Connected")));
+        EXPECT_EQ(client->services.coreService.state().phase(), ConnectionPhase::connected);
+        EXPECT_TRUE(isListening());
+    }
+    void checkDisconnected() {
+        EXPECT_FALSE(person->sees(QStringLiteral("Connected")));
+        EXPECT_EQ(client->services.coreService.state().phase(), ConnectionPhase::disconnected);
+        EXPECT_FALSE(isListening());
+    }
+    bool isListening() const {
+        QTcpSocket socket;
+        socket.connectToHost(QHostAddress::LocalHost, quint16(httpPort));
+        return socket.waitForConnected(2000);
+    }
+
+    // As a browser would on this computer.
+    QByteArray load(const QUrl& page) const {
+        QNetworkAccessManager network;
+        network.setProxy(
+            QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(httpPort)));
+        const std::unique_ptr<QNetworkReply> reply(network.get(QNetworkRequest(page)));
+        runUntil([&reply] { return reply->isFinished(); });
+        return reply->readAll();
+    }
+
+    static constexpr const char* email = "first@example.com";
+    static constexpr const char* password = "pass word 1";
+    QTemporaryDir folder;
+    SystemClock clock;
+    standin::Service service;
+    int socksPort = 0;
+    int httpPort = 0;
+    std::unique_ptr<WholeClient> client;
+    std::optional<Person> person;
+};
+
+} // namespace vossik

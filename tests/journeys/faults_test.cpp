@@ -1,0 +1,81 @@
+// What may happen to a connected user: each ends in a state that is true, with a sentence that helps.
+#include "tests/journeys/client_life.h"
+#include "tests/support/http_server.h"
+
+namespace vossik {
+
+struct Fault : ClientLife {
+    void SetUp() override {
+        start();
+        signIn();
+        connect();
+    }
+    void waitUntilDisconnected() {
+        runUntil(
+            [this] { return client->services.coreService.state().phase() == ConnectionPhase::disconnected; });
+    }
+    void changeAccount(const nlohmann::json& changes) {
+        service.control({{"event", "change_account"}, {"email", email}, {"set", changes}});
+    }
+
+    const HttpServer site{HttpServer::answer("hello")};
+};
+
+TEST_F(Fault, ADeadCoreComesBack) {
+    await(client->services.core.callOnWorker({"vlk_end"}));
+    client->services.coreService.checkSoon();
+    person->waitForText(QStringLiteral("Connecting"));
+    person->takePicture(QStringLiteral("fault core died"));
+    person->waitForText(QStringLiteral("Connected"));
+    checkConnected();
+    EXPECT_EQ(load(site.url()), "hello");
+}
+
+TEST_F(Fault, AServiceThatIsAwayTakesNothingAway) {
+    const nlohmann::json away{{"fault", "status"}, {"status", 502}, {"times", -1}};
+    service.control(away);
+    person->click("home_selected_route");
+    person->click("node_picker_action_refresh_nodes");
+    person->waitForText(QStringLiteral("Network error"));
+    person->takePicture(QStringLiteral("fault service away"));
+    person->press(Qt::Key_Escape);
+    checkConnected();
+    EXPECT_EQ(load(site.url()), "hello");
+
+    quit();
+    service.control(away);
+    start();
+    person->waitForText(QStringLiteral("Hong Kong 01"));
+    connect();
+    EXPECT_EQ(load(site.url()), "hello");
+    person->takePicture(QStringLiteral("fault service away at the start"));
+
+    service.control({{"clear_faults", true}});
+    person->click("home_selected_route");
+    person->click("node_picker_action_refresh_nodes");
+    person->waitForText(QStringLiteral("Refreshed"));
+    person->press(Qt::Key_Escape);
+    checkConnected();
+}
+
+TEST_F(Fault, AnExpiredPlanEndsTheConnection) {
+    changeAccount({{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}});
+    waitUntilDisconnected();
+    person->waitForText(QStringLiteral("expired"));
+    person->takePicture(QStringLiteral("fault plan expired"));
+    checkDisconnected();
+    person->click("home_connect_button");
+    person->waitForText(QStringLiteral("Connection failed"));
+    person->takePicture(QStringLiteral("fault plan expired, connecting again"));
+    checkDisconnected();
+}
+
+TEST_F(Fault, AClosedAccountIsSignedOut) {
+    service.control({{"event", "close_account"}, {"email", email}});
+    person->waitFor("auth_submit_button");
+    person->takePicture(QStringLiteral("fault account closed"));
+    checkDisconnected();
+    EXPECT_TRUE(person->sees(QStringLiteral("Login session expired, please login again")));
+}
+
+} // namespace vossik

@@ -108,16 +108,16 @@ void ShellWork::enterAirport() {
         return;
     m_services.connectionEpoch.bump();
     m_entitlement.start();
-    m_services.routingRules.resetForAirportChange();
     m_services.nodes.clear();
     account.clear();
+    m_services.routingRules.resetForAirportChange();
     loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
 }
 
 Task<> ShellWork::loadFirst(RequestScope scope) {
-    m_services.routingRules.refresh(true).detach();
     co_await m_services.routeMode.probe();
     m_services.routeMode.refresh();
+    m_services.routingRules.refresh(true).detach(); // the first connection needs them
     const Task<> data = account.load();
     co_await nodeLoader.loadFirst();
     co_await data;
@@ -167,8 +167,8 @@ Task<> ShellWork::Connecting::connectTo(ServerNode node) {
 }
 
 std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {
-    const ConnectionState& state = m_services.coreService.state();
-    return state.isRunning ? state.node : std::nullopt;
+    // As the node list has it: the core may dial it at another address.
+    return m_services.tunnel.isConnected() ? m_services.tunnel.lastConnectedNode() : std::nullopt;
 }
 
 bool ShellWork::Connecting::isBusy() const {

@@ -132,14 +132,15 @@ Task<> DesktopProxyRecords::ensureOwner(LocalPorts ports) {
         co_await store(ownerKey, jsonText(ownerJson(ports)));
 }
 
-Task<> DesktopProxyRecords::clear() {
+Task<bool> DesktopProxyRecords::clear() {
     // Asked for together, so that the disk takes them in one step.
     QList<Task<bool>> removals;
     for (const char* key : {stateKey, ownerKey, snapshotKey, interruptedKey})
         removals += m_preferences.remove(QLatin1StringView(key));
+    bool isClear = true;
     for (const Task<bool>& removal : removals)
-        if (!co_await removal)
-            throw SystemError(QStringLiteral("The stored proxy settings could not be removed"));
+        isClear = co_await removal && isClear;
+    co_return isClear;
 }
 
 } // namespace vossik

@@ -29,7 +29,8 @@ public:
     Task<> mark(InterruptedWrite write);
     // Leaves at least the ports when the record has gone meanwhile.
     Task<> ensureOwner(LocalPorts ports);
-    Task<> clear();
+    // False when the disk keeps the record.
+    Task<bool> clear();
 
     InterruptedWrite interruptedWrite() const;
 

@@ -30,7 +30,7 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
 
 Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     co_await m_services.preferences.open();
-    if (!m_records.isEmpty()) {
+    if (!m_isRecordDone && !m_records.isEmpty()) {
         bool isUsable = false;
         try {
             const auto record = m_records.read();
@@ -49,6 +49,7 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] proxy_capture_self_residue port=%1").arg(ports.http));
     snapshot.removeOwnedProxy(ports, m_services.apiUrls());
     co_await m_records.write(std::move(snapshot), ports);
+    m_isRecordDone = false;
 }
 
 Task<bool> DesktopProxyState::restore(LocalPorts ports) {
@@ -56,7 +57,8 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
     std::optional<DesktopProxyRecords::Record> record;
     QString corruption;
     try {
-        record = m_records.read();
+        if (!m_isRecordDone)
+            record = m_records.read();
     } catch (const FormatError& error) {
         corruption = error.text();
     }
@@ -77,7 +79,9 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] ") + what + errorText(std::current_exception()));
         throw;
     }
-    co_await m_records.clear();
+    m_isRecordDone = !co_await m_records.clear();
+    if (m_isRecordDone)
+        m_services.log(QStringLiteral("[OrmicCore] The stored proxy settings could not be removed"));
     if (m_windows)
         m_windows->sequences.forgetApplied();
     co_return record.has_value();
@@ -101,7 +105,7 @@ Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
 
 Task<SystemProxyState> DesktopProxyState::observe() {
     if (!m_windows)
-        co_return SystemProxyState::unknown;
+        co_return SystemProxyState::healthy; // nothing was set that could have changed
     co_return co_await m_windows->sequences.observe();
 }
 

@@ -33,6 +33,7 @@ private:
     DesktopProxyRecords m_records;
     std::unique_ptr<Windows> m_windows;
     MacSystemProxy m_mac;
+    bool m_isRecordDone = false; // given back, but the disk has not let go of it
 };
 
 } // namespace vossik

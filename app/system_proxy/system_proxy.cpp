@@ -31,7 +31,11 @@ Task<T> SystemProxy::queue(std::function<Task<T>()> step) {
 }
 
 Task<> SystemProxy::enable(LocalPorts ports) {
-    return queue<void>([this, ports] { return m_state->enable(ports); });
+    return queue<void>([this, ports] {
+        if (m_isSessionEnding)
+            throw StateError(QStringLiteral("The system ends the session"));
+        return m_state->enable(ports);
+    });
 }
 
 Task<> SystemProxy::disable(LocalPorts ports) {
@@ -43,6 +47,7 @@ Task<bool> SystemProxy::recover(LocalPorts ports) {
 }
 
 Task<> SystemProxy::disableBeforeSessionEnds(LocalPorts ports) {
+    m_isSessionEnding = true;
     m_state->stopNotifying();
     return disable(ports);
 }

@@ -26,7 +26,7 @@ class DesktopProxyState;
 class SystemProxy {
 public:
     struct Services {
-        WindowsSettings* windows; // null elsewhere: then there is nothing to set, and `observe` is unknown
+        WindowsSettings* windows; // null elsewhere: then there is nothing to set
         CommandRunner& commands;
         PreferencesStore& preferences;
         Clock& clock;
@@ -47,7 +47,8 @@ public:
     // The same for what an earlier run left behind, to be called at the start before any `enable`; tells
     // whether there was something.
     Task<bool> recover(LocalPorts ports);
-    // `disable` for the few seconds that the system grants before it ends the session.
+    // `disable` for the few seconds that the system grants before it ends the session. From here on `enable`
+    // fails: nobody would be left to undo it.
     Task<> disableBeforeSessionEnds(LocalPorts ports);
 
     // Whether the settings still are what the last `enable` wrote.
@@ -64,6 +65,7 @@ private:
     const std::unique_ptr<DesktopProxyState> m_state;
     Serial m_requests;
     int m_pendingRequests = 0;
+    bool m_isSessionEnding = false;
 };
 
 } // namespace vossik

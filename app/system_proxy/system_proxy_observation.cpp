@@ -13,8 +13,9 @@ SystemProxyObservation::SystemProxyObservation(Clock& clock, Check check, std::f
     , m_shouldObserve(std::move(shouldObserve))
     , m_log(std::move(log)) {}
 
-void SystemProxyObservation::start() {
+void SystemProxyObservation::start(std::optional<QString> knownDegradation) {
     stop();
+    m_degradation.set(std::move(knownDegradation));
     m_timer = m_clock.every(30s, [this] { tick(); });
 }
 

@@ -16,8 +16,8 @@ public:
     // it.
     SystemProxyObservation(Clock& clock, Check check, std::function<bool()> shouldObserve, LogLine log);
 
-    // Starts anew. For connections in system-proxy mode alone.
-    void start();
+    // Starts anew, with what is known to be wrong already. For connections in system-proxy mode alone.
+    void start(std::optional<QString> knownDegradation = {});
     // A check under way has no effect any more.
     void stop();
 

@@ -47,8 +47,12 @@ Task<> WindowsProxySequences::restoreSnapshot(InternetSettingsSnapshot snapshot,
         }
     }
 
-    if (interrupted == InterruptedWrite::none)
-        co_await m_records.mark(InterruptedWrite::restore);
+    try {
+        if (interrupted == InterruptedWrite::none)
+            co_await m_records.mark(InterruptedWrite::restore);
+    } catch (const std::exception&) {
+        // A full disk must not keep the user from his settings. It only matters if this run is killed now.
+    }
     for (const auto& [live, record] : records) {
         const bool isNetwork = !record.connection;
         try {

@@ -134,8 +134,9 @@ Task<> WindowsProxySequences::refreshIgnoringFailure() {
 }
 
 Task<QStringList> WindowsProxySequences::valueMismatches() {
+    // A copy, since the connection may end meanwhile.
+    const Config network = *findConnection(m_applied, std::nullopt);
     const RegistryValues values = co_await m_proxy.registry().readValues();
-    const Config& network = m_applied.first();
     QStringList mismatches;
     const std::optional<std::int64_t> enable = values[ProxyEnable].asNumber();
     if (enable != 1)

@@ -21,7 +21,14 @@ ConnectSequence::ConnectSequence(Services services)
     : m_services(std::move(services)) {}
 
 Task<ConnectResult> ConnectSequence::run(ConnectRequest request) {
-    return runIn(m_services.around.settings.current().tunnelMode, std::move(request));
+    std::exception_ptr failure;
+    try {
+        co_return co_await runIn(m_services.around.settings.current().tunnelMode, std::move(request));
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    co_await undo(failure);
+    co_return ConnectResult{};
 }
 
 Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest request) {
@@ -49,15 +56,7 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
     }
     if (!co_await m_services.core.ensureInitialized() || !co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
-
-    std::exception_ptr failure;
-    try {
-        co_return co_await connect(mode, std::move(request));
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    co_await undo(failure);
-    co_return ConnectResult{};
+    co_return co_await connect(mode, std::move(request));
 }
 
 Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wanted) {
@@ -258,7 +257,10 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
         if (mode == TunnelMode::systemProxy) {
             log(QStringLiteral("connect() using system proxy path"));
             control.isSystemProxySet = true; // also when only a part succeeds
-            co_await around.systemProxy.enable(localPorts);
+            const Task<> setting = around.systemProxy.enable(localPorts);
+            setting.ignoreFailure(); // after the limit
+            if (!co_await waitAtMost(around.clock, setting, seconds(40)))
+                throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
         } else {
             log(QStringLiteral(
                 "connect() using proxy-only path (local listeners up; no system proxy injection)"));

@@ -22,6 +22,7 @@ Task<bool> RoutingReload::runAll() {
     bool isCurrent = true;
     while (std::exchange(m_isDue, false))
         isCurrent = co_await update();
+    m_updates.forget(); // who asks from now on needs another
     co_return isCurrent;
 }
 

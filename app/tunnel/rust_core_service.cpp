@@ -173,7 +173,7 @@ void RustCoreService::Parts::stopWatching() {
 void RustCoreService::Parts::startSession() {
     const TunnelMode mode = control.state().tunnelMode;
     if (mode == TunnelMode::systemProxy)
-        proxyObservation.start();
+        proxyObservation.start(control.state().systemProxyError);
     if (mode == TunnelMode::tun) {
         memoryWatchdog.start();
         reconcile.start();

@@ -24,9 +24,13 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
         else if (routes == -1)
             log(QStringLiteral("Native-TUN orphan sweep failed inside the core: ") +
                 m_services.core.lastError().value_or(QStringLiteral("no detail")));
-        const Settings& settings = around.settings.current();
-        if (co_await around.systemProxy.recover(
-                {.http = settings.localHttpPort, .socks = settings.localSocksPort}))
+        // Where a clean-up looks too, should this one fail.
+        m_services.control.change([&around](ConnectionState& state) {
+            state.httpPort = around.settings.current().localHttpPort;
+            state.socksPort = around.settings.current().localSocksPort;
+        });
+        const ConnectionState& state = m_services.control.state();
+        if (co_await around.systemProxy.recover({.http = state.httpPort, .socks = state.socksPort}))
             log(QStringLiteral("Recovering desktop proxy state from previous session"));
         m_services.control.set(&ConnectionState::lastError, std::nullopt);
         co_return;

@@ -31,7 +31,7 @@ TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
     signIn();
     const ShownNodes& nodes = client->services.nodes.shown();
     ASSERT_TRUE(nodes.selected);
-    EXPECT_TRUE(client->services.routingRules.currentPack());
+    passTimeUntil([this] { return client->services.routingRules.currentPack().has_value(); });
     press("home_connect_button");
     passTimeUntil([this] { return isConnected(); });
     const QList<TrayMenuItem>& menu = client->fakes.tray.menu;

@@ -31,9 +31,9 @@ public:
 
     // One run of the client.
     struct Run {
-        explicit Run(ProxiedComputer& computer)
+        explicit Run(ProxiedComputer& computer, bool isWindows = true)
             : preferences(computer.preferencesPath(), [&](const QString& line) { computer.log += line; })
-            , proxy({.windows = &computer.windows,
+            , proxy({.windows = isWindows ? &computer.windows : nullptr,
                      .commands = computer.commands,
                      .preferences = preferences,
                      .clock = computer.clock,

@@ -48,6 +48,14 @@ TEST_F(SystemProxyObservationTest, OnlyTheSecondBadResultInARowIsTold) {
                   "[OrmicCore] system proxy observation=mismatch; Core and existing connections retained"));
 }
 
+TEST_F(SystemProxyObservationTest, WhatTheConnectFoundWrongEndsWithAGoodResult) {
+    observation.start(QStringLiteral("refused"));
+    answer(SystemProxyState::mismatch);
+    EXPECT_EQ(observation.degradation().value(), QStringLiteral("refused"));
+    answer(SystemProxyState::healthy);
+    EXPECT_FALSE(observation.degradation().value());
+}
+
 TEST_F(SystemProxyObservationTest, ACheckThatHangsIsUnknownOnceAndNoOtherStarts) {
     int checks = 0;
     const Completer<SystemProxyState> hanging;

@@ -59,6 +59,12 @@ TEST_F(WindowsProxyTest, TheUsersSettingsAreOnTheDiskBeforeAnythingChangesAndSta
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::mismatch);
 }
 
+TEST_F(WindowsProxyTest, WhereNothingIsSetNothingIsWrong) {
+    ProxiedComputer::Run run(computer, false);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
+}
+
 TEST_F(WindowsProxyTest, OtherPortsThanThoseOfTheRecordTakeItsPlace) {
     ProxiedComputer::Run run(computer);
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
@@ -98,6 +104,24 @@ TEST_F(WindowsProxyTest, AFailedWritePutsAllValuesBack) {
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
               QStringLiteral("Write Windows proxy registry value ProxyServer, exit=1, stderr=denied"));
     EXPECT_TRUE(windows.machine.values.isSameAs(before));
+}
+
+TEST_F(WindowsProxyTest, ADiskThatTakesNothingKeepsNobodyFromHisSettings) {
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    const QString path = computer.preferencesPath();
+    ASSERT_TRUE(QFile::rename(path, path + u'~') && QDir().mkpath(path));
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+
+    // What he sets now is what the next connection gives back.
+    ASSERT_TRUE(QDir().rmdir(path) && QFile::rename(path + u'~', path));
+    const Config newer{std::nullopt, 3, QStringLiteral("10.0.0.6:80"), QStringLiteral("new.test"), {}};
+    windows.userSets(newer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(windows.machine.network.isSameAs(newer));
+    EXPECT_TRUE(run.preferences.keys().isEmpty());
 }
 
 TEST_F(WindowsProxyTest, VerificationLooksThreeTimesAndNamesWhatDiffers) {
@@ -253,5 +277,7 @@ TEST_F(WindowsProxyTest, TheEndOfTheSessionWaitsForNoWindow) {
     windows.notifications = 0;
     EXPECT_EQ(computer.failureOf(run.proxy.disableBeforeSessionEnds({})), QString());
     EXPECT_EQ(windows.notifications, 0);
+    expectOwnSettings();
+    EXPECT_NE(computer.failureOf(run.proxy.enable({})), QString()) << "of a connect that was under way";
     expectOwnSettings();
 }

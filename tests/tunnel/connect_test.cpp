@@ -121,6 +121,17 @@ TEST_F(ConnectTest, IsConnectedWithoutTheSystemsProxyToo) {
     EXPECT_TRUE(journalled[0].startsWith(QStringLiteral("proxy-inject: System proxy injection failed: ")));
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt) << "what was written by half is undone";
+
+    const Completer<> end;
+    system.obstacle = end.task();
+    const auto begin = clock.steady();
+    EXPECT_TRUE(connect());
+    EXPECT_LT(clock.steady() - begin, 42s);
+    EXPECT_TRUE(service->state().systemProxyError);
+    end.complete();
+    clock.advance(31s);
+    EXPECT_EQ(system.ourPort, httpPort);
+    EXPECT_EQ(service->state().systemProxyError, std::nullopt) << "it was only late";
 }
 
 TEST_F(ConnectTest, RetriesTheCleanupAndReportsOnceThatItCannot) {

@@ -39,16 +39,20 @@ class PlayedSystem final : public SystemProxyControl {
 public:
     std::optional<int> ourPort;
     int applied = 0;
-    int failures = 0; // so many calls fail, half done
+    int failures = 0;               // so many calls fail, half done
+    std::optional<Task<>> obstacle; // before `enable` gets through
 
     Task<> enable(LocalPorts ports) override {
         ++applied;
+        if (obstacle)
+            co_await *obstacle;
         ourPort = ports.http;
         co_await fail("The registry is locked\n  by a policy");
     }
-    Task<> disable(LocalPorts) override {
+    Task<> disable(LocalPorts ports) override {
         co_await fail("Still locked");
-        ourPort.reset();
+        if (ourPort == ports.http)
+            ourPort.reset();
     }
     Task<bool> recover(LocalPorts) override {
         co_await fail("Still locked");

@@ -143,11 +143,12 @@ ScopedTask Startup::finishAfterFirstFrame() {
     const Task<> subscriptions = loadUserSubscriptions();
     co_await openWindow();
     if (m_services.preferences.isInMemory())
-        showAppSnackBar(m_root,
-                        {u"设置文件已损坏且无法替换：本次的更改在退出后会丢失",
-                         u"The file of your settings is damaged and cannot be replaced: what you change now is "
-                         u"lost when you quit."},
-                        SnackBarKind::warning);
+        showAppSnackBar(
+            m_root,
+            {u"设置文件已损坏且无法替换：本次的更改在退出后会丢失",
+             u"The file of your settings is damaged and cannot be replaced: what you change now is "
+             u"lost when you quit."},
+            SnackBarKind::warning);
     co_await subscriptions;
 }
 

@@ -129,7 +129,8 @@ Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScop
         if (refusal->code() == 1001 && !isRepeat) {
             if (co_await replaceKey() && (co_await m_identity.ensureIdentityKey()).id != attempt.key.id)
                 continue;
-        } else if (isFinal(*refusal)) {
+        } else if (isFinal(*refusal) ||
+                   refusal->settles(*textOf(member(*entry, "id")), *intOf(member(*entry, "created_at")))) {
             co_await forget(scope, *entry);
         }
         throw EncryptedHttpException(*refusal);
@@ -138,8 +139,11 @@ Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScop
 
 Task<bool> IdentityActions::replaceKey() {
     const DeviceScope scope = co_await m_identity.deviceScope();
-    co_await m_storage.change(IdentitySlot::authOperations, scope,
-                              [](std::optional<Json>& entry) { entry.reset(); });
+    co_await m_storage.change(IdentitySlot::authOperations, scope, [](std::optional<Json>& entry) {
+        // A session that the service must still end can be ended under any key.
+        if (entry && textOf(member(*entry, "action")) != logoutAction)
+            entry.reset();
+    });
     try {
         co_await m_identity.ensureIdentityKey(true);
         co_return true;

@@ -83,12 +83,10 @@ Task<> QrLoginFlow::generateCode(std::uint64_t panel) {
                 QrLoginFailure::Kind::superseded, QStringLiteral("二维码所属机场已变化，请重新生成"),
                 QStringLiteral("The airport of this QR code has changed. Generate a new one."));
         show(operation);
+        // Whatever ends the code ends this too.
+        m_poll =
+            m_services.clock.every(2s, [this, operation, panel] { pollOnce(operation, panel).detach(); });
         co_await pollOnce(operation, panel);
-        const bool goesOn = isCurrent(operation, panel) && !state().isConfirming && !state().failure &&
-                            state().outcome == QrLoginOutcome::pending;
-        if (goesOn)
-            m_poll =
-                m_services.clock.every(2s, [this, operation, panel] { pollOnce(operation, panel).detach(); });
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();
@@ -121,7 +119,7 @@ void QrLoginFlow::tick(std::chrono::nanoseconds deadline) {
 }
 
 Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
-    if (m_isPolling || state().isConfirming || !isCurrent(operation, panel))
+    if (m_isPolling || state().isConfirming || panel != m_panel)
         co_return;
     m_isPolling = true;
     QrLoginStatus status;
@@ -133,14 +131,14 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
     }
     if (panel == m_panel)
         m_isPolling = false;
+    if (failure) {
+        handleFailure(failure, Step::polling, panel);
+        co_return;
+    }
     if (!isCurrent(operation, panel)) {
         // Confirmed for a panel that is gone.
         if (status.outcome == QrLoginOutcome::confirmed)
             co_await revoke({.operation = operation, .sessionToken = status.sessionToken});
-        co_return;
-    }
-    if (failure) {
-        handleFailure(failure, Step::polling, panel);
         co_return;
     }
     if (status.outcome == QrLoginOutcome::pending) {

@@ -59,6 +59,9 @@ Task<AirportService::Outcome> AirportService::reload() {
 }
 
 Task<AirportService::Outcome> AirportService::bootstrapWithRetry(bool isForced) {
+    // Whoever begins a start anew must not have to wait for a silent service again.
+    if (!isForced && m_isServedFromCache && m_airport.serviceOrigin())
+        co_return std::nullopt;
     const bool mayRetry = isFirst();
     Outcome error = co_await bootstrapOnce(isForced);
     int retries = 0;
@@ -117,6 +120,22 @@ Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapC
     m_isServedFromCache = false;
     m_airport.acceptConfig(std::move(result.profile), std::move(result.origin));
     co_return std::nullopt;
+}
+
+Task<> AirportService::ensureContract() {
+    return m_negotiating.run([this] { return fetchMissingContract(); });
+}
+
+Task<> AirportService::fetchMissingContract() {
+    const std::optional<QString> origin = m_airport.serviceOrigin();
+    if (!origin || m_airport.current()->providerApiSelection)
+        co_return;
+    const AirportProfile profile = *m_airport.current();
+    const std::uint64_t generation = m_airport.generation();
+    const std::optional<Json> contract = co_await m_bootstrap.fetchContract(*origin, profile.airportId);
+    const AirportProfile negotiated = co_await withSelection(profile, contract);
+    if (negotiated.providerApiSelection && m_airport.serviceOrigin() && m_airport.generation() == generation)
+        m_airport.setConfig(negotiated);
 }
 
 // Adds the contract and what the core makes of it.

@@ -22,10 +22,14 @@ public:
 
     std::optional<ClientBootstrapTransportMode> transportMode() const { return m_transportMode; }
 
-    // Callers side by side share one run. At the first start a failed attempt is repeated twice.
+    // Callers side by side share one run. At the first start a failed attempt is repeated twice. Once the
+    // configuration from the disk had to do, it does.
     Task<Outcome> ensureConfig();
     // Asks the service anew although there is a configuration. That one stays when only the network failed.
     Task<Outcome> reload();
+    // Without its contract the service takes no changes. Asks for it once more if it did not come with the
+    // configuration.
+    Task<> ensureContract();
 
     // How the last attempt failed, if it did for a reason of the service or the network.
     std::optional<ClientBootstrapFailure> lastFailure() const { return m_lastFailure; }
@@ -44,6 +48,7 @@ private:
     Task<Outcome> bootstrapWithRetry(bool isForced);
     Task<Outcome> bootstrapOnce(bool isForced);
     Task<Outcome> accept(Attempt attempt, BootstrapClient::Result result);
+    Task<> fetchMissingContract();
     Task<AirportProfile> withSelection(AirportProfile profile, std::optional<Json> contract);
     Task<bool> acceptCached(Attempt attempt, ClientBootstrapFailure failure);
     Task<std::optional<BootstrapClient::Result>> readCache();
@@ -64,6 +69,7 @@ private:
     const LogLine m_log;
 
     SingleFlight<Outcome> m_ensuring;
+    SingleFlight<> m_negotiating;
     std::uint64_t m_latestAttempt = 0;
     std::optional<ClientBootstrapFailure> m_lastFailure;
     bool m_isServedFromCache = false;

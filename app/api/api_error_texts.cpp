@@ -52,6 +52,18 @@ bool isRefusalOfService(const std::exception_ptr& failure) {
     return false;
 }
 
+bool isTimeout(const std::exception_ptr& failure) {
+    try {
+        if (failure)
+            std::rethrow_exception(failure);
+    } catch (const TimeoutError&) {
+        return true;
+    } catch (...) {
+        return false;
+    }
+    return false;
+}
+
 bool isMiddlewareHostMentioned(const QString& message) {
     return std::ranges::any_of(middlewareHostAliases(),
                                [&message](const HostAlias& known) { return message.contains(known.host); });
@@ -73,7 +85,7 @@ QString textFor(const std::exception_ptr& failure, const std::optional<FailoverS
         return QStringLiteral("中间件连接异常：TLS 握手失败，已尝试备用入口");
     if (containsAny(lower, {u"connection reset", u"connectionreset", u"reset by peer"}))
         return QStringLiteral("中间件连接异常：连接被对端重置，已尝试备用入口");
-    if (containsAny(lower, {u"timed out", u"timeout"}))
+    if (isTimeout(failure) || containsAny(lower, {u"timed out", u"timeout"}))
         return QStringLiteral("中间件连接异常：连接超时，已尝试备用入口");
     if (containsAny(lower, {u"failed host lookup", u"dns"}))
         return dnsText(summary);

@@ -48,6 +48,8 @@ Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope)
 
 Task<Json> ApiService::decision() {
     const std::optional<AirportProfile>& profile = m_services.airport.current();
+    if (profile && !profile->providerApiSelection)
+        co_await m_services.airportService.ensureContract();
     if (profile && profile->providerApiSelection)
         co_return *profile->providerApiSelection;
     const std::optional<Json> contract = profile ? profile->providerV3Contract : std::nullopt;

@@ -10,8 +10,6 @@ namespace {
 constexpr std::size_t mostUnresolved = 64;
 constexpr std::chrono::seconds longestRepeat = std::chrono::days(30);
 constexpr int invalidSession = 2001;
-// The service still works on the operation.
-constexpr int operationOpen = 4091;
 
 // These stay with the session under which they were first sent.
 bool isIdentityAction(std::string_view action) {
@@ -113,8 +111,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
         answer = co_await post(descriptor, mutation.parameters, scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
-        if (!failure.isBusinessError || failure.isIntegrityFailure || failure.code() == operationOpen ||
-            !mutation.matchesReceipt(failure.operationReceipt))
+        if (!failure.settles(mutation.operationId, mutation.createdAt))
             throw;
         refusal = std::current_exception();
     }

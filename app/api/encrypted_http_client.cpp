@@ -184,7 +184,10 @@ Task<Json> EncryptedHttpClient::queryUnder(Call call, IdentityKey key) {
     call.scope.ensureCurrent();
     noteEntryPoolVersion(answer.response);
     const qsizetype size = answer.response.body.size();
-    if (call.key && !member(call.request, "o") && size > largestUnjournaledAnswer)
+    const auto largestOfAction =
+        static_cast<qsizetype>(maxResponseBytes(vossik::key(actionOf(call.request))));
+    if (call.key && !member(call.request, "o") && size > largestUnjournaledAnswer &&
+        largestOfAction < largestUnjournaledAnswer)
         throw EnvelopeRefused(QStringLiteral("identity response exceeds size limit"),
                               EnvelopeRefused::Reason::integrity);
     log(QStringLiteral("v3 query -> %1, status=%2").arg(answer.url).arg(answer.response.status));

@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
+#include "identity/identifier_rule.h"
 
 namespace vossik {
 
@@ -29,28 +30,9 @@ QByteArray keyOf(const Json& record) {
     return key;
 }
 
-bool isBounded(const QString& text, qsizetype mostBytes) {
-    const auto isControl = [](QChar unit) {
-        return unit.unicode() < 0x20 || (unit.unicode() >= 0x7F && unit.unicode() < 0xA0);
-    };
-    return !text.isEmpty() && trimmedView(text).size() == text.size() && text.toUtf8().size() <= mostBytes &&
-           std::ranges::none_of(text, isControl);
-}
-
-void checkBounded(const QString& text, qsizetype mostBytes, const char* name) {
-    if (!isBounded(text, mostBytes))
-        throw ArgumentError(QLatin1StringView(name));
-}
-
 void require(bool condition, const char* text) {
     if (!condition)
         throw StateError(QLatin1StringView(text));
-}
-
-bool isUuid4(const QString& text) {
-    static const QRegularExpression form(
-        QStringLiteral("\\A[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}\\z"));
-    return form.match(text).hasMatch();
 }
 
 } // namespace
@@ -101,15 +83,15 @@ Json PersistedMutation::toJson() const {
 }
 
 void PersistedMutation::validate() const {
-    checkBounded(airportId, 128, "airportId");
-    checkBounded(deviceId, 64, "deviceId");
+    requireIdentifier(airportId, 128, "airportId");
+    requireIdentifier(deviceId, 64, "deviceId");
     if (!accountOwner.isEmpty())
-        checkBounded(accountOwner, 512, "accountOwner");
-    checkBounded(keyId, 128, "authorityKeyId");
+        requireIdentifier(accountOwner, 512, "accountOwner");
+    requireIdentifier(keyId, 128, "authorityKeyId");
     if (!key.isEmpty() && key.size() != aesKeySize)
         throw ArgumentError(QStringLiteral("authorityKey"));
     if (isSessionBound)
-        checkBounded(sessionToken, 4096, "authoritySessionToken");
+        requireIdentifier(sessionToken, 4096, "authoritySessionToken");
     else if (!sessionToken.isEmpty())
         throw ArgumentError(QStringLiteral("pre-auth authoritySessionToken"));
 
@@ -117,7 +99,7 @@ void PersistedMutation::validate() const {
     require(descriptor, "unknown persisted mutation action");
     require(descriptor->isDurable(), "non-durable action must not be persisted");
     require(isSessionBound == descriptor->requiresSession(), "persisted mutation route class mismatch");
-    require(isUuid4(operationId) && createdAt > 0, "invalid pending client mutation operation");
+    require(isOperationId(operationId) && createdAt > 0, "invalid pending client mutation operation");
     require(!parameters.contains("timestamp") && !parameters.contains("signature"),
             "persisted mutation params carry transport fields");
     require(requestFingerprint() == fingerprint, "persisted mutation fingerprint mismatch");
@@ -134,12 +116,6 @@ QString PersistedMutation::requestFingerprint() const {
 
 Json PersistedMutation::operation() const {
     return {{"id", operationId}, {"created_at", createdAt}};
-}
-
-bool PersistedMutation::matchesReceipt(const std::optional<Json>& receipt) const {
-    return receipt && textOf(member(*receipt, "state")) == u"completed" &&
-           textOf(member(*receipt, "id")) == operationId &&
-           intOf(member(*receipt, "created_at")) == createdAt;
 }
 
 } // namespace vossik

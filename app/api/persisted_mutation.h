@@ -31,8 +31,6 @@ struct PersistedMutation {
     QString requestFingerprint() const;
     // {"id", "created_at"}, as the service gets it.
     Json operation() const;
-    // Whether the service says that it is done with this operation.
-    bool matchesReceipt(const std::optional<Json>& receipt) const;
 };
 
 } // namespace vossik

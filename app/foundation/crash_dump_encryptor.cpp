@@ -66,27 +66,23 @@ Task<std::optional<QString>> CrashDumpEncryptor::encryptDump(QString path) {
 }
 
 Task<std::optional<QString>> CrashDumpEncryptor::decryptDump(QString path) {
-    if (!QFile::exists(path))
+    const QByteArray content = co_await onWorker([path] { return readFile(path); });
+    if (content.size() <= gcmNonceSize + gcmTagSize) {
+        m_log(QStringLiteral("[CrashDumpEnc] %1 too short to be a valid dump").arg(path));
         co_return std::nullopt;
-    try {
-        const QByteArray content = co_await onWorker([path] { return readFile(path); });
-        if (content.size() <= gcmNonceSize + gcmTagSize) {
-            m_log(QStringLiteral("[CrashDumpEnc] %1 too short to be a valid dump").arg(path));
-            co_return std::nullopt;
-        }
-        const QByteArray key = co_await m_key.get();
-        const std::optional<QByteArray> plaintext =
-            openAesGcm(key, content.first(gcmNonceSize),
-                       content.sliced(gcmNonceSize + gcmTagSize) + content.sliced(gcmNonceSize, gcmTagSize));
-        if (!plaintext)
-            throw FormatError(QStringLiteral("the content was changed, or sealed with another key"));
-        // A crash may have cut a character short; the rest is worth reading.
-        co_return QString::fromUtf8(*plaintext);
-    } catch (const std::exception&) {
-        m_log(QStringLiteral("[CrashDumpEnc] decrypt failed for %1: %2")
-                  .arg(path, errorText(std::current_exception())));
     }
-    co_return std::nullopt;
+    const QByteArray key = co_await m_key.get();
+    const std::optional<QByteArray> plaintext =
+        openAesGcm(key, content.first(gcmNonceSize),
+                   content.sliced(gcmNonceSize + gcmTagSize) + content.sliced(gcmNonceSize, gcmTagSize));
+    if (!plaintext) {
+        m_log(QStringLiteral("[CrashDumpEnc] decrypt failed for %1: the content was changed, or sealed with "
+                             "another key")
+                  .arg(path));
+        co_return std::nullopt;
+    }
+    // A crash may have cut a character short; the rest is worth reading.
+    co_return QString::fromUtf8(*plaintext);
 }
 
 } // namespace vossik

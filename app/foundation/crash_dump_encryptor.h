@@ -12,7 +12,8 @@ public:
     // The path of the encrypted file, "….enc" in place of "….txt". The plain file is wiped and deleted once
     // the disk has the other. None when there is nothing to encrypt or it failed; then the plain file stays.
     Task<std::optional<QString>> encryptDump(QString path);
-    // The text of an encrypted file, or none.
+    // The text of an encrypted file; none when it cannot be opened with the key and never will be. Fails when
+    // the file or the key cannot be read now.
     Task<std::optional<QString>> decryptDump(QString path);
 
 private:

@@ -240,6 +240,8 @@ Task<bool> CrashReporter::upload(Json report) {
 Task<> CrashReporter::processNativeCrashDumps() {
     for (const QString& path : pathsIn(m_services.coreFolder, coreFiles(".txt")))
         co_await m_services.encryptor.encryptDump(path);
+    if (!m_services.isAllowed())
+        co_return;
     const QStringList dumps = pathsIn(m_services.coreFolder, coreFiles(".enc"));
     if (dumps.isEmpty()) {
         log(QStringLiteral("No pending Rust crash dumps"));

@@ -18,6 +18,14 @@ QString CodedError::text() const {
     return QStringLiteral("%1(%2): %3").arg(typeName(), QString::number(m_code), message());
 }
 
+bool EncryptedHttpException::settles(const QString& operationId, std::int64_t createdAt) const {
+    constexpr int stillAtWork = 4091;
+    return isBusinessError && !isIntegrityFailure && code() != stillAtWork && operationReceipt &&
+           textOf(member(*operationReceipt, "state")) == u"completed" &&
+           textOf(member(*operationReceipt, "id")) == operationId &&
+           intOf(member(*operationReceipt, "created_at")) == createdAt;
+}
+
 DeviceLimitReached::DeviceLimitReached(QString message, std::optional<Json> data)
     : Error(std::move(message))
     , data(std::move(data)) {}

@@ -42,6 +42,9 @@ public:
     using CodedError::CodedError;
     QString typeName() const override { return QStringLiteral("EncryptedHttpException"); }
 
+    // Whether the service is done with this operation, so that a repeat would only get the same refusal.
+    bool settles(const QString& operationId, std::int64_t createdAt) const;
+
     bool isBusinessError = false;         // the service understood the call and refused it
     std::optional<Json> operationReceipt; // came with such a refusal
     bool isClockFailure = false;          // the answer's time is too far from ours

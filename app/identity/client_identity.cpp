@@ -1,6 +1,6 @@
 #include "identity/client_identity.h"
 
-#include "base/error.h"
+#include "foundation/failures.h"
 #include "identity/key_operations.h"
 
 namespace vossik {
@@ -72,7 +72,9 @@ Task<> ClientIdentity::settleAuthOperation(DeviceScope scope, std::optional<KeyB
     const std::optional<QString> keyId = textOf(member(*operation, "key_id"));
     if (!id || !keyId)
         throw StateError(QStringLiteral("identity journal malformed"));
-    if (bundle && id == bundle->completedAuthOperation)
+    // A sign-out is repeated under whatever key there is.
+    if ((bundle && id == bundle->completedAuthOperation) ||
+        textOf(member(*operation, "action")) == QStringLiteral("auth.logout"))
         co_return;
     if (bundle && keyId == bundle->key.id && bundle->key.expiresAt > unixSeconds(m_clock.now()))
         throw StateError(QStringLiteral("authentication operation must settle before key rotation"));
@@ -187,17 +189,15 @@ Task<RequestAuthority> ClientIdentity::requestAuthority(bool isForSession) {
     co_return authority;
 }
 
-Task<> ClientIdentity::changeBundle(RequestScope current, std::function<void(KeyBundle&)> change) {
+Task<> ClientIdentity::changeBundle(std::function<void(KeyBundle&)> change) {
     const DeviceScope scope = co_await deviceScope();
-    co_await m_identityStorage.change(
-        IdentitySlot::keyBundle, scope, [current, change](std::optional<Json>& entry) {
-            current.ensureSameConfiguration();
-            if (!entry)
-                throw StateError(QStringLiteral("scoped key bundle unavailable for authentication"));
-            KeyBundle bundle = KeyBundle::fromJson(*entry);
-            change(bundle);
-            entry = bundle.toJson();
-        });
+    co_await m_identityStorage.change(IdentitySlot::keyBundle, scope, [change](std::optional<Json>& entry) {
+        if (!entry)
+            throw StateError(QStringLiteral("scoped key bundle unavailable for authentication"));
+        KeyBundle bundle = KeyBundle::fromJson(*entry);
+        change(bundle);
+        entry = bundle.toJson();
+    });
 }
 
 Task<> ClientIdentity::commitSignIn(RequestScope current, SignedInAccount account,
@@ -207,7 +207,8 @@ Task<> ClientIdentity::commitSignIn(RequestScope current, SignedInAccount accoun
     const Lock::Guard guard = co_await m_lock.acquire();
     if (co_await m_operations->pending(co_await deviceScope()))
         throw StateError(QStringLiteral("key operation must settle before authentication"));
-    co_await changeBundle(current, [account, operation](KeyBundle& bundle) {
+    co_await changeBundle([current, account, operation](KeyBundle& bundle) {
+        current.ensureSameConfiguration();
         if (operation && operation->keyId != bundle.key.id)
             throw StateError(QStringLiteral("authentication response key was superseded"));
         bundle.accountOwner = account.owner;
@@ -223,7 +224,10 @@ Task<> ClientIdentity::commitSignIn(RequestScope current, SignedInAccount accoun
 Task<> ClientIdentity::commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation) {
     if (!co_await readBundle())
         co_return;
-    co_await changeBundle(current, [operation](KeyBundle& bundle) {
+    co_await changeBundle([current, operation](KeyBundle& bundle) {
+        // Also under a new configuration of the airport: it must keep nobody signed in.
+        if (!current.isCurrent())
+            throw SessionGenerationChanged();
         bundle.sessionToken.reset();
         bundle.refreshCredential.reset();
         bundle.completedAuthOperation = operation ? std::optional(operation->id) : std::nullopt;

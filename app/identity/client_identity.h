@@ -99,7 +99,7 @@ private:
     Task<> operateKey(DeviceScope scope, std::optional<KeyBundle> bundle, RequestScope current);
     Task<> dropRefreshCredential(DeviceScope scope);
     Task<std::optional<KeyBundle>> readBundle(DeviceScope scope);
-    Task<> changeBundle(RequestScope current, std::function<void(KeyBundle&)> change);
+    Task<> changeBundle(std::function<void(KeyBundle&)> change);
     Task<bool> isReadable(IdentitySlot slot, DeviceScope scope);
 
     IdentityStorage& m_identityStorage;

@@ -223,7 +223,10 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
     if (!m_isAuthenticated || isLeaving())
         co_return;
     mark("auth.optimistic.post_verify_tasks.schedule");
+    const std::uint64_t generation = m_services.session.currentGeneration();
     co_await restoreAccountOwner();
+    if (generation != m_services.session.currentGeneration())
+        co_return; // he has signed out meanwhile
     accountReady.emit({});
     if (mayConnect)
         m_services.autoConnect.run().detach();

@@ -17,7 +17,10 @@ Task<TrayQuitOutcome> ClientExit::quitFromTray() {
 }
 
 Task<TrayQuitOutcome> ClientExit::quit() {
+    // A connect that is still being prepared would come up in a program that ends.
+    m_services.epoch.beginTeardown();
     if (!co_await disconnect() && !co_await waitForTeardown()) {
+        m_services.epoch.endTeardown();
         log(QStringLiteral(
             "refusing to exit: the tunnel teardown is still unconfirmed and exit(0) would abandon "
             "it half-finished. The window is showing the disconnecting/retry state; quit again once "

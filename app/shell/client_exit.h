@@ -5,6 +5,7 @@
 #include "base/async/flow.h"
 #include "base/enumeration.h"
 #include "base/log_line.h"
+#include "tunnel/connection_epoch.h"
 
 namespace vossik {
 
@@ -15,6 +16,7 @@ public:
     struct Services {
         Clock& clock;
         LogLine log;
+        ConnectionEpoch& epoch;
         std::function<Task<bool>()> disconnect; // true when nothing of the connection is left
         std::function<Task<bool>(std::chrono::milliseconds limit)> awaitTeardownConfirmed;
         std::function<void()> showWindow;

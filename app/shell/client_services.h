@@ -321,8 +321,8 @@ struct ClientServices {
 
     // --- The system's proxy settings and the tunnel ---
 
-    const std::unique_ptr<WindowsSettings> windowsSettings = systemWindowsSettings();
-    SystemProxy systemProxy{{.windows = windowsSettings.get(),
+    WindowsSettings* const windowsSettings = systemWindowsSettings();
+    SystemProxy systemProxy{{.windows = windowsSettings,
                              .commands = commands,
                              .preferences = preferences,
                              .clock = clock,
@@ -401,8 +401,7 @@ struct ClientServices {
          .send = [this](ClientEvent event) { sendConnectionEvent(std::move(event)); },
          .recentFlows = [this](const auto&) { return reportContext.recentFlows(); },
          .sendFlows = [] {}}};
-    const std::unique_ptr<TunPlatform> tunPlatform = systemTunPlatform();
-    TunPreflight tunPreflight{{.platform = *tunPlatform,
+    TunPreflight tunPreflight{{.platform = systemTunPlatform(),
                                .commands = commands,
                                .clock = clock,
                                .program = QCoreApplication::applicationFilePath(),

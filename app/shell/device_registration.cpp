@@ -104,7 +104,7 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
     m_isLimitShown = true;
     const UiText explanation{u"请移除一台不再使用的设备后重试。",
                              u"Remove a device that you no longer use, then try again."};
-    const bool isWanted = co_await askToConfirm(
+    const bool isRemoved = co_await askToConfirm(
         &m_window, {.icon = Icon::laptop,
                     .title = &AppLocalizations::deviceLimitReached,
                     .message =
@@ -112,11 +112,11 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
                             const QString text = explanation.in(strings);
                             return message.isEmpty() ? text : message + QStringLiteral("\n\n") + text;
                         },
-                    .confirmLabel = {u"管理设备", u"Manage devices"},
+                    .confirmLabel = &AppLocalizations::retry,
                     .cancelLabel = &AppLocalizations::cancel});
     m_isLimitShown = false;
-    if (isWanted && manageDevices)
-        manageDevices();
+    if (isRemoved)
+        registerDevice().detach();
 }
 
 void DeviceRegistration::mark(const char* stage, const QString& detail) const {

@@ -17,9 +17,6 @@ public:
     // Never fails.
     Task<> registerDevice();
 
-    // Opens the account's devices, so that the user can remove one.
-    std::function<void()> manageDevices;
-
     TaskScope& taskScope() { return m_scope; }
 
 private:

@@ -97,6 +97,7 @@ void ShellWork::close() {
     m_services.autoConnect.cancel();
     m_entitlement.stop();
     m_services.nodes.clear();
+    m_services.refusedAccess.reset(); // the next account may have access
     account.clear();
 }
 

@@ -7,6 +7,7 @@
 #include "shell/startup_stages.h"
 #include "shell/title_strip.h"
 #include "ui/account/sign_in_screen.h"
+#include "ui/common/feedback_toast.h"
 
 #include <QVBoxLayout>
 
@@ -21,6 +22,7 @@ Startup::Startup(Engine& engine, ClientServices& services)
                services.assetFolder() + QStringLiteral("/icons/app_icon.ico"), services.clock, services.log)
     , m_exit({.clock = services.clock,
               .log = services.log,
+              .epoch = services.connectionEpoch,
               .disconnect = services.disconnect,
               .awaitTeardownConfirmed =
                   [&services](std::chrono::milliseconds limit) {
@@ -140,6 +142,13 @@ ScopedTask Startup::finishAfterFirstFrame() {
     }
     const Task<> subscriptions = loadUserSubscriptions();
     co_await openWindow();
+    if (m_services.preferences.isInMemory())
+        showAppSnackBar(
+            m_root,
+            {u"设置文件已损坏且无法替换：本次的更改在退出后会丢失",
+             u"The file of your settings is damaged and cannot be replaced: what you change now is "
+             u"lost when you quit."},
+            SnackBarKind::warning);
     co_await subscriptions;
 }
 

@@ -5,7 +5,6 @@
 #include "base/json.h"
 
 #include <array>
-#include <memory>
 
 namespace vossik {
 
@@ -100,7 +99,8 @@ public:
     virtual QStringList listEntryNames() = 0;
 };
 
-// Those of this computer; null where it does not run Windows.
-std::unique_ptr<WindowsSettings> systemWindowsSettings();
+// Those of this computer; null where it does not run Windows. They last as long as the program, because a
+// worker may still be in one of these calls when the client is gone.
+WindowsSettings* systemWindowsSettings();
 
 } // namespace vossik

@@ -2,7 +2,7 @@
 
 namespace vossik {
 
-std::unique_ptr<WindowsSettings> systemWindowsSettings() {
+WindowsSettings* systemWindowsSettings() {
     return nullptr;
 }
 

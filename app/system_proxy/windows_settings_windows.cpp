@@ -210,8 +210,9 @@ private:
 
 } // namespace
 
-std::unique_ptr<WindowsSettings> systemWindowsSettings() {
-    return std::make_unique<SystemWindowsSettings>();
+WindowsSettings* systemWindowsSettings() {
+    static SystemWindowsSettings settings;
+    return &settings;
 }
 
 } // namespace vossik

@@ -21,7 +21,8 @@ public:
     // Starts a program as administrator; Windows asks the user first.
     virtual ElevatedRestart startElevated(const QString& program, const QString& arguments) = 0;
 };
-std::unique_ptr<TunPlatform> systemTunPlatform();
+// Lasts as long as the program, because a worker may still ask it when the client is gone.
+TunPlatform& systemTunPlatform();
 
 class TunPreflight {
 public:

@@ -15,8 +15,9 @@ public:
 
 } // namespace
 
-std::unique_ptr<TunPlatform> systemTunPlatform() {
-    return std::make_unique<LinuxTunPlatform>();
+TunPlatform& systemTunPlatform() {
+    static LinuxTunPlatform platform;
+    return platform;
 }
 
 } // namespace vossik

@@ -54,8 +54,9 @@ public:
 
 } // namespace
 
-std::unique_ptr<TunPlatform> systemTunPlatform() {
-    return std::make_unique<WindowsTunPlatform>();
+TunPlatform& systemTunPlatform() {
+    static WindowsTunPlatform platform;
+    return platform;
 }
 
 } // namespace vossik

@@ -126,16 +126,22 @@ TEST_F(QrLoginTest, RecoversFromARefusedKeyOncePerPanel) {
 }
 
 TEST_F(QrLoginTest, GoesOnAskingAfterAFailure) {
-    const auto client = open();
     service.control({{"fault", "status"}, {"status", 503}, {"for", "qr.status"}});
-    pass(*client);
+    const auto client = open();
     EXPECT_EQ(failureOf(*client), "查询桌面登录状态失败，服务暂时不可用，请稍后重试");
     pass(*client);
     EXPECT_EQ(failureOf(*client), "none");
 
+    const auto expectEnd = [&] {
+        pass(*client);
+        EXPECT_EQ(failureOf(*client), "二维码所属设备、机场或登录代际已变化，请重新生成");
+    };
     client->generation.advance();
-    pass(*client);
-    EXPECT_EQ(failureOf(*client), "二维码所属设备、机场或登录代际已变化，请重新生成");
+    expectEnd();
+    client->flow.generate();
+    client->waitUntilQuiet();
+    await(client->airportService.reload());
+    expectEnd();
 }
 
 } // namespace vossik

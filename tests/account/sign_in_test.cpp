@@ -113,8 +113,18 @@ TEST_F(SignInTest, TellsTheServiceLaterThatTheUserLeft) {
     EXPECT_EQ(openSessions(), 1);
 
     client->http.isOffline = false;
+    service.control({{"event", "forget_keys"}});
     login(*client, QStringLiteral("second@example.com"));
     EXPECT_EQ(openSessions(), 1);
+}
+
+// The service repeats its answer to an operation that it has settled.
+TEST_F(SignInTest, AsksAnewAfterARefusalThatIsSettled) {
+    const auto client = start();
+    service.control({{"fault", "business"}, {"code", 4290}, {"message", "later"}, {"for", "auth.login"}});
+    EXPECT_THROW(login(*client), EncryptedHttpException);
+    EXPECT_FALSE(
+        await(client->records.read(IdentitySlot::authOperations, await(client->identity.deviceScope()))));
 }
 
 TEST_F(SignInTest, GetsANewKeyWhenTheServiceForgotIt) {

@@ -95,6 +95,8 @@ TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetworkUntilTheServiceSaysNo)
     EXPECT_TRUE(offline.subject.isServedFromCache());
     EXPECT_EQ(offline.airport.serviceOrigin(), QStringLiteral("https://a.example"));
     EXPECT_TRUE(offline.airport.current()->providerApiSelection);
+    // The check at the start runs again when it took too long.
+    EXPECT_FALSE(finish(offline.subject.ensureConfig()));
 
     // A configuration in force outlives the network, but not the airport.
     EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::networkError);

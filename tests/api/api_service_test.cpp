@@ -350,8 +350,9 @@ TEST_F(ApiServiceTest, SendsNoChangeThatTheServiceOrTheUserCannotStandFor) {
     AirportProfile silent;
     silent.airportId = road.airport.effectiveAirportId();
     road.airport.acceptConfig(silent, QStringLiteral("https://a.example"));
+    service.interfere = [](const HttpRequest&) { return page(404, {}); };
     EXPECT_THROW(road.ask(QStringLiteral("user.redeem")), ProviderV3ContractIncompatibility);
-    EXPECT_TRUE(service.requests.empty());
+    EXPECT_TRUE(service.opened.empty());
 }
 
 } // namespace vossik

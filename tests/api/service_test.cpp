@@ -42,6 +42,14 @@ TEST_F(ServiceTest, AnswersASignedInClientThroughFaultsThatPass) {
     client->ask("user.info");
 }
 
+TEST_F(ServiceTest, AsksForTheContractAgainWhenItDidNotCome) {
+    AirportProfile profile = *client->airport.current();
+    profile.providerV3Contract.reset();
+    profile.providerApiSelection.reset();
+    client->airport.setConfig(profile);
+    EXPECT_TRUE(client->ask("auth.send_verify", {{"e", "b@example.com"}}).is_object());
+}
+
 TEST_F(ServiceTest, TakesReportsOfErrorsAndCrashes) {
     TelemetrySender sender(client->api);
     const Json event = {{"event_id", "event-1"}, {"event_type", "operational_error"}, {"timestamp", 1}};

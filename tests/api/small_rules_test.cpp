@@ -57,6 +57,8 @@ TEST(ApiErrorTexts, TellUsersWhatTheyCanDo) {
     const auto limit = std::make_exception_ptr(DeviceLimitReached(QStringLiteral("x"), {}));
     EXPECT_EQ(userFacingApiErrorText(limit, {}, false, QStringLiteral("x"), {}),
               QStringLiteral("请求失败，请稍后重试"));
+    const auto late = std::make_exception_ptr(TimeoutError(QStringLiteral("HTTP request deadline expired")));
+    EXPECT_TRUE(userFacingApiErrorText(late, {}, false, QStringLiteral("x"), {}).contains(text("连接超时")));
     EXPECT_EQ(userFacingApiErrorText({}, {}, false, {}, {}), QStringLiteral("操作失败，请稍后重试"));
     const QList<HostAlias> aliases = middlewareHostAliases();
     ASSERT_EQ(aliases.size(), 2);

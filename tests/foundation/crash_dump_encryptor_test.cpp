@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "tests/foundation/test_client.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <gtest/gtest.h>
 
@@ -33,4 +34,12 @@ TEST(CrashDumpEncryptor, LeavesOnlyTheEncryptedFile) {
         EXPECT_TRUE(client.lines.last().contains(QLatin1StringView(line))) << length;
     }
     EXPECT_EQ(await(encryptor.encryptDump(plain)), std::nullopt);
+
+    // With the key out of reach nobody can say that the file is worthless.
+    writeFileDurably(encrypted, content);
+    const QTemporaryDir closed;
+    QDir(closed.path()).mkdir(QStringLiteral("p.json"));
+    TestClient other(closed);
+    CrashDumpEncryptor keyless(other.storage, other.random, other.log);
+    EXPECT_THROW(await(keyless.decryptDump(encrypted)), std::exception);
 }

@@ -30,6 +30,7 @@ protected:
     const QString dumps = folder.filePath(QStringLiteral("vlk_crash"));
     TestClient client{folder};
     ReportingService service;
+    bool isAllowed = true;
     FakeReportContext context;
     Breadcrumbs breadcrumbs{client.clock};
     CrashDumpEncryptor encryptor{client.storage, client.random, client.log};
@@ -39,7 +40,7 @@ protected:
                            .encryptor = encryptor,
                            .breadcrumbs = breadcrumbs,
                            .log = client.log,
-                           .isAllowed = [] { return true; },
+                           .isAllowed = [this] { return isAllowed; },
                            .operatingSystemVersion = QStringLiteral("10"),
                            .reportFolder = reports,
                            .coreFolder = dumps}};
@@ -88,6 +89,11 @@ TEST_F(CrashReporterTest, SendsTheCrashFilesOfTheCore) {
     await(crashes.processNativeCrashDumps());
     EXPECT_EQ(files(dumps), QStringList({QStringLiteral("other.txt"), QStringLiteral("rust-panic-1.enc")}));
     service.isDown = false;
+    service.calls.sent.clear();
+    isAllowed = false;
+    await(crashes.processNativeCrashDumps());
+    EXPECT_TRUE(service.calls.sent.empty());
+    isAllowed = true;
     await(crashes.processNativeCrashDumps());
     EXPECT_EQ(files(dumps), QStringList(QStringLiteral("other.txt")));
     const Json& report = service.calls.sent.back().second;

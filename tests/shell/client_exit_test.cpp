@@ -24,6 +24,7 @@ struct ClientExitTest : testing::Test {
         co_return isConfirmedLater;
     }
     Task<> finishWriting() {
+        EXPECT_FALSE(epoch.isCurrent(epoch.current())) << "somebody could still connect";
         steps += QStringLiteral("write");
         co_return;
     }
@@ -36,6 +37,7 @@ struct ClientExitTest : testing::Test {
     }
 
     FakeClock clock;
+    ConnectionEpoch epoch;
     QStringList steps;
     bool isConfirmed = true;
     bool isConfirmedLater = false;
@@ -43,6 +45,7 @@ struct ClientExitTest : testing::Test {
     ClientExit client{
         {.clock = clock,
          .log = [](const QString&) {},
+         .epoch = epoch,
          .disconnect = [this] { return disconnect(); },
          .awaitTeardownConfirmed = [this](std::chrono::milliseconds limit) { return awaitTeardown(limit); },
          .showWindow = [this] { steps += QStringLiteral("show"); },
@@ -67,6 +70,7 @@ TEST_F(ClientExitTest, WaitsForAConnectionThatTakesItsTime) {
 TEST_F(ClientExitTest, StaysWhileTheConnectionMayStillStand) {
     failure = std::make_exception_ptr(StateError(QStringLiteral("stuck")));
     EXPECT_EQ(quit(), QStringLiteral("deferredTeardownUnfinished: disconnect show wait"));
+    EXPECT_TRUE(epoch.isCurrent(epoch.current()));
     failure = {};
     steps.clear();
     EXPECT_EQ(quit(), QStringLiteral("exited: disconnect write close"));

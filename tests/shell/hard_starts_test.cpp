@@ -1,6 +1,9 @@
 // Starts and ends at bad moments: there is always a screen that works or says what is wrong, and a way out.
 #include "tests/shell/whole_client.h"
 
+#include <fstream>
+#include <sys/stat.h>
+
 namespace vossik {
 
 using namespace std::chrono_literals;
@@ -73,6 +76,25 @@ TEST_F(HardStartsTest, CanBeQuitFromAnywhere) {
         passTimeUntil([this] { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); });
         EXPECT_FALSE(client->fakes.windowManager.preventClose);
     }
+}
+
+// A file that gives no answer, as on a drive that hangs.
+TEST_F(HardStartsTest, TellOnceOfAStageThatHangs) {
+    QFile::remove(preferencesFile());
+    ASSERT_EQ(mkfifo(preferencesFile().toLocal8Bit().constData(), 0600), 0);
+    makeClient().start();
+    settle();
+    clock.advance(26s);
+    {
+        std::ofstream answer(preferencesFile().toStdString());
+        writeFileDurably(preferencesFile(), "{}"); // the next who reads it finds a plain file
+        answer << "{}";
+    }
+    passTimeUntil([this] { return client->startup->gate().state().screen == Screen::signIn; });
+    clock.advance(26s);
+    for (const char* line : {"startup.prerequisite.slow | stage=preferences-recovery threshold_ms=20000",
+                             "startup.report | startup_timeout"})
+        EXPECT_EQ(client->printed.filter(QString::fromUtf8(line)).size(), 1) << line;
 }
 
 } // namespace vossik

@@ -30,6 +30,7 @@ struct WholeClient {
     ~WholeClient() {
         finishRequests();
         startup.reset();
+        await(services.finishWriting());
     }
 
     // As the runner starts it.

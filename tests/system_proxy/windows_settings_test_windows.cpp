@@ -15,7 +15,7 @@ class WindowsSettingsTest : public testing::Test {
 protected:
     static QString key() { return WindowsSettings::internetSettingsKey; }
 
-    std::unique_ptr<WindowsSettings> settings = systemWindowsSettings();
+    WindowsSettings* const settings = systemWindowsSettings();
 };
 
 } // namespace
@@ -62,7 +62,7 @@ TEST_F(WindowsSettingsTest, TheClientSetsItsProxyAndGivesTheSettingsBack) {
     QStringList log;
     const auto note = [&log](const QString& line) { log += line; };
     SystemCommandRunner commands(clock, note);
-    SystemProxy proxy({.windows = settings.get(),
+    SystemProxy proxy({.windows = settings,
                        .commands = commands,
                        .preferences = preferences,
                        .clock = clock,

@@ -53,7 +53,9 @@ echo "Tests under Wine"
   # Wine takes the first four letters from these names, and drops all that begin with QT_.
   export WINEPATH WINEQT_QPA_PLATFORM=offscreen WINEQT_FORCE_STDERR_LOGGING=1
   export WINEQT_QPA_FONTDIR='Z:\usr\share\fonts\truetype\dejavu'
-  ctest --test-dir "$build" -j"$(nproc)" --output-on-failure 9>&-
+  # The rooms above these have nothing that only Windows has, and are tried on Linux.
+  others='account|connection|journeys|nodes|rule_subscriptions|shell|tunnel|ui_.*'
+  ctest --test-dir "$build" -E "^($others)\$" -j"$(nproc)" --output-on-failure 9>&-
 )
 
 echo "The packaged program"

@@ -213,7 +213,6 @@ Task<VerificationOutcome> SessionVerification::tearDown() {
     }
     mark(QStringLiteral("auth.session.teardown.start"), reason);
     m_services.session.reset();
-    m_services.stopRuleRefresh();
     TeardownResult result;
     try {
         result = co_await m_services.teardown.run([this] { return clearAccount(); });

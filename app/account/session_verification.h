@@ -45,7 +45,6 @@ public:
         ClientIdentity& identity;
         AccountTeardown& teardown;
         Task<> httpReady; // ends when requests can be sent
-        std::function<void()> stopRuleRefresh;
         StartupTrace& trace;
         Clock& clock;
         LogLine log;

@@ -20,7 +20,6 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
                       .identity = services.identity,
                       .teardown = m_boundary,
                       .httpReady = services.httpReady.task(),
-                      .stopRuleRefresh = [] {},
                       .trace = services.trace,
                       .clock = services.clock,
                       .log = services.log})

@@ -40,7 +40,6 @@ struct SessionVerificationTest : AccountBench {
                                       .identity = client.identity,
                                       .teardown = teardown,
                                       .httpReady = ready(),
-                                      .stopRuleRefresh = [] {},
                                       .trace = trace,
                                       .clock = clock,
                                       .log = logLine}};
@@ -108,7 +107,6 @@ TEST_F(SessionVerificationTest, WaitsNoLongerThanTheStartAllows) {
                                  .identity = client.identity,
                                  .teardown = teardown,
                                  .httpReady = notReady.task(),
-                                 .stopRuleRefresh = [] {},
                                  .trace = trace,
                                  .clock = clock,
                                  .log = logLine});

@@ -9,14 +9,6 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 struct RootShellTest : WholeClientTest {
-    void signIn() {
-        makeClient().start();
-        passTimeUntil([this] { return gate().state().screen != AuthGate::Screen::checking; });
-        await(
-            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
-        await(gate().completeLogin());
-        client->finishRequests();
-    }
     AuthGate& gate() { return client->startup->gate(); }
     RootShell* shell() const { return client->view.root().findChild<RootShell*>(); }
     void press(const char* name) const {

@@ -10,6 +10,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_plugins.h"
+#include "tests/support/fake_windows_settings.h"
 
 #include <QFileInfo>
 #include <QTemporaryDir>
@@ -25,9 +26,12 @@ struct WholeClient {
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
                .serviceAddresses = {QString::fromStdString(service.origin())},
-               .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
+               .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
+               .windowsSettings = &windowsSettings},
               fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
     ~WholeClient() {
+        if (isLastOfProcess)
+            return;
         finishRequests();
         startup.reset();
         await(services.finishWriting());
@@ -55,7 +59,10 @@ struct WholeClient {
         return names;
     }
 
+    // The process ends with it, as that of a real client does: what is under way then is never finished.
+    bool isLastOfProcess = false;
     QStringList printed;
+    FakeWindowsSettings windowsSettings;
     FakePlugins fakes;
     SecureRandom random;
     View view{1280, 720};
@@ -82,6 +89,16 @@ struct WholeClientTest : testing::Test {
         client.reset();
         client = std::make_unique<WholeClient>(folder.path(), clock, service);
         return *client;
+    }
+
+    void signIn() {
+        makeClient().start();
+        AuthGate& gate = client->startup->gate();
+        passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
+        await(
+            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(gate.completeLogin());
+        client->finishRequests();
     }
 
     // Lets virtual time pass, but not while an answer of the service is on its way.

@@ -46,7 +46,8 @@
 
 namespace vossik {
 
-// What tells one client from another: where its files lie, which service it asks, and whose settings it changes.
+// What tells one client from another: where its files lie, which service it asks, and whose settings it
+// changes.
 struct ClientPlace {
     QString programFolder;
     QString supportFolder; // the user's own; nobody else writes there

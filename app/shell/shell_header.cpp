@@ -58,7 +58,7 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
     , m_branding(branding)
     , m_logo(new BrandLogo(fetchImage, {.size = 32, .radius = 10, .letterSize = 17}))
     , m_tabs(new ShellTabs(ShellTabs::Form::header, pages)) {
-    setFixedHeight(60);
+    setFixedHeight(usualHeight);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(18, 0, 12, 0);
     row->setSpacing(0);

@@ -8,6 +8,7 @@
 #include "shell/title_strip.h"
 #include "ui/account/sign_in_screen.h"
 #include "ui/common/feedback_toast.h"
+#include "ui/common/title_bar.h"
 
 #include <QVBoxLayout>
 
@@ -34,6 +35,9 @@ Startup::Startup(Engine& engine, ClientServices& services)
 
 Startup::~Startup() {
     delete m_root;
+    delete m_title;
+    // Dialogs have closed with the page that they belong to, but may still refer to services.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
 void Startup::run() {
@@ -82,9 +86,12 @@ void Startup::buildScreens() {
     layout->setContentsMargins({});
     layout->setSpacing(0);
     m_title = new TitleStrip(m_services.plugins.windowManager);
+    m_title->setFixedHeight(TitleStrip::usualHeight);
     layout->addWidget(m_title);
     layout->addWidget(m_root);
     QWidget& window = *view.window();
+    setTitleBar(window, [this] { return new TitleStrip(m_services.plugins.windowManager); });
+    showTitle(true);
     setErrorDisplay(window, m_services.errorDisplay);
     m_services.screen = m_root;
     m_services.endProcess = [this] { m_exit.end().detach(); };
@@ -123,7 +130,12 @@ QWidget* Startup::makeShell() {
     return new RootShell(m_services, *m_work, *m_gate,
                          {.show = [this] { m_window.showAndFocus(); },
                           .quit = [this] { quit(); },
-                          .setTitleVisible = [this](bool isVisible) { m_title->setVisible(isVisible); }});
+                          .setTitleVisible = [this](bool isVisible) { showTitle(isVisible); }});
+}
+
+void Startup::showTitle(bool isVisible) {
+    m_title->setVisible(isVisible);
+    setTitleBarHeight(*m_title->window(), isVisible ? TitleStrip::usualHeight : ShellHeader::usualHeight);
 }
 
 ScopedTask Startup::finishAfterFirstFrame() {

@@ -35,6 +35,8 @@ private:
     void buildScreens();
     QWidget* makeSignInScreen();
     QWidget* makeShell();
+    // Where the page has no title bar of its own.
+    void showTitle(bool isVisible);
     ScopedTask finishAfterFirstFrame();
     Task<> loadUserSubscriptions();
     ScopedTask openWindow();

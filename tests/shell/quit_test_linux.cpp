@@ -1,5 +1,6 @@
-// The user quits in the middle of something: the program ends soon, and leaves his computer as it was. Each case
-// ends a process of its own, as the runner ends the client's, so that the sanitizers see what goes with it.
+// The user quits in the middle of something: the program ends soon, and leaves his computer as it was. Each
+// case ends a process of its own, as the runner ends the client's, so that the sanitizers see what goes with
+// it.
 #include "tests/shell/whole_client.h"
 
 #include <QDeadlineTimer>
@@ -24,9 +25,8 @@ struct QuitTest : WholeClientTest {
     void connect() {
         startConnecting();
         passTimeUntil([this] { return isProxySet(); });
-        passTimeUntil([this] {
-            return client->services.connection.shown().status == ConnectionStatus::connected;
-        });
+        passTimeUntil(
+            [this] { return client->services.connection.shown().status == ConnectionStatus::connected; });
     }
 
     static WinInetConnectionConfig settingsOfUser() {
@@ -48,8 +48,8 @@ struct QuitTest : WholeClientTest {
             runUntil([&] { return isClosed() || step.hasExpired(); });
             clock.advance(100ms);
         }
-        const char* const fault = clock.steady() - begin > 10s                   ? "It takes too long."
-                                  : client->fakes.windowManager.preventClose     ? "The window stays."
+        const char* const fault = clock.steady() - begin > 10s                     ? "It takes too long."
+                                  : client->fakes.windowManager.preventClose       ? "The window stays."
                                   : client->services.coreService.state().isRunning ? "The core still runs."
                                   : isProxySet() ? "The user has lost his settings."
                                                  : nullptr;

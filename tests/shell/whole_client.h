@@ -13,11 +13,25 @@
 #include "tests/support/fake_windows_settings.h"
 
 #include <QFileInfo>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace vossik {
+
+// For a connection beside those of other tests on this computer: nobody listens there.
+struct FreePorts {
+    FreePorts() {
+        QTcpServer first, second; // at the same time, so that they differ
+        first.listen(QHostAddress::LocalHost);
+        second.listen(QHostAddress::LocalHost);
+        socks = first.serverPort();
+        http = second.serverPort();
+    }
+    int socks = 0;
+    int http = 0;
+};
 
 struct WholeClient {
     WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
@@ -98,6 +112,7 @@ struct WholeClientTest : testing::Test {
         await(
             client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
         await(gate.completeLogin());
+        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
         client->finishRequests();
     }
 
@@ -108,6 +123,7 @@ struct WholeClientTest : testing::Test {
     }
 
     QTemporaryDir folder;
+    const FreePorts ports;
     FakeClock clock;
     standin::Service service;
     std::unique_ptr<WholeClient> client;

@@ -30,7 +30,7 @@ Startup::Startup(Engine& engine, ClientServices& services)
                       return services.coreService.awaitCleanupConfirmed(limit);
                   },
               .showWindow = [this] { m_window.showAndFocus(); },
-              .finishWriting = [&services] { return services.finishWriting(); },
+              .finishWriting = [this] { return finishWriting(); },
               .closeWindow = [this] { m_window.closeForGood(); }}) {}
 
 Startup::~Startup() {
@@ -77,6 +77,11 @@ Task<> Startup::prepareHttp() {
     }
     co_await trust.end();
     m_services.httpReady.complete();
+}
+
+Task<> Startup::finishWriting() {
+    co_await m_window.finishSaving();
+    co_await m_services.finishWriting();
 }
 
 void Startup::buildScreens() {
@@ -201,7 +206,7 @@ void Startup::beginTray() {
     // The user still sees the client's window go, and its icon stay.
     m_window.onClose([this] {
         if (m_gate->isSignedIn())
-            m_services.plugins.windowManager.hide();
+            m_window.hide().detach();
         else
             quit();
     });
@@ -214,8 +219,9 @@ void Startup::listenForPowerEvents() {
                 m_services.coreService.checkSoon();
             result.success();
         });
-    m_services.plugins.windowManager.beforeSessionEnds = [&services = m_services]() -> Task<> {
-        return services.leaveSystem();
+    m_services.plugins.windowManager.beforeSessionEnds = [this] {
+        m_window.finishSaving().detach();
+        return m_services.leaveSystem();
     };
 }
 

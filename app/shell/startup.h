@@ -32,6 +32,7 @@ public:
 
 private:
     Task<> prepareHttp();
+    Task<> finishWriting();
     void buildScreens();
     QWidget* makeSignInScreen();
     QWidget* makeShell();

@@ -36,6 +36,17 @@ TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
     EXPECT_FALSE(std::ranges::any_of(menu, [](const auto& item) { return item.label == u"Connect"; }));
 }
 
+TEST_F(RootShellTest, AsksForTheAccountAgainAfterAnOrder) {
+    signIn();
+    auto* frame = shell()->findChild<ShellFrame*>();
+    const auto isAsking = [this] { return client->services.connections.isLending(); };
+    Q_EMIT frame->subPageLeft(ShellSubPage::tools);
+    settle();
+    EXPECT_FALSE(isAsking());
+    Q_EMIT frame->subPageLeft(ShellSubPage::checkout);
+    runUntil(isAsking);
+}
+
 TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     signIn();
     press("home_connect_button");

@@ -99,6 +99,8 @@ Task<> AccountBoundary::leaveReports(QString reason) {
 
 Task<> AccountBoundary::forgetAccountData() {
     co_await m_services.connection.leaveAccount();
+    co_await m_services.settings.leaveAccount();
+    co_await m_services.mutations.leaveAccount();
     co_await m_services.clearAccountCaches();
 }
 

@@ -1,4 +1,5 @@
 #include "tests/connection/connection_bench.h"
+#include "tests/support/refused_file.h"
 
 namespace vossik {
 namespace {
@@ -255,6 +256,15 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+}
+
+TEST_F(ConnectionControllerTest, TellsOfAModeThatIsNotSaved) {
+    finish(controller->toggle());
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("p.json"))));
+    finish(controller->changeTunnelMode(TunnelMode::proxyOnly));
+    EXPECT_TRUE(view.notices.last().contains(QStringLiteral("could not be saved")));
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_EQ(system.ourPort, std::nullopt) << "the new mode holds all the same";
 }
 
 class WithoutCoreTest : public ConnectionBench {

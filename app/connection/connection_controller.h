@@ -67,6 +67,7 @@ private:
 
     void refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason);
     void refusePaused(const AttemptPtr& attempt, const ServicePause& pause);
+    void refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario);
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);
@@ -80,7 +81,6 @@ private:
 
     Task<> offerElevation(ServerNode node, QString traceId);
     Task<> rememberForRestart(ServerNode node);
-    Task<> leaveForRestart();
     void log(const QString& line) const { m_around.log(QStringLiteral("[ConnectionMixin] ") + line); }
 
     const ConnectionSurroundings m_around;

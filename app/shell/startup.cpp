@@ -99,13 +99,15 @@ void Startup::buildScreens() {
     showTitle(true);
     setErrorDisplay(window, m_services.errorDisplay);
     m_services.screen = m_root;
-    m_services.endProcess = [this] { m_exit.end().detach(); };
+    m_services.quit = [this] { return quit(); };
 
     mark(QStringLiteral("auth_gate.init_state"));
     m_gate = std::make_unique<AuthGate>(m_services, m_reports,
                                         m_prerequisiteSteps.recoverTunnel(*m_prerequisites));
     m_work = std::make_unique<ShellWork>(m_services, *m_gate);
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
+    m_serviceReturned =
+        m_deviceRegistration->serviceReturned.listen([this](const auto&) { m_work->catchUp(); });
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
     m_screens =
@@ -134,7 +136,7 @@ QWidget* Startup::makeSignInScreen() {
 QWidget* Startup::makeShell() {
     return new RootShell(m_services, *m_work, *m_gate,
                          {.show = [this] { m_window.showAndFocus(); },
-                          .quit = [this] { quit(); },
+                          .quit = [this] { quit().detach(); },
                           .setTitleVisible = [this](bool isVisible) { showTitle(isVisible); }});
 }
 
@@ -202,13 +204,14 @@ ScopedTask Startup::openWindow() {
 void Startup::beginTray() {
     const auto& brand = m_services.branding.brand();
     m_services.plugins.localNotifications.setUp(brand ? brand->appName : QStringLiteral("vossik"));
-    m_services.tray.initAtStart({.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
+    m_services.tray.initAtStart(
+        {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit().detach(); }});
     // The user still sees the client's window go, and its icon stay.
     m_window.onClose([this] {
         if (m_gate->isSignedIn())
             m_window.hide().detach();
         else
-            quit();
+            quit().detach();
     });
 }
 
@@ -225,8 +228,8 @@ void Startup::listenForPowerEvents() {
     };
 }
 
-void Startup::quit() {
-    m_exit.quitFromTray().detach();
+Task<bool> Startup::quit() {
+    co_return co_await m_exit.quitFromTray() == TrayQuitOutcome::exited;
 }
 
 void Startup::mark(const QString& stage, const QString& detail) {

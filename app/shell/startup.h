@@ -25,8 +25,9 @@ public:
     void run();
 
     AuthGate& gate() { return *m_gate; }
-    // Ends the program once nothing of a connection is left.
-    void quit();
+    // Ends the program once nothing of a connection is left. False when that does not come about, and the
+    // program stays.
+    Task<bool> quit();
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -61,6 +62,7 @@ private:
     std::unique_ptr<ShellWork> m_work;
     std::unique_ptr<ClientWindow> m_screens;
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;
+    Subscription m_serviceReturned;
     std::unique_ptr<LoginLinks> m_loginLinks;
     TaskScope m_scope;
 };

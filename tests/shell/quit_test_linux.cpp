@@ -53,7 +53,7 @@ struct QuitTest : WholeClientTest {
     [[noreturn]] void quitAfter(const std::function<void()>& reach) {
         reach();
         const auto begin = clock.steady();
-        client->startup->quit();
+        client->startup->quit().detach();
         liveUntil([this] { return isClosed(); });
         const char* const fault = clock.steady() - begin > 40s                     ? "It takes too long."
                                   : client->fakes.windowManager.preventClose       ? "The window stays."

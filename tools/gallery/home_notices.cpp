@@ -8,6 +8,7 @@
 #include "ui/home/status_banners.h"
 #include "ui/home/update_dialog.h"
 
+#include <QApplication>
 #include <QTemporaryDir>
 
 namespace vossik {
@@ -87,21 +88,25 @@ ConnectionHistoryRecord session(const QString& node, int day) {
 
 QWidget* history(QWidget* window, int count) {
     struct Demo : QObject {
-        QTemporaryDir folder;
+        Demo()
+            : QObject(qApp) {} // the disk is at work for longer than the page is shown
+        const QTemporaryDir folder;
         SystemClock clock;
         PreferencesStore preferences{folder.filePath(QStringLiteral("preferences.json")),
                                      [](const QString&) {}};
         SettingsService settings{preferences, clock, [](const QString&) {}, [](const QString&) {}};
     };
-    auto* demo = new Demo;
-    for (int i = 1; i <= count; ++i)
-        demo->settings
-            .addConnectionHistory(
-                session(i % 3 ? QStringLiteral("Tokyo %1").arg(i) : QStringLiteral("香港 IEPL"), i))
-            .detach();
-    auto* page = new ConnectionHistoryPage(demo->settings, window);
-    QObject::connect(page, &QObject::destroyed, demo, &QObject::deleteLater);
-    return page;
+    static std::map<int, Demo*> demos;
+    Demo*& demo = demos[count];
+    if (!demo) {
+        demo = new Demo;
+        for (int i = 1; i <= count; ++i)
+            demo->settings
+                .addConnectionHistory(
+                    session(i % 3 ? QStringLiteral("Tokyo %1").arg(i) : QStringLiteral("香港 IEPL"), i))
+                .detach();
+    }
+    return new ConnectionHistoryPage(demo->settings, window);
 }
 
 QWidget* detail(QWidget* window) {

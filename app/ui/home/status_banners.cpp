@@ -52,7 +52,9 @@ Banner* manualProxyNotice(const ManualProxy& proxy) {
     auto* banner = new Banner(
         always(0xB37B00), Icon::warning,
         [proxy](const AppLocalizations& strings) {
-            const QString text = manualProxyText(proxy, strings);
+            QString text = manualProxyText(proxy, strings);
+            for (const QString& kind : {QStringLiteral("HTTP"), QStringLiteral("SOCKS")})
+                text.replace(kind + u' ', kind + QChar::Nbsp); // stays in one line with its address
             return proxy.reason.isEmpty() ? text : text + u'\n' + strings.reason(proxy.reason);
         },
         &AppLocalizations::connectedManualProxyNeeded, Banner::Fill::solid);

@@ -61,8 +61,8 @@ TEST_F(Notices, FollowTheConnection) {
     core.set(state);
     EXPECT_THAT(seen(), ElementsAre("Connected — manual proxy setup needed",
                                     "System proxy is inactive or could not be verified. Connections are "
-                                    "retained. Set your app proxy manually: HTTP 127.0.0.1:21081 · SOCKS "
-                                    "127.0.0.1:21080\nReason: policy"));
+                                    "retained. Set your app proxy manually: HTTP\u00a0127.0.0.1:21081 · "
+                                    "SOCKS\u00a0127.0.0.1:21080\nReason: policy"));
 
     window.findChild<Banner*>()->findChild<QPushButton*>()->click();
     state.node = ServerNode({.name = QStringLiteral("Tokyo")});

@@ -48,6 +48,15 @@ static QString manualProxyText(const ManualProxy& proxy, const AppLocalizations&
            QStringLiteral("HTTP 127.0.0.1:%1").arg(*proxy.httpPort);
 }
 
+// What the client notes of its own checks, in the user's words; other reasons as they are.
+static UiText manualProxyReason(const QString& reason) {
+    if (reason == u"system proxy observation=mismatch")
+        return {u"系统代理设置已被更改", u"the system's proxy settings were changed"};
+    if (reason == u"system proxy observation=unknown")
+        return {u"无法读取系统代理设置", u"the system's proxy settings could not be read"};
+    return reason;
+}
+
 Banner* manualProxyNotice(const ManualProxy& proxy) {
     auto* banner = new Banner(
         always(0xB37B00), Icon::warning,
@@ -55,7 +64,9 @@ Banner* manualProxyNotice(const ManualProxy& proxy) {
             QString text = manualProxyText(proxy, strings);
             for (const QString& kind : {QStringLiteral("HTTP"), QStringLiteral("SOCKS")})
                 text.replace(kind + u' ', kind + QChar::Nbsp); // stays in one line with its address
-            return proxy.reason.isEmpty() ? text : text + u'\n' + strings.reason(proxy.reason);
+            return proxy.reason.isEmpty()
+                       ? text
+                       : text + u'\n' + strings.reason(manualProxyReason(proxy.reason).in(strings));
         },
         &AppLocalizations::connectedManualProxyNeeded, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("manual_proxy_notice"));

@@ -69,8 +69,9 @@ TEST_F(Notices, FollowTheConnection) {
     core.set(state);
     EXPECT_THAT(seen(), IsEmpty()) << "closed for this connection";
     core.set({});
+    state.systemProxyError = QStringLiteral("system proxy observation=mismatch");
     core.set(state);
-    EXPECT_THAT(seen(), Contains("Connected — manual proxy setup needed"));
+    EXPECT_THAT(seen().back(), testing::EndsWith("Reason: the system's proxy settings were changed"));
 
     state.isReconnecting = true;
     state.isHoldingTraffic = true;

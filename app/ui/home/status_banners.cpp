@@ -170,12 +170,19 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
     }
     column.addSpacing(24);
     // It stays until the service lets the client work again, whatever the user has understood.
-    auto* acknowledge =
+    m_acknowledge =
         named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge");
-    column.addWidget(acknowledge);
+    column.addWidget(m_acknowledge);
     open(card);
-    acknowledge->setFocus(Qt::OtherFocusReason);
+    m_acknowledge->setFocus(Qt::OtherFocusReason);
     keepOnTop(this);
+}
+
+bool ServicePausedCard::event(QEvent* event) {
+    // What has opened below it must not keep the keyboard.
+    if (event->type() == QEvent::ZOrderChange && !isAncestorOf(window()->focusWidget()))
+        m_acknowledge->setFocus(Qt::OtherFocusReason);
+    return DialogBarrier::event(event);
 }
 
 void ServicePausedCard::paintEvent(QPaintEvent*) {

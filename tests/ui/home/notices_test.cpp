@@ -104,14 +104,16 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
                     "Account protection enabled. Please contact support to verify your identity. Update "
                     "the client core to release this policy.",
                     "Airport lockdown", "Incident ID: inc-7"));
-    auto* later = new QWidget(&window);
+    auto* later = new QPushButton(&window);
     later->show();
+    later->setFocus();
     QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
     QCoreApplication::sendEvent(card, &escape);
     card->findChild<QPushButton*>()->click();
     settle();
     EXPECT_TRUE(card->isVisible());
     EXPECT_GT(window.children().indexOf(card), window.children().indexOf(later));
+    EXPECT_TRUE(card->isAncestorOf(window.focusWidget())) << "what lies below has the keyboard";
 
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
                                                .message = QStringLiteral("Call us"),

@@ -31,6 +31,17 @@ TEST_F(Fault, ADeadCoreComesBack) {
     EXPECT_EQ(load(site.url()), "hello");
 }
 
+TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
+    await(client->services.settings.setKillSwitch(true));
+    await(client->services.core.callOnWorker({"vlk_end"}));
+    client->services.coreService.checkSoon();
+    person->waitForText(QStringLiteral("Kill switch active"));
+    person->takePicture(QStringLiteral("fault kill switch"));
+    person->clickText(QStringLiteral("Disconnect (go online)"));
+    person->waitForText(QStringLiteral("Disconnected"));
+    checkDisconnected();
+}
+
 TEST_F(Fault, AServiceThatIsAwayTakesNothingAway) {
     const nlohmann::json away{{"fault", "status"}, {"status", 502}, {"times", -1}};
     service.control(away);

@@ -8,6 +8,7 @@
 #include "ui/home/status_banners.h"
 #include "ui/home/update_dialog.h"
 
+#include <QCoreApplication>
 #include <QTemporaryDir>
 
 namespace vossik {
@@ -94,14 +95,13 @@ QWidget* history(QWidget* window, int count) {
         SettingsService settings{preferences, clock, [](const QString&) {}, [](const QString&) {}};
     };
     auto* demo = new Demo;
+    demo->setParent(qApp); // outlives what it still loads when another sheet is shown
     for (int i = 1; i <= count; ++i)
         demo->settings
             .addConnectionHistory(
                 session(i % 3 ? QStringLiteral("Tokyo %1").arg(i) : QStringLiteral("香港 IEPL"), i))
             .detach();
-    auto* page = new ConnectionHistoryPage(demo->settings, window);
-    QObject::connect(page, &QObject::destroyed, demo, &QObject::deleteLater);
-    return page;
+    return new ConnectionHistoryPage(demo->settings, window);
 }
 
 QWidget* detail(QWidget* window) {

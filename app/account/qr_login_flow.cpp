@@ -136,9 +136,10 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
         co_return;
     }
     if (!isCurrent(operation, panel)) {
-        // Confirmed for a panel that is gone.
+        // Nobody waits for it any more.
         if (status.outcome == QrLoginOutcome::confirmed)
             co_await revoke({.operation = operation, .sessionToken = status.sessionToken});
+        handleFailure(std::make_exception_ptr(superseded()), Step::polling, panel);
         co_return;
     }
     if (status.outcome == QrLoginOutcome::pending) {
@@ -184,20 +185,20 @@ Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status
         throw FormatError(QStringLiteral("authentication response did not contain a stable user identity"));
     co_await m_services.identity.ensureIdentityKey();
     if (!isCurrent(operation, panel))
-        co_return;
+        throw superseded();
 
     const std::uint64_t session = m_services.session.reset();
     const std::function<bool()> isWanted = [this, operation, panel, session] {
         return isCurrent(operation, panel) && m_services.session.currentGeneration() == session;
     };
     if (!isWanted())
-        co_return;
+        throw superseded();
     m_provisional->userId = userId;
     m_provisional->sessionGeneration = session;
     co_await m_services.identity.commitSignIn(RequestScope(m_services.generation, m_services.airport),
                                               {userId, status.sessionToken, {}});
     if (!isWanted())
-        co_return;
+        throw superseded();
     try {
         co_await m_services.clearSubscriptionCaches();
     } catch (const std::exception&) {
@@ -206,10 +207,9 @@ Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status
     }
     m_services.session.setUserInfo(status.user, session);
     if (!isWanted())
-        co_return;
+        throw superseded();
     try {
-        if (!co_await m_services.devices.setUserId(userId, isWanted))
-            co_return;
+        co_await m_services.devices.setUserId(userId, isWanted);
     } catch (const std::exception&) {
         m_services.log(QStringLiteral("[DesktopQrPanel] Failed to persist user id: ") +
                        errorText(std::current_exception()));

@@ -18,6 +18,9 @@ struct ServicePause {
 };
 UiText servicePauseMessage(const ServicePause& pause);
 
+// Of a change that the disk has refused.
+UiText unsavedModeMessage();
+
 // With a last line that holds the trace identifier of the failure.
 UiText withTraceId(const UiText& message, const QString& traceId);
 

@@ -80,7 +80,6 @@ private:
 
     Task<> offerElevation(ServerNode node, QString traceId);
     Task<> rememberForRestart(ServerNode node);
-    Task<> leaveForRestart();
     void log(const QString& line) const { m_around.log(QStringLiteral("[ConnectionMixin] ") + line); }
 
     const ConnectionSurroundings m_around;

@@ -38,8 +38,9 @@ struct ConnectionSurroundings {
     // A lost connection is told by the system when no window is to be seen.
     std::function<Task<bool>()> isWindowVisible;
     std::function<Task<>(UiText title, UiText text)> notifyDesktop;
-    // Ends the process at once, with exit code 0.
-    std::function<void()> endProcess;
+    // Ends the connection and then the program; false when the connection does not end, and the program
+    // stays.
+    std::function<Task<bool>()> quit;
 };
 
 } // namespace vossik

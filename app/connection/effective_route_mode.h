@@ -30,7 +30,7 @@ public:
 
     // By the settings again. It follows their changes by itself.
     void refresh();
-    // Stores what the user has chosen.
+    // What the user has chosen holds at once. False when it could not be stored.
     Task<bool> choose(RouteMode mode);
     // Of a connection that works by another mode than was asked for.
     void show(RouteMode mode) { m_current.set(mode); }

@@ -20,12 +20,9 @@ Task<> ConnectionController::offerElevation(ServerNode node, QString traceId) {
                                                 .cancelLabel = {u"取消", u"Cancel"}}))
         co_return;
     co_await rememberForRestart(node);
-    const ElevatedRestart result =
-        co_await m_around.tunPreflight.restartElevated([this] { return leaveForRestart(); });
-    if (result == ElevatedRestart::spawned) {
-        m_around.endProcess();
+    const ElevatedRestart result = co_await m_around.tunPreflight.restartElevated(m_around.quit);
+    if (result == ElevatedRestart::spawned)
         co_return;
-    }
     co_await m_around.preferences.remove(pendingTunReconnectKey());
     const UiText outcome =
         result == ElevatedRestart::cancelled
@@ -52,11 +49,6 @@ Task<> ConnectionController::rememberForRestart(ServerNode node) {
                          {"airportId", m_around.airport.effectiveAirportId()},
                          {"createdAt", now.count()}};
     co_await m_around.preferences.write(pendingTunReconnectKey(), jsonText(record));
-}
-
-Task<> ConnectionController::leaveForRestart() {
-    if (!co_await m_around.tunnel.teardown())
-        co_await m_around.core.awaitCleanupConfirmed(std::chrono::seconds(30));
 }
 
 } // namespace vossik

@@ -27,13 +27,12 @@ public:
 
     // Who quits while that is under way joins it.
     Task<TrayQuitOutcome> quitFromTray();
-    // For those who have ended the connection themselves.
-    Task<> end();
 
 private:
     Task<TrayQuitOutcome> quit();
     Task<bool> disconnect();
     Task<bool> waitForTeardown();
+    Task<> end();
     void log(const QString& line) const { m_services.log(QStringLiteral("[TrayQuit] ") + line); }
 
     const Services m_services;

@@ -427,8 +427,8 @@ struct ClientServices {
                                   .clock = clock,
                                   .probeTunRules = [this] { return probeTunRules(); },
                                   .log = log}};
-    // Set by whoever shows the client's window.
-    std::function<void()> endProcess = [] {};
+    // As `ClientExit` does it; set by whoever shows the client's window.
+    std::function<Task<bool>()> quit;
     // Why the account may not connect, as the last load of its nodes told.
     std::optional<SubscriptionAccessReason> refusedAccess;
     ConnectionController connection{
@@ -457,7 +457,7 @@ struct ClientServices {
          .isWindowVisible = [this] { return isWindowVisible(); },
          .notifyDesktop = [this](UiText title,
                                  UiText text) { return notifyDesktop(std::move(title), std::move(text)); },
-         .endProcess = [this] { endProcess(); }}};
+         .quit = [this] { return quit(); }}};
     // Ends the connection because the user or the service wants it; true when nothing of it is left.
     std::function<Task<bool>()> disconnect = [this] { return coreService.disconnect(); };
 

@@ -87,7 +87,7 @@ void Startup::buildScreens() {
     QWidget& window = *view.window();
     setErrorDisplay(window, m_services.errorDisplay);
     m_services.screen = m_root;
-    m_services.endProcess = [this] { m_exit.end().detach(); };
+    m_services.quit = [this] { return quit(); };
 
     mark(QStringLiteral("auth_gate.init_state"));
     m_gate = std::make_unique<AuthGate>(m_services, m_reports,
@@ -122,7 +122,7 @@ QWidget* Startup::makeSignInScreen() {
 QWidget* Startup::makeShell() {
     return new RootShell(m_services, *m_work, *m_gate,
                          {.show = [this] { m_window.showAndFocus(); },
-                          .quit = [this] { quit(); },
+                          .quit = [this] { quit().detach(); },
                           .setTitleVisible = [this](bool isVisible) { m_title->setVisible(isVisible); }});
 }
 
@@ -185,13 +185,14 @@ ScopedTask Startup::openWindow() {
 void Startup::beginTray() {
     const auto& brand = m_services.branding.brand();
     m_services.plugins.localNotifications.setUp(brand ? brand->appName : QStringLiteral("vossik"));
-    m_services.tray.initAtStart({.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit(); }});
+    m_services.tray.initAtStart(
+        {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit().detach(); }});
     // The user still sees the client's window go, and its icon stay.
     m_window.onClose([this] {
         if (m_gate->isSignedIn())
             m_services.plugins.windowManager.hide();
         else
-            quit();
+            quit().detach();
     });
 }
 
@@ -207,8 +208,8 @@ void Startup::listenForPowerEvents() {
     };
 }
 
-void Startup::quit() {
-    m_exit.quitFromTray().detach();
+Task<bool> Startup::quit() {
+    co_return co_await m_exit.quitFromTray() == TrayQuitOutcome::exited;
 }
 
 void Startup::mark(const QString& stage, const QString& detail) {

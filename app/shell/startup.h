@@ -25,8 +25,9 @@ public:
     void run();
 
     AuthGate& gate() { return *m_gate; }
-    // Ends the program once nothing of a connection is left.
-    void quit();
+    // Ends the program once nothing of a connection is left. False when that does not come about, and the
+    // program stays.
+    Task<bool> quit();
 
     TaskScope& taskScope() { return m_scope; }
 

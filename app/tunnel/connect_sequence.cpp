@@ -262,9 +262,10 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
             if (!co_await waitAtMost(around.clock, setting, seconds(40)))
                 throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
         } else {
-            log(QStringLiteral(
-                "connect() using proxy-only path (local listeners up; no system proxy injection)"));
-            // Held since a lost connection of another mode.
+            log(mode == TunnelMode::tun ? QStringLiteral("connect() using desktop native TUN path")
+                                        : QStringLiteral("connect() using proxy-only path (local listeners "
+                                                         "up; no system proxy injection)"));
+            // Held since a lost connection.
             if (control.isSystemProxySet)
                 co_await around.systemProxy.disable(localPorts);
             control.isSystemProxySet = false;

@@ -36,7 +36,8 @@ void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
                      .routeMode = state.routeMode,
                      .traceId = {},
                      .isRecovery = true},
-         .userAttempts = m_services.control.userAttempts},
+         .userAttempts = m_services.control.userAttempts,
+         .lostMode = state.tunnelMode},
         std::move(trigger))
         .detach();
 }
@@ -73,7 +74,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger) {
         log(QStringLiteral("Core crashed, recovery attempt %1/3").arg(attempt));
         const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
         if (hasKillSwitch)
-            holdTraffic(); // from the first moment: each retry would open the direct way
+            holdTraffic(wanted.lostMode); // from the first moment: each retry would open the direct way
         if (attempt <= fastRetries) {
             const seconds delay(1 << attempt);
             log(QStringLiteral("Retrying in %1s (exponential backoff)...").arg(delay.count()));
@@ -105,13 +106,35 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     co_return result.targetActivated;
 }
 
-void CoreRecovery::holdTraffic() {
+void CoreRecovery::holdTraffic(TunnelMode lostMode) {
     if (m_services.control.state().isHoldingTraffic)
         return;
     m_services.control.set(&ConnectionState::isHoldingTraffic, true);
     log(QStringLiteral(
         "kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no direct-route restore); "
         "slow-retry until the tunnel recovers or the user disconnects"));
+    // Where the system's proxy is ours, it leads to closed ports now. Who has chosen proxy-only sets the
+    // programs himself.
+    if (lostMode != TunnelMode::proxyOnly && !m_services.control.isSystemProxySet)
+        closeDirectWay().detach();
+}
+
+// TUN has gone with the core, and the way past it is open. The system's proxy, pointed at our closed ports,
+// holds back all programs that use it; what else there is cannot be held.
+Task<> CoreRecovery::closeDirectWay() {
+    ConnectionControl& control = m_services.control;
+    control.isSystemProxySet = true; // also when only a part succeeds
+    QString failure;
+    try {
+        co_await m_services.around.systemProxy.enable(
+            {.http = control.state().httpPort, .socks = control.state().socksPort});
+        co_return;
+    } catch (const std::exception&) {
+        failure = errorText(std::current_exception());
+    }
+    // Nobody may believe that traffic is blocked. The next attempt tries it again.
+    log(QStringLiteral("Traffic could not be held: ") + failure);
+    control.releaseHold(QStringLiteral("the system's proxy was not set"), m_services.around.log);
 }
 
 Task<> CoreRecovery::giveUp(Wanted wanted) {

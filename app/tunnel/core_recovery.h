@@ -18,7 +18,7 @@ public:
     };
     explicit CoreRecovery(Services services);
 
-    // Tries after 2, 4 and 8 s and then gives up. With the user's kill switch on it holds all traffic back
+    // Tries after 2, 4 and 8 s and then gives up. With the user's kill switch on it holds traffic back
     // meanwhile, and goes on after another 15 s. A connect or disconnect of the user ends it without a word.
     void begin(QString trigger, std::optional<QString> error);
     bool isActive() const { return m_isActive; }
@@ -29,12 +29,14 @@ private:
     struct Wanted {
         ConnectRequest request;
         std::uint64_t userAttempts;
+        TunnelMode lostMode;
     };
     void record(const QString& trigger, const std::optional<QString>& error);
     Task<> run(Wanted wanted, QString trigger);
     bool isWanted(const Wanted& wanted) const;
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
-    void holdTraffic();
+    void holdTraffic(TunnelMode lostMode);
+    Task<> closeDirectWay();
     Task<> giveUp(Wanted wanted);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 

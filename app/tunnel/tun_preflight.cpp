@@ -95,23 +95,26 @@ Task<int> TunPreflight::runInstaller() const {
     }
 }
 
-Task<ElevatedRestart> TunPreflight::restartElevated(std::function<Task<>()> leave) {
+Task<ElevatedRestart> TunPreflight::restartElevated(std::function<Task<bool>()> quit) {
     const QString arguments = quoteWindowsArguments(m_services.arguments);
     log(QStringLiteral("Triggering UAC self-restart: %1 (args=%2)")
             .arg(m_services.program,
                  arguments.isEmpty() ? QStringLiteral("<none>") : redactSensitiveText(arguments)));
     // It returns when the user has answered.
-    const ElevatedRestart result =
+    ElevatedRestart result =
         co_await onWorker([platform = &m_services.platform, program = m_services.program, arguments] {
             return platform->startElevated(program, arguments);
         });
-    if (result != ElevatedRestart::spawned)
-        co_return result;
-    // The other one may run as another user, who cannot give back what is set for this one.
-    co_await leave();
-    log(QStringLiteral("Elevated instance spawned; delaying 250ms before exit to narrow mutex race window"));
-    co_await m_services.clock.sleep(250ms);
-    log(QStringLiteral("Exiting current process now"));
+    if (result == ElevatedRestart::spawned) {
+        log(QStringLiteral(
+            "Elevated instance spawned; delaying 250ms before exit to narrow mutex race window"));
+        co_await m_services.clock.sleep(250ms);
+        log(QStringLiteral("Exiting current process now"));
+        if (co_await quit())
+            co_return result;
+        result = ElevatedRestart::failed;
+    }
+    m_services.platform.stay();
     co_return result;
 }
 

@@ -18,8 +18,10 @@ public:
     virtual bool isArm64() = 0;
     virtual bool isAdministrator() = 0;
     virtual bool isDriverRegistered() = 0;
-    // Starts a program as administrator; Windows asks the user first.
+    // Starts a program as administrator; Windows asks the user first. This program's next instance waits for
+    // the present one to end, until that stays after all.
     virtual ElevatedRestart startElevated(const QString& program, const QString& arguments) = 0;
+    virtual void stay() = 0;
 };
 // Lasts as long as the program, because a worker may still ask it when the client is gone.
 TunPlatform& systemTunPlatform();
@@ -41,9 +43,9 @@ public:
     // Installs the driver where it is missing, which may take a minute; a failure of that is left to the
     // core, which tries it again. Fails with TunArm64Unsupported or TunAdminRequired.
     Task<> run();
-    // Starts the client once more, as administrator. After "spawned" `leave` gives the system back what the
-    // client holds of it, and the caller ends the process.
-    Task<ElevatedRestart> restartElevated(std::function<Task<>()> leave);
+    // Starts the client once more, as administrator, and then ends this one: `quit` does that, or tells by
+    // false that it cannot. Unless the answer is "spawned", this one stays, and the other one goes.
+    Task<ElevatedRestart> restartElevated(std::function<Task<bool>()> quit);
 
 private:
     Task<int> runInstaller() const;

@@ -11,6 +11,7 @@ public:
     bool isAdministrator() override { return true; }
     bool isDriverRegistered() override { return true; }
     ElevatedRestart startElevated(const QString&, const QString&) override { return ElevatedRestart::failed; }
+    void stay() override {}
 };
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "base/succession.h"
 #include "tunnel/tun_preflight.h"
 
 #include <QDir>
@@ -40,6 +41,7 @@ public:
     }
 
     ElevatedRestart startElevated(const QString& program, const QString& arguments) override {
+        m_succession.emplace();
         const bool hasCom = SUCCEEDED(CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED));
         const QString path = QDir::toNativeSeparators(program);
         const auto result = reinterpret_cast<INT_PTR>(
@@ -50,6 +52,10 @@ public:
             return ElevatedRestart::spawned;
         return result == SE_ERR_ACCESSDENIED ? ElevatedRestart::cancelled : ElevatedRestart::failed;
     }
+    void stay() override { m_succession.reset(); }
+
+private:
+    std::optional<Succession> m_succession;
 };
 
 } // namespace

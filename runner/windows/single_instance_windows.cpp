@@ -1,5 +1,6 @@
 #include "runner/windows/single_instance.h"
 
+#include "base/succession.h"
 #include "engine/system.h"
 #include "runner/windows/win32_window.h"
 #include <algorithm>
@@ -32,6 +33,9 @@ bool isOnlyInstance() {
     for (int retry = 0; mutex == InstanceMutex::HeldByAnother && retry < MutexRetries; ++retry) {
         if (retry > 0)
             Sleep(RetryPause);
+        // One that has started us in its place ends its connection first, however long that takes.
+        if (Succession::isUnderWay())
+            retry = 0;
         mutex = takeInstanceMutex();
         if (mutex == InstanceMutex::Unavailable)
             OutputDebugStringW(L"[TolvenarX] CreateMutexW NULL during retry, failing open\n");

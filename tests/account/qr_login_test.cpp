@@ -99,6 +99,23 @@ TEST_F(QrLoginTest, TakesACancelledLoginBack) {
     EXPECT_EQ(signedIn, 0);
 }
 
+TEST_F(QrLoginTest, SaysThatTheAirportChangedWhileTheSessionWasOpened) {
+    const auto client = open();
+    client->whenSessionIsStored = [&] {
+        client->airport.acceptConfig(*client->airport.current(), client->origin);
+    };
+    service.control({{"event", "confirm_qr"}});
+    pass(*client);
+    EXPECT_EQ(failureOf(*client), "二维码所属设备、机场或登录代际已变化，请重新生成");
+    EXPECT_FALSE(client->flow.state().isConfirming);
+    EXPECT_EQ(sessions(), 0);
+    client->whenSessionIsStored = [] {};
+    client->flow.generate();
+    client->waitUntilQuiet();
+    EXPECT_FALSE(client->flow.state().content.isEmpty());
+    EXPECT_EQ(signedIn, 0);
+}
+
 TEST_F(QrLoginTest, KeepsAnExpiredCodeOnDisplay) {
     const auto client = open();
     const QString code = client->flow.state().content;

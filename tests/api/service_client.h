@@ -7,28 +7,58 @@
 #include "api/direct_http_client.h"
 #include "api/server_connector.h"
 #include "foundation/identifiers.h"
+#include "identity/device_fingerprint.h"
 #include "standins/service/service.h"
-#include "tests/core_bridge/bridge.h"
+#include "tests/support/async.h"
+#include "tests/support/fake_command_runner.h"
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
 
 namespace vossik {
 
+// Knows what is under way, and can be cut off.
+class WatchedHttp final : public HttpClient {
+public:
+    explicit WatchedHttp(HttpClient& inner)
+        : m_inner(inner) {}
+
+    Task<HttpResponse> send(HttpRequest request) override {
+        if (isOffline)
+            throw HttpNetworkException(request.method, request.url.toString(), {}, true,
+                                       QStringLiteral("offline"));
+        const Task<HttpResponse> sending = m_inner.send(std::move(request));
+        ++underway;
+        co_await sending.end();
+        --underway;
+        co_return co_await sending;
+    }
+
+    bool isOffline = false;
+    int underway = 0;
+
+private:
+    HttpClient& m_inner;
+};
+
 struct ServiceClient {
-    ServiceClient(const standin::Service& service, const QString& folder, RustFfiBindings& core, Clock& clock)
-        : clock(clock)
-        , preferences(folder + QStringLiteral("/preferences.json"), log)
-        , trust(log, QByteArray::fromStdString(service.rootCertificate()))
-        , selection(core, clock)
-        , bootstrap(http, clock, {QString::fromStdString(service.origin())}) {}
-    ~ServiceClient() { settle(); }
+    ServiceClient(const QString& place, Clock& clock, const standin::Service& service,
+                  SecureSocketContextProvider& trust)
+        : folder(place)
+        , clock(clock)
+        , origin(QString::fromStdString(service.origin()))
+        , trust(trust) {}
+    ~ServiceClient() { waitUntilQuiet(); }
 
     // Finds the airport and signs in. The account's own services do that in the product.
     void signIn(const QString& email, const QString& password) {
-        ASSERT_EQ(await(airportService.ensureConfig()), std::nullopt) << log.last().toStdString();
+        ASSERT_EQ(await(airportService.ensureConfig()), std::nullopt) << lines.last().toStdString();
         const IdentityKey key = await(identity.ensureIdentityKey());
         const QString operation = randomUuid(random);
         const std::int64_t now = unixSeconds(clock.now());
         const Json answer =
-            await(client.query(QStringLiteral("/api/v3/client/pre-auth/query"),
+            await(sealed.query(QStringLiteral("/api/v3/client/pre-auth/query"),
                                {{"v", 2},
                                 {"a", "auth.login"},
                                 {"p", {{"e", email}, {"k", password}}},
@@ -38,50 +68,81 @@ struct ServiceClient {
                                {{QStringLiteral("idempotency-key"), operation},
                                 {QStringLiteral("x-client-operation-created-at"), QString::number(now)}},
                                key));
-        await(identity.commitSignIn(RequestScope(session, airport),
+        await(identity.commitSignIn(RequestScope(generation, airport),
                                     {QStringLiteral("owner"), answer["d"]["s"].get<QString>(), {}}));
     }
     Json ask(const char* action, Json parameters = Json::object()) {
         return await(api.request(QString::fromLatin1(action), std::move(parameters)));
     }
 
-    static Task<QStringList> hostItself(QString host) { co_return QStringList(host); }
-
-    Clock& clock;
-    struct Lines : QStringList {
-        operator LogLine() {
-            return [this](const QString& line) { append(line); };
+    // Until nothing more happens without a timer.
+    void waitUntilQuiet() {
+        settle();
+        while (http.underway > 0) {
+            runUntil([this] { return http.underway == 0; });
+            settle();
         }
-    } log;
-    SecureRandom random;
-    PreferencesStore preferences;
-    SecureStorageService storage{preferences, random,
-                                 []() -> Task<MachineFacts> { co_return MachineFacts{}; }, log,
-                                 [](const QString&, const QString&) {}};
-    AirportConfig airport;
-    SessionGeneration session;
+    }
 
-    SecureSocketContextProvider trust;
+    static Task<MachineFacts> machine() { co_return MachineFacts{.hostName = QStringLiteral("DESK")}; }
+    static Task<QStringList> addressesOf(QString host) { co_return QStringList(host); }
+
+    const QString folder;
+    Clock& clock;
+    const QString origin;
+    QStringList lines;
+    const LogLine log = [this](const QString& line) { lines += line; };
+    SecureRandom random;
+    PreferencesStore preferences{folder + QStringLiteral("/preferences.json"), log};
+    SecureStorageService storage{preferences, random, machine, log, [](const QString&, const QString&) {}};
+    DeviceFingerprint fingerprint{machine,
+                                  {[] { return QStringLiteral("machine"); }, [] { return QSize(800, 600); },
+                                   [] { return std::vector{NetworkKind::ethernet}; }},
+                                  log};
+    InstallationIdentifier installation{storage, random, [this] { return fingerprint.machineIds(); }, log};
+    IdentityStorage records{storage, preferences, log};
+    AirportConfig airport;
+    SessionGeneration generation;
+
+    SecureSocketContextProvider& trust;
     CertificatePinning pinning{{}, {}, {}, log};
-    ServerConnector connector{hostItself, trust, pinning, clock, random, log};
+    ServerConnector connector{addressesOf, trust, pinning, clock, random, log};
     ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
                         clock, log};
-    DirectHttpClient http{pool, clock, log};
-
-    InstallationIdentifier device{
-        storage, random,
-        []() -> Task<InstallationIdentifier::MachineIds> { co_return InstallationIdentifier::MachineIds{}; },
-        log};
-    IdentityStorage records{storage, preferences, log};
+    DirectHttpClient direct{pool, clock, log};
+    WatchedHttp http{direct};
     AirportKeyServer keyServer{http, airport};
-    ClientIdentity identity{records, storage, device, airport, session, keyServer, clock, random, log};
-    ClientMutationJournal journal{records};
+    ClientIdentity identity{records,   storage, installation, airport, generation,
+                            keyServer, clock,   random,       log};
+    KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, clock, log};
 
+    FakeCommandRunner commands;
+    RustFfiBindings core{{QFileInfo(QStringLiteral(VLKCORE_full)).path(), {}, {}}, commands, log};
+    ProviderSelection selection{core, clock};
     const std::function<Task<QString>()> deviceId = [this] { return identity.deviceId(); };
     const std::function<Json()> geoCapabilities = [] { return Json::object(); };
-    KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, clock, log};
-    ProviderSelection selection;
-    BootstrapClient bootstrap;
+    EncryptedHttpClient sealed{{.http = http,
+                                .keys = keys,
+                                .airport = airport,
+                                .session = generation,
+                                .deviceId = deviceId,
+                                .candidateBaseUrls = [this] { return QStringList(origin); },
+                                .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
+                                .clock = clock,
+                                .random = random,
+                                .log = log}};
+    ClientMutationJournal journal{records};
+    ClientMutationSender mutations{
+        {.client = sealed,
+         .journal = journal,
+         .selection = selection,
+         .airport = airport,
+         .deviceId = deviceId,
+         .authority = [this](bool isForSession) { return identity.requestAuthority(isForSession); },
+         .geoCapabilities = geoCapabilities,
+         .clock = clock,
+         .random = random}};
+    BootstrapClient bootstrap{http, clock, {origin}};
     AirportService airportService{ClientBootstrapTransportMode::v3Required,
                                   airport,
                                   bootstrap,
@@ -90,18 +151,16 @@ struct ServiceClient {
                                   deviceId,
                                   clock,
                                   log};
-    EncryptedHttpClient client{{http, keys, airport, session, deviceId,
-                                [this] {
-                                    const std::optional<QString> origin = airport.serviceOrigin();
-                                    return origin ? QStringList(*origin) : QStringList();
-                                },
-                                [this] { return selection.capabilityHeaders(); }, clock, random, log}};
-    ClientMutationSender mutations{
-        {client, journal, selection, airport, deviceId,
-         [this](bool isForSession) { return identity.requestAuthority(isForSession); }, geoCapabilities,
-         clock, random}};
-    ApiService api{{client, mutations, selection, airportService, airport, session, deviceId,
-                    [this] { return identity.readSessionToken(); }, geoCapabilities, clock}};
+    ApiService api{{.client = sealed,
+                    .mutations = mutations,
+                    .selection = selection,
+                    .airportService = airportService,
+                    .airport = airport,
+                    .session = generation,
+                    .deviceId = deviceId,
+                    .sessionToken = [this] { return identity.readSessionToken(); },
+                    .geoCapabilities = geoCapabilities,
+                    .clock = clock}};
 };
 
 } // namespace vossik

@@ -9,17 +9,17 @@ namespace {
 class ServiceTest : public testing::Test {
 protected:
     void SetUp() override {
-        core.load();
         service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
-        client.emplace(service, folder.path(), core.bindings, clock);
+        client.emplace(folder.path(), clock, service, trust);
         client->signIn(QStringLiteral("a@example.com"), QStringLiteral("secret"));
     }
     void TearDown() override { EXPECT_EQ(service.complaints(), std::vector<std::string>()); }
 
     SystemClock clock;
     QTemporaryDir folder;
-    Bridge core;
     standin::Service service;
+    SecureSocketContextProvider trust{[](const QString&) {},
+                                      QByteArray::fromStdString(service.rootCertificate())};
     std::optional<ServiceClient> client;
 };
 
@@ -70,7 +70,7 @@ TEST_F(ServiceTest, CountsAChangeOnceThoughTheClientEndsBeforeTheAnswer) {
     service.control({{"fault", "lost"}, {"for", "device.register"}});
     EXPECT_THROW(client->ask("device.register", device), HttpOutcomeUnknown);
     client.reset();
-    client.emplace(service, folder.path(), core.bindings, clock);
+    client.emplace(folder.path(), clock, service, trust);
     client->ask("device.register", device);
     EXPECT_EQ(operations(), before + 1);
     client->ask("device.register", device);

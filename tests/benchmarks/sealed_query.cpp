@@ -9,17 +9,17 @@ namespace {
 
 struct SignedInClient {
     SignedInClient() {
-        core.load();
         service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
-        client.emplace(service, folder.path(), core.bindings, clock);
+        client.emplace(folder.path(), clock, service, trust);
         client->signIn(QStringLiteral("a@example.com"), QStringLiteral("secret"));
-        client->log.clear();
+        client->lines.clear();
     }
 
     SystemClock clock;
     QTemporaryDir folder;
-    Bridge core;
     standin::Service service;
+    SecureSocketContextProvider trust{[](const QString&) {},
+                                      QByteArray::fromStdString(service.rootCertificate())};
     std::optional<ServiceClient> client;
 };
 
@@ -31,7 +31,7 @@ void sealedQueriesAtOnce(benchmark::State& state) {
             asking.push_back(signedIn.client->api.request(QStringLiteral("user.info")));
         for (const Task<Json>& answer : asking)
             await(answer);
-        signedIn.client->log.clear();
+        signedIn.client->lines.clear();
     }
 }
 BENCHMARK(sealedQueriesAtOnce)->Arg(1)->Arg(20)->UseRealTime()->Unit(benchmark::kMicrosecond);

@@ -13,14 +13,17 @@ public:
     bool hasDriver = true;
     ElevatedRestart answer = ElevatedRestart::spawned;
     std::vector<std::pair<QString, QString>> started;
+    bool isSuccessorWaiting = false;
 
     bool isArm64() override { return isArm; }
     bool isAdministrator() override { return isAdmin; }
     bool isDriverRegistered() override { return hasDriver; }
     ElevatedRestart startElevated(const QString& program, const QString& arguments) override {
         started.emplace_back(program, arguments);
+        isSuccessorWaiting = true;
         return answer;
     }
+    void stay() override { isSuccessorWaiting = false; }
 };
 
 class PlayedView final : public ConnectionView {
@@ -68,7 +71,7 @@ protected:
             .fetchPolicies = [this] { ++policyFetches; },
             .isWindowVisible = [this] { return visibility(isWindowVisible); },
             .notifyDesktop = [this](const UiText& title, const UiText&) { return note(title.in(nullptr)); },
-            .endProcess = [this] { hasEnded = true; }});
+            .quit = [this] { return quit(); }});
         controller->setView(&view);
         list.select(node());
     }
@@ -83,6 +86,11 @@ protected:
     Task<QList<ServerNode>> fetch() {
         co_await clock.sleep(fetchTime);
         co_return fetched;
+    }
+
+    Task<bool> quit() {
+        hasEnded = co_await service->disconnect();
+        co_return hasEnded;
     }
 
     Task<> readyRules() {

@@ -1,4 +1,5 @@
 #include "tests/connection/connection_bench.h"
+#include "tests/support/refused_file.h"
 
 namespace vossik {
 namespace {
@@ -257,6 +258,15 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
 }
 
+TEST_F(ConnectionControllerTest, TellsOfAModeThatIsNotSaved) {
+    finish(controller->toggle());
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("p.json"))));
+    finish(controller->changeTunnelMode(TunnelMode::proxyOnly));
+    EXPECT_TRUE(view.notices.last().contains(QStringLiteral("could not be saved")));
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_EQ(system.ourPort, std::nullopt) << "the new mode holds all the same";
+}
+
 class WithoutCoreTest : public ConnectionBench {
 protected:
     WithoutCoreTest()
@@ -329,11 +339,25 @@ TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) 
     EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("Elevation cancelled; TUN not started")));
     EXPECT_EQ(await(service->takePendingTunReconnect([] { return true; })), std::nullopt);
 
+    EXPECT_FALSE(platform.isSuccessorWaiting);
+
+    // Windows has started the new one, but the connection does not end.
     platform.answer = ElevatedRestart::spawned;
+    core.delays["vlk_end"] = 12s;
+    finish(controller->connectTo(node()));
+    clock.advance(7s);
+    EXPECT_FALSE(hasEnded);
+    EXPECT_FALSE(platform.isSuccessorWaiting) << "one of the two has to stay";
+    EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("Failed to trigger admin restart")));
+    EXPECT_EQ(await(service->takePendingTunReconnect([] { return true; })), std::nullopt);
+    core.delays.clear();
+    clock.advance(20s);
+
     finish(controller->connectTo(node()));
     for (int steps = 0; !hasEnded && steps < 1000; ++steps)
         clock.advance(25ms);
     ASSERT_TRUE(hasEnded);
+    EXPECT_TRUE(platform.isSuccessorWaiting);
     EXPECT_EQ(system.ourPort, std::nullopt);
     EXPECT_EQ(platform.started.back().second, QStringLiteral("--token=secret-of-anna \"a b\""));
     EXPECT_FALSE(hasLine("secret-of-anna"));

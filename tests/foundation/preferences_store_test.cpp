@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/files.h"
 #include "tests/support/async.h"
+#include "tests/support/refused_file.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -83,7 +84,7 @@ TEST_F(PreferencesStoreTest, LosesOnlyTheValueThatCannotBeRead) {
 TEST_F(PreferencesStoreTest, ReadsAgainAfterTroubleBeforeItWrites) {
     PreferencesStore store(path, log);
     ASSERT_TRUE(await(store.write(name, QStringLiteral("A"))));
-    ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x")));
+    ASSERT_TRUE(refuseFile(path));
     EXPECT_FALSE(await(store.write(name, QStringLiteral("B"))));
     // The disk had the change all the same.
     ASSERT_TRUE(QDir(path).removeRecursively());
@@ -96,7 +97,7 @@ TEST_F(PreferencesStoreTest, UndoesWhatTheDiskRefuses) {
     PreferencesStore store(path, log);
     ASSERT_TRUE(await(store.write(name, 1)));
     // A folder in its place is a file that cannot be replaced, whoever runs the test.
-    ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x")));
+    ASSERT_TRUE(refuseFile(path));
     const Task<bool> failed = store.write(name, 2);
     EXPECT_EQ(store.readInteger(name), 2);
     EXPECT_FALSE(await(failed));

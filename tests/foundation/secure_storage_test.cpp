@@ -2,8 +2,8 @@
 #include "base/files.h"
 #include "foundation/sealed_values.h"
 #include "tests/foundation/test_client.h"
+#include "tests/support/refused_file.h"
 
-#include <QDir>
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -181,7 +181,7 @@ TEST_F(SecureStorageTest, NeverReportsAnUnwrittenSecretAsStored) {
     TestClient client(folder, machine);
     await(client.storage.write(token, QStringLiteral("old")));
     const QString path = folder.filePath(QStringLiteral("p.json"));
-    ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x")));
+    ASSERT_TRUE(refuseFile(path));
     EXPECT_THROW(await(client.storage.write(token, QStringLiteral("new"))), StateError);
     EXPECT_THROW(await(client.storage.remove(token)), StateError);
     EXPECT_EQ(client.read(token), QStringLiteral("old"));

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
+#include "tests/support/refused_file.h"
 
 #include <QDir>
 #include <QTemporaryDir>
@@ -29,7 +30,7 @@ protected:
         await(settings->init());
     }
     // A folder in the file's place cannot be replaced, whoever runs the test.
-    void breakDisk() { ASSERT_TRUE(QFile::remove(path) && QDir().mkpath(path + QStringLiteral("/x"))); }
+    void breakDisk() { ASSERT_TRUE(refuseFile(path)); }
     qsizetype linesWith(const char* text) const { return lines.filter(QString::fromUtf8(text)).size(); }
 
     const QTemporaryDir folder;

@@ -117,6 +117,17 @@ TEST(Vossik, TellsTheUserWhenTheOtherInstanceHasNoWindow) {
     }
 }
 
+TEST(Vossik, WaitsForAnInstanceThatHasStartedItInItsPlace) {
+    const HANDLE mutex = CreateMutexW(nullptr, FALSE, L"Local\\TolvenarX_SingleInstance_vossik");
+    const HANDLE sign = CreateEventW(nullptr, TRUE, FALSE, L"Local\\Succession_vossik.exe");
+    Runner runner(QStringLiteral("show"));
+    EXPECT_EQ(runner.exitCode(5000), -1);
+    EXPECT_FALSE(FindWindowW(L"#32770", L"vossik"));
+    CloseHandle(sign);
+    CloseHandle(mutex);
+    EXPECT_TRUE(runner.reports(QStringLiteral("\"show\"")));
+}
+
 TEST(Vossik, HandsOnItsArgumentsAndPowerEvents) {
     Runner runner(QStringLiteral("\"two words\" ") + QChar(0xD800) + QStringLiteral(" \u00e9"));
     ASSERT_TRUE(runner.reports(QStringLiteral("\"two words\" \"\" \"\u00e9\"")));

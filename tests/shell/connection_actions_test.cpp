@@ -3,6 +3,7 @@
 #include "shell/external_links.h"
 #include "tests/support/fake_command_runner.h"
 #include "tests/support/fake_plugins.h"
+#include "tests/support/refused_file.h"
 
 namespace vossik {
 
@@ -103,6 +104,11 @@ TEST_F(ConnectionActionsTest, KeepsTheGlobalModeWhereTheCoreHasNoRules) {
     await(actions.switchRouteMode(RouteMode::rule));
     EXPECT_EQ(routeMode.current(), RouteMode::rule);
     EXPECT_THAT(connection.connects, ElementsAre(u"A")) << "the connection goes on by the former mode";
+
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("preferences.json"))));
+    await(actions.switchRouteMode(RouteMode::global));
+    runUntil([this] { return notices.last().contains(u"could not be saved"); });
+    EXPECT_EQ(routeMode.current(), RouteMode::global);
 }
 
 TEST_F(ConnectionActionsTest, RestoresAConnectionOnceAndForItsOwnAccount) {

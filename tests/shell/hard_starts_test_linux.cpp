@@ -72,7 +72,7 @@ TEST_F(HardStartsTest, CanBeQuitFromAnywhere) {
         SCOPED_TRACE(moment);
         makeClient().start();
         reach();
-        client->startup->quit();
+        client->startup->quit().detach();
         passTimeUntil([this] { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); });
         EXPECT_FALSE(client->fakes.windowManager.preventClose);
     }

@@ -83,6 +83,40 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
 }
 
+// The tunnel goes with the core: what is left to block is what uses the system's proxy.
+TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    use(TunnelMode::tun);
+    const auto lose = [this] {
+        ASSERT_TRUE(connect());
+        ASSERT_TRUE(service->state().isTunActive);
+        ASSERT_EQ(system.ourPort, std::nullopt);
+        cutOff();
+        killEngine();
+        for (int waits = 0; !service->state().isHoldingTraffic && waits < 400; ++waits)
+            clock.advance(100ms);
+    };
+    lose();
+    for (int seconds = 0; seconds < 60; ++seconds) {
+        ASSERT_TRUE(service->state().isHoldingTraffic);
+        ASSERT_EQ(system.ourPort, httpPort) << "the direct way is open after " << seconds << " s";
+        clock.advance(1s);
+    }
+    control(Json::object());
+    clock.advance(20s);
+    EXPECT_TRUE(service->state().isTunActive);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    EXPECT_EQ(system.ourPort, std::nullopt) << "the tunnel needs no proxy";
+
+    system.failures = 1;
+    lose();
+    EXPECT_EQ(count("fail-closed cleared: the system's proxy was not set"), 1) << "what is open is not held";
+    EXPECT_TRUE(service->state().isHoldingTraffic) << "with the next attempt";
+    EXPECT_EQ(system.ourPort, httpPort);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
     ASSERT_TRUE(connect());
     killEngine();

@@ -2,6 +2,7 @@
 #include "sheets.h"
 #include "ui/home/home_page.h"
 
+#include <QApplication>
 #include <QTemporaryDir>
 
 namespace vossik {
@@ -34,10 +35,11 @@ QList<ServerNode> someNodes() {
     return nodes;
 }
 
-// All that the page needs, for as long as it lives.
+// All that the page needs.
 struct Demo : QObject {
     Demo()
-        : preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
+        : QObject(qApp) // the disk is at work for longer than the page is shown
+        , preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
         , settings(preferences, clock, [](const QString&) {}, [](const QString&) {}) {}
 
     HomePage* page(QWidget* window, bool canManageRules = true) {
@@ -52,9 +54,7 @@ struct Demo : QObject {
             actions.manageRoutingRules = [] {};
         settings.toggleFavoriteNode(QStringLiteral("Los Angeles with a name that does not fit into its row"))
             .detach();
-        auto* page = new HomePage({settings, airport, branding, {}, speeds, clock}, actions, window);
-        QObject::connect(page, &QObject::destroyed, this, &QObject::deleteLater);
-        return page;
+        return new HomePage({settings, airport, branding, {}, speeds, clock}, actions, window);
     }
 
     const QTemporaryDir folder;

@@ -8,7 +8,7 @@
 #include "ui/home/status_banners.h"
 #include "ui/home/update_dialog.h"
 
-#include <QCoreApplication>
+#include <QApplication>
 #include <QTemporaryDir>
 
 namespace vossik {
@@ -88,19 +88,24 @@ ConnectionHistoryRecord session(const QString& node, int day) {
 
 QWidget* history(QWidget* window, int count) {
     struct Demo : QObject {
-        QTemporaryDir folder;
+        Demo()
+            : QObject(qApp) {} // the disk is at work for longer than the page is shown
+        const QTemporaryDir folder;
         SystemClock clock;
         PreferencesStore preferences{folder.filePath(QStringLiteral("preferences.json")),
                                      [](const QString&) {}};
         SettingsService settings{preferences, clock, [](const QString&) {}, [](const QString&) {}};
     };
-    auto* demo = new Demo;
-    demo->setParent(qApp); // outlives what it still loads when another sheet is shown
-    for (int i = 1; i <= count; ++i)
-        demo->settings
-            .addConnectionHistory(
-                session(i % 3 ? QStringLiteral("Tokyo %1").arg(i) : QStringLiteral("香港 IEPL"), i))
-            .detach();
+    static std::map<int, Demo*> demos;
+    Demo*& demo = demos[count];
+    if (!demo) {
+        demo = new Demo;
+        for (int i = 1; i <= count; ++i)
+            demo->settings
+                .addConnectionHistory(
+                    session(i % 3 ? QStringLiteral("Tokyo %1").arg(i) : QStringLiteral("香港 IEPL"), i))
+                .detach();
+    }
     return new ConnectionHistoryPage(demo->settings, window);
 }
 

@@ -3,6 +3,7 @@
 #include "ui/common/text_label.h"
 
 #include <QHBoxLayout>
+#include <QScrollBar>
 
 namespace vossik {
 
@@ -49,6 +50,14 @@ DataTable::DataTable(const QList<TableColumn>& columns, std::function<QStringLis
         title->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
         header->addWidget(title, column.share);
     }
+    // The titles stand above their columns also where a scroll bar takes room from the rows.
+    auto* besideBar = new QSpacerItem(0, 0);
+    header->addSpacerItem(besideBar);
+    const QScrollBar* bar = m_rows->verticalScrollBar();
+    connect(bar, &QScrollBar::rangeChanged, this, [header, besideBar, bar](int, int last) {
+        besideBar->changeSize(last > 0 ? bar->sizeHint().width() : 0, 0);
+        header->invalidate();
+    });
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(1, 1, 1, 8);
     column->setSpacing(0);

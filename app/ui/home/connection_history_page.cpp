@@ -34,6 +34,9 @@ ConnectionHistoryPage::ConnectionHistoryPage(SettingsService& settings, QWidget*
     , m_clear(new AppButton(ButtonKind::text, &AppLocalizations::clearAll))
     , m_empty(emptyPanel()) {
     m_clear->setIcon(Icon::remove, 18);
+    QSizePolicy place = m_clear->sizePolicy();
+    place.setRetainSizeWhenHidden(true); // the page below it stays where it is
+    m_clear->setSizePolicy(place);
     connect(m_clear, &QPushButton::clicked, this, &ConnectionHistoryPage::clear);
     auto* about = new TextLabel({13, 400, 1.45, &AppPalette::textSecondary},
                                 &AppLocalizations::connectionHistorySummary);

@@ -22,7 +22,11 @@ CardButton::CardButton(Icon icon, int height, const QString& key, QWidget* paren
     row->setContentsMargins(16, 6, 12, 6);
     row->setSpacing(12);
     row->addWidget(new IconLabel(icon, 20));
-    row->addLayout(m_texts, 1);
+    auto* middle = new QVBoxLayout;
+    middle->addStretch();
+    middle->addLayout(m_texts);
+    middle->addStretch();
+    row->addLayout(middle, 1);
     row->addWidget(new IconLabel(Icon::next, 18, &AppPalette::textTertiary));
 }
 

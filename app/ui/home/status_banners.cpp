@@ -57,6 +57,7 @@ Banner* manualProxyNotice(const ManualProxy& proxy) {
         },
         &AppLocalizations::connectedManualProxyNeeded, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("manual_proxy_notice"));
+    banner->setClosable();
     return banner;
 }
 

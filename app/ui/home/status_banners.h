@@ -19,7 +19,7 @@ struct ManualProxy {
 
     bool operator==(const ManualProxy&) const = default;
 };
-// The connection stands, but the system does not use it by itself.
+// The connection stands, but the system does not use it by itself. The user can close it.
 Banner* manualProxyNotice(const ManualProxy& proxy);
 
 // Why the service has stopped this client.

@@ -30,13 +30,25 @@ void StatusNotices::show(const ConnectionState& state) {
               [this] { return killSwitchBanner(m_disconnect); });
     showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
 
-    std::optional<ManualProxy> proxy;
-    if (state.isRunning && state.systemProxyError && !state.isHoldingTraffic)
-        proxy = ManualProxy{state.httpPort, state.socksPort, *state.systemProxyError};
-    if (proxy != m_shownProxy)
+    showManualProxy(state);
+}
+
+// It can hold for the whole connection, so the user can close it. A new connection tells him again.
+void StatusNotices::showManualProxy(const ConnectionState& state) {
+    const bool isWanted = state.isRunning && state.systemProxyError && !state.isHoldingTraffic;
+    if (isWanted) {
+        const ManualProxy proxy{state.httpPort, state.socksPort, *state.systemProxyError};
+        if (proxy != m_toldProxy) {
+            delete m_manualProxy;
+            showAbovePages(m_context, m_manualProxy = manualProxyNotice(proxy));
+        }
+        m_toldProxy = proxy;
+    } else if (state.phase() == ConnectionPhase::disconnected) {
         delete m_manualProxy;
-    m_shownProxy = proxy;
-    showWhile(m_context, proxy.has_value(), m_manualProxy, [&] { return manualProxyNotice(*proxy); });
+        m_toldProxy.reset();
+    }
+    if (m_manualProxy)
+        m_manualProxy->setVisible(isWanted);
 }
 
 void StatusNotices::setServicePause(const std::optional<ServicePauseRecord>& pause) {

@@ -23,13 +23,14 @@ public:
 
 private:
     void show(const ConnectionState& state);
+    void showManualProxy(const ConnectionState& state);
 
     QWidget* m_context;
     const std::function<void()> m_disconnect;
     QPointer<Banner> m_reconnecting;
     QPointer<Banner> m_killSwitch;
     QPointer<Banner> m_manualProxy;
-    std::optional<ManualProxy> m_shownProxy;
+    std::optional<ManualProxy> m_toldProxy; // since the user connected
     QPointer<ServicePausedCard> m_paused;
     std::optional<ServicePauseRecord> m_pause;
     Subscription m_connectionChange;

@@ -64,13 +64,21 @@ TEST_F(Notices, FollowTheConnection) {
                                     "retained. Set your app proxy manually: HTTP 127.0.0.1:21081 · SOCKS "
                                     "127.0.0.1:21080\nReason: policy"));
 
+    window.findChild<Banner*>()->findChild<QPushButton*>()->click();
+    state.node = ServerNode({.name = QStringLiteral("Tokyo")});
+    core.set(state);
+    EXPECT_THAT(seen(), IsEmpty()) << "closed for this connection";
+    core.set({});
+    core.set(state);
+    EXPECT_THAT(seen(), Contains("Connected — manual proxy setup needed"));
+
     state.isReconnecting = true;
     state.isHoldingTraffic = true;
     core.set(state);
     EXPECT_THAT(seen(),
                 ElementsAre("Kill switch active",
                             "VPN dropped. All traffic is blocked to prevent leaks while reconnecting…"));
-    window.findChild<Banner*>()->findChild<QPushButton*>()->click();
+    window.findChild<Banner*>(QStringLiteral("kill_switch_banner"))->findChild<QPushButton*>()->click();
     EXPECT_EQ(disconnects, 1);
 
     core.set({.isReconnecting = true});

@@ -10,6 +10,8 @@ namespace {
 constexpr std::size_t mostUnresolved = 64;
 constexpr std::chrono::seconds longestRepeat = std::chrono::days(30);
 constexpr int invalidSession = 2001;
+// In a record: its change goes out under the session of whoever repeats it.
+constexpr auto unknownSession = QLatin1StringView("legacy-unknown");
 
 // These stay with the session under which they were first sent.
 bool isIdentityAction(std::string_view action) {
@@ -188,6 +190,17 @@ Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
                                      mutation.toJson());
 }
 
+Task<> ClientMutationSender::leaveAccount() {
+    const DeviceScope device{m_services.airport.effectiveAirportId(), co_await m_services.deviceId()};
+    co_await m_journalSteps.add([this, device] {
+        return m_services.journal.revise(device, [](Json& record) {
+            if (boolOf(member(record, "session_bound")) == true)
+                record["authority_session_token"] = unknownSession.data();
+            return !isIdentityAction(key(textOf(member(record, "action")).value_or(QString())));
+        });
+    });
+}
+
 Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                       RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
@@ -198,7 +211,7 @@ Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json paramete
     if (mutation && isIdentityAction(descriptor.action)) {
         authority.key.id = mutation->keyId;
         authority.key.bytes = mutation->key;
-        if (!mutation->sessionToken.isEmpty() && mutation->sessionToken != u"legacy-unknown")
+        if (!mutation->sessionToken.isEmpty() && mutation->sessionToken != unknownSession)
             token = mutation->sessionToken;
     }
     request["s"] = token.isEmpty() ? Json() : Json(token);

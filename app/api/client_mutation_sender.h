@@ -35,6 +35,9 @@ public:
                                            QString deviceId, RequestAuthority authority);
     Task<> clearResolved(PersistedMutation mutation);
 
+    // For the end of a session. An order without an outcome stays, so that its repeat is not a second one.
+    Task<> leaveAccount();
+
 private:
     Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
                            RequestAuthority authority, ServiceCalls::AcceptAnswer accept);

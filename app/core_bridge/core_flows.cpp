@@ -46,6 +46,39 @@ std::optional<Json> CoreFlows::recentFlowsJson(int limit) {
     return document;
 }
 
+Json CoreFlows::summariesSince(std::optional<std::chrono::system_clock::time_point> time) {
+    constexpr int mostAsked = 8;
+    constexpr int mostTold = 4;
+    constexpr qsizetype longestText = 96;
+    Json summaries = Json::array();
+    const std::optional<Json> document = recentFlowsJson(mostAsked);
+    const Json* const flows = document ? member(*document, "flows") : nullptr;
+    if (!flows || !flows->is_array())
+        return summaries;
+    int told = 0;
+    for (const Json& flow : *flows) {
+        const Json* const closedAt = member(flow, "close_unix_ms");
+        if (time && !(closedAt && closedAt->is_number() &&
+                      std::chrono::milliseconds(asInt(closedAt).value_or(0)) >= time->time_since_epoch()))
+            continue;
+        if (!flow.is_object() || ++told > mostTold)
+            continue;
+        Json summary = Json::object();
+        for (const char* name :
+             {"flow_id", "trace_id", "connection_session_id", "close_reason", "first_error", "last_error",
+              "switch_operation_id", "egress_generation_id", "close_unix_ms"}) {
+            const Json* const value = member(flow, name);
+            if (const std::optional<QString> text = textOf(value))
+                summary[name] = cutCodePoints(*text, longestText);
+            else if (value && (value->is_number() || value->is_boolean()))
+                summary[name] = *value;
+        }
+        if (!summary.empty())
+            summaries.push_back(std::move(summary));
+    }
+    return summaries;
+}
+
 std::optional<Json> CoreFlows::pendingFlowsJson(int limit) {
     if (!canAcknowledge())
         return recentFlowsJson(limit);

@@ -209,11 +209,35 @@ Task<> EventReportService::enqueueOperationalEvent(Json record, bool isSentNow) 
 }
 
 Task<> EventReportService::drainOperationalEvents() {
-    if (m_isDraining)
+    if (m_draining && !m_draining->isFinished())
         co_return;
-    m_isDraining = true;
-    const auto end = qScopeGuard([this] { m_isDraining = false; });
-    co_await drain();
+    const Task<> draining = drain();
+    m_draining = draining;
+    co_await draining;
+}
+
+// One that is under way may have begun before the last events came.
+Task<> EventReportService::drainAgain() {
+    if (m_draining)
+        co_await m_draining->end();
+    co_await drainOperationalEvents();
+}
+
+Task<QStringList> EventReportService::sendLast(std::chrono::milliseconds limit) {
+    constexpr qsizetype mostSessions = 32;
+    const Task<> sending = drainAgain();
+    sending.ignoreFailure();
+    co_await LimitedAwaiter(m_services.clock, sending, limit);
+
+    QStringList sessions;
+    for (const auto& [eventId, record] : m_pending) {
+        const Json* const data = member(record, "event_data");
+        const std::optional<QString> session =
+            data ? textOf(member(*data, "connection_session_id")) : std::nullopt;
+        if (session && !sessions.contains(*session) && sessions.size() < mostSessions)
+            sessions += *session;
+    }
+    co_return sessions;
 }
 
 // Those of the outbox, then those that only the memory has. What is in both is taken from the memory.

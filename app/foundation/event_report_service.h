@@ -55,6 +55,9 @@ public:
     Task<> drainOperationalEvents();
     void resetDrainTimer();
 
+    // For an account that is about to end: sends what waits, for so long at most. Gives the connection
+    // sessions of which the service has not learnt all.
+    Task<QStringList> sendLast(std::chrono::milliseconds limit);
     Task<> leaveAccount() override;
 
 private:
@@ -72,6 +75,7 @@ private:
 
     Task<Records> waitingRecords(int generation);
     Task<> drain();
+    Task<> drainAgain();
     Task<bool> settleRecord(QString eventId, Json record, int generation);
     Disposition dispositionOf(const Json& record) const;
     void forget(const QString& eventId);
@@ -92,7 +96,7 @@ private:
 
     Records m_pending;
     std::int64_t m_droppedCount = 0;
-    bool m_isDraining = false;
+    std::optional<Task<>> m_draining;
     int m_outboxGeneration = 0;
     Timer m_drainTimer;
     int m_drainTimerGeneration = 0;

@@ -515,4 +515,11 @@ Task<bool> SettingsService::setLastUsedNode(QString name) {
                                         [name](Settings& settings) { settings.lastUsedNode = name; });
 }
 
+Task<bool> SettingsService::leaveAccount() {
+    const Task<bool> clearing = clearConnectionHistory();
+    const bool isForgotten = co_await changeWhenStored(
+        {{lastUsedNodeKey, QString()}}, [](Settings& settings) { settings.lastUsedNode.clear(); });
+    co_return co_await clearing&& isForgotten;
+}
+
 } // namespace vossik

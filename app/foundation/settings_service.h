@@ -95,6 +95,8 @@ public:
     Task<bool> setSocksProxyEnabled(bool isOn);
     Task<bool> setLanProxyEnabled(bool isOn);
     Task<bool> setLastUsedNode(QString name);
+    // Forgets which nodes an account had, and how they were used.
+    Task<bool> leaveAccount();
 
 private:
     struct Entry {

@@ -63,4 +63,20 @@ Task<> ClientMutationJournal::remove(DeviceScope scope, QString key, Json record
                             });
 }
 
+Task<> ClientMutationJournal::revise(DeviceScope scope, std::function<bool(Json& record)> keeps) {
+    return m_storage.change(IdentitySlot::mutationOperations, std::move(scope),
+                            [keeps](std::optional<Json>& entry) {
+                                if (!operationsIn(entry))
+                                    return;
+                                Json kept = Json::object();
+                                for (auto& [name, record] : (*entry)["operations"].items())
+                                    if (keeps(record))
+                                        kept[name] = std::move(record);
+                                if (kept.empty())
+                                    entry.reset();
+                                else
+                                    (*entry)["operations"] = std::move(kept);
+                            });
+}
+
 } // namespace vossik

@@ -18,6 +18,8 @@ public:
     Task<Json> persistIfAbsent(DeviceScope scope, QString key, Json record);
     // Removes this very record; another one under the key stays.
     Task<> remove(DeviceScope scope, QString key, Json record);
+    // Gives each record to `keeps`, which may change it, and removes those that it refuses; all in one step.
+    Task<> revise(DeviceScope scope, std::function<bool(Json& record)> keeps);
 
 private:
     IdentityStorage& m_storage;

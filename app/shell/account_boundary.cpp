@@ -1,5 +1,6 @@
 #include "shell/account_boundary.h"
 
+#include "foundation/identifiers.h"
 #include "foundation/redaction.h"
 #include "shell/client_services.h"
 
@@ -67,7 +68,8 @@ Task<TeardownResult> AccountBoundary::disconnect() {
 }
 
 Task<> AccountBoundary::leaveAccount(QString reason) {
-    m_services.connectionSessions.endCurrent(reason);
+    m_services.connectionSessions.endAll(reason);
+    co_await step([this, reason] { return leaveReports(reason); }, "Connection telemetry cleanup failed: ");
     co_await step([this] { return m_services.devices.unregister(); },
                   "Device unregister failed during logout: ");
     co_await step([this] { return m_services.auth.logout(); },
@@ -77,9 +79,28 @@ Task<> AccountBoundary::leaveAccount(QString reason) {
     co_await step([this] { return forgetAccountData(); }, "Account cache clear failed on logout: ");
 }
 
+// The service learns of the account's last connections while it still knows the session.
+Task<> AccountBoundary::leaveReports(QString reason) {
+    const QStringList untold = co_await m_services.events.sendLast(2s);
+    co_await m_services.events.leaveAccount();
+    for (const QString& session : untold) {
+        const ClientEvent gap{.id = makeIdentifier(u"event", m_services.random),
+                              .deviceId = m_services.installation.current(),
+                              .time = m_services.clock.now(),
+                              .data = {{"source", "account_boundary_teardown"},
+                                       {"connection_session_id", session},
+                                       {"outcome", reason},
+                                       {"lifecycle_incomplete", true},
+                                       {"flow_incomplete", false}},
+                              .traceId = session};
+        co_await m_services.events.enqueueOperationalEvent(gap.outboxRecord(), false);
+    }
+}
+
 Task<> AccountBoundary::forgetAccountData() {
     co_await m_services.connection.leaveAccount();
-    co_await m_services.events.leaveAccount();
+    co_await m_services.settings.leaveAccount();
+    co_await m_services.mutations.leaveAccount();
     co_await m_services.clearAccountCaches();
 }
 

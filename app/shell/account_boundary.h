@@ -24,6 +24,7 @@ public:
 
 private:
     Task<> step(std::function<Task<>()> function, const char* failureText);
+    Task<> leaveReports(QString reason);
     Task<> forgetAccountData();
 
     ClientServices& m_services;

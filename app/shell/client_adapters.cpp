@@ -32,7 +32,9 @@ std::optional<QString> ClientReportContext::deviceId() const {
 }
 
 std::optional<QString> ClientReportContext::userId() const {
-    return filled(m_services.session.accountId());
+    // The device is the account's for a moment longer than the session.
+    const QString& account = m_services.session.accountId();
+    return account.isEmpty() ? m_services.devices.currentUserId() : account;
 }
 
 std::optional<QString> ClientReportContext::connectionSessionId() const {
@@ -44,9 +46,7 @@ std::optional<std::int64_t> ClientReportContext::nextEventSequence() {
 }
 
 Json ClientReportContext::recentFlows() const {
-    const std::optional<Json> record = m_services.coreFlows.recentFlowsJson(20);
-    const Json* flows = record ? member(*record, "flows") : nullptr;
-    return flows && flows->is_array() ? *flows : Json::array();
+    return m_services.coreFlows.summariesSince();
 }
 
 Task<bool> ClientReportContext::isTunnelConnected() {

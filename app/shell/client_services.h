@@ -399,7 +399,7 @@ struct ClientServices {
         {.clock = clock,
          .random = random,
          .send = [this](ClientEvent event) { sendConnectionEvent(std::move(event)); },
-         .recentFlows = [this](const auto&) { return reportContext.recentFlows(); },
+         .recentFlows = [this](const auto& time) { return coreFlows.summariesSince(time); },
          .sendFlows = [] {}}};
     TunPreflight tunPreflight{{.platform = systemTunPlatform(),
                                .commands = commands,

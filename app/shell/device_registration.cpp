@@ -15,7 +15,11 @@ DeviceRegistration::DeviceRegistration(ClientServices& services, AuthGate& gate,
     , m_gate(gate)
     , m_reports(reports)
     , m_window(window)
-    , m_accountReady(gate.accountReady.listen([this](const auto&) { registerDevice().detach(); })) {
+    , m_accountReady(gate.accountReady.listen([this](const auto&) { registerDevice().detach(); }))
+    , m_connectivity(services.isOnline.observe([this](bool isOnline) {
+        if (isOnline && m_nextAttempt.isActive())
+            comeBack();
+    })) {
     services.devices.onKicked = [this](const QString& reason) { handleKick(reason).detach(); };
     services.devices.onDeviceLimit = [this](const QString& message) { showLimit(message).detach(); };
 }
@@ -25,13 +29,34 @@ DeviceRegistration::~DeviceRegistration() {
     m_services.devices.onDeviceLimit = {};
 }
 
-Task<> DeviceRegistration::registerDevice() {
+ScopedTask DeviceRegistration::registerDevice() {
+    m_nextAttempt.cancel();
+    AirportService& airport = m_services.airportService;
+    // First, since a new configuration cuts short what is under way.
+    const bool isOutdated = airport.isServedFromCache();
+    const bool isCurrent = !isOutdated || !co_await airport.reload();
+    if (!co_await request() || !isCurrent) {
+        m_isServiceMissed = true;
+        m_nextAttempt = m_services.clock.after(5min, [this] { comeBack(); });
+    } else if (std::exchange(m_isServiceMissed, false) || isOutdated) {
+        serviceReturned.emit({});
+    }
+}
+
+void DeviceRegistration::comeBack() {
+    m_nextAttempt.cancel();
+    if (m_gate.isSignedIn() && !m_gate.isLeaving())
+        registerDevice().detach();
+}
+
+// Whether the service has decided.
+ScopedTaskOf<bool> DeviceRegistration::request() {
     mark("device.register.resolve_user.start");
     const QString userId = co_await resolveUserId();
     if (userId.isEmpty()) {
         log(QStringLiteral("No userId available for device registration"));
         mark("device.register.no_user");
-        co_return;
+        co_return false;
     }
     mark("device.register.request.start");
     std::exception_ptr failure;
@@ -45,15 +70,17 @@ Task<> DeviceRegistration::registerDevice() {
         } else if (result->isOk) {
             log(QStringLiteral("Device registered successfully"));
             mark("device.register.request.ready");
+            co_return true;
         } else if (result->failure == RegistrationFailure::limitExceeded) {
             log(QStringLiteral("Device limit exceeded: ") + result->message);
             mark("device.register.limit_exceeded", result->message);
             showLimit(result->message).detach();
+            co_return true;
         } else {
             log(QStringLiteral("Device registration failed: ") + result->message);
             mark("device.register.failed", result->message);
         }
-        co_return;
+        co_return false;
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -61,6 +88,7 @@ Task<> DeviceRegistration::registerDevice() {
     co_await m_reports.recordStartupIssue(
         QStringLiteral("startup_device_register_failure"),
         QStringLiteral("Device registration failed after startup was released"), failure);
+    co_return false;
 }
 
 Task<QString> DeviceRegistration::resolveUserId() {

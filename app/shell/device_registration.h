@@ -1,5 +1,5 @@
-// Makes this computer one of the account's devices, and tells the user when the account has too many or when
-// another one has taken its place.
+// Makes this computer one of the account's devices, as soon as the service can be reached, and tells the user
+// when the account has too many or when another one has taken its place.
 #pragma once
 
 #include "shell/auth_gate.h"
@@ -14,12 +14,15 @@ public:
     DeviceRegistration(ClientServices& services, AuthGate& gate, StartupReports& reports, QWidget& window);
     ~DeviceRegistration();
 
-    // Never fails.
-    Task<> registerDevice();
+    // Told when the service answers that could not be reached before.
+    Stream<std::monostate> serviceReturned;
 
     TaskScope& taskScope() { return m_scope; }
 
 private:
+    ScopedTask registerDevice();
+    ScopedTaskOf<bool> request();
+    void comeBack();
     Task<QString> resolveUserId();
     ScopedTask handleKick(QString reason);
     ScopedTask showLimit(QString message);
@@ -31,7 +34,10 @@ private:
     StartupReports& m_reports;
     QWidget& m_window;
     bool m_isLimitShown = false;
+    bool m_isServiceMissed = false;
+    Timer m_nextAttempt;
     Subscription m_accountReady;
+    Subscription m_connectivity;
     TaskScope m_scope;
 };
 

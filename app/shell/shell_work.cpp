@@ -101,6 +101,14 @@ void ShellWork::close() {
     account.clear();
 }
 
+void ShellWork::catchUp() {
+    if (m_changes.empty())
+        return; // the pages load all of it when they open
+    m_entitlement.start();
+    m_services.routingRules.refresh(true).detach();
+    account.refresh().detach();
+}
+
 // Another airport has other nodes and plans.
 void ShellWork::enterAirport() {
     const QString id = m_services.airport.effectiveAirportId();

@@ -19,6 +19,8 @@ public:
     // When the pages open, and when they close.
     void open();
     void close();
+    // After a time without the service.
+    void catchUp();
 
     ShellNotices notices;
     NodeLoader nodeLoader;

@@ -94,6 +94,8 @@ void Startup::buildScreens() {
                                         m_prerequisiteSteps.recoverTunnel(*m_prerequisites));
     m_work = std::make_unique<ShellWork>(m_services, *m_gate);
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
+    m_serviceReturned =
+        m_deviceRegistration->serviceReturned.listen([this](const auto&) { m_work->catchUp(); });
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
     m_screens =

@@ -59,6 +59,7 @@ private:
     std::unique_ptr<ShellWork> m_work;
     std::unique_ptr<ClientWindow> m_screens;
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;
+    Subscription m_serviceReturned;
     std::unique_ptr<LoginLinks> m_loginLinks;
     TaskScope m_scope;
 };

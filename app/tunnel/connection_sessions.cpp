@@ -86,6 +86,12 @@ void ConnectionSessions::endCurrent(const QString& reason) {
         report(*session, ClientEventType::connectionSessionEnded, {.reason = reason}, session->connectedAt);
 }
 
+void ConnectionSessions::endAll(const QString& reason) {
+    while (!m_pending.empty())
+        fail(m_pending.front(), {.reason = reason});
+    endCurrent(reason);
+}
+
 std::optional<QString> ConnectionSessions::currentId() const {
     const ConnectionSession* session = newest();
     return session ? std::optional(session->id) : std::nullopt;

@@ -63,6 +63,8 @@ public:
     // Makes a pending session the current one. The one before it ends for the reason `replacedBecause`.
     bool connect(const ConnectionSessionPtr& session, End how, const QString& replacedBecause);
     void endCurrent(const QString& reason);
+    // Those that are still pending too.
+    void endAll(const QString& reason);
 
     bool isPending(const ConnectionSessionPtr& session) const;
     bool hasCurrent() const { return m_current != nullptr; }

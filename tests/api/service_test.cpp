@@ -77,4 +77,17 @@ TEST_F(ServiceTest, CountsAChangeOnceThoughTheClientEndsBeforeTheAnswer) {
     EXPECT_EQ(operations(), before + 2);
 }
 
+TEST_F(ServiceTest, KeepsAnOrderWithoutOutcomeBeyondTheSession) {
+    service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
+    for (const char* action : {"cs.send", "plan.order"})
+        EXPECT_THROW(client->ask(action, {{"id", 1}}), EncryptedHttpException);
+    await(client->mutations.leaveAccount());
+    const auto records =
+        await(client->journal.read({client->airport.effectiveAirportId(), await(client->deviceId())}));
+    ASSERT_EQ(records.size(), 1);
+    const Json& record = records.begin()->second;
+    EXPECT_EQ(record["action"], "plan.order");
+    EXPECT_EQ(record["authority_session_token"], "legacy-unknown");
+}
+
 } // namespace vossik

@@ -136,6 +136,7 @@ TEST_F(EventReportServiceTest, SendsNoEventOfAnotherAccount) {
 
     service.isDown = true;
     report("b2");
+    EXPECT_EQ(await(events.sendLast(2s)), QStringList(QStringLiteral("session")));
     await(events.leaveAccount());
     EXPECT_EQ(waiting(), 0U);
 }

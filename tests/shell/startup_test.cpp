@@ -69,6 +69,30 @@ TEST_F(StartupTest, ShowsTheWindowAfterFiveSecondsInAnyCase) {
     EXPECT_EQ(client->fakes.tray.menu.size(), 3);
 }
 
+TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
+    makeClient().start();
+    settledScreen();
+    await(client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(client->startup->gate().completeLogin());
+    client->finishRequests();
+
+    service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
+    ClientServices& services = makeClient().services;
+    client->start();
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
+    passTimeUntil([this] { return client->hasPrinted("device.register.failed"); });
+    EXPECT_TRUE(services.airportService.isServedFromCache());
+
+    const auto plans = [this] {
+        return service.control({{"report", true}}).at("calls").value("plan.list", 0);
+    };
+    const int before = plans();
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    passTimeUntil([&] { return services.devices.isRegistered() && plans() > before; });
+    EXPECT_FALSE(services.airportService.isServedFromCache());
+}
+
 // The user's settings cannot be read: he can sign in all the same.
 TEST_F(StartupTest, GoesOnPastAFailedStage) {
     QDir(folder.path()).mkdir(QStringLiteral("shared_preferences.json"));

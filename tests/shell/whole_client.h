@@ -70,7 +70,10 @@ struct WholeClientTest : testing::Test {
         clock.setNow(std::chrono::system_clock::now());
         service.control(
             {{"event", "add_account"}, {"email", "first@example.com"}, {"password", "pass word 1"}});
-        // It answers when something has changed, which would hold up all who wait for the last answer.
+        keepNewsBack();
+    }
+    // The service answers when something has changed, which would hold up all who wait for the last answer.
+    void keepNewsBack() {
         service.control(
             {{"fault", "status"}, {"for", "user.entitlement.watch"}, {"status", 503}, {"times", -1}});
     }

@@ -1,0 +1,105 @@
+// Two people at one computer, one after the other.
+#include "foundation/encrypted_log.h"
+#include "tests/journeys/client_life.h"
+
+#include <QDirIterator>
+
+namespace vossik {
+
+struct NextAccount : ClientLife {
+    // All that the window has, whether or not it can be seen now.
+    QByteArray everythingShown() const {
+        QStringList texts;
+        for (const QWidget* widget : client->view.root().window()->findChildren<QWidget*>())
+            for (const char* property : {"text", "placeholderText", "toolTip", "accessibleName"})
+                texts += widget->property(property).toString();
+        return texts.join(u'\n').toUtf8();
+    }
+
+    // All files of the client, and what is sealed in them.
+    QByteArray everythingStored() const {
+        ClientServices& services = client->services;
+        await(services.finishWriting());
+        const QByteArray journalKey = await(services.errorJournal.journalKey());
+        QByteArray all;
+        for (QDirIterator files(folder.path(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+             files.hasNext();) {
+            const QByteArray content = readFile(files.next());
+            all += content + '\n';
+            for (const QByteArray& line : content.split('\n'))
+                all += openRecord(journalKey, line).value_or(QByteArray()) + '\n';
+        }
+        const QString sealed = QStringLiteral("secure_");
+        for (const QString& key : services.preferences.keys())
+            if (key.startsWith(sealed))
+                all += await(services.secureStorage.read(storedNames::sealed(key.sliced(sealed.size()))))
+                           .value_or(QString())
+                           .toUtf8() +
+                       '\n';
+        return all;
+    }
+
+    // Which of the texts that tell the first account are there.
+    QList<QByteArray> tracesIn(const QByteArray& text) const {
+        QList<QByteArray> found;
+        for (const QByteArray& trace : traces)
+            if (text.contains(trace))
+                found += trace;
+        return found;
+    }
+    void expectNoTrace() const {
+        EXPECT_THAT(tracesIn(everythingShown()), testing::IsEmpty());
+        EXPECT_THAT(tracesIn(everythingStored()), testing::IsEmpty());
+    }
+
+    QList<QByteArray> traces;
+};
+
+TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
+    start();
+    signIn();
+    connect();
+    // No shorter connection is filed.
+    const std::chrono::system_clock::time_point since = clock.now();
+    runUntil([&] { return clock.now() - since > std::chrono::seconds(1); });
+    const nlohmann::json state = service.control({{"report", true}}).at("state");
+    const nlohmann::json& account = state.at("accounts").at(email);
+    traces = {email, password, "Hong Kong", "Tokyo", "hk.example.com"};
+    traces += QByteArray::fromStdString(account.at("uuid"));
+    for (const auto& [token, session] : state.at("sessions").items())
+        traces += QByteArray::fromStdString(token);
+    quit();
+
+    // Without a network all of it is still there.
+    service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
+    start();
+    person->waitForText(QStringLiteral("Hong Kong 01"));
+    EXPECT_EQ(client->services.settings.current().connectionHistory.size(), 1);
+    EXPECT_THAT(tracesIn(everythingStored()), testing::SizeIs(traces.size() - 1)) << "all but the password";
+    runUntil([this] { return client->hasPrinted("device.register.failed"); }); // it has given up by then
+    quit();
+
+    start();
+    connect();
+    EXPECT_TRUE(await(client->startup->gate().logout()));
+    person->waitFor("auth_submit_button");
+    checkDisconnected();
+    expectNoTrace();
+
+    service.control({{"event", "change_nodes"},
+                     {"nodes",
+                      {{{"name", "Paris 01"},
+                        {"address", "127.0.0.11"},
+                        {"delay_ms", 1},
+                        {"down", false},
+                        {"link", "trojan://demo@{server}?sni=fr.example.com"}}}}});
+    service.control({{"event", "add_account"}, {"email", "second@example.com"}, {"password", "other word"}});
+    person->type("auth_email_field", QStringLiteral("second@example.com"));
+    person->type("auth_password_field", QStringLiteral("other word"));
+    person->press(Qt::Key_Return, QStringLiteral("\r"));
+    person->waitForText(QStringLiteral("Paris 01"));
+    person->click("sidebar_connection_history");
+    expectNoTrace();
+}
+
+} // namespace vossik

@@ -231,7 +231,7 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         {"an exit of the user's own that is gone",
          [&] {
              nodes.chainFailure = std::make_exception_ptr(
-                 ChainProxyException(QStringLiteral("chain_exit_unavailable"), QStringLiteral("gone")));
+                 ChainProxyException(QStringLiteral("chain_storage_unavailable"), QStringLiteral("sealed")));
          },
          &L::personalExitUnavailable, "TV-C602"},
         {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },

@@ -53,8 +53,7 @@ void ConnectionDisplay::show(ConnectionStatus status, UiText text) {
 void ConnectionDisplay::showDisconnecting() {
     stopMeasuring();
     m_isEndUnasked = false;
-    show(ConnectionStatus::disconnecting,
-         [](const AppLocalizations& strings) { return strings.disconnectLabel() + QStringLiteral("..."); });
+    show(ConnectionStatus::disconnecting, &AppLocalizations::disconnectingLabel);
 }
 
 void ConnectionDisplay::noteFailure(const QString& error, const std::optional<ServerNode>& node) {

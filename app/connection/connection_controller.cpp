@@ -18,7 +18,11 @@ ConnectionDisplay::Failure failureOf(const QString& error) {
     return {.message = connectFailureMessage(error), .diagnosis = diagnoseConnectFailure(error)};
 }
 
-constexpr char stillShuttingDown[] = "Previous tunnel session is still shutting down";
+// Why nothing connects while a former connection is not undone.
+QString cleanupError(const ConnectionState& core) {
+    return isProxyLeftBehind(core) ? *core.lastError
+                                   : QStringLiteral("Previous tunnel session is still shutting down");
+}
 
 } // namespace
 
@@ -197,6 +201,12 @@ void ConnectionController::refusePaused(const AttemptPtr& attempt, const Service
     log(QStringLiteral("connect refused — kill switch engaged"));
 }
 
+void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario) {
+    const QString error = cleanupError(m_around.core.state());
+    refuse(attempt, std::make_exception_ptr(StateError(error)),
+           {.scenario = scenario, .outcome = "cleanup_pending", .shown = failureOf(error)});
+}
+
 Task<> ConnectionController::connectToSelected() {
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
@@ -256,19 +266,13 @@ Task<bool> ConnectionController::joinCleanup(AttemptPtr attempt) {
     const bool isDone =
         co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
     if (!isDone && isCurrent(*attempt))
-        refuse(attempt, stateError(stillShuttingDown),
-               {.scenario = "connect-cleanup-pending",
-                .outcome = "cleanup_pending",
-                .shown = failureOf(QString::fromUtf8(stillShuttingDown))});
+        refuseUntilCleanedUp(attempt, "connect-cleanup-pending");
     co_return isDone&& isCurrent(*attempt);
 }
 
 bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
     if (m_around.core.state().isCleanupPending) {
-        refuse(attempt, stateError(stillShuttingDown),
-               {.scenario = "connect-cleanup-race",
-                .outcome = "cleanup_pending",
-                .shown = failureOf(QString::fromUtf8(stillShuttingDown))});
+        refuseUntilCleanedUp(attempt, "connect-cleanup-race");
         return false;
     }
     if (const std::optional<ServicePause> pause = m_around.servicePause()) {
@@ -432,7 +436,7 @@ UiText ConnectionController::connectedText(const ServerNode& node) {
 
 void ConnectionController::showConnecting(const ServerNode& node) {
     m_display.show(ConnectionStatus::connecting, [node = node.name()](const AppLocalizations& strings) {
-        return QStringLiteral("%1 %2...").arg(strings.connectingDots(), node);
+        return strings.connectingDots().remove(QStringLiteral("...")) + u' ' + node + QStringLiteral("...");
     });
 }
 

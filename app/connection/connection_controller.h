@@ -67,6 +67,7 @@ private:
 
     void refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason);
     void refusePaused(const AttemptPtr& attempt, const ServicePause& pause);
+    void refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario);
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);

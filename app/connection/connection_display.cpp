@@ -4,6 +4,12 @@
 
 namespace vossik {
 
+bool isProxyLeftBehind(const ConnectionState& core) {
+    return core.isCleanupPending && core.lastError &&
+           diagnoseConnectFailure(*core.lastError).kind ==
+               ConnectionFailureKind::windowsSystemProxyRestoreFailed;
+}
+
 ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
     : m_around(around)
     , m_traffic(around.clock, around.queryTrafficRates)
@@ -47,8 +53,7 @@ void ConnectionDisplay::show(ConnectionStatus status, UiText text) {
 void ConnectionDisplay::showDisconnecting() {
     stopMeasuring();
     m_isEndUnasked = false;
-    show(ConnectionStatus::disconnecting,
-         [](const AppLocalizations& strings) { return strings.disconnectLabel() + QStringLiteral("..."); });
+    show(ConnectionStatus::disconnecting, &AppLocalizations::disconnectingLabel);
 }
 
 void ConnectionDisplay::noteFailure(const QString& error, const std::optional<ServerNode>& node) {
@@ -65,6 +70,13 @@ void ConnectionDisplay::showFailure(Failure failure) {
         shown.failure = std::move(failure.diagnosis);
         shown.failureTraceId = std::move(failure.traceId);
     });
+}
+
+void ConnectionDisplay::showReason(ConnectionStatus status, const QString& error, const QString& scenario) {
+    showFailure({.status = status,
+                 .message = connectFailureMessage(error),
+                 .diagnosis = diagnoseConnectFailure(error),
+                 .traceId = m_around.report(std::make_exception_ptr(StateError(error)), scenario)});
 }
 
 void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> node) {
@@ -99,12 +111,15 @@ void ConnectionDisplay::follow() {
         m_shown.isBusy = true;
         show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
     } else if (core.isDisconnecting || core.isCleanupPending) {
-        if (m_shown.status == ConnectionStatus::disconnecting && m_shown.isBusy)
-            return;
-        const bool isUnasked = m_shown.status != ConnectionStatus::disconnecting;
-        m_shown.isBusy = true;
-        showDisconnecting();
-        m_isEndUnasked = isUnasked;
+        if (m_shown.status != ConnectionStatus::disconnecting || !m_shown.isBusy) {
+            const bool isUnasked = m_shown.status != ConnectionStatus::disconnecting;
+            m_shown.isBusy = true;
+            showDisconnecting();
+            m_isEndUnasked = isUnasked;
+        }
+        // Nothing loads any more in the user's browser, and he can mend that himself.
+        if (isProxyLeftBehind(core) && !m_shown.failure)
+            showReason(ConnectionStatus::disconnecting, *core.lastError, QStringLiteral("disconnect"));
     } else if (core.isConnecting) {
         // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
     } else if (core.isRunning) {
@@ -141,7 +156,9 @@ void ConnectionDisplay::endConnection() {
     const bool wasConnected = m_shown.connectedSince.has_value();
     std::optional<QString> reason =
         before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
-    if (reason && diagnoseConnectFailure(*reason).kind == ConnectionFailureKind::cleanupPending)
+    const auto kind = diagnoseConnectFailure(reason.value_or(QString())).kind;
+    if (kind == ConnectionFailureKind::cleanupPending ||
+        kind == ConnectionFailureKind::windowsSystemProxyRestoreFailed)
         reason.reset(); // that is over by now
     fileConnection();
     m_around.sessions.endCurrent(before == connected    ? QStringLiteral("unexpected_disconnect")
@@ -154,11 +171,7 @@ void ConnectionDisplay::endConnection() {
     change([](ShownConnection& shown) { shown.isBusy = false; });
     if (reason) {
         noteFailure(*reason, m_node);
-        showFailure({.status = disconnected,
-                     .message = connectFailureMessage(*reason),
-                     .diagnosis = diagnoseConnectFailure(*reason),
-                     .traceId = m_around.report(std::make_exception_ptr(StateError(*reason)),
-                                                QStringLiteral("connection-lost"))});
+        showReason(disconnected, *reason, QStringLiteral("connection-lost"));
     } else {
         show(disconnected, &AppLocalizations::statusDisconnected);
     }

@@ -8,6 +8,9 @@
 
 namespace vossik {
 
+// The core has stopped, and the system's proxy still leads to it.
+bool isProxyLeftBehind(const ConnectionState& core);
+
 class ConnectionDisplay {
 public:
     explicit ConnectionDisplay(const ConnectionSurroundings& around);
@@ -45,6 +48,7 @@ private:
     void change(const std::function<void(ShownConnection&)>& change);
     void adoptConnection();
     void endConnection();
+    void showReason(ConnectionStatus status, const QString& error, const QString& scenario);
     Task<> tellWhenHidden();
     void stopMeasuring();
 

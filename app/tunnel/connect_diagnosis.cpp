@@ -193,6 +193,7 @@ bool fits(const Rule& rule, const QString& text) {
 constexpr std::pair<QStringView, QStringView> meanings[] = {
     {u"bundle runtime state could not be restored", u"host_connect_preparation_failed"},
     {u"cannot be used as a tcp chain entry", u"chain_entry_protocol_unsupported"},
+    {u"core stopped without a reported error", u"core_unavailable"},
     {u"failed host lookup", u"no such host"},
     {u"network changed", u"no network"},
 };

@@ -101,8 +101,10 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
             co_return outcome;
         }
         m_services.control.set(&ConnectionState::lastError,
-                               QStringLiteral("Tunnel cleanup did not finish safely. Retry cleanup before "
-                                              "creating another connection."));
+                               outcome.isCoreStopped
+                                   ? proxyNotRestoredText()
+                                   : QStringLiteral("Tunnel cleanup did not finish safely. Retry cleanup "
+                                                    "before creating another connection."));
         log(QStringLiteral("Disconnect cleanup failed (networkingStopped=%1, coreStopped=%2, stopResult=%3); "
                            "remaining fail-closed in cleanup state")
                 .arg(word(outcome.isNetworkingStopped), word(outcome.isCoreStopped))
@@ -211,6 +213,11 @@ void ConnectionCleanup::reportExhausted() {
                                      redactSensitiveText(state.lastError.value_or(
                                          QStringLiteral("Tunnel cleanup retry budget exhausted"))),
                                      connectionFacts(state, m_services.core));
+}
+
+QString proxyNotRestoredText() {
+    return QStringLiteral(
+        "Previous Windows proxy settings could not be restored. Retry cleanup before connecting.");
 }
 
 Json connectionFacts(const ConnectionState& state, const CoreRuntime& core) {

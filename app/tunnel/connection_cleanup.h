@@ -67,6 +67,9 @@ private:
     std::uint64_t m_completed = 0;
 };
 
+// The last error while only that is left of a connection.
+QString proxyNotRestoredText();
+
 // What reports tell about the state of the connection.
 Json connectionFacts(const ConnectionState& state, const CoreRuntime& core);
 

@@ -53,8 +53,10 @@ void CoreRecovery::record(const QString& trigger, const std::optional<QString>& 
     facts.update(connectionFacts(state, m_services.core));
     facts["recovery_attempt_before"] = m_services.control.recoveryAttempts;
     m_services.around.breadcrumbs.state(QStringLiteral("core_unexpected_stop:") + trigger);
-    m_reason = redactSensitiveText(message.value_or(QStringLiteral("Core stopped without a reported error")));
-    m_services.around.reports.unexpectedStop(m_reason, std::move(facts));
+    const QString reason =
+        redactSensitiveText(message.value_or(QStringLiteral("Core stopped without a reported error")));
+    m_reason = error ? QStringLiteral("TUN data plane failed: ") + reason : reason;
+    m_services.around.reports.unexpectedStop(reason, std::move(facts));
 }
 
 bool CoreRecovery::isWanted(const Wanted& wanted) const {

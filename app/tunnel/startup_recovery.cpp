@@ -40,11 +40,9 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
     const bool isMacTun = errorText(failure).toLower().contains(
         QStringLiteral("macos tun route/dns cleanup was not confirmed"));
     m_services.control.isSystemProxySet = true;
-    m_services.control.set(
-        &ConnectionState::lastError,
-        isMacTun ? QStringLiteral("Stale macOS TUN route/DNS cleanup was not confirmed")
-                 : QStringLiteral("Previous Windows proxy settings could not be restored. Retry "
-                                  "cleanup before connecting."));
+    m_services.control.set(&ConnectionState::lastError,
+                           isMacTun ? QStringLiteral("Stale macOS TUN route/DNS cleanup was not confirmed")
+                                    : proxyNotRestoredText());
     m_services.cleanup.schedule();
     log(QStringLiteral("Desktop network recovery failed; recovery state retained for retry: ") +
         errorText(failure));

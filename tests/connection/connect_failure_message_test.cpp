@@ -16,6 +16,7 @@ TEST(ConnectFailureMessage, NamesTheReasonAndTheCode) {
     const Case cases[] = {
         {u"", &L::connectionFailedTryAnotherNode, u"TV-C000"},
         {u"Failed to load Rust core library", &L::bundledEngineStartFailed, u"TV-C201"},
+        {u"Core stopped without a reported error", &L::bundledEngineStartFailed, u"TV-C201"},
         {u"Previous tunnel session is still shutting down", &L::previousConnectionShuttingDown, u"TV-C101"},
         {u"transactional_egress_data_plane_unavailable", &L::tunTrafficProcessingFailed, u"TV-C405"},
         {u"transactional_egress_automatic_reconnect_blocked", &L::previousNodeSwitchNotRecovered, u"TV-C105"},

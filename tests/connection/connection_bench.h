@@ -114,6 +114,16 @@ protected:
     QString text(const char* locale = "en") const {
         return shown().text.in(lookupStringsForLocale(Locale::fromName(QString::fromUtf8(locale))));
     }
+    // In each language that the messages are written in.
+    void expectReason(QString (AppLocalizations::*message)() const, const char* code) const {
+        for (const char* locale : {"en", "zh", "zh_TW", "ar"}) {
+            const AppLocalizations& strings =
+                lookupStringsForLocale(Locale::fromName(QString::fromUtf8(locale)));
+            EXPECT_TRUE(text(locale).startsWith((strings.*message)() + u' ' +
+                                                strings.diagnosticCode(QString::fromUtf8(code))))
+                << text(locale).toStdString();
+        }
+    }
     // "failed: timeout" for each event of a session, oldest first.
     QStringList outcomes() const {
         QStringList texts;

@@ -1,3 +1,4 @@
+#include "nodes/chain_exit.h"
 #include "tests/connection/connection_bench.h"
 #include "tests/support/refused_file.h"
 
@@ -155,7 +156,7 @@ TEST_F(ConnectionControllerTest, TakesItsTimeWhereTunAlreadyRuns) {
     rulesTime = 70s;
     const Task<> connecting = controller->connectTo(node("Bergen"));
     clock.advance(65s);
-    EXPECT_EQ(text(), QStringLiteral("Connecting... Bergen..."));
+    EXPECT_EQ(text(), QStringLiteral("Connecting Bergen..."));
     finish(connecting);
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
 }
@@ -165,7 +166,7 @@ TEST_F(ConnectionControllerTest, StaysBusyUntilACleanUpIsDone) {
     core.delays["vlk_end"] = 12s;
     finish(controller->toggle());
     EXPECT_EQ(shown().status, disconnecting);
-    EXPECT_EQ(text(), QStringLiteral("Disconnect..."));
+    EXPECT_EQ(text(), QStringLiteral("Disconnecting…"));
     EXPECT_TRUE(shown().isBusy);
     EXPECT_TRUE(hasLine("Tunnel cleanup remains pending; connection controls stay disabled"));
     clock.advance(20s);
@@ -221,6 +222,18 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
                  std::make_exception_ptr(ProviderV3ContractIncompatibility(QStringLiteral("no_rules")));
          },
          &L::routingRuleMetadataLoadFailed, "TV-C206", "exception"},
+        {"patterns that the core does not know",
+         [&] {
+             rules.pack = RoutingRulesPack{.proxyDomains = {QStringLiteral("regexp:^a")}};
+             control({{"capabilities", {{"routing", {{"regex_supported", false}}}}}});
+         },
+         &L::engineNoRegexRouting, "TV-C605"},
+        {"an exit of the user's own that is gone",
+         [&] {
+             nodes.chainFailure = std::make_exception_ptr(
+                 ChainProxyException(QStringLiteral("chain_exit_unavailable"), QStringLiteral("gone")));
+         },
+         &L::personalExitUnavailable, "TV-C602"},
         {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
          &L::connectionPrepareFailed, "TV-C205"},
         {"a node that TUN cannot find",
@@ -235,18 +248,15 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         c.provoke();
         finish(controller->toggle());
         EXPECT_EQ(shown().status, error);
-        for (const char* locale : {"en", "zh", "zh_TW", "ar"}) {
-            const L& strings = lookupStringsForLocale(Locale::fromName(QString::fromUtf8(locale)));
-            EXPECT_TRUE(text(locale).startsWith((strings.*c.message)() + u' ' +
-                                                strings.diagnosticCode(QString::fromUtf8(c.code))))
-                << text(locale).toStdString();
-        }
+        expectReason(c.message, c.code);
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
         EXPECT_FALSE(shown().isBusy);
         control(Json::object());
         core.delays.clear();
         rulesTime = {};
         rulesFailure = nullptr;
+        rules.pack.reset();
+        nodes.chainFailure = nullptr;
         killSwitch.canRecover = true;
         clock.advance(2min);
         finish(service->disconnect());
@@ -256,6 +266,61 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+}
+
+TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
+    using L = AppLocalizations;
+    struct Case {
+        const char* what;
+        std::function<void()> provoke;
+        QString (L::*message)() const;
+        const char* code;
+    };
+    const Case cases[] = {
+        {"a tunnel that carries nothing",
+         [this] {
+             control({{"runtime_status", {{"tun_data_plane", {{"state", "failed"}, {"error", "gone"}}}}}});
+         },
+         &L::tunTrafficProcessingFailed, "TV-C405"},
+        {"a tunnel that eats the memory", [this] { memory = 4LL << 30; }, &L::tunStoppedMemoryOrLoop,
+         "TV-C406"},
+    };
+    use(TunnelMode::tun);
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        finish(controller->toggle());
+        ASSERT_EQ(shown().status, connected) << text().toStdString();
+        c.provoke();
+        clock.advance(3min);
+        EXPECT_EQ(shown().status, disconnected);
+        expectReason(c.message, c.code);
+        control(Json::object());
+        memory = 1 << 20;
+    }
+}
+
+TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
+    finish(controller->toggle());
+    core.delays["vlk_end"] = 60s;
+    finish(controller->toggle());
+    finish(controller->connectTo(node("Bergen")));
+    EXPECT_TRUE(view.notices.last().contains(QStringLiteral("TV-C101"))) << "the core is still stopping";
+    core.delays.clear();
+    clock.advance(1min);
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
+
+    finish(controller->toggle());
+    system.failures = 1000;
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, disconnecting);
+    expectReason(&AppLocalizations::windowsProxyRestoreFailed, "TV-C106");
+    finish(controller->connectTo(node("Bergen")));
+    EXPECT_TRUE(view.notices.last().contains(QStringLiteral("TV-C106")));
+    clock.advance(1min);
+    system.failures = 0;
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
+    EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
 TEST_F(ConnectionControllerTest, TellsOfAModeThatIsNotSaved) {

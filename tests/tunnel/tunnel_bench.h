@@ -73,7 +73,8 @@ private:
 class PlayedRules final : public ConnectionRules {
 public:
     std::exception_ptr failure;
-    Task<std::optional<RoutingRulesPack>> load() override { co_return std::nullopt; }
+    std::optional<RoutingRulesPack> pack;
+    Task<std::optional<RoutingRulesPack>> load() override { co_return pack; }
     Task<QList<UserRuleGroup>> userGroups() override {
         if (failure)
             std::rethrow_exception(failure);
@@ -84,10 +85,15 @@ public:
 class PlayedNodes final : public NodeRoutes {
 public:
     bool hasPool = false;
+    std::exception_ptr chainFailure;
     Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
     std::optional<QString> entrySelection() override { return std::nullopt; }
-    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override { co_return std::nullopt; }
+    Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override {
+        if (chainFailure)
+            std::rethrow_exception(chainFailure);
+        co_return std::nullopt;
+    }
 };
 
 class PlayedHosts final : public ServiceHosts {

@@ -103,7 +103,7 @@ BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, Q
     // In the built-in colour, like the program's icon that the user has just pressed.
     auto* logo = new BrandLogo(std::move(fetch), {.fill = [](const AppPalette&) { return builtInPrimary; }});
     logo->show(store.brand() ? store.brand()->logoUrl.value_or(QString()) : QString(), name);
-    auto* label = new TextLabel({28, 700, 1.1, &AppPalette::textPrimary, -0.4}, name);
+    auto* label = new TextLabel({28, 700, 1.35, &AppPalette::textPrimary, -0.4}, name);
     label->setColor([](const AppPalette&) { return QColor(0xF4, 0xF6, 0xF8); });
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(24, 0, 24, 0);

@@ -74,7 +74,7 @@ HomeStatus::HomeStatus(QWidget* parent)
     , m_detailRow(new QHBoxLayout)
     , m_state(new QWidget)
     , m_dot(new StatusDot)
-    , m_title(new TextLabel({42, 600, 1.15}))
+    , m_title(new TextLabel({42, 600, 1.5}))
     , m_detail(new TextLabel({14, 400, 1.5, &AppPalette::textSecondary}))
     , m_trace(new QWidget)
     , m_traceId(new TextLabel({12, 400, 1.4, &AppPalette::textTertiary}))
@@ -106,15 +106,13 @@ HomeStatus::HomeStatus(QWidget* parent)
     m_column->setContentsMargins({});
     m_column->setSpacing(0);
     m_column->addWidget(m_state);
-    m_column->addSpacing(6);
     m_column->addWidget(m_title);
-    m_column->addSpacing(6);
     m_detailRow->addStretch();
     m_detailRow->addWidget(m_detail, 1000);
     m_detailRow->addStretch(1);
     m_column->addLayout(m_detailRow);
     m_column->addWidget(m_trace);
-    m_column->addSpacing(24);
+    m_column->addSpacing(20);
     m_column->addWidget(m_button);
     setConnection({});
 }
@@ -122,7 +120,7 @@ HomeStatus::HomeStatus(QWidget* parent)
 void HomeStatus::setLayout(bool isBeside, bool isCompact) {
     m_title->setTextStyle({.size = isCompact ? 42 : 52,
                            .weight = 600,
-                           .height = 1.15,
+                           .height = 1.5, // less would cut what hangs below the line, in Arabic above all
                            .letterSpacing = isCompact ? -1.2 : -1.8});
     m_button->setScale(isBeside || isCompact ? 0.85 : 1);
     const Qt::Alignment place = isBeside ? Qt::AlignLeft : Qt::AlignHCenter;

@@ -65,13 +65,17 @@ LiveTraffic::LiveTraffic(Clock& clock, std::function<TrafficRates()> queryTraffi
 
 void LiveTraffic::start(std::optional<std::chrono::system_clock::time_point> connectedSince) {
     m_last = {};
+    m_sampledAt = m_clock.steady();
     m_timer = m_clock.every(std::chrono::seconds(1), [this, connectedSince] {
         if (connectedSince)
             m_last.secondsConnected = std::max<std::int64_t>(
                 0, std::chrono::floor<std::chrono::seconds>(m_clock.now() - *connectedSince).count());
         m_last.rates = m_queryTrafficRates();
-        m_last.uploaded += m_last.rates.upload; // over the second since the last sample
-        m_last.downloaded += m_last.rates.download;
+        // A computer that sleeps or is busy samples late.
+        const auto now = m_clock.steady();
+        const double seconds = std::chrono::duration<double>(now - std::exchange(m_sampledAt, now)).count();
+        m_last.uploaded += m_last.rates.upload * seconds;
+        m_last.downloaded += m_last.rates.download * seconds;
         m_samples.emit(m_last);
     });
 }

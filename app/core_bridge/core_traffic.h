@@ -69,6 +69,7 @@ private:
     Clock& m_clock;
     const std::function<TrafficRates()> m_queryTrafficRates;
     LiveTrafficSample m_last;
+    std::chrono::nanoseconds m_sampledAt{};
     Stream<LiveTrafficSample> m_samples;
     Timer m_timer;
 };

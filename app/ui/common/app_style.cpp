@@ -25,7 +25,7 @@ constexpr QSize fieldPadding(16, 14);
 constexpr int textAreaMargin = 12;
 constexpr int menuPadding = 6;
 constexpr int menuItemHeight = 36, menuSeparatorHeight = 9;
-constexpr int menuMarkWidth = 18, menuItemPadding = 12;
+constexpr int menuMarkWidth = 18, menuItemPadding = 12, menuIconGap = 10;
 constexpr int comboBoxArrow = 18;
 
 static QPalette toolkitPalette(const AppTheme& theme) {
@@ -60,6 +60,8 @@ static void alignToScreen(QWidget* widget) {
         Qt::AlignAbsolute | (widget->isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft);
     if (auto* line = qobject_cast<QLineEdit*>(widget)) {
         line->setAlignment(start | Qt::AlignVCenter);
+        // On the right the toolkit keeps room for the cursor beyond the text.
+        line->setTextMargins(0, 0, widget->isRightToLeft() ? -2 : 0, 0);
     } else if (auto* area = qobject_cast<QPlainTextEdit*>(widget)) {
         QTextOption option = area->document()->defaultTextOption();
         option.setAlignment(start);
@@ -305,6 +307,11 @@ void AppStyle::drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter)
                   readableOnRaisedSurface(palette));
     if (item.menuItemType == QStyleOptionMenuItem::SubMenu)
         paintIcon(painter, atEdge(Qt::AlignRight, menuMarkWidth), Icon::next, palette.textTertiary);
+    if (!item.icon.isNull()) {
+        item.icon.paint(&painter, atEdge(Qt::AlignLeft, menuMarkWidth), Qt::AlignCenter,
+                        enabled ? QIcon::Normal : QIcon::Disabled);
+        content = visualRect(item.direction, content, content.adjusted(menuMarkWidth + menuIconGap, 0, 0, 0));
+    }
     const QStringList parts = item.text.split(u'\t');
     const int flags = Qt::AlignVCenter | Qt::TextSingleLine | Qt::TextHideMnemonic;
     painter.setFont(item.font);
@@ -385,7 +392,8 @@ QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, 
         type == CT_MenuItem && item) {
         if (item->menuItemType == QStyleOptionMenuItem::Separator)
             return {size.width(), menuSeparatorHeight};
-        return {size.width() + 2 * menuItemPadding + menuMarkWidth + (item->text.contains(u'\t') ? 24 : 8),
+        return {size.width() + 2 * menuItemPadding + menuMarkWidth + (item->text.contains(u'\t') ? 24 : 8) +
+                    (item->icon.isNull() ? 0 : menuMarkWidth + menuIconGap),
                 menuItemHeight};
     }
     return QProxyStyle::sizeFromContents(type, option, size, widget);

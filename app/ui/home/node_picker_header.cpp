@@ -46,6 +46,16 @@ private:
     ProgressRing* m_ring;
 };
 
+static QIcon menuIcon(const QWidget* widget, Icon icon) {
+    constexpr int size = 18;
+    QPixmap picture(QSize(size, size) * widget->devicePixelRatio());
+    picture.setDevicePixelRatio(widget->devicePixelRatio());
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    paintIcon(painter, {0, 0, size, size}, icon, appPaletteOf(widget).textSecondary);
+    return picture;
+}
+
 static void offer(TappableSurface* button, const std::function<void()>& action) {
     button->setEnabled(bool(action));
     if (action)
@@ -86,16 +96,17 @@ void NodePickerHeader::addIcons(QBoxLayout& row) {
     connect(more, &QPushButton::clicked, this, [this, more] {
         auto* menu = new QMenu(this);
         menu->setAttribute(Qt::WA_DeleteOnClose);
-        const auto add = [&](const UiText& text, const QString& key, const std::function<void()>& action) {
-            QAction* entry = menu->addAction(text.in(this));
+        const auto add = [&](Icon icon, const UiText& text, const QString& key,
+                             const std::function<void()>& action) {
+            QAction* entry = menu->addAction(menuIcon(this, icon), text.in(this));
             entry->setObjectName(key);
             entry->setEnabled(bool(action));
             if (action)
                 connect(entry, &QAction::triggered, this, [action] { action(); });
         };
-        add(&AppLocalizations::smartConnectLabel, QStringLiteral("node_picker_menu_smart_connect"),
-            m_actions.smartConnect);
-        add(&AppLocalizations::testLatencyLabel, QStringLiteral("node_picker_menu_test_latency"),
+        add(Icon::lightning, &AppLocalizations::smartConnectLabel,
+            QStringLiteral("node_picker_menu_smart_connect"), m_actions.smartConnect);
+        add(Icon::speed, &AppLocalizations::testLatencyLabel, QStringLiteral("node_picker_menu_test_latency"),
             m_actions.testLatency);
         const int left = isRightToLeft() ? 0 : more->width() - menu->sizeHint().width();
         menu->popup(more->mapToGlobal(QPoint(left, more->height())));

@@ -98,6 +98,8 @@ public:
     }
 
 private:
+    QRect areaOf(const QWidget* widget) const { return {widget->mapTo(&m_window, QPoint()), widget->size()}; }
+
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
                                               QStringLiteral("zh_TW"), QStringLiteral("ar")};
 
@@ -120,7 +122,7 @@ private:
                 if (above->focusProxy() == widget)
                     shown = above; // draws what the keyboard's place looks like
             if (!qobject_cast<QAbstractScrollArea*>(shown) || shown->height() < 200)
-                painter.drawPixmap(shown->mapTo(&m_window, QPoint()), shown->grab());
+                painter.drawPixmap(shown->mapTo(&m_window, QPoint()), m_window.grab(areaOf(shown)));
         }
         m_window.setAttribute(Qt::WA_KeyboardFocusChange, false);
         return picture;

@@ -326,11 +326,11 @@ QWidget* boot(QWidget* window) {
 const QList<Sheet>& gallerySheets() {
     static const QList<Sheet> sheets =
         QList<Sheet>{{QStringLiteral("overview"), overview, 600},
-                     {QStringLiteral("buttons"), buttons, 1060},
-                     {QStringLiteral("fields"), fields, 1520},
-                     {QStringLiteral("text-fields"), textFields, 960},
+                     {QStringLiteral("buttons"), buttons, 1340},
+                     {QStringLiteral("fields"), fields, 1300},
+                     {QStringLiteral("text-fields"), textFields, 1080},
                      {QStringLiteral("covered"), covered},
-                     {QStringLiteral("choices"), choicesSheet, 1320},
+                     {QStringLiteral("choices"), choicesSheet, 1480},
                      {QStringLiteral("settings"), settingRowsSheet, 860},
                      {QStringLiteral("lists"), listsSheet, 980},
                      {QStringLiteral("notices"), noticesSheet, 820},

@@ -3,6 +3,7 @@
 #include "ui/common/error_display.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/state_panel.h"
+#include "ui/common/tappable_surface.h"
 
 #include <QVBoxLayout>
 
@@ -71,11 +72,15 @@ ScopedTask LoadedPage::run() {
 
 void LoadedPage::replace(QWidget* shown) {
     if (m_shown) {
+        // Who has pressed its button goes on from here.
+        if (m_shown->isAncestorOf(window()->focusWidget()))
+            setFocus();
         m_shown->hide();
         m_shown->deleteLater(); // its button may be what asked
     }
     m_shown = shown;
     m_layout->addWidget(shown);
+    placeInTabOrder(this, shown);
 }
 
 void LoadedPage::setLoading(bool isLoading) {

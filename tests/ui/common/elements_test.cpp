@@ -7,6 +7,7 @@
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/root_app.h"
+#include "ui/common/row_list.h"
 #include "ui/common/traffic_speed_text.h"
 
 #include "base/error.h"
@@ -387,6 +388,36 @@ TEST(LoadedPage, ShowsTheLastLoadAloneAndKeepsContentWhenARefreshFails) {
     page->reload();
     loads[4].complete({});
     EXPECT_EQ(shown(), QStringLiteral("order_empty_state"));
+}
+
+TEST(LoadedPage, HasItsPlaceInTheOrderOfTheKeyboard) {
+    QWidget window;
+    auto* page = new LoadedPage({.key = QStringLiteral("order")}, &window);
+    auto* after = new QPushButton(&window);
+    QList<Completer<int>> loads;
+    page->load(
+        [&loads] {
+            loads += Completer<int>();
+            return loads.last().task();
+        },
+        [](int count) {
+            RowList* list = RowList::of<TextRow>([](TextRow&, int) {});
+            list->setCount(count);
+            return list;
+        });
+    window.show();
+    window.activateWindow();
+    loads[0].fail(std::make_exception_ptr(Error(QStringLiteral("offline"))));
+    settle();
+    auto* retry = page->findChild<QPushButton*>(QStringLiteral("order_retry_button"));
+    retry->setFocus();
+    retry->click();
+    loads[1].complete(3);
+    settle();
+    press(window.focusWidget(), Qt::Key_Tab);
+    EXPECT_TRUE(qobject_cast<TextRow*>(window.focusWidget()));
+    press(window.focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), after);
 }
 
 TEST(EntranceAnimation, EndsWithAllInItsPlace) {

@@ -299,6 +299,14 @@ TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
     }
 }
 
+TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
+    use(TunnelMode::tun);
+    control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}}});
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
+}
+
 TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     finish(controller->toggle());
     core.delays["vlk_end"] = 60s;

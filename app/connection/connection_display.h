@@ -8,8 +8,8 @@
 
 namespace vossik {
 
-// The core has stopped, and the system's proxy still leads to it.
-bool isProxyLeftBehind(const ConnectionState& core);
+// Why a connection is not undone, in so far as the user can do something about it.
+std::optional<QString> cleanupObstacle(const ConnectionState& core);
 
 class ConnectionDisplay {
 public:

@@ -329,6 +329,17 @@ TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     finish(controller->toggle());
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     EXPECT_EQ(system.ourPort, std::nullopt);
+
+    finish(controller->toggle());
+    control({{"calls", {{"vlk_end", {{"result", 9}}}, {"vlk_lifecycle_state", {{"result", 2}}}}}});
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnecting…"));
+    clock.advance(1min);
+    EXPECT_EQ(shown().status, disconnecting);
+    expectReason(&AppLocalizations::previousConnectionShuttingDown, "TV-C101");
+    control(Json::object());
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, TellsOfAModeThatIsNotSaved) {

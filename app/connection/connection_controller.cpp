@@ -374,8 +374,13 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
-    if (outcome.message)
-        m_display.notify(Notice::warning, *outcome.message);
+    if (outcome.message) // the system's proxy stands in for the TUN
+        m_display.notify(
+            Notice::warning,
+            {QStringLiteral(
+                 "TUN 无法启动，已改用系统代理连接；不遵循系统代理的应用可能需要手动设置代理 127.0.0.1:%1。")
+                 .arg(core.httpPort),
+             *outcome.message});
     m_around.fetchPolicies();
 }
 

@@ -231,7 +231,7 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         {"an exit of the user's own that is gone",
          [&] {
              nodes.chainFailure = std::make_exception_ptr(
-                 ChainProxyException(QStringLiteral("chain_exit_unavailable"), QStringLiteral("gone")));
+                 ChainProxyException(QStringLiteral("chain_storage_unavailable"), QStringLiteral("sealed")));
          },
          &L::personalExitUnavailable, "TV-C602"},
         {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
@@ -301,6 +301,14 @@ TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
         control(Json::object());
         memory = 1 << 20;
     }
+}
+
+TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
+    use(TunnelMode::tun);
+    control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}}});
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
 }
 
 TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {

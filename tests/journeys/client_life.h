@@ -58,10 +58,13 @@ protected:
         service.control({{"clear_faults", true}});
     }
 
-    void signIn() {
+    void enterAccount() {
         person->type("auth_email_field", QString::fromUtf8(email));
         person->type("auth_password_field", QString::fromUtf8(password));
         person->press(Qt::Key_Return, QStringLiteral("\r"));
+    }
+    void signIn() {
+        enterAccount();
         // The nodes are there.
         person->waitFor("home_selected_route");
         person->waitForText(QStringLiteral("Hong Kong 01"));

@@ -41,6 +41,7 @@ ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
 Task<> ConnectionController::leaveAccount() {
     ++m_attempts;
     m_display.endWork();
+    m_display.forgetFailure();
     m_around.nodes.clear();
     co_return;
 }

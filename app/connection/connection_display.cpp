@@ -73,6 +73,12 @@ void ConnectionDisplay::noteFailure(const QString& error, const std::optional<Se
                      .time = m_around.clock.now()};
 }
 
+void ConnectionDisplay::forgetFailure() {
+    m_lastFailure.reset();
+    if (m_shown.status == ConnectionStatus::error || m_shown.status == ConnectionStatus::disconnected)
+        show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
+}
+
 void ConnectionDisplay::showFailure(Failure failure) {
     change([&](ShownConnection& shown) {
         shown.status = failure.status;

@@ -266,6 +266,10 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+
+    // The next account has nothing to do with it.
+    await(controller->leaveAccount());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {

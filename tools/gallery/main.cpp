@@ -13,7 +13,6 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QHBoxLayout>
-#include <QLineEdit>
 #include <QPainter>
 #include <QPointer>
 #include <QRegularExpression>
@@ -116,7 +115,7 @@ private:
                 !(widget->focusPolicy() & Qt::TabFocus))
                 continue;
             widget->setFocus(Qt::TabFocusReason);
-            wait(qobject_cast<QLineEdit*>(widget) ? 200 : 0);
+            wait(widget->testAttribute(Qt::WA_InputMethodEnabled) ? 200 : 0); // until its label has moved up
             QWidget* shown = widget;
             for (QWidget* above = widget; above; above = above->parentWidget())
                 if (above->focusProxy() == widget)

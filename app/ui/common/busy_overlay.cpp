@@ -13,11 +13,13 @@ BusyOverlay::BusyOverlay(QWidget* page)
     , m_text(new TextLabel({15, 500, 1.45})) {
     m_text->setMaximumLines(0);
     m_text->hide();
+    auto* ring = new ProgressRing(32, 3);
+    ring->setTrack(&AppPalette::border);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(24, 24, 24, 24);
     row->setSpacing(16);
     row->addStretch(1);
-    row->addWidget(new ProgressRing(32, 4));
+    row->addWidget(ring);
     row->addWidget(m_text);
     row->addStretch(1);
     setAttribute(Qt::WA_NoMousePropagation);

@@ -210,8 +210,10 @@ int ChoiceGroup::columnsFor(int width) const {
 
 void ChoiceGroup::setChoices(const QList<Choice>& choices) {
     const int before = m_current;
-    qDeleteAll(m_buttons);
-    m_buttons.clear();
+    for (ChoiceButton* button : std::exchange(m_buttons, {})) {
+        button->setParent(nullptr);
+        button->deleteLater(); // it may be what was pressed
+    }
     for (const Choice& choice : choices) {
         auto* button = new ChoiceButton(m_look, choice, m_name);
         button->setEnabled(choice.isEnabled);

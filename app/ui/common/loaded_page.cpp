@@ -21,7 +21,9 @@ LoadedPage::LoadedPage(LoadedPageTexts texts, QWidget* parent)
         auto* holder = new QWidget;
         holder->setAccessibleName(UiText(u"正在加载", u"Loading").in(this));
         auto* column = new QVBoxLayout(holder);
-        column->addWidget(new ProgressRing(32, 3), 0, Qt::AlignCenter);
+        auto* ring = new ProgressRing(32, 3);
+        ring->setTrack(&AppPalette::border);
+        column->addWidget(ring, 0, Qt::AlignCenter);
         replace(holder);
     });
 }

@@ -25,9 +25,10 @@ RowList::RowList(MakeRow make, FillRow fill, QWidget* parent)
 void RowList::setCount(qsizetype count) {
     if (m_dragged && count != m_count) {
         // Other rows now: nobody knows where the one in the user's hand belongs.
-        m_dragTo = m_dragFrom;
         m_dragged->setDown(false);
-        endDrag();
+        m_dragged = nullptr;
+        m_dragFrom = -1;
+        m_dragScroll.stop();
     }
     m_count = int(count);
     m_current = std::clamp(m_current, 0, std::max(m_count - 1, 0));

@@ -1,4 +1,5 @@
 #include "ui/common/actions.h"
+#include "ui/common/busy_overlay.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/entrance_animation.h"
@@ -332,6 +333,23 @@ TEST(Busy, TakesNoPressKeepsTheKeyboardAndLeavesTheButtonAsItWas) {
         const Busy busy(save);
     }
     EXPECT_TRUE(save->isEnabled());
+}
+
+TEST(BusyOverlay, KeepsTheKeyboardFromWhatItCovers) {
+    QWidget window;
+    QPushButton beside(&window);
+    QWidget page(&window);
+    QLineEdit field(&page);
+    BusyOverlay overlay(&page);
+    window.show();
+    window.activateWindow();
+    runUntil([&window] { return window.isActiveWindow(); });
+    beside.setFocus();
+    overlay.setBusy(true);
+    press(&beside, Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), &overlay);
+    overlay.setBusy(false);
+    EXPECT_EQ(window.focusWidget(), &field);
 }
 
 TEST(ChoiceGroup, ChoosesByKeyboardAndTellsOnlyWhatTheUserDid) {

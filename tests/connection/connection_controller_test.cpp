@@ -266,6 +266,10 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+
+    // The next account has nothing to do with it.
+    await(controller->leaveAccount());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
@@ -329,6 +333,17 @@ TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     finish(controller->toggle());
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     EXPECT_EQ(system.ourPort, std::nullopt);
+
+    finish(controller->toggle());
+    control({{"calls", {{"vlk_end", {{"result", 9}}}, {"vlk_lifecycle_state", {{"result", 2}}}}}});
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnecting…"));
+    clock.advance(1min);
+    EXPECT_EQ(shown().status, disconnecting);
+    expectReason(&AppLocalizations::previousConnectionShuttingDown, "TV-C101");
+    control(Json::object());
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, TellsOfAModeThatIsNotSaved) {

@@ -49,7 +49,10 @@ protected:
         // Asks for news of the account as long as it gets answers, where the process would just end.
         service.control(
             {{"fault", "status"}, {"for", "user.entitlement.watch"}, {"status", 503}, {"times", -1}});
-        service.control({{"event", "change_account"}, {"email", email}, {"set", nlohmann::json::object()}});
+        const nlohmann::json state = service.control({{"report", true}}).at("state");
+        for (const auto& [name, account] : state.at("accounts").items())
+            service.control(
+                {{"event", "change_account"}, {"email", name}, {"set", nlohmann::json::object()}});
         person.reset();
         client.reset();
         service.control({{"clear_faults", true}});

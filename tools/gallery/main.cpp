@@ -13,7 +13,6 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QHBoxLayout>
-#include <QLineEdit>
 #include <QPainter>
 #include <QPointer>
 #include <QRegularExpression>
@@ -98,6 +97,8 @@ public:
     }
 
 private:
+    QRect areaOf(const QWidget* widget) const { return {widget->mapTo(&m_window, QPoint()), widget->size()}; }
+
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
                                               QStringLiteral("zh_TW"), QStringLiteral("ar")};
 
@@ -114,13 +115,13 @@ private:
                 !(widget->focusPolicy() & Qt::TabFocus))
                 continue;
             widget->setFocus(Qt::TabFocusReason);
-            wait(qobject_cast<QLineEdit*>(widget) ? 200 : 0);
+            wait(widget->testAttribute(Qt::WA_InputMethodEnabled) ? 200 : 0); // until its label has moved up
             QWidget* shown = widget;
             for (QWidget* above = widget; above; above = above->parentWidget())
                 if (above->focusProxy() == widget)
                     shown = above; // draws what the keyboard's place looks like
             if (!qobject_cast<QAbstractScrollArea*>(shown) || shown->height() < 200)
-                painter.drawPixmap(shown->mapTo(&m_window, QPoint()), shown->grab());
+                painter.drawPixmap(shown->mapTo(&m_window, QPoint()), m_window.grab(areaOf(shown)));
         }
         m_window.setAttribute(Qt::WA_KeyboardFocusChange, false);
         return picture;

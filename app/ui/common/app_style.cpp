@@ -60,6 +60,8 @@ static void alignToScreen(QWidget* widget) {
         Qt::AlignAbsolute | (widget->isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft);
     if (auto* line = qobject_cast<QLineEdit*>(widget)) {
         line->setAlignment(start | Qt::AlignVCenter);
+        // On the right the toolkit keeps room for the cursor beyond the text.
+        line->setTextMargins(0, 0, widget->isRightToLeft() ? -2 : 0, 0);
     } else if (auto* area = qobject_cast<QPlainTextEdit*>(widget)) {
         QTextOption option = area->document()->defaultTextOption();
         option.setAlignment(start);

@@ -17,6 +17,7 @@ HomeConnectButton::HomeConnectButton(QWidget* parent)
     setObjectName(QStringLiteral("home_connect_button"));
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     m_ring->hide();
+    m_ring->setTrack(&AppPalette::border);
     m_slide.setStartValue(0.0);
     m_slide.setEndValue(1.0);
     m_slide.setEasingCurve(QEasingCurve::OutCubic);

@@ -23,6 +23,8 @@ void ListRow::setSelected(bool isSelected) {
 }
 
 void ListRow::setLined(bool isLined) {
+    if (isLined == m_isLined)
+        return;
     m_isLined = isLined;
     update();
 }

@@ -54,7 +54,7 @@ FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
     m_row->setSpacing(0);
     m_row->addSpacing(textStart());
     auto* belowLabel = new QVBoxLayout;
-    belowLabel->setContentsMargins(0, 22, 0, 6);
+    belowLabel->setContentsMargins(0, height > lineHeight ? 27 : 22, 0, 6);
     belowLabel->addWidget(editor);
     m_row->addLayout(belowLabel, 1);
     m_row->addSpacing(beforeText - 2); // the editor has a margin of its own
@@ -216,7 +216,7 @@ SearchField::SearchField(const UiText& hint, QWidget* parent)
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(4, 0, 4, 0);
     row->setSpacing(8);
-    row->addSpacing(8); // unlike a margin it changes sides with the language
+    row->addSpacing(12); // unlike a margin it changes sides with the language
     row->addWidget(new IconLabel(Icon::search, 20));
     row->addWidget(m_editor, 1);
     row->addWidget(m_clear);

@@ -81,7 +81,9 @@ ValueSlider::ValueSlider(const UiText& label, int least, int most, QWidget* pare
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins({});
     row->setSpacing(12);
-    row->addWidget(new TextLabel({14, 500, 1.4, &AppPalette::textSecondary}, label));
+    auto* labelText = new TextLabel({14, 500, 1.4, &AppPalette::textSecondary}, label);
+    labelText->setMinimumWidth(14); // so that sliders named by a letter start below each other
+    row->addWidget(labelText);
     row->addWidget(m_track, 1);
     row->addWidget(m_number);
     connect(m_track, &QSlider::valueChanged, this, [this](int value) {

@@ -84,6 +84,29 @@ TEST_F(Fault, AnExpiredPlanEndsTheConnection) {
     checkDisconnected();
 }
 
+// A connect begins with the account's nodes, where there are none yet.
+TEST_F(ClientLife, AConnectWithoutNodesSaysWhy) {
+    const nlohmann::json noNodes{{"fault", "status"}, {"for", "user.sub"}, {"status", 502}, {"times", -1}};
+    service.control(noNodes);
+    start();
+    enterAccount();
+    person->waitFor("home_connect_button");
+    const std::tuple<nlohmann::json, nlohmann::json, const char*> cases[] = {
+        {noNodes, {{"clear_faults", true}}, "TV-C303"},
+        {{{"clock_skew", 7200}}, {{"clock_skew", 0}}, "TV-C307"},
+        {{{"fault", "lost"}, {"for", "user.sub"}, {"times", -1}}, {{"clear_faults", true}}, "TV-C303"},
+    };
+    for (const auto& [fault, end, code] : cases) {
+        service.control({{"clear_faults", true}});
+        service.control(fault);
+        person->click("home_connect_button");
+        person->waitForText(QString::fromUtf8(code));
+        person->takePicture(QStringLiteral("fault no nodes, ") + QString::fromUtf8(code));
+        checkDisconnected();
+        service.control(end);
+    }
+}
+
 TEST_F(Fault, AClosedAccountIsSignedOut) {
     service.control({{"event", "close_account"}, {"email", email}});
     person->waitFor("auth_submit_button");

@@ -5,7 +5,7 @@ packages_build=(gcc clang-19 lld-19 clang-format-19 cmake ninja-build ccache git
   libboost-dev fonts-dejavu-core fonts-noto-color-emoji)
 packages_test=(clang-tidy-19 libclang-rt-19-dev llvm-19 googletest libbenchmark-dev curl xvfb)
 packages_windows=(g++-mingw-w64-x86-64-posix mingw-w64-x86-64-dev binutils-mingw-w64-x86-64 wine wine64 dpkg-dev
-  xz-utils zstd zip unzip imagemagick x11-apps)
+  xz-utils zstd zip unzip imagemagick xdotool tesseract-ocr)
 
 # ensure_packages yes|no NAME…: with "no" it names what is missing and stops.
 ensure_packages() {

@@ -36,14 +36,14 @@ Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope)
     request["s"] = token ? Json(*token) : Json();
     request["t"] = unixSeconds(m_services.clock.now());
     const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
-    const Json answer = co_await m_services.client.query(
+    Json answer = co_await m_services.client.query(
         EncryptedHttpClient::Call{.path = QString::fromLatin1(apiPath::query),
                                   .request = std::move(request),
                                   .scope = scope,
                                   .isRepeatable = true,
                                   .check = check});
-    const Json* data = member(answer, "d");
-    co_return data && data->is_object() ? *data : Json::object();
+    const auto data = answer.find("d");
+    co_return data != answer.end() && data->is_object() ? std::move(*data) : Json::object();
 }
 
 Task<Json> ApiService::decision() {

@@ -155,38 +155,39 @@ Task<Json> EncryptedHttpClient::query(Call call) {
     call.scope.ensureCurrent();
     const QString traceId = makeIdentifier(actionOf(call.request), m_services.random, 48);
     call.request["trace_id"] = traceId;
+    const auto shared = std::make_shared<const Call>(std::move(call));
     try {
-        const IdentityKey key = call.key ? *call.key : co_await m_services.keys.getMasterKey();
+        const IdentityKey key = shared->key ? *shared->key : co_await m_services.keys.getMasterKey();
         std::exception_ptr refusal;
         try {
-            co_return co_await queryUnder(call, key);
+            co_return co_await queryUnder(shared, key);
         } catch (const EncryptedHttpException& failure) {
             const bool isKeyRefused = !failure.isBusinessError && !failure.httpStatus &&
                                       (failure.code() == invalidKey || failure.code() == expiredKey);
-            if (!isKeyRefused || call.isKeyFixed)
+            if (!isKeyRefused || shared->isKeyFixed)
                 throw;
             refusal = std::current_exception();
         }
         if (!co_await m_services.keys.replaceKey(key.id))
             std::rethrow_exception(refusal);
-        call.scope.ensureCurrent();
-        co_return co_await queryUnder(call, co_await m_services.keys.getMasterKey());
+        shared->scope.ensureCurrent();
+        co_return co_await queryUnder(shared, co_await m_services.keys.getMasterKey());
     } catch (Error& failure) {
         failure.setTraceId(traceId);
         throw;
     }
 }
 
-Task<Json> EncryptedHttpClient::queryUnder(Call call, IdentityKey key) {
-    call.scope.ensureCurrent();
+Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
+    call->scope.ensureCurrent();
     const HttpHeaders headers = co_await headersOf(call, key.id);
-    const Answer answer = co_await postWithFailover(call, key, headers);
-    call.scope.ensureCurrent();
+    Answer answer = co_await postWithFailover(call, key, headers);
+    call->scope.ensureCurrent();
     noteEntryPoolVersion(answer.response);
     const qsizetype size = answer.response.body.size();
     const auto largestOfAction =
-        static_cast<qsizetype>(maxResponseBytes(vossik::key(actionOf(call.request))));
-    if (call.key && !member(call.request, "o") && size > largestUnjournaledAnswer &&
+        static_cast<qsizetype>(maxResponseBytes(vossik::key(actionOf(call->request))));
+    if (call->key && !member(call->request, "o") && size > largestUnjournaledAnswer &&
         largestOfAction < largestUnjournaledAnswer)
         throw EnvelopeRefused(QStringLiteral("identity response exceeds size limit"),
                               EnvelopeRefused::Reason::integrity);
@@ -201,31 +202,31 @@ Task<Json> EncryptedHttpClient::queryUnder(Call call, IdentityKey key) {
                 textOf(member(answer.body, "message")).value_or(QString()));
         throwPlainError(code, answer.body);
     }
-    Json opened = co_await open(answer.body, key.bytes, call.check, size > bigBody);
-    call.scope.ensureCurrent();
+    Json opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
+    call->scope.ensureCurrent();
     checkOutcome(opened);
     co_return opened;
 }
 
-Task<HttpHeaders> EncryptedHttpClient::headersOf(Call call, QString keyId) {
+Task<HttpHeaders> EncryptedHttpClient::headersOf(SharedCall call, QString keyId) {
     HttpHeaders headers = {{QStringLiteral("X-Device-ID"), co_await m_services.deviceId()},
                            {QStringLiteral("X-Key-ID"), keyId},
-                           {QStringLiteral("X-Airport-ID"), call.scope.airportId()}};
-    if (call.path == QLatin1StringView(apiPath::query) ||
-        call.path == QLatin1StringView(apiPath::preAuthQuery))
+                           {QStringLiteral("X-Airport-ID"), call->scope.airportId()}};
+    if (call->path == QLatin1StringView(apiPath::query) ||
+        call->path == QLatin1StringView(apiPath::preAuthQuery))
         headers += m_services.capabilityHeaders();
-    co_return headers + call.headers;
+    co_return headers + call->headers;
 }
 
-Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(Call call, IdentityKey key,
+Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCall call, IdentityKey key,
                                                                         HttpHeaders headers) {
     const QStringList baseUrls = m_services.candidateBaseUrls();
     if (baseUrls.isEmpty())
         throw EncryptedHttpException(0, QStringLiteral("No middleware available"));
     FailoverSummary summary{.candidates = static_cast<int>(baseUrls.size())};
     for (const QString& baseUrl : baseUrls) {
-        const bool mayGoOn = call.isRepeatable && &baseUrl != &baseUrls.back();
-        const QString url = baseUrl + call.path;
+        const bool mayGoOn = call->isRepeatable && &baseUrl != &baseUrls.back();
+        const QString url = baseUrl + call->path;
         try {
             Answer answer = co_await postTo(url, call, key, headers);
             const int status = answer.response.status;
@@ -255,17 +256,17 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(Call cal
     throw EncryptedHttpException(0, QStringLiteral("All middleware attempts failed"));
 }
 
-Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Call call, IdentityKey key,
+Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, SharedCall call, IdentityKey key,
                                                               HttpHeaders headers) {
-    call.scope.ensureCurrent();
+    call->scope.ensureCurrent();
     // Sealed anew for each address: the service refuses an envelope that it has seen.
-    const Json envelope = sealMessage(call.request, key.bytes, m_services.random.bytes(gcmNonceSize),
+    const Json envelope = sealMessage(call->request, key.bytes, m_services.random.bytes(gcmNonceSize),
                                       unixSeconds(m_services.clock.now()));
     HttpResponse response =
         co_await m_services.http.send(HttpRequest::postJson(QUrl(url), envelope, std::move(headers)));
-    call.scope.ensureCurrent();
+    call->scope.ensureCurrent();
     log(QStringLiteral("v3 query %1 -> %2, status=%3")
-            .arg(actionOf(call.request), redactSensitiveText(url))
+            .arg(actionOf(call->request), redactSensitiveText(url))
             .arg(response.status));
     Json body = Json::object();
     if (response.status == 200)

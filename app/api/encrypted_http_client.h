@@ -69,10 +69,13 @@ private:
         Json body; // of a response 200; an empty object when it is none
     };
 
-    Task<Json> queryUnder(Call call, IdentityKey key);
-    Task<Answer> postWithFailover(Call call, IdentityKey key, HttpHeaders headers);
-    Task<Answer> postTo(QString url, Call call, IdentityKey key, HttpHeaders headers);
-    Task<HttpHeaders> headersOf(Call call, QString keyId);
+    // All steps of a query share its call.
+    using SharedCall = std::shared_ptr<const Call>;
+
+    Task<Json> queryUnder(SharedCall call, IdentityKey key);
+    Task<Answer> postWithFailover(SharedCall call, IdentityKey key, HttpHeaders headers);
+    Task<Answer> postTo(QString url, SharedCall call, IdentityKey key, HttpHeaders headers);
+    Task<HttpHeaders> headersOf(SharedCall call, QString keyId);
     Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);
     void noteEntryPoolVersion(const HttpResponse& response);
     void log(const QString& line) const { m_services.log(QStringLiteral("[EncryptedHttp] ") + line); }

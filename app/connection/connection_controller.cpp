@@ -18,12 +18,6 @@ ConnectionDisplay::Failure failureOf(const QString& error) {
     return {.message = connectFailureMessage(error), .diagnosis = diagnoseConnectFailure(error)};
 }
 
-// Why nothing connects while a former connection is not undone.
-QString cleanupError(const ConnectionState& core) {
-    return isProxyLeftBehind(core) ? *core.lastError
-                                   : QStringLiteral("Previous tunnel session is still shutting down");
-}
-
 } // namespace
 
 struct ConnectionController::Attempt {
@@ -47,6 +41,7 @@ ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
 Task<> ConnectionController::leaveAccount() {
     ++m_attempts;
     m_display.endWork();
+    m_display.forgetFailure();
     m_around.nodes.clear();
     co_return;
 }
@@ -202,7 +197,8 @@ void ConnectionController::refusePaused(const AttemptPtr& attempt, const Service
 }
 
 void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario) {
-    const QString error = cleanupError(m_around.core.state());
+    const QString error = cleanupObstacle(m_around.core.state())
+                              .value_or(QStringLiteral("Previous tunnel session is still shutting down"));
     refuse(attempt, std::make_exception_ptr(StateError(error)),
            {.scenario = scenario, .outcome = "cleanup_pending", .shown = failureOf(error)});
 }
@@ -373,8 +369,13 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
-    if (outcome.message)
-        m_display.notify(Notice::warning, *outcome.message);
+    if (outcome.message) // the system's proxy stands in for the TUN
+        m_display.notify(
+            Notice::warning,
+            {QStringLiteral(
+                 "TUN 无法启动，已改用系统代理连接；不遵循系统代理的应用可能需要手动设置代理 127.0.0.1:%1。")
+                 .arg(core.httpPort),
+             *outcome.message});
     m_around.fetchPolicies();
 }
 

@@ -1,13 +1,23 @@
 #include "connection/connection_display.h"
 
 #include "foundation/redaction.h"
+#include "tunnel/connection_cleanup.h"
 
 namespace vossik {
 
-bool isProxyLeftBehind(const ConnectionState& core) {
-    return core.isCleanupPending && core.lastError &&
-           diagnoseConnectFailure(*core.lastError).kind ==
-               ConnectionFailureKind::windowsSystemProxyRestoreFailed;
+// That is over once the connection is undone.
+static bool tellsOfCleanup(const QString& error) {
+    const ConnectionFailureKind kind = diagnoseConnectFailure(error).kind;
+    return kind == ConnectionFailureKind::cleanupPending ||
+           kind == ConnectionFailureKind::windowsSystemProxyRestoreFailed;
+}
+
+std::optional<QString> cleanupObstacle(const ConnectionState& core) {
+    if (!core.isCleanupPending || !core.lastError || !tellsOfCleanup(*core.lastError))
+        return std::nullopt;
+    // While the system's proxy leads to a core that has stopped, no page loads: he has to know at once.
+    const bool isUrgent = *core.lastError == proxyNotRestoredText();
+    return isUrgent || core.isCleanupStuck ? core.lastError : std::nullopt;
 }
 
 ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
@@ -61,6 +71,12 @@ void ConnectionDisplay::noteFailure(const QString& error, const std::optional<Se
                      .detail = redactSensitiveText(error),
                      .node = node ? node->name() : QString(),
                      .time = m_around.clock.now()};
+}
+
+void ConnectionDisplay::forgetFailure() {
+    m_lastFailure.reset();
+    if (m_shown.status == ConnectionStatus::error || m_shown.status == ConnectionStatus::disconnected)
+        show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
 }
 
 void ConnectionDisplay::showFailure(Failure failure) {
@@ -117,9 +133,8 @@ void ConnectionDisplay::follow() {
             showDisconnecting();
             m_isEndUnasked = isUnasked;
         }
-        // Nothing loads any more in the user's browser, and he can mend that himself.
-        if (isProxyLeftBehind(core) && !m_shown.failure)
-            showReason(ConnectionStatus::disconnecting, *core.lastError, QStringLiteral("disconnect"));
+        if (const auto obstacle = cleanupObstacle(core); obstacle && !m_shown.failure)
+            showReason(ConnectionStatus::disconnecting, *obstacle, QStringLiteral("disconnect"));
     } else if (core.isConnecting) {
         // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
     } else if (core.isRunning) {
@@ -156,10 +171,8 @@ void ConnectionDisplay::endConnection() {
     const bool wasConnected = m_shown.connectedSince.has_value();
     std::optional<QString> reason =
         before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
-    const auto kind = diagnoseConnectFailure(reason.value_or(QString())).kind;
-    if (kind == ConnectionFailureKind::cleanupPending ||
-        kind == ConnectionFailureKind::windowsSystemProxyRestoreFailed)
-        reason.reset(); // that is over by now
+    if (reason && tellsOfCleanup(*reason))
+        reason.reset();
     fileConnection();
     m_around.sessions.endCurrent(before == connected    ? QStringLiteral("unexpected_disconnect")
                                  : before == connecting ? QStringLiteral("auto_reconnect_failed")

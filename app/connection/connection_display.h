@@ -8,8 +8,8 @@
 
 namespace vossik {
 
-// The core has stopped, and the system's proxy still leads to it.
-bool isProxyLeftBehind(const ConnectionState& core);
+// Why a connection is not undone, in so far as the user can do something about it.
+std::optional<QString> cleanupObstacle(const ConnectionState& core);
 
 class ConnectionDisplay {
 public:
@@ -21,6 +21,8 @@ public:
     // None since a connect that succeeded.
     const std::optional<LastConnectFailure>& lastFailure() const { return m_lastFailure; }
     void noteFailure(const QString& error, const std::optional<ServerNode>& node);
+    // For another account, which has nothing to do with it.
+    void forgetFailure();
     ConnectionView* view = nullptr;
 
     // While work of the user is under way, that alone says what is shown. Its end brings the truth back.

@@ -222,6 +222,8 @@ Task<> CrashReporter::uploadFile(QString path) {
         throw FormatError(QStringLiteral("the report is no object"));
     if (!firstMember(report, {"crash_id"}))
         report["crash_id"] = QFileInfo(path).completeBaseName();
+    if (!firstMember(report, {"os_version"}))
+        report["os_version"] = m_services.operatingSystemVersion;
     if (co_await upload(std::move(report)) && QFile::remove(path))
         log(QStringLiteral("Report uploaded and deleted: ") + path);
 }

@@ -113,8 +113,9 @@ Task<> ClientServices::reportWrongCertificate(Json details) {
 Task<> ClientServices::sendCrashReports() {
     if (!settings.current().crashReport.value_or(true))
         co_return;
-    co_await crashReports.cleanUpOldCrashFiles();
+    // First, or a client that was not started for a week would lose them.
     co_await crashReports.uploadPendingReports();
+    co_await crashReports.cleanUpOldCrashFiles();
 }
 
 QStringList ClientServices::serviceOrigins() const {

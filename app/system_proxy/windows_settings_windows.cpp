@@ -145,8 +145,11 @@ public:
             const QString server = takeText(options[1].Value.pszValue);
             const QString bypass = takeText(options[2].Value.pszValue);
             const QString autoUrl = takeText(options[3].Value.pszValue);
+            // Windows tells "direct" beside a proxy too; Wine, which does not, knows only the second option.
+            const DWORD flags =
+                options[0].Value.dwValue | (flagsOption == INTERNET_PER_CONN_FLAGS ? PROXY_TYPE_DIRECT : 0);
             if (isRead)
-                return {connection, options[0].Value.dwValue, server, bypass, autoUrl};
+                return {connection, flags, server, bypass, autoUrl};
             if (flagsOption == INTERNET_PER_CONN_FLAGS)
                 throw WindowsWinInetException(QStringLiteral("WinInet proxy read failed: %1").arg(error));
         }

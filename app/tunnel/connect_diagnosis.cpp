@@ -193,9 +193,11 @@ bool fits(const Rule& rule, const QString& text) {
 constexpr std::pair<QStringView, QStringView> meanings[] = {
     {u"bundle runtime state could not be restored", u"host_connect_preparation_failed"},
     {u"cannot be used as a tcp chain entry", u"chain_entry_protocol_unsupported"},
+    {u"chain_storage_unavailable", u"chain_exit_unavailable"},
     {u"core stopped without a reported error", u"core_unavailable"},
     {u"failed host lookup", u"no such host"},
     {u"network changed", u"no network"},
+    {u"请求时间戳", u"handshake"}, // the service's clock and ours differ
 };
 
 QStringView meaningOf(int systemError) {
@@ -229,7 +231,9 @@ QStringView meaningOf(const std::exception_ptr& failure) {
     } catch (const HttpNetworkException& error) {
         return meaningOf(error.systemError.value_or(0));
     } catch (const EncryptedHttpException& error) {
-        return error.isClockFailure ? u"handshake" : u"";
+        return error.isClockFailure ? u"handshake" : error.httpStatus >= 500 ? u"network error" : u"";
+    } catch (const HttpOutcomeUnknown&) {
+        return u"network error";
     } catch (const TlsError&) {
         return u"tls handshake";
     } catch (const TimeoutError&) {

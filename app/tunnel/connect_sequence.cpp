@@ -251,25 +251,24 @@ Task<ConnectResult> ConnectSequence::replaceTun(ConnectRequest request) {
 Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
     const TunnelSurroundings& around = m_services.around;
     ConnectionControl& control = m_services.control;
+    const bool isWanted = mode == TunnelMode::systemProxy;
+    log(isWanted                  ? QStringLiteral("connect() using system proxy path")
+        : mode == TunnelMode::tun ? QStringLiteral("connect() using desktop native TUN path")
+                                  : QStringLiteral("connect() using proxy-only path (local listeners up; no "
+                                                   "system proxy injection)"));
+    // It may have held traffic since a lost connection.
+    if (!isWanted && !control.isSystemProxySet)
+        co_return;
     const LocalPorts localPorts{.http = control.state().httpPort, .socks = control.state().socksPort};
+    control.isSystemProxySet = true; // also when only a part succeeds
     std::exception_ptr failure;
     try {
-        if (mode == TunnelMode::systemProxy) {
-            log(QStringLiteral("connect() using system proxy path"));
-            control.isSystemProxySet = true; // also when only a part succeeds
-            const Task<> setting = around.systemProxy.enable(localPorts);
-            setting.ignoreFailure(); // after the limit
-            if (!co_await waitAtMost(around.clock, setting, seconds(40)))
-                throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
-        } else {
-            log(mode == TunnelMode::tun ? QStringLiteral("connect() using desktop native TUN path")
-                                        : QStringLiteral("connect() using proxy-only path (local listeners "
-                                                         "up; no system proxy injection)"));
-            // Held since a lost connection.
-            if (control.isSystemProxySet)
-                co_await around.systemProxy.disable(localPorts);
-            control.isSystemProxySet = false;
-        }
+        const Task<> setting =
+            isWanted ? around.systemProxy.enable(localPorts) : around.systemProxy.disable(localPorts);
+        setting.ignoreFailure(); // after the limit
+        if (!co_await waitAtMost(around.clock, setting, seconds(40)))
+            throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
+        control.isSystemProxySet = isWanted;
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();
@@ -282,7 +281,9 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
     around.journal(
         QStringLiteral("proxy-inject"),
         QStringLiteral("System proxy injection failed: %1 (degraded-success; %2)").arg(error, ports));
-    control.set(&ConnectionState::systemProxyError, summarizeError(failure));
+    // A TUN takes what goes to our ports too, until the disconnect gives the settings back.
+    if (mode != TunnelMode::tun)
+        control.set(&ConnectionState::systemProxyError, summarizeError(failure));
 }
 
 void ConnectSequence::complete(bool hasChainExit) {

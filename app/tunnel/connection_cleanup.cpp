@@ -91,7 +91,10 @@ void ConnectionCleanup::schedule() {
 }
 
 Task<StopOutcome> ConnectionCleanup::cleanUp() {
-    m_services.control.set(&ConnectionState::isCleanupPending, true);
+    m_services.control.change([](ConnectionState& state) {
+        state.isCleanupPending = true;
+        state.isCleanupStuck = false;
+    });
     m_services.stopWatching();
     std::exception_ptr failure;
     try {
@@ -205,6 +208,7 @@ void ConnectionCleanup::retryLater() {
 void ConnectionCleanup::reportExhausted() {
     log(QStringLiteral("Automatic cleanup retry budget exhausted; waiting for an explicit retry without "
                        "releasing fail-closed state"));
+    m_services.control.set(&ConnectionState::isCleanupStuck, true);
     if (std::exchange(m_isExhaustionReported, true))
         return;
     m_services.breadcrumbs.error(QStringLiteral("tunnel_cleanup_retry_exhausted"));

@@ -20,6 +20,7 @@ struct ConnectionState {
     bool isDisconnecting = false; // because the user wants it
     // What a connection left is not undone yet. Nothing connects until it is.
     bool isCleanupPending = false;
+    bool isCleanupStuck = false; // it has failed so often that only the user has it tried again
     // The client itself tries to get a lost connection back.
     bool isReconnecting = false;
     // The user's kill switch: the connection is lost, and traffic stays blocked until it is back or the user

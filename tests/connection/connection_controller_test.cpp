@@ -231,7 +231,7 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
         {"an exit of the user's own that is gone",
          [&] {
              nodes.chainFailure = std::make_exception_ptr(
-                 ChainProxyException(QStringLiteral("chain_exit_unavailable"), QStringLiteral("gone")));
+                 ChainProxyException(QStringLiteral("chain_storage_unavailable"), QStringLiteral("sealed")));
          },
          &L::personalExitUnavailable, "TV-C602"},
         {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
@@ -266,6 +266,10 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
+
+    // The next account has nothing to do with it.
+    await(controller->leaveAccount());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
@@ -299,6 +303,14 @@ TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
     }
 }
 
+TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
+    use(TunnelMode::tun);
+    control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}}});
+    finish(controller->toggle());
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
+}
+
 TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     finish(controller->toggle());
     core.delays["vlk_end"] = 60s;
@@ -321,6 +333,17 @@ TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     finish(controller->toggle());
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     EXPECT_EQ(system.ourPort, std::nullopt);
+
+    finish(controller->toggle());
+    control({{"calls", {{"vlk_end", {{"result", 9}}}, {"vlk_lifecycle_state", {{"result", 2}}}}}});
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnecting…"));
+    clock.advance(1min);
+    EXPECT_EQ(shown().status, disconnecting);
+    expectReason(&AppLocalizations::previousConnectionShuttingDown, "TV-C101");
+    control(Json::object());
+    finish(controller->toggle());
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, TellsOfAModeThatIsNotSaved) {

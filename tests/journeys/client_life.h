@@ -42,16 +42,22 @@ protected:
         // Asks for news of the account as long as it gets answers, where the process would just end.
         service.control(
             {{"fault", "status"}, {"for", "user.entitlement.watch"}, {"status", 503}, {"times", -1}});
-        service.control({{"event", "change_account"}, {"email", email}, {"set", nlohmann::json::object()}});
+        const nlohmann::json state = service.control({{"report", true}}).at("state");
+        for (const auto& [name, account] : state.at("accounts").items())
+            service.control(
+                {{"event", "change_account"}, {"email", name}, {"set", nlohmann::json::object()}});
         person.reset();
         client.reset();
         service.control({{"clear_faults", true}});
     }
 
-    void signIn() {
+    void enterAccount() {
         person->type("auth_email_field", QString::fromUtf8(email));
         person->type("auth_password_field", QString::fromUtf8(password));
         person->press(Qt::Key_Return, QStringLiteral("\r"));
+    }
+    void signIn() {
+        enterAccount();
         // The nodes are there.
         person->waitFor("home_selected_route");
         person->waitForText(QStringLiteral("Hong Kong 01"));

@@ -31,6 +31,20 @@ TEST_F(Fault, ADeadCoreComesBack) {
     EXPECT_EQ(load(site.url()), "hello");
 }
 
+TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
+    await(client->services.settings.setKillSwitch(true));
+    await(client->services.core.callOnWorker({"vlk_end"}));
+    QTcpServer other; // keeps the core from coming back
+    EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
+    client->services.coreService.checkSoon();
+    person->waitForText(QStringLiteral("Kill switch active"));
+    person->takePicture(QStringLiteral("fault kill switch"));
+    person->clickText(QStringLiteral("Disconnect (go online)"));
+    person->waitForText(QStringLiteral("Disconnected"));
+    other.close();
+    checkDisconnected();
+}
+
 TEST_F(Fault, AServiceThatIsAwayTakesNothingAway) {
     const nlohmann::json away{{"fault", "status"}, {"status", 502}, {"times", -1}};
     service.control(away);
@@ -68,6 +82,29 @@ TEST_F(Fault, AnExpiredPlanEndsTheConnection) {
     person->waitForText(QStringLiteral("Connection failed"));
     person->takePicture(QStringLiteral("fault plan expired, connecting again"));
     checkDisconnected();
+}
+
+// A connect begins with the account's nodes, where there are none yet.
+TEST_F(ClientLife, AConnectWithoutNodesSaysWhy) {
+    const nlohmann::json noNodes{{"fault", "status"}, {"for", "user.sub"}, {"status", 502}, {"times", -1}};
+    service.control(noNodes);
+    start();
+    enterAccount();
+    person->waitFor("home_connect_button");
+    const std::tuple<nlohmann::json, nlohmann::json, const char*> cases[] = {
+        {noNodes, {{"clear_faults", true}}, "TV-C303"},
+        {{{"clock_skew", 7200}}, {{"clock_skew", 0}}, "TV-C307"},
+        {{{"fault", "lost"}, {"for", "user.sub"}, {"times", -1}}, {{"clear_faults", true}}, "TV-C303"},
+    };
+    for (const auto& [fault, end, code] : cases) {
+        service.control({{"clear_faults", true}});
+        service.control(fault);
+        person->click("home_connect_button");
+        person->waitForText(QString::fromUtf8(code));
+        person->takePicture(QStringLiteral("fault no nodes, ") + QString::fromUtf8(code));
+        checkDisconnected();
+        service.control(end);
+    }
 }
 
 TEST_F(Fault, AClosedAccountIsSignedOut) {

@@ -93,6 +93,8 @@ TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
     EXPECT_TRUE(await(leaving));
     EXPECT_EQ(screen(), Screen::signIn);
     EXPECT_FALSE(hasSession());
+    // That the service cannot be told holds up nothing of what comes after it.
+    EXPECT_TRUE(await(client->services.subscriptions.getCachedNodes(true)).isEmpty());
 }
 
 TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {

@@ -113,6 +113,11 @@ TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
     EXPECT_EQ(count("fail-closed cleared: the system's proxy was not set"), 1) << "what is open is not held";
     EXPECT_TRUE(service->state().isHoldingTraffic) << "with the next attempt";
     EXPECT_EQ(system.ourPort, httpPort);
+    system.failures = 1;
+    control(Json::object());
+    clock.advance(20s);
+    EXPECT_TRUE(service->state().isTunActive);
+    EXPECT_FALSE(service->state().systemProxyError) << "everything goes through the tunnel all the same";
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt);
 }

@@ -1,6 +1,7 @@
 // The home page and what belongs to it, with made-up data.
 #include "sheets.h"
 #include "ui/home/home_page.h"
+#include "ui/home/status_banners.h"
 
 #include <QApplication>
 #include <QTemporaryDir>
@@ -88,6 +89,12 @@ QWidget* connected(QWidget* window) {
     return page;
 }
 
+QWidget* unproxied(QWidget* window) {
+    QWidget* page = connected(window);
+    showAbovePages(page, manualProxyNotice({21081, 21080, QStringLiteral("access denied")}));
+    return page;
+}
+
 QWidget* disconnecting(QWidget* window) {
     return homePage(window, {.state = {.isDisconnecting = true, .canRetryCleanup = true}}, false);
 }
@@ -146,6 +153,7 @@ QList<Sheet> homeSheets() {
     return {{QStringLiteral("page-home-idle"), idle},
             {QStringLiteral("page-home-connecting"), connecting},
             {QStringLiteral("page-home-connected"), connected},
+            {QStringLiteral("page-home-unproxied"), unproxied},
             {QStringLiteral("page-home-disconnecting"), disconnecting},
             {QStringLiteral("page-home-failed"), failed},
             {QStringLiteral("page-home-full"), full},

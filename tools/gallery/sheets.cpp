@@ -12,6 +12,7 @@
 #include "ui/common/form_fields.h"
 #include "ui/common/home_connect_button.h"
 #include "ui/common/layout.h"
+#include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_header_bar.h"
 #include "ui/common/state_panel.h"
@@ -272,6 +273,15 @@ QWidget* empty(QWidget* window) {
                                              QStringLiteral("announcement_refresh_button")));
 }
 
+QWidget* loading(QWidget* window) {
+    const AppLocalizations& strings = *appStringsOf(window);
+    showAppSnackBar(window, strings.networkErrorTryLater(), SnackBarKind::warning);
+    static const Completer<int> never;
+    auto* page = new LoadedPage({});
+    page->load([] { return never.task(); }, [](int) { return nullptr; });
+    return subPage(window, page);
+}
+
 QWidget* question(QWidget* window) {
     const AppLocalizations& strings = *appStringsOf(window);
     QWidget* page = buttons(window);
@@ -313,6 +323,7 @@ QWidget* menu(QWidget* window) {
     menu->resize(menu->sizeHint());
     picture->setPixmap(menu->grab());
     page->section(QStringLiteral("QMenu")).addWidget(picture);
+    showAppSnackBar(window, strings.diagnosticInfoCopied(), SnackBarKind::info);
     return page;
 }
 
@@ -326,11 +337,11 @@ QWidget* boot(QWidget* window) {
 const QList<Sheet>& gallerySheets() {
     static const QList<Sheet> sheets =
         QList<Sheet>{{QStringLiteral("overview"), overview, 600},
-                     {QStringLiteral("buttons"), buttons, 1060},
-                     {QStringLiteral("fields"), fields, 1520},
-                     {QStringLiteral("text-fields"), textFields, 960},
+                     {QStringLiteral("buttons"), buttons, 1340},
+                     {QStringLiteral("fields"), fields, 1300},
+                     {QStringLiteral("text-fields"), textFields, 1080},
                      {QStringLiteral("covered"), covered},
-                     {QStringLiteral("choices"), choicesSheet, 1320},
+                     {QStringLiteral("choices"), choicesSheet, 1480},
                      {QStringLiteral("settings"), settingRowsSheet, 860},
                      {QStringLiteral("lists"), listsSheet, 980},
                      {QStringLiteral("notices"), noticesSheet, 820},
@@ -350,6 +361,7 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("home"), home, 1240},
                      {QStringLiteral("failure"), failure},
                      {QStringLiteral("empty"), empty},
+                     {QStringLiteral("loading"), loading},
                      {QStringLiteral("question"), question},
                      {QStringLiteral("waiting"), waiting},
                      {QStringLiteral("menu"), menu},

@@ -2,7 +2,6 @@
 #include "trial_pages.h"
 
 #include "base/async/scoped_task.h"
-#include "ui/common/actions.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
 #include "ui/common/page_column.h"
@@ -23,7 +22,7 @@ public:
         : PageColumn(window)
         , m_socks(new FormTextField({u"SOCKS 端口", u"SOCKS port"}))
         , m_http(new FormTextField({u"HTTP 端口", u"HTTP port"}))
-        , m_save(new PrimaryActionButton({u"保存", u"Save"})) {
+        , m_save(new AppButton(ButtonKind::filled, {u"保存", u"Save"})) {
         auto* fields = new QWidget;
         auto* column = new QVBoxLayout(fields);
         column->setContentsMargins({});
@@ -42,7 +41,7 @@ public:
         section->add(fields);
         setGreatestWidth(560);
         add(section);
-        connect(m_http, &FormTextField::submitted, this, &PortsPage::save);
+        connect(m_http, &FormTextField::submitted, m_save, &QPushButton::click); // which may be busy
         connect(m_save, &QPushButton::clicked, this, &PortsPage::save);
     }
 
@@ -66,13 +65,13 @@ private:
 
     FormTextField* m_socks;
     FormTextField* m_http;
-    PrimaryActionButton* m_save;
+    AppButton* m_save;
     TaskScope m_scope;
 };
 
 QWidget* trialFormPage(QWidget* window) {
     auto* page = new PortsPage(window);
-    page->findChild<PrimaryActionButton*>()->click();
+    page->findChild<AppButton*>()->click();
     return page;
 }
 

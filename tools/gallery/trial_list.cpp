@@ -40,7 +40,7 @@ public:
         connect(refresh, &QPushButton::clicked, m_page, &LoadedPage::reload);
         connect(m_page, &LoadedPage::loadingChanged, refresh, &AppButton::setBusy);
         connect(m_search, &SearchField::searched, this, &NodesPage::filter);
-        m_page->load(loadNodes, [this](const QStringList& names) { return makeList(names); });
+        m_page->load(loadNodes, [this](auto names) { return names.isEmpty() ? nullptr : makeList(names); });
     }
 
 private:
@@ -56,17 +56,18 @@ private:
             m_list->setCount(m_shown.size());
         });
         filter(m_search->text());
-        return names.isEmpty() ? nullptr : m_list;
+        return m_list;
     }
 
     void filter(const QString& text) {
         m_shown = m_names.filter(text.trimmed(), Qt::CaseInsensitive);
-        m_list->setCount(m_shown.size());
+        if (m_list)
+            m_list->setCount(m_shown.size());
     }
 
     SearchField* m_search;
     LoadedPage* m_page;
-    RowList* m_list = nullptr;
+    QPointer<RowList> m_list; // there once nodes have been loaded
     QStringList m_names, m_shown;
     QString m_chosen = QStringLiteral("Tokyo 2");
 };

@@ -9,6 +9,7 @@ settings='HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings'
 rm -rf "$pictures"
 mkdir -p "$pictures"
 
+: >"$scratch/greeting"
 "$service" "$scratch" >"$scratch/greeting" 2>&1 9>&- &
 service_process=$!
 finish() {
@@ -66,6 +67,7 @@ is_disconnected() { is_system_proxy 0 && ! loads_a_page; }
 start() {
   (cd "$program" && exec wine vossik.exe "--service-root=Z:${scratch//\//\\}\\root.pem") \
     </dev/null >>"$scratch/vossik.log" 2>&1 9>&- &
+  disown # or the shell tells of its end
 }
 
 until grep -q "Sign in as" "$scratch/greeting"; do
@@ -93,7 +95,7 @@ leave_picture "2 home"
 
 click Hong
 click Search
-xdotool key shift+Tab space Down Down Return
+xdotool key Tab Tab space Down Down Return
 wait_for completed
 leave_picture "3 latencies"
 xdotool key Escape

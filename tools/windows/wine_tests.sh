@@ -1,10 +1,11 @@
 #!/usr/bin/env bash
-# Tries the Windows build in the folder $1 under Wine: its tests, then one start of the packaged program, of
-# whose window it leaves a picture in the build folder.
+# Tries the Windows build in the folder $1 under Wine: its tests, then a user's way through the packaged program,
+# of which it leaves pictures in the build folder. $2 is the stand-in service.
 set -euo pipefail
 
 here=$(cd "$(dirname "${BASH_SOURCE[0]}")" && pwd)
 build=$(cd "$1" && pwd)
+service=$(realpath "$2")
 libraries=$("$here/libraries.sh")
 cache=${VOSSIK_CACHE:-$HOME/.cache/vossik}
 
@@ -23,6 +24,13 @@ finish() {
   rm -rf "$scratch"
 }
 trap finish EXIT
+
+# Wine has a colour font for flags, and Qt takes its missing outlines for sizes: neither is so on Windows.
+cat >"$scratch/fonts.conf" <<'END'
+<?xml version="1.0"?>
+<fontconfig><dir>/usr/share/fonts/truetype/dejavu</dir></fontconfig>
+END
+export FONTCONFIG_FILE=$scratch/fonts.conf
 
 mkfifo "$scratch/display"
 Xvfb -displayfd 3 -screen 0 2560x1440x24 3>"$scratch/display" 9>&- >/dev/null 2>&1 &
@@ -63,24 +71,6 @@ rm -f "$build"/package/*.zip
 cmake --build "$build" --target package 9>&- >"$scratch/package.log" || { cat "$scratch/package.log"; exit 1; }
 unzip -q "$build"/package/vossik-*.zip -d "$scratch"
 cd "$scratch"/vossik-*/
-wine vossik.exe </dev/null >"$scratch/vossik.log" 2>&1 9>&- &
-vossik=$!
-picture=$build/vossik.png
-for ((second = 0; second < 60; ++second)); do
-  sleep 1
-  if ! kill -0 "$vossik" 2>/dev/null; then
-    wait "$vossik" && code=0 || code=$?
-    echo "The program ended with code $code before it showed a window:" >&2
-    cat "$scratch/vossik.log" >&2
-    exit 1
-  fi
-  import -window root "$picture"
-  # A picture of nothing but background, or of an empty window, has one or two colours.
-  if [ "$(identify -format %k "$picture")" -gt 16 ]; then
-    mogrify -trim +repage "$picture"
-    echo "Its window: $picture"
-    exit 0
-  fi
-done
-echo "The program showed nothing within a minute; see $picture" >&2
-exit 1
+mkdir -p data/vlk-rt
+cp "$build"/standins/core/full/{vlkcore.dll,rs.bin,rd.bin} data/vlk-rt/
+"$here/journey.sh" "$PWD" "$service" "$build/journey"

@@ -13,32 +13,43 @@ BusyOverlay::BusyOverlay(QWidget* page)
     , m_text(new TextLabel({15, 500, 1.45})) {
     m_text->setMaximumLines(0);
     m_text->hide();
+    auto* ring = new ProgressRing(32, 3);
+    ring->setTrack(&AppPalette::border);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(24, 24, 24, 24);
     row->setSpacing(16);
     row->addStretch(1);
-    row->addWidget(new ProgressRing(32, 4));
+    row->addWidget(ring);
     row->addWidget(m_text);
     row->addStretch(1);
     setAttribute(Qt::WA_NoMousePropagation);
     page->installEventFilter(this);
+    // Also when the keyboard comes from beside the page.
+    connect(qApp, &QApplication::focusChanged, this,
+            [this](QWidget*, QWidget* focused) { takeFocus(focused); });
     hide();
 }
 
 void BusyOverlay::setBusy(bool isBusy) {
     if (isBusy == !isHidden())
         return;
+    const bool hadFocus = window()->focusWidget() == this;
     setVisible(isBusy);
     if (isBusy) {
         resize(parentWidget()->size());
         raise();
-        QWidget* focused = QApplication::focusWidget();
-        m_focusBefore = parentWidget()->isAncestorOf(focused) ? focused : nullptr;
-        if (m_focusBefore)
-            setFocus();
-    } else if (m_focusBefore) {
+        m_focusBefore = nullptr;
+        takeFocus(window()->focusWidget());
+    } else if (hadFocus && m_focusBefore) {
         m_focusBefore->setFocus();
     }
+}
+
+void BusyOverlay::takeFocus(QWidget* focused) {
+    if (isHidden() || !parentWidget()->isAncestorOf(focused) || focused == this)
+        return;
+    m_focusBefore = focused;
+    setFocus();
 }
 
 void BusyOverlay::setText(const UiText& text, PaletteColor color) {

@@ -29,6 +29,9 @@ protected:
     bool focusNextPrevChild(bool) override { return true; }
 
 private:
+    // From what lies below it.
+    void takeFocus(QWidget* focused);
+
     TextLabel* m_text;
     QPointer<QWidget> m_focusBefore;
 };

@@ -78,6 +78,7 @@ ChoiceButton::ChoiceButton(ChoiceLook look, const Choice& choice, const UiText& 
         texts->removeWidget(m_title);
         top->addWidget(m_title, 1);
         top->addWidget(m_check);
+        texts->addStretch(); // titles of cards side by side stand on one line
     }
     for (QWidget* child : findChildren<QWidget*>())
         child->setAttribute(Qt::WA_TransparentForMouseEvents);
@@ -128,19 +129,21 @@ QSize ChoiceButton::sizeHint() const {
 
 QColor ChoiceButton::backdrop(const AppPalette& palette) const {
     const double share = m_on.currentValue().toDouble();
+    const QColor accent = visibleOn(this, palette.accent);
     switch (m_look) {
     case ChoiceLook::tabs:
     case ChoiceLook::bottomBar:
         return Qt::transparent;
     case ChoiceLook::cards:
-        return colorWithAlpha(palette.accent, 0.08 * share);
+        return colorWithAlpha(accent, 0.08 * share);
     default:
-        return colorWithAlpha(palette.accent, 0.12 * share);
+        return colorWithAlpha(accent, 0.12 * share);
     }
 }
 
 void ChoiceButton::paintEvent(QPaintEvent*) {
-    const AppPalette palette = appPaletteOf(this);
+    AppPalette palette = appPaletteOf(this);
+    palette.accent = visibleOn(this, palette.accent);
     const double share = m_on.currentValue().toDouble();
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.5);
@@ -170,7 +173,7 @@ ChoiceGroup::ChoiceGroup(ChoiceLook look, const UiText& name, QWidget* parent)
                                                                                             : 8,
                               this))
     , m_group(new QButtonGroup(this)) {
-    if (look != ChoiceLook::chips && look != ChoiceLook::tabs)
+    if (look != ChoiceLook::chips)
         m_layout->setColumns([this](int width) { return columnsFor(width); });
     if (look == ChoiceLook::segments)
         m_layout->setContentsMargins(4, 4, 4, 4);
@@ -185,18 +188,23 @@ ChoiceGroup::ChoiceGroup(ChoiceLook look, const UiText& name, QWidget* parent)
     });
 }
 
+QColor ChoiceGroup::backdrop(const AppPalette& palette) const {
+    return m_look == ChoiceLook::segments ? palette.raisedSurface : QColor(Qt::transparent);
+}
+
 void ChoiceGroup::paintEvent(QPaintEvent*) {
     if (m_look != ChoiceLook::segments)
         return;
     const AppPalette palette = appPaletteOf(this);
     QPainter painter(this);
-    paintSurface(painter, rect(),
-                 {.background = palette.raisedSurface, .border = palette.border, .radius = 13});
+    paintSurface(painter, rect(), {.background = backdrop(palette), .border = palette.border, .radius = 13});
 }
 
 int ChoiceGroup::columnsFor(int width) const {
     if (m_look == ChoiceLook::sideBar || (m_look == ChoiceLook::cards && width < cardsAcrossFrom))
         return 1;
+    if (m_look == ChoiceLook::tabs) // stay on one line, cut where they have to be
+        return width < m_layout->naturalWidth() ? count() : 0;
     if (m_look != ChoiceLook::segments)
         return count();
     int widest = 1;
@@ -207,8 +215,10 @@ int ChoiceGroup::columnsFor(int width) const {
 
 void ChoiceGroup::setChoices(const QList<Choice>& choices) {
     const int before = m_current;
-    qDeleteAll(m_buttons);
-    m_buttons.clear();
+    for (ChoiceButton* button : std::exchange(m_buttons, {})) {
+        button->setParent(nullptr);
+        button->deleteLater(); // it may be what was pressed
+    }
     for (const Choice& choice : choices) {
         auto* button = new ChoiceButton(m_look, choice, m_name);
         button->setEnabled(choice.isEnabled);

@@ -12,6 +12,7 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -158,6 +159,7 @@ DialogSurface::DialogSurface(QWidget* parent)
           },
           parent)
     , m_column(new ScrollColumn(this)) {
+    m_column->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // drawn only where there is more to see
     setObjectName(QStringLiteral("app_dialog_surface"));
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);
@@ -165,7 +167,10 @@ DialogSurface::DialogSurface(QWidget* parent)
 }
 
 void DialogSurface::resizeEvent(QResizeEvent*) {
-    m_column->setGeometry(rect().adjusted(dialogPadding, dialogPadding, -dialogPadding, -dialogPadding));
+    // The scroll bar has its place beside the content, in the padding.
+    const int bar = m_column->verticalScrollBar()->sizeHint().width();
+    const QRect inner = rect().adjusted(dialogPadding, dialogPadding, bar - dialogPadding, -dialogPadding);
+    m_column->setGeometry(QStyle::visualRect(layoutDirection(), rect(), inner));
 }
 
 void DialogSurface::setPreferredWidth(int width) {

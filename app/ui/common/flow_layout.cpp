@@ -32,17 +32,27 @@ int FlowLayout::heightForWidth(int width) const {
     return layOut({0, 0, width, 0}, false);
 }
 
+int FlowLayout::naturalWidth() const {
+    int sum = 0;
+    for (const QLayoutItem* item : m_items)
+        if (!item->isEmpty())
+            sum += item->sizeHint().width() + spacing();
+    return std::max(sum - spacing(), 0);
+}
+
 QSize FlowLayout::sizeHint() const {
-    int sum = 0, widest = 0, visible = 0;
+    int widest = 0, visible = 0;
     for (const QLayoutItem* item : m_items)
         if (!item->isEmpty()) {
-            sum += item->sizeHint().width();
             widest = std::max(widest, item->sizeHint().width());
             ++visible;
         }
     const QMargins margins = contentsMargins();
-    const int width = (m_columns ? visible * widest : sum) + std::max(visible - 1, 0) * spacing() +
-                      margins.left() + margins.right();
+    const int natural = naturalWidth();
+    const int inner = m_columns && m_columns(natural) > 0
+                          ? visible * widest + std::max(visible - 1, 0) * spacing()
+                          : natural;
+    const int width = inner + margins.left() + margins.right();
     return {width, heightForWidth(width)};
 }
 
@@ -64,7 +74,7 @@ int FlowLayout::layOut(const QRect& area, bool moves) const {
     const QRect inner = area.marginsRemoved(contentsMargins());
     const Qt::LayoutDirection direction =
         parentWidget() ? parentWidget()->layoutDirection() : Qt::LeftToRight;
-    const int columns = m_columns ? std::max(m_columns(inner.width()), 1) : 0;
+    const int columns = m_columns ? m_columns(inner.width()) : 0;
     const double cell = columns ? (inner.width() + spacing()) / double(columns) : 0;
 
     struct Place {

@@ -13,11 +13,13 @@ public:
     explicit FlowLayout(int gap = 8, QWidget* parent = nullptr);
     ~FlowLayout() override;
 
-    // A grid that fills the width: as many equal columns as this says for a width. Without it everything has
-    // its own width.
+    // A grid that fills the width: as many equal columns as this says for a width. Without it, or where it
+    // says 0, everything has its own width.
     void setColumns(std::function<int(int width)> columns);
     // The same with columns of at least this width.
     void setLeastColumnWidth(int width);
+    // That of all side by side in their own widths, without the margins.
+    int naturalWidth() const;
 
     void addItem(QLayoutItem* item) override { m_items += item; }
     int count() const override { return int(m_items.size()); }

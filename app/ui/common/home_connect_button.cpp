@@ -17,6 +17,7 @@ HomeConnectButton::HomeConnectButton(QWidget* parent)
     setObjectName(QStringLiteral("home_connect_button"));
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     m_ring->hide();
+    m_ring->setTrack(&AppPalette::border);
     m_slide.setStartValue(0.0);
     m_slide.setEndValue(1.0);
     m_slide.setEasingCurve(QEasingCurve::OutCubic);
@@ -53,7 +54,8 @@ void HomeConnectButton::retranslate(const AppLocalizations& strings) {
 }
 
 void HomeConnectButton::paintEvent(QPaintEvent*) {
-    const AppPalette palette = appPaletteOf(this);
+    AppPalette palette = appPaletteOf(this);
+    palette.accent = readableShade(palette.accent, palette.raisedSurface, outlineContrast);
     QPainter painter(this);
     // It stands out most where a press is what the page is about.
     QList<Shadow> shadows = elevationShadows(this, isEnabled());

@@ -23,12 +23,14 @@ void ListRow::setSelected(bool isSelected) {
 }
 
 void ListRow::setLined(bool isLined) {
+    if (isLined == m_isLined)
+        return;
     m_isLined = isLined;
     update();
 }
 
 QColor ListRow::backdrop(const AppPalette& palette) const {
-    return m_isSelected ? colorWithAlpha(palette.accent, 0.07) : QColor(Qt::transparent);
+    return m_isSelected ? colorWithAlpha(visibleOn(this, palette.accent), 0.07) : QColor(Qt::transparent);
 }
 
 void ListRow::paintEvent(QPaintEvent*) {

@@ -3,6 +3,7 @@
 #include "ui/common/error_display.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/state_panel.h"
+#include "ui/common/tappable_surface.h"
 
 #include <QVBoxLayout>
 
@@ -20,7 +21,9 @@ LoadedPage::LoadedPage(LoadedPageTexts texts, QWidget* parent)
         auto* holder = new QWidget;
         holder->setAccessibleName(UiText(u"正在加载", u"Loading").in(this));
         auto* column = new QVBoxLayout(holder);
-        column->addWidget(new ProgressRing(32, 3), 0, Qt::AlignCenter);
+        auto* ring = new ProgressRing(32, 3);
+        ring->setTrack(&AppPalette::border);
+        column->addWidget(ring, 0, Qt::AlignCenter);
         replace(holder);
     });
 }
@@ -71,11 +74,15 @@ ScopedTask LoadedPage::run() {
 
 void LoadedPage::replace(QWidget* shown) {
     if (m_shown) {
+        // Who has pressed its button goes on from here.
+        if (m_shown->isAncestorOf(window()->focusWidget()))
+            setFocus();
         m_shown->hide();
         m_shown->deleteLater(); // its button may be what asked
     }
     m_shown = shown;
     m_layout->addWidget(shown);
+    placeInTabOrder(this, shown);
 }
 
 void LoadedPage::setLoading(bool isLoading) {

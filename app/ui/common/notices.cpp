@@ -42,10 +42,11 @@ Banner::Banner(PaletteColor tone, Icon icon, const UiText& text, const UiText& t
     : Panel(
           [tone, fill](const AppPalette& palette) {
               const QColor color = tone(palette);
-              return fill == Fill::solid ? Surface{.background = color, .radius = 12}
-                                         : Surface{.background = colorWithAlpha(color, 0.08),
-                                                   .border = colorWithAlpha(color, 0.28),
-                                                   .radius = 14};
+              return fill == Fill::solid
+                         ? Surface{.background = color, .radius = 12}
+                         : Surface{.background = layered(colorWithAlpha(color, 0.08), palette.card),
+                                   .border = colorWithAlpha(color, 0.28),
+                                   .radius = 14};
           },
           parent)
     , m_tone(std::move(tone))
@@ -93,7 +94,7 @@ void Banner::setWorking() {
     const auto color = [this](const AppPalette& palette) {
         return m_fill == Fill::solid ? blackOrWhiteOn(m_tone(palette)) : m_tone(palette);
     };
-    auto* ring = new ProgressRing(18, 2, color);
+    auto* ring = new ProgressRing(20, 2, color);
     ring->setTrack([color](const AppPalette& palette) { return colorWithAlpha(color(palette), 0.25); });
     delete m_row->replaceWidget(m_icon, ring);
     delete std::exchange(m_icon, ring);
@@ -275,7 +276,7 @@ void UsageBar::paintEvent(QPaintEvent*) {
     if (isRightToLeft())
         done.moveLeft(track.width() - done.right());
     if (done.width() > 0)
-        paintSurface(painter, done, {.background = m_tone(palette), .radius = 3});
+        paintSurface(painter, done, {.background = visibleOn(this, m_tone(palette)), .radius = 3});
 }
 
 } // namespace vossik

@@ -23,6 +23,13 @@ RowList::RowList(MakeRow make, FillRow fill, QWidget* parent)
 }
 
 void RowList::setCount(qsizetype count) {
+    if (m_dragged && count != m_count) {
+        // Other rows now: nobody knows where the one in the user's hand belongs.
+        m_dragged->setDown(false);
+        m_dragged = nullptr;
+        m_dragFrom = -1;
+        m_dragScroll.stop();
+    }
     m_count = int(count);
     m_current = std::clamp(m_current, 0, std::max(m_count - 1, 0));
     for (auto [index, row] : m_rows.asKeyValueRange())
@@ -115,6 +122,10 @@ void RowList::layOut() {
         if (isNew)
             row->show();
     }
+    for (auto [index, row] : m_rows.asKeyValueRange()) {
+        const ListRow* below = m_rows.value(index + across);
+        row->setLined((index / across + 1) * across < m_count && !(below && below->isSelected()));
+    }
     if (end == m_count && m_count != m_countAtEnd && isVisible()) {
         m_countAtEnd = m_count;
         QMetaObject::invokeMethod(this, &RowList::endReached,
@@ -129,6 +140,7 @@ ListRow* RowList::takeRow() {
         return m_spare.takeLast();
     ListRow* row = m_make();
     row->setParent(viewport());
+    placeInTabOrder(this, row);
     row->installEventFilter(this);
     for (QWidget* child : row->findChildren<QWidget*>()) {
         child->setProperty(ownPolicyProperty, int(child->focusPolicy()));

@@ -78,12 +78,20 @@ static void paintShadow(QPainter& painter, const QRectF& rectangle, double radiu
     painter.restore();
 }
 
+// Both ends of a stretch on whole pixels. What is small has the same size wherever it lies: of two thin lines
+// none looks bolder, and a dot is round.
+static std::pair<double, double> onWholePixels(double from, double to) {
+    constexpr double small = 32;
+    const double start = std::round(from), length = to - from;
+    return {start, length < small ? start + std::max(std::round(length), 1.0) : std::round(to)};
+}
+
 void paintSurface(QPainter& painter, const QRectF& rectangle, const Surface& surface) {
     const QTransform toDevice = painter.deviceTransform();
     const QRectF onScreen = toDevice.mapRect(rectangle);
-    const QRectF outer = toDevice.inverted().mapRect(
-        QRectF(QPointF(std::round(onScreen.left()), std::round(onScreen.top())),
-               QPointF(std::round(onScreen.right()), std::round(onScreen.bottom()))));
+    const auto [left, right] = onWholePixels(onScreen.left(), onScreen.right());
+    const auto [top, bottom] = onWholePixels(onScreen.top(), onScreen.bottom());
+    const QRectF outer = toDevice.inverted().mapRect(QRectF(QPointF(left, top), QPointF(right, bottom)));
 
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);

@@ -1,5 +1,6 @@
 #include "ui/common/tappable_surface.h"
 
+#include "ui/common/panel.h"
 #include "ui/common/text_label.h"
 
 #include <QHelpEvent>
@@ -90,13 +91,33 @@ void TappableSurface::paintBox(QPainter& painter, const Surface& surface, const 
         paintSurface(
             painter, rect(),
             {.background = colorWithAlpha(highlight, isDown() ? 0.14 : 0.08), .radius = surface.radius});
-    if (showsFocus(this))
-        paintSurface(painter, rect(),
-                     {.border = appPaletteOf(this).textPrimary, .borderWidth = 2, .radius = surface.radius});
+    if (showsFocus(this)) {
+        // On banners of another brightness the text's colour would not be seen.
+        const QColor behind = backgroundBehind(this), text = appPaletteOf(this).textPrimary;
+        const QColor ring = contrastRatio(text, behind) >= outlineContrast ? text : blackOrWhiteOn(behind);
+        paintSurface(painter, rect(), {.border = ring, .borderWidth = 2, .radius = surface.radius});
+    }
 }
 
 bool showsFocus(const QWidget* widget) {
     return widget->hasFocus() && widget->window()->testAttribute(Qt::WA_KeyboardFocusChange);
+}
+
+void placeInTabOrder(QWidget* place, QWidget* late) {
+    QList<QWidget*> order{place};
+    for (QWidget* next = place->nextInFocusChain(); next != place; next = next->nextInFocusChain())
+        if (!next->focusProxy() && (next == late || late->isAncestorOf(next)))
+            order += next;
+    // The toolkit moves only what takes the focus, and some of it may do so later.
+    QList<Qt::FocusPolicy> policies;
+    for (QWidget* widget : order) {
+        policies += widget->focusPolicy();
+        widget->setFocusPolicy(Qt::StrongFocus);
+    }
+    for (qsizetype i = 1; i < order.size(); ++i)
+        QWidget::setTabOrder(order[i - 1], order[i]);
+    for (qsizetype i = 0; i < order.size(); ++i)
+        order[i]->setFocusPolicy(policies[i]);
 }
 
 } // namespace vossik

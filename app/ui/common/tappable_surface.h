@@ -82,4 +82,7 @@ private:
 // Whether a widget has the focus and the user moves it by keyboard.
 bool showsFocus(const QWidget* widget);
 
+// Tab reaches what came late, and all in it, right after `place` and not after the whole page.
+void placeInTabOrder(QWidget* place, QWidget* late);
+
 } // namespace vossik

@@ -29,6 +29,12 @@ static void makeTransparent(QWidget* editor) {
     editor->setPalette(palette);
 }
 
+// What lies within the outline that the field draws.
+class FieldInside : public QWidget, public Backdrop {
+public:
+    QColor backdrop(const AppPalette& palette) const override { return palette.raisedSurface; }
+};
+
 FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
     : QWidget(parent)
     , m_editor(editor)
@@ -47,14 +53,14 @@ FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
     editor->installEventFilter(this);
     makeTransparent(editor);
 
-    auto* box = new QWidget;
+    auto* box = new FieldInside;
     box->setFixedHeight(height);
     m_row = new QHBoxLayout(box);
     m_row->setContentsMargins({});
     m_row->setSpacing(0);
     m_row->addSpacing(textStart());
     auto* belowLabel = new QVBoxLayout;
-    belowLabel->setContentsMargins(0, 22, 0, 6);
+    belowLabel->setContentsMargins(0, height > lineHeight ? 27 : 22, 0, 6);
     belowLabel->addWidget(editor);
     m_row->addLayout(belowLabel, 1);
     m_row->addSpacing(beforeText - 2); // the editor has a margin of its own
@@ -216,7 +222,7 @@ SearchField::SearchField(const UiText& hint, QWidget* parent)
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(4, 0, 4, 0);
     row->setSpacing(8);
-    row->addSpacing(8); // unlike a margin it changes sides with the language
+    row->addSpacing(12); // unlike a margin it changes sides with the language
     row->addWidget(new IconLabel(Icon::search, 20));
     row->addWidget(m_editor, 1);
     row->addWidget(m_clear);

@@ -48,12 +48,25 @@ static QString manualProxyText(const ManualProxy& proxy, const AppLocalizations&
            QStringLiteral("HTTP 127.0.0.1:%1").arg(*proxy.httpPort);
 }
 
+// What the client notes of its own checks, in the user's words; other reasons as they are.
+static UiText manualProxyReason(const QString& reason) {
+    if (reason == u"system proxy observation=mismatch")
+        return {u"系统代理设置已被更改", u"the system's proxy settings were changed"};
+    if (reason == u"system proxy observation=unknown")
+        return {u"无法读取系统代理设置", u"the system's proxy settings could not be read"};
+    return reason;
+}
+
 Banner* manualProxyNotice(const ManualProxy& proxy) {
     auto* banner = new Banner(
         always(0xB37B00), Icon::warning,
         [proxy](const AppLocalizations& strings) {
-            const QString text = manualProxyText(proxy, strings);
-            return proxy.reason.isEmpty() ? text : text + u'\n' + strings.reason(proxy.reason);
+            QString text = manualProxyText(proxy, strings);
+            for (const QString& kind : {QStringLiteral("HTTP"), QStringLiteral("SOCKS")})
+                text.replace(kind + u' ', kind + QChar::Nbsp); // stays in one line with its address
+            return proxy.reason.isEmpty()
+                       ? text
+                       : text + u'\n' + strings.reason(manualProxyReason(proxy.reason).in(strings));
         },
         &AppLocalizations::connectedManualProxyNeeded, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("manual_proxy_notice"));
@@ -157,12 +170,19 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
     }
     column.addSpacing(24);
     // It stays until the service lets the client work again, whatever the user has understood.
-    auto* acknowledge =
+    m_acknowledge =
         named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge");
-    column.addWidget(acknowledge);
+    column.addWidget(m_acknowledge);
     open(card);
-    acknowledge->setFocus(Qt::OtherFocusReason);
+    m_acknowledge->setFocus(Qt::OtherFocusReason);
     keepOnTop(this);
+}
+
+bool ServicePausedCard::event(QEvent* event) {
+    // What has opened below it must not keep the keyboard.
+    if (event->type() == QEvent::ZOrderChange && !isAncestorOf(window()->focusWidget()))
+        m_acknowledge->setFocus(Qt::OtherFocusReason);
+    return DialogBarrier::event(event);
 }
 
 void ServicePausedCard::paintEvent(QPaintEvent*) {

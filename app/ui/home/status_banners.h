@@ -42,7 +42,11 @@ public:
     ServicePausedCard(const QWidget* context, const ServicePauseRecord& pause);
 
 protected:
+    bool event(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+
+private:
+    QWidget* m_acknowledge;
 };
 
 } // namespace vossik

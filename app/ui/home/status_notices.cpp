@@ -33,7 +33,8 @@ void StatusNotices::show(const ConnectionState& state) {
     showManualProxy(state);
 }
 
-// It can hold for the whole connection, so the user can close it. A new connection tells him again.
+// It can hold for the whole connection, so the user can close it. He is told again when it happens again, but
+// not when the client gets back a lost connection.
 void StatusNotices::showManualProxy(const ConnectionState& state) {
     const bool isWanted = state.isRunning && state.systemProxyError && !state.isHoldingTraffic;
     if (isWanted) {
@@ -43,7 +44,7 @@ void StatusNotices::showManualProxy(const ConnectionState& state) {
             showAbovePages(m_context, m_manualProxy = manualProxyNotice(proxy));
         }
         m_toldProxy = proxy;
-    } else if (state.phase() == ConnectionPhase::disconnected) {
+    } else if (state.phase() != ConnectionPhase::connecting) {
         delete m_manualProxy;
         m_toldProxy.reset();
     }

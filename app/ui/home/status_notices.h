@@ -30,7 +30,7 @@ private:
     QPointer<Banner> m_reconnecting;
     QPointer<Banner> m_killSwitch;
     QPointer<Banner> m_manualProxy;
-    std::optional<ManualProxy> m_toldProxy; // since the user connected
+    std::optional<ManualProxy> m_toldProxy; // what the user may have closed
     QPointer<ServicePausedCard> m_paused;
     std::optional<ServicePauseRecord> m_pause;
     Subscription m_connectionChange;

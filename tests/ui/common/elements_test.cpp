@@ -1,4 +1,5 @@
 #include "ui/common/actions.h"
+#include "ui/common/busy_overlay.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/entrance_animation.h"
@@ -7,6 +8,7 @@
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/root_app.h"
+#include "ui/common/row_list.h"
 #include "ui/common/traffic_speed_text.h"
 
 #include "base/error.h"
@@ -333,6 +335,23 @@ TEST(Busy, TakesNoPressKeepsTheKeyboardAndLeavesTheButtonAsItWas) {
     EXPECT_TRUE(save->isEnabled());
 }
 
+TEST(BusyOverlay, KeepsTheKeyboardFromWhatItCovers) {
+    QWidget window;
+    QPushButton beside(&window);
+    QWidget page(&window);
+    QLineEdit field(&page);
+    BusyOverlay overlay(&page);
+    window.show();
+    window.activateWindow();
+    runUntil([&window] { return window.isActiveWindow(); });
+    beside.setFocus();
+    overlay.setBusy(true);
+    press(&beside, Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), &overlay);
+    overlay.setBusy(false);
+    EXPECT_EQ(window.focusWidget(), &field);
+}
+
 TEST(ChoiceGroup, ChoosesByKeyboardAndTellsOnlyWhatTheUserDid) {
     ChoiceGroup group(ChoiceLook::segments, QStringLiteral("Mode"));
     QList<int> chosen, again;
@@ -387,6 +406,36 @@ TEST(LoadedPage, ShowsTheLastLoadAloneAndKeepsContentWhenARefreshFails) {
     page->reload();
     loads[4].complete({});
     EXPECT_EQ(shown(), QStringLiteral("order_empty_state"));
+}
+
+TEST(LoadedPage, HasItsPlaceInTheOrderOfTheKeyboard) {
+    QWidget window;
+    auto* page = new LoadedPage({.key = QStringLiteral("order")}, &window);
+    auto* after = new QPushButton(&window);
+    QList<Completer<int>> loads;
+    page->load(
+        [&loads] {
+            loads += Completer<int>();
+            return loads.last().task();
+        },
+        [](int count) {
+            RowList* list = RowList::of<TextRow>([](TextRow&, int) {});
+            list->setCount(count);
+            return list;
+        });
+    window.show();
+    window.activateWindow();
+    loads[0].fail(std::make_exception_ptr(Error(QStringLiteral("offline"))));
+    settle();
+    auto* retry = page->findChild<QPushButton*>(QStringLiteral("order_retry_button"));
+    retry->setFocus();
+    retry->click();
+    loads[1].complete(3);
+    settle();
+    press(window.focusWidget(), Qt::Key_Tab);
+    EXPECT_TRUE(qobject_cast<TextRow*>(window.focusWidget()));
+    press(window.focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), after);
 }
 
 TEST(EntranceAnimation, EndsWithAllInItsPlace) {

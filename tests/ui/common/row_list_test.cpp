@@ -106,6 +106,13 @@ TEST_F(RowListTest, TellsWhatIsPressedAndMoved) {
     EXPECT_EQ(names.mid(0, 3), QStringList({QStringLiteral("1"), QStringLiteral("2"), QStringLiteral("0")}));
     EXPECT_EQ(activated.size(), 1) << "what was dragged was also pressed";
 
-    list->setCount(2); // after a search
+    list->goTo(3);
+    QWidget* held = QApplication::focusWidget();
+    mouse(QEvent::MouseButtonPress, held, {10, 10});
+    mouse(QEvent::MouseMove, held, {10, -64});
+    names = names.mid(0, 2);
+    list->setCount(2); // a search ends while the user holds a row
+    mouse(QEvent::MouseButtonRelease, held, {10, 10});
+    EXPECT_EQ(names, QStringList({QStringLiteral("1"), QStringLiteral("2")}));
     EXPECT_EQ(list->currentRow(), 1);
 }

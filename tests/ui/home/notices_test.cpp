@@ -62,16 +62,17 @@ TEST_F(Notices, FollowTheConnection) {
     core.set(state);
     EXPECT_THAT(seen(), ElementsAre("Connected — manual proxy setup needed",
                                     "System proxy is inactive or could not be verified. Connections are "
-                                    "retained. Set your app proxy manually: HTTP 127.0.0.1:21081 · SOCKS "
-                                    "127.0.0.1:21080\nReason: policy"));
+                                    "retained. Set your app proxy manually: HTTP\u00a0127.0.0.1:21081 · "
+                                    "SOCKS\u00a0127.0.0.1:21080\nReason: policy"));
 
     window.findChild<Banner*>()->findChild<QPushButton*>()->click();
     state.node = ServerNode({.name = QStringLiteral("Tokyo")});
     core.set(state);
     EXPECT_THAT(seen(), IsEmpty()) << "closed for this connection";
     core.set({});
+    state.systemProxyError = QStringLiteral("system proxy observation=mismatch");
     core.set(state);
-    EXPECT_THAT(seen(), Contains("Connected — manual proxy setup needed"));
+    EXPECT_THAT(seen().back(), testing::EndsWith("Reason: the system's proxy settings were changed"));
 
     state.isReconnecting = true;
     state.isHoldingTraffic = true;
@@ -104,14 +105,16 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
                     "Account protection enabled. Please contact support to verify your identity. Update "
                     "the client core to release this policy.",
                     "Airport lockdown", "Incident ID: inc-7"));
-    auto* later = new QWidget(&window);
+    auto* later = new QPushButton(&window);
     later->show();
+    later->setFocus();
     QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
     QCoreApplication::sendEvent(card, &escape);
     card->findChild<QPushButton*>()->click();
     settle();
     EXPECT_TRUE(card->isVisible());
     EXPECT_GT(window.children().indexOf(card), window.children().indexOf(later));
+    EXPECT_TRUE(card->isAncestorOf(window.focusWidget())) << "what lies below has the keyboard";
 
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
                                                .message = QStringLiteral("Call us"),

@@ -120,8 +120,8 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
         closeDirectWay().detach();
 }
 
-// The system's proxy, pointed at our closed ports, holds back all programs that use it. A lost TUN has left the
-// way past it open, and others may have changed a proxy that was ours. What else there is cannot be held.
+// The system's proxy, pointed at our closed ports, holds back all programs that use it. A lost TUN has left
+// the way past it open, and others may have changed a proxy that was ours. What else there is cannot be held.
 Task<> CoreRecovery::closeDirectWay() {
     ConnectionControl& control = m_services.control;
     control.isSystemProxySet = true; // also when only a part succeeds

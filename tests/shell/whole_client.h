@@ -37,9 +37,9 @@ private:
         const auto due = nextDue();
         m_next.cancel();
         if (due && !m_isStopped)
-            m_next = m_world.after(
-                std::max(std::chrono::ceil<std::chrono::milliseconds>(*due - steady()), {}),
-                [this] { callNext(); });
+            m_next =
+                m_world.after(std::max(std::chrono::ceil<std::chrono::milliseconds>(*due - steady()), {}),
+                              [this] { callNext(); });
     }
 
     Clock& m_world;
@@ -88,7 +88,8 @@ struct WholeClient {
 
     // They outlive their clients, or those who sleep would wake up.
     static std::vector<std::unique_ptr<ClientClock>>& clocks() {
-        static std::vector<std::unique_ptr<ClientClock>>& all = *new std::vector<std::unique_ptr<ClientClock>>;
+        static std::vector<std::unique_ptr<ClientClock>>& all =
+            *new std::vector<std::unique_ptr<ClientClock>>;
         return all;
     }
 

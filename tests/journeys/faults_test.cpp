@@ -113,6 +113,7 @@ TEST_F(Fault, AClosedAccountIsSignedOut) {
     person->takePicture(QStringLiteral("fault account closed"));
     checkDisconnected();
     EXPECT_TRUE(person->sees(QStringLiteral("Login session expired, please login again")));
+    EXPECT_FALSE(client->services.settings.current().lastUsedNode.isEmpty()) << "he may sign in again";
 }
 
 } // namespace vossik

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "foundation/crypto.h"
 
 namespace vossik {
 
@@ -28,6 +29,7 @@ const QString socksPortKey = QStringLiteral("settings_local_socks_port");
 const QString favoriteNodesKey = QStringLiteral("settings_favorite_nodes");
 const QString lastUsedNodeKey = QStringLiteral("settings_last_used_node");
 const QString connectionHistoryKey = QStringLiteral("settings_connection_history_v1");
+const QString accountMarkKey = QStringLiteral("settings_account_mark"); // whose the three above are
 
 // Each colour had an entry of its own once.
 const struct {
@@ -513,6 +515,26 @@ Task<bool> SettingsService::setLastUsedNode(QString name) {
         co_return false;
     co_return co_await changeWhenStored({{lastUsedNodeKey, name}},
                                         [name](Settings& settings) { settings.lastUsedNode = name; });
+}
+
+Task<bool> SettingsService::enterAccount(QString accountId) {
+    if (!co_await ensureLoaded())
+        co_return false;
+    const QString mark = QString::fromLatin1(CryptoService::sha256(accountId.toUtf8()).toHex());
+    const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
+    if (last == mark)
+        co_return true;
+    std::vector<Entry> entries = {{accountMarkKey, mark}};
+    if (last)
+        for (const QString& key : {favoriteNodesKey, lastUsedNodeKey, connectionHistoryKey})
+            entries.push_back({key, std::nullopt});
+    co_return co_await changeWhenStored(std::move(entries), [isOther = last.has_value()](Settings& settings) {
+        if (!isOther)
+            return;
+        settings.favoriteNodes.clear();
+        settings.lastUsedNode.clear();
+        settings.connectionHistory.clear();
+    });
 }
 
 Task<bool> SettingsService::leaveAccount() {

@@ -95,7 +95,9 @@ public:
     Task<bool> setSocksProxyEnabled(bool isOn);
     Task<bool> setLanProxyEnabled(bool isOn);
     Task<bool> setLastUsedNode(QString name);
-    // Forgets which nodes an account had, and how they were used.
+    // After each sign-in. What the account before has chosen and used goes, unless it is the same one.
+    Task<bool> enterAccount(QString accountId);
+    // Forgets which nodes an account had used.
     Task<bool> leaveAccount();
 
 private:

@@ -79,6 +79,11 @@ Task<> AccountBoundary::leaveAccount(QString reason) {
     co_await step([this] { return forgetAccountData(); }, "Account cache clear failed on logout: ");
 }
 
+Task<> AccountBoundary::signOut() {
+    co_await leaveAccount(QStringLiteral("auth_logout"));
+    co_await m_services.settings.leaveAccount();
+}
+
 // The service learns of the account's last connections while it still knows the session.
 Task<> AccountBoundary::leaveReports(QString reason) {
     const QStringList untold = co_await m_services.events.sendLast(2s);
@@ -99,7 +104,6 @@ Task<> AccountBoundary::leaveReports(QString reason) {
 
 Task<> AccountBoundary::forgetAccountData() {
     co_await m_services.connection.leaveAccount();
-    co_await m_services.settings.leaveAccount();
     co_await m_services.mutations.leaveAccount();
     co_await m_services.clearAccountCaches();
 }

@@ -31,6 +31,20 @@ TEST_F(Fault, ADeadCoreComesBack) {
     EXPECT_EQ(load(site.url()), "hello");
 }
 
+TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
+    await(client->services.settings.setKillSwitch(true));
+    await(client->services.core.callOnWorker({"vlk_end"}));
+    QTcpServer other; // keeps the core from coming back
+    EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
+    client->services.coreService.checkSoon();
+    person->waitForText(QStringLiteral("Kill switch active"));
+    person->takePicture(QStringLiteral("fault kill switch"));
+    person->clickText(QStringLiteral("Disconnect (go online)"));
+    person->waitForText(QStringLiteral("Disconnected"));
+    other.close();
+    checkDisconnected();
+}
+
 TEST_F(Fault, AServiceThatIsAwayTakesNothingAway) {
     const nlohmann::json away{{"fault", "status"}, {"status", 502}, {"times", -1}};
     service.control(away);
@@ -99,6 +113,7 @@ TEST_F(Fault, AClosedAccountIsSignedOut) {
     person->takePicture(QStringLiteral("fault account closed"));
     checkDisconnected();
     EXPECT_TRUE(person->sees(QStringLiteral("Login session expired, please login again")));
+    EXPECT_FALSE(client->services.settings.current().lastUsedNode.isEmpty()) << "he may sign in again";
 }
 
 } // namespace vossik

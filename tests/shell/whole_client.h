@@ -18,9 +18,39 @@
 
 namespace vossik {
 
+// Shows the world's time, and stands still when its client has ended: as in a process that is gone, nothing
+// that still waits goes on.
+class ClientClock final : public Clock {
+public:
+    explicit ClientClock(Clock& world)
+        : m_world(world) {}
+
+    std::chrono::system_clock::time_point now() const override { return m_world.now(); }
+    std::chrono::nanoseconds steady() const override { return m_world.steady(); }
+    void stop() {
+        m_isStopped = true;
+        m_next.cancel();
+    }
+
+private:
+    void nextDueChanged() override {
+        const auto due = nextDue();
+        m_next.cancel();
+        if (due && !m_isStopped)
+            m_next =
+                m_world.after(std::max(std::chrono::ceil<std::chrono::milliseconds>(*due - steady()), {}),
+                              [this] { callNext(); });
+    }
+
+    Clock& m_world;
+    Timer m_next;
+    bool m_isStopped = false;
+};
+
 struct WholeClient {
-    WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
-        : services(
+    WholeClient(const QString& folder, Clock& world, const standin::Service& service)
+        : clock(*clocks().emplace_back(std::make_unique<ClientClock>(world)))
+        , services(
               {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
@@ -31,6 +61,7 @@ struct WholeClient {
         finishRequests();
         startup.reset();
         await(services.finishWriting());
+        clock.stop();
     }
 
     // As the runner starts it.
@@ -55,6 +86,14 @@ struct WholeClient {
         return names;
     }
 
+    // They outlive their clients, or those who sleep would wake up.
+    static std::vector<std::unique_ptr<ClientClock>>& clocks() {
+        static std::vector<std::unique_ptr<ClientClock>>& all =
+            *new std::vector<std::unique_ptr<ClientClock>>;
+        return all;
+    }
+
+    ClientClock& clock;
     QStringList printed;
     FakePlugins fakes;
     SecureRandom random;

@@ -265,7 +265,7 @@ void UsageBar::paintEvent(QPaintEvent*) {
     if (isRightToLeft())
         done.moveLeft(track.width() - done.right());
     if (done.width() > 0)
-        paintSurface(painter, done, {.background = m_tone(palette), .radius = 3});
+        paintSurface(painter, done, {.background = visibleOn(this, m_tone(palette)), .radius = 3});
 }
 
 } // namespace vossik

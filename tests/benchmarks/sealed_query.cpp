@@ -28,8 +28,10 @@ struct SignedInClient {
     std::optional<ServiceClient> client;
 };
 
+// Without the way through the network, and with a service 20 ms away.
 void sealedQueriesAtOnce(benchmark::State& state) {
     SignedInClient signedIn;
+    signedIn.service.control({{"fault", "slow"}, {"ms", state.range(1)}, {"times", -1}});
     for (auto _ : state) {
         std::vector<Task<Json>> asking;
         for (int i = 0; i < state.range(0); ++i)
@@ -39,7 +41,11 @@ void sealedQueriesAtOnce(benchmark::State& state) {
         signedIn.client->lines.clear();
     }
 }
-BENCHMARK(sealedQueriesAtOnce)->Arg(1)->Arg(20)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(sealedQueriesAtOnce)
+    ->ArgNames({"queries", "ms"})
+    ->ArgsProduct({{1, 20}, {0, 20}})
+    ->UseRealTime()
+    ->Unit(benchmark::kMicrosecond);
 
 void sealedQueryWithCurl(benchmark::State& state) {
     constexpr int count = 500;

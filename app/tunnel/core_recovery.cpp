@@ -124,11 +124,14 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
 // the way past it open, and others may have changed a proxy that was ours. What else there is cannot be held.
 Task<> CoreRecovery::closeDirectWay() {
     ConnectionControl& control = m_services.control;
-    control.isSystemProxySet = true; // also when only a part succeeds
+    SystemProxyControl& proxy = m_services.around.systemProxy;
     QString failure;
     try {
-        co_await m_services.around.systemProxy.enable(
-            {.http = control.state().httpPort, .socks = control.state().socksPort});
+        const bool isOurs = control.isSystemProxySet && co_await proxy.observe() == SystemProxyState::healthy;
+        if (isOurs || !control.state().isHoldingTraffic)
+            co_return;
+        control.isSystemProxySet = true; // also when only a part succeeds
+        co_await proxy.enable({.http = control.state().httpPort, .socks = control.state().socksPort});
         co_return;
     } catch (const std::exception&) {
         failure = errorText(std::current_exception());

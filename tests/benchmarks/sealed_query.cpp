@@ -48,8 +48,9 @@ BENCHMARK(sealedQueriesAtOnce)
     ->Unit(benchmark::kMicrosecond);
 
 void sealedQueryWithCurl(benchmark::State& state) {
-    constexpr int count = 500;
+    constexpr int count = 100;
     SignedInClient signedIn;
+    signedIn.service.control({{"fault", "slow"}, {"ms", state.range(0)}, {"times", -1}});
     ServiceClient& client = *signedIn.client;
     const IdentityKey key = await(client.identity.ensureIdentityKey());
     const QString token = *await(client.identity.readSessionToken());
@@ -90,6 +91,12 @@ void sealedQueryWithCurl(benchmark::State& state) {
     if (client.ask("user.info")["u"]["email"] != "a@example.com" || !signedIn.service.complaints().empty())
         state.SkipWithError("the service has refused the requests");
 }
-BENCHMARK(sealedQueryWithCurl)->UseManualTime()->Iterations(5)->Unit(benchmark::kMicrosecond);
+BENCHMARK(sealedQueryWithCurl)
+    ->ArgName("ms")
+    ->Arg(0)
+    ->Arg(20)
+    ->UseManualTime()
+    ->Iterations(5)
+    ->Unit(benchmark::kMicrosecond);
 
 } // namespace

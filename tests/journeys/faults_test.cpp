@@ -84,6 +84,22 @@ TEST_F(Fault, AnExpiredPlanEndsTheConnection) {
     checkDisconnected();
 }
 
+TEST_F(Fault, AConnectThatAnExpiredPlanEndsSaysWhy) {
+    person->click("home_connect_button");
+    waitUntilDisconnected();
+    writeFileDurably(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
+                     R"({"calls": {"vlk_begin": {"delay_ms": 2000}}})");
+    // So the nodes cannot tell it in time.
+    service.control({{"fault", "slow"}, {"for", "user.sub"}, {"ms", 8000}, {"times", -1}});
+    person->click("home_connect_button");
+    person->waitForText(QStringLiteral("Connecting"));
+    changeAccount({{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}});
+    person->waitForText(QStringLiteral("Connection failed"));
+    EXPECT_TRUE(person->sees(QStringLiteral("Your subscription has expired.")));
+    service.control({{"clear_faults", true}});
+    checkDisconnected();
+}
+
 // A connect begins with the account's nodes, where there are none yet.
 TEST_F(ClientLife, AConnectWithoutNodesSaysWhy) {
     const nlohmann::json noNodes{{"fault", "status"}, {"for", "user.sub"}, {"status", 502}, {"times", -1}};

@@ -60,8 +60,9 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
     , m_tabs(new ShellTabs(ShellTabs::Form::header, pages)) {
     setFixedHeight(usualHeight);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(18, 0, 12, 0);
+    row->setContentsMargins(12, 0, 12, 0);
     row->setSpacing(0);
+    row->addSpacing(6); // unlike a margin it changes sides with the language, as the window's buttons do
 
     auto* start = new QWidget;
     auto* brand = new QHBoxLayout(start);

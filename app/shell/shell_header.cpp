@@ -62,7 +62,7 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(12, 0, 12, 0);
     row->setSpacing(0);
-    row->addSpacing(6); // unlike a margin it changes sides with the language
+    row->addSpacing(6); // unlike a margin it changes sides with the language, as the window's buttons do
 
     auto* start = new QWidget;
     auto* brand = new QHBoxLayout(start);

@@ -79,6 +79,10 @@ Subscription SettingsService::observe(std::function<void(const Settings&)> obser
     return m_settings.observe(std::move(observer));
 }
 
+bool SettingsService::isUnsaved(const QString& key) const {
+    return std::ranges::any_of(m_unsaved, [&key](const Unsaved& unsaved) { return unsaved.key == key; });
+}
+
 // --- Reading what is stored ---
 
 Task<> SettingsService::init() {
@@ -149,6 +153,8 @@ Task<> SettingsService::load() {
     settings.connectionHistory = readConnectionHistory();
     readPorts(settings);
 
+    for (const Unsaved& unsaved : m_unsaved)
+        unsaved.change(settings);
     m_isLoaded = true;
     m_settings.set(settings);
     m_log(tagged(QStringLiteral("Loaded settings: language=%1, theme=%2, autoConnect=%3, killSwitch=%4, "
@@ -291,10 +297,13 @@ Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) 
     if (!entry)
         co_return true;
     m_settings.set(std::move(settings));
-    m_unsaved += entry->key;
+    const std::uint64_t number = ++m_changes;
+    m_unsaved.push_back({number, entry->key, change});
     if (!isLoaded || !co_await write({*entry}))
         co_return false;
-    m_unsaved.removeOne(entry->key);
+    std::erase_if(m_unsaved, [&](const Unsaved& unsaved) {
+        return unsaved.key == entry->key && unsaved.number <= number;
+    });
     if (log)
         log(tagged(line));
     co_return true;
@@ -302,8 +311,12 @@ Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) 
 
 Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
                                              std::function<void(Settings&)> change, QString line) {
+    QStringList keys;
+    for (const Entry& entry : entries)
+        keys += entry.key;
     if (!co_await ensureLoaded() || !co_await write(std::move(entries)))
         co_return false;
+    std::erase_if(m_unsaved, [&keys](const Unsaved& unsaved) { return keys.contains(unsaved.key); });
     Settings settings = current();
     change(settings);
     m_settings.set(std::move(settings));
@@ -360,7 +373,7 @@ Task<bool> SettingsService::setLanguage(QString code) {
 Task<bool> SettingsService::setThemeMode(AppThemeMode mode) {
     const bool isStored = co_await changeNow(
         [this, mode](Settings& settings) -> std::optional<Entry> {
-            if (settings.themeMode == mode && !m_unsaved.contains(themeModeKey))
+            if (settings.themeMode == mode && !isUnsaved(themeModeKey))
                 return std::nullopt;
             settings.themeMode = mode;
             return Entry{themeModeKey, name(mode)};
@@ -375,7 +388,7 @@ Task<bool> SettingsService::setThemeMode(AppThemeMode mode) {
 Task<bool> SettingsService::setRouteMode(RouteMode mode) {
     return changeNow(
         [this, mode](Settings& settings) -> std::optional<Entry> {
-            if (settings.routeMode == mode && !m_unsaved.contains(routeModeKey))
+            if (settings.routeMode == mode && !isUnsaved(routeModeKey))
                 return std::nullopt;
             settings.routeMode = mode;
             return Entry{routeModeKey, name(mode)};
@@ -386,7 +399,7 @@ Task<bool> SettingsService::setRouteMode(RouteMode mode) {
 Task<bool> SettingsService::setTunnelMode(TunnelMode mode) {
     return changeNow(
         [this, mode](Settings& settings) -> std::optional<Entry> {
-            if (settings.tunnelMode == mode && !m_unsaved.contains(tunnelModeKey))
+            if (settings.tunnelMode == mode && !isUnsaved(tunnelModeKey))
                 return std::nullopt;
             settings.tunnelMode = mode;
             return Entry{tunnelModeKey, storedText(mode)};

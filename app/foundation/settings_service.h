@@ -108,6 +108,7 @@ private:
     // Alters the settings and gives what to store; none when there is nothing to do.
     using Change = std::function<std::optional<Entry>(Settings&)>;
 
+    bool isUnsaved(const QString& key) const;
     Task<> load();
     Task<bool> ensureLoaded();
     Task<bool> migrateSocksSwitch();
@@ -132,7 +133,14 @@ private:
     Notifier<Settings> m_settings;
     SingleFlight<> m_loading;
     bool m_isLoaded = false;
-    QStringList m_unsaved; // keys of changes that the disk does not have, or not yet
+    // Changes that the disk does not have, or not yet. They hold until the client ends.
+    struct Unsaved {
+        std::uint64_t number;
+        QString key;
+        Change change;
+    };
+    std::vector<Unsaved> m_unsaved;
+    std::uint64_t m_changes = 0;
 };
 
 } // namespace vossik

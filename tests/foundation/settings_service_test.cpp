@@ -174,6 +174,9 @@ TEST_F(SettingsServiceTest, NeverSaysSavedWhenItIsNot) {
     EXPECT_EQ(settings->current().lastUsedNode, QString());
 
     ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, "{}"); // is read again
+    EXPECT_TRUE(await(settings->setLastUsedNode(QStringLiteral("node"))));
+    EXPECT_EQ(settings->current().routeMode, RouteMode::global);
     EXPECT_TRUE(await(settings->setRouteMode(RouteMode::global)));
     restart();
     EXPECT_EQ(settings->current().routeMode, RouteMode::global);

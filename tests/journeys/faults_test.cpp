@@ -35,7 +35,7 @@ TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
     await(client->services.settings.setKillSwitch(true));
     await(client->services.core.callOnWorker({"vlk_end"}));
     QTcpServer other; // keeps the core from coming back
-    EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
+    EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(ports.http)));
     client->services.coreService.checkSoon();
     person->waitForText(QStringLiteral("Kill switch active"));
     person->takePicture(QStringLiteral("fault kill switch"));

@@ -89,8 +89,7 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     const int before = plans();
     service.control({{"clear_faults", true}});
     keepNewsBack();
-    // The next attempt comes after five minutes, and the service refuses a clock that is so far ahead.
-    clock.setNow(std::chrono::system_clock::now() - std::chrono::minutes(4));
+    clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
     passTimeUntil([&] { return services.devices.isRegistered() && plans() > before; });
     EXPECT_FALSE(services.airportService.isServedFromCache());
 }

@@ -10,13 +10,28 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_plugins.h"
+#include "tests/support/fake_windows_settings.h"
 
 #include <QFileInfo>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace vossik {
+
+// For a connection beside those of other tests on this computer: nobody listens there.
+struct FreePorts {
+    FreePorts() {
+        QTcpServer first, second; // at the same time, so that they differ
+        first.listen(QHostAddress::LocalHost);
+        second.listen(QHostAddress::LocalHost);
+        socks = first.serverPort();
+        http = second.serverPort();
+    }
+    int socks = 0;
+    int http = 0;
+};
 
 // Shows the world's time, and stands still when its client has ended: as in a process that is gone, nothing
 // that still waits goes on.
@@ -55,9 +70,12 @@ struct WholeClient {
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
                .serviceAddresses = {QString::fromStdString(service.origin())},
-               .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
+               .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
+               .windowsSettings = &windowsSettings},
               fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
     ~WholeClient() {
+        if (isLastOfProcess)
+            return;
         finishRequests();
         startup.reset();
         await(services.finishWriting());
@@ -86,6 +104,8 @@ struct WholeClient {
         return names;
     }
 
+    // The process ends with it, as that of a real client does: what is under way then is never finished.
+    bool isLastOfProcess = false;
     // They outlive their clients, or those who sleep would wake up.
     static std::vector<std::unique_ptr<ClientClock>>& clocks() {
         static std::vector<std::unique_ptr<ClientClock>>& all =
@@ -95,6 +115,7 @@ struct WholeClient {
 
     ClientClock& clock;
     QStringList printed;
+    FakeWindowsSettings windowsSettings;
     FakePlugins fakes;
     SecureRandom random;
     View view{1280, 720};
@@ -126,6 +147,17 @@ struct WholeClientTest : testing::Test {
         return *client;
     }
 
+    void signIn() {
+        makeClient().start();
+        AuthGate& gate = client->startup->gate();
+        passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
+        await(
+            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(gate.completeLogin());
+        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
+        client->finishRequests();
+    }
+
     // Lets virtual time pass, but not while an answer of the service is on its way.
     void passTimeUntil(const std::function<bool()>& condition) {
         for (client->finishRequests(); !condition(); client->finishRequests())
@@ -133,6 +165,7 @@ struct WholeClientTest : testing::Test {
     }
 
     QTemporaryDir folder;
+    const FreePorts ports;
     FakeClock clock;
     standin::Service service;
     std::unique_ptr<WholeClient> client;

@@ -32,7 +32,7 @@ ShellTabs::ShellTabs(Form form, const ShellPages& pages, QWidget* parent)
         setFixedHeight(68);
         row->setContentsMargins(12, 4, 12, 4);
     }
-    row->addWidget(m_choices, 0, form == Form::header ? Qt::AlignVCenter : Qt::Alignment());
+    row->addWidget(m_choices, 0, form == Form::header ? Qt::AlignCenter : Qt::Alignment());
     const auto tell = [this](int index) { Q_EMIT pressed(m_tabs.at(index)); };
     connect(m_choices, &ChoiceGroup::chosen, this, tell);
     connect(m_choices, &ChoiceGroup::pressedAgain, this, tell);

@@ -27,7 +27,6 @@ public:
 private:
     Task<> step(std::function<Task<>()> function, const char* failureText);
     Task<> leaveReports(QString reason);
-    Task<> forgetAccountData();
 
     ClientServices& m_services;
     bool m_isRunning = false;

@@ -79,7 +79,8 @@ TEST_F(Notices, FollowTheConnection) {
     core.set(state);
     EXPECT_THAT(seen(),
                 ElementsAre("Kill switch active",
-                            "VPN dropped. All traffic is blocked to prevent leaks while reconnecting…"));
+                            "VPN dropped. All traffic is blocked to prevent leaks while reconnecting…\n"
+                            "Apps that ignore the system proxy cannot be blocked."));
     window.findChild<Banner*>(QStringLiteral("kill_switch_banner"))->findChild<QPushButton*>()->click();
     EXPECT_EQ(disconnects, 1);
 

@@ -2,6 +2,7 @@
 
 #include "api/dns_message.h"
 #include "base/async/flow.h"
+#include "base/async/worker.h"
 #include "base/regex.h"
 #include "base/text.h"
 
@@ -77,10 +78,10 @@ Task<QStringList> NameResolver::lookUp(QStringList servers, QString host) {
     co_return ipv4 + others;
 }
 
+// Not with Qt's own threads: the end of the program would wait for them, for as long as a name server is
+// silent.
 Task<QList<QHostAddress>> NameResolver::lookUpWithSystem(QString host) {
-    const Completer<QList<QHostAddress>> found;
-    QHostInfo::lookupHost(host, [found](const QHostInfo& info) { found.complete(info.addresses()); });
-    return found.task();
+    return onWorker([host] { return QHostInfo::fromName(host).addresses(); });
 }
 
 Task<QStringList> NameResolver::askAll(QStringList servers, QString host) {

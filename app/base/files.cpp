@@ -21,8 +21,8 @@ namespace vossik {
 
 namespace {
 
-// Windows replaces no file that a virus scanner or a backup has open, which they do for moments, and opens none
-// that is just being replaced.
+// Windows replaces no file that a virus scanner or a backup has open, which they do for moments, and opens
+// none that is just being replaced.
 #ifdef Q_OS_WIN
 constexpr int mostTries = 10;
 #else

@@ -175,7 +175,8 @@ Task<> EventReportService::reportOperationalError(OperationalError error) {
 
     ClientEvent event = makeEvent(ClientEventType::operationalError, std::move(data));
     event.level = EventLevel::warning;
-    event.traceId = error.traceId;
+    // The outbox takes none without a trace, and what the client finds out by itself has none.
+    event.traceId = error.traceId.isEmpty() ? event.id : error.traceId;
     event.sequence = m_services.context.nextEventSequence();
     return enqueueOperationalEvent(event.outboxRecord());
 }

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "foundation/crypto.h"
 
 namespace vossik {
 
@@ -28,6 +29,7 @@ const QString socksPortKey = QStringLiteral("settings_local_socks_port");
 const QString favoriteNodesKey = QStringLiteral("settings_favorite_nodes");
 const QString lastUsedNodeKey = QStringLiteral("settings_last_used_node");
 const QString connectionHistoryKey = QStringLiteral("settings_connection_history_v1");
+const QString accountMarkKey = QStringLiteral("settings_account_mark"); // whose the three above are
 
 // Each colour had an entry of its own once.
 const struct {
@@ -75,6 +77,10 @@ SettingsService::SettingsService(PreferencesStore& store, Clock& clock, LogLine 
 
 Subscription SettingsService::observe(std::function<void(const Settings&)> observer) {
     return m_settings.observe(std::move(observer));
+}
+
+bool SettingsService::isUnsaved(const QString& key) const {
+    return std::ranges::any_of(m_unsaved, [&key](const Unsaved& unsaved) { return unsaved.key == key; });
 }
 
 // --- Reading what is stored ---
@@ -147,6 +153,8 @@ Task<> SettingsService::load() {
     settings.connectionHistory = readConnectionHistory();
     readPorts(settings);
 
+    for (const Unsaved& unsaved : m_unsaved)
+        unsaved.change(settings);
     m_isLoaded = true;
     m_settings.set(settings);
     m_log(tagged(QStringLiteral("Loaded settings: language=%1, theme=%2, autoConnect=%3, killSwitch=%4, "
@@ -289,10 +297,13 @@ Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) 
     if (!entry)
         co_return true;
     m_settings.set(std::move(settings));
-    m_unsaved += entry->key;
+    const std::uint64_t number = ++m_changes;
+    m_unsaved.push_back({number, entry->key, change});
     if (!isLoaded || !co_await write({*entry}))
         co_return false;
-    m_unsaved.removeOne(entry->key);
+    std::erase_if(m_unsaved, [&](const Unsaved& unsaved) {
+        return unsaved.key == entry->key && unsaved.number <= number;
+    });
     if (log)
         log(tagged(line));
     co_return true;
@@ -300,8 +311,12 @@ Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) 
 
 Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
                                              std::function<void(Settings&)> change, QString line) {
+    QStringList keys;
+    for (const Entry& entry : entries)
+        keys += entry.key;
     if (!co_await ensureLoaded() || !co_await write(std::move(entries)))
         co_return false;
+    std::erase_if(m_unsaved, [&keys](const Unsaved& unsaved) { return keys.contains(unsaved.key); });
     Settings settings = current();
     change(settings);
     m_settings.set(std::move(settings));
@@ -358,7 +373,7 @@ Task<bool> SettingsService::setLanguage(QString code) {
 Task<bool> SettingsService::setThemeMode(AppThemeMode mode) {
     const bool isStored = co_await changeNow(
         [this, mode](Settings& settings) -> std::optional<Entry> {
-            if (settings.themeMode == mode && !m_unsaved.contains(themeModeKey))
+            if (settings.themeMode == mode && !isUnsaved(themeModeKey))
                 return std::nullopt;
             settings.themeMode = mode;
             return Entry{themeModeKey, name(mode)};
@@ -373,7 +388,7 @@ Task<bool> SettingsService::setThemeMode(AppThemeMode mode) {
 Task<bool> SettingsService::setRouteMode(RouteMode mode) {
     return changeNow(
         [this, mode](Settings& settings) -> std::optional<Entry> {
-            if (settings.routeMode == mode && !m_unsaved.contains(routeModeKey))
+            if (settings.routeMode == mode && !isUnsaved(routeModeKey))
                 return std::nullopt;
             settings.routeMode = mode;
             return Entry{routeModeKey, name(mode)};
@@ -384,7 +399,7 @@ Task<bool> SettingsService::setRouteMode(RouteMode mode) {
 Task<bool> SettingsService::setTunnelMode(TunnelMode mode) {
     return changeNow(
         [this, mode](Settings& settings) -> std::optional<Entry> {
-            if (settings.tunnelMode == mode && !m_unsaved.contains(tunnelModeKey))
+            if (settings.tunnelMode == mode && !isUnsaved(tunnelModeKey))
                 return std::nullopt;
             settings.tunnelMode = mode;
             return Entry{tunnelModeKey, storedText(mode)};
@@ -513,6 +528,26 @@ Task<bool> SettingsService::setLastUsedNode(QString name) {
         co_return false;
     co_return co_await changeWhenStored({{lastUsedNodeKey, name}},
                                         [name](Settings& settings) { settings.lastUsedNode = name; });
+}
+
+Task<bool> SettingsService::enterAccount(QString accountId) {
+    if (!co_await ensureLoaded())
+        co_return false;
+    const QString mark = QString::fromLatin1(CryptoService::sha256(accountId.toUtf8()).toHex());
+    const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
+    if (last == mark)
+        co_return true;
+    std::vector<Entry> entries = {{accountMarkKey, mark}};
+    if (last)
+        for (const QString& key : {favoriteNodesKey, lastUsedNodeKey, connectionHistoryKey})
+            entries.push_back({key, std::nullopt});
+    co_return co_await changeWhenStored(std::move(entries), [isOther = last.has_value()](Settings& settings) {
+        if (!isOther)
+            return;
+        settings.favoriteNodes.clear();
+        settings.lastUsedNode.clear();
+        settings.connectionHistory.clear();
+    });
 }
 
 Task<bool> SettingsService::leaveAccount() {

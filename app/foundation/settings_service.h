@@ -95,7 +95,9 @@ public:
     Task<bool> setSocksProxyEnabled(bool isOn);
     Task<bool> setLanProxyEnabled(bool isOn);
     Task<bool> setLastUsedNode(QString name);
-    // Forgets which nodes an account had, and how they were used.
+    // After each sign-in. What the account before has chosen and used goes, unless it is the same one.
+    Task<bool> enterAccount(QString accountId);
+    // Forgets which nodes an account had used.
     Task<bool> leaveAccount();
 
 private:
@@ -106,6 +108,7 @@ private:
     // Alters the settings and gives what to store; none when there is nothing to do.
     using Change = std::function<std::optional<Entry>(Settings&)>;
 
+    bool isUnsaved(const QString& key) const;
     Task<> load();
     Task<bool> ensureLoaded();
     Task<bool> migrateSocksSwitch();
@@ -130,7 +133,14 @@ private:
     Notifier<Settings> m_settings;
     SingleFlight<> m_loading;
     bool m_isLoaded = false;
-    QStringList m_unsaved; // keys of changes that the disk does not have, or not yet
+    // Changes that the disk does not have, or not yet. They hold until the client ends.
+    struct Unsaved {
+        std::uint64_t number;
+        QString key;
+        Change change;
+    };
+    std::vector<Unsaved> m_unsaved;
+    std::uint64_t m_changes = 0;
 };
 
 } // namespace vossik

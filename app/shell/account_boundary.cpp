@@ -76,7 +76,15 @@ Task<> AccountBoundary::leaveAccount(QString reason) {
                   "Server logout failed; local session was cleared: ");
     co_await step([this] { return m_services.auth.clearCredentials(); },
                   "Local auth fallback clear failed: ");
-    co_await step([this] { return forgetAccountData(); }, "Account cache clear failed on logout: ");
+    co_await step([this] { return m_services.mutations.leaveAccount(); },
+                  "Unresolved changes could not be left on logout: ");
+    co_await step([this] { return m_services.clearAccountCaches(); },
+                  "Account cache clear failed on logout: ");
+}
+
+Task<> AccountBoundary::signOut() {
+    co_await leaveAccount(QStringLiteral("auth_logout"));
+    co_await m_services.settings.leaveAccount();
 }
 
 // The service learns of the account's last connections while it still knows the session.
@@ -95,13 +103,6 @@ Task<> AccountBoundary::leaveReports(QString reason) {
                               .traceId = session};
         co_await m_services.events.enqueueOperationalEvent(gap.outboxRecord(), false);
     }
-}
-
-Task<> AccountBoundary::forgetAccountData() {
-    co_await m_services.connection.leaveAccount();
-    co_await m_services.settings.leaveAccount();
-    co_await m_services.mutations.leaveAccount();
-    co_await m_services.clearAccountCaches();
 }
 
 Task<> AccountBoundary::step(std::function<Task<>()> function, const char* failureText) {

@@ -18,6 +18,8 @@ public:
     Task<TeardownResult> run(std::function<Task<>()> clear) override;
     // Takes one step after the other, also when the one before has failed.
     Task<> leaveAccount(QString reason) override;
+    // The same for a user who wants it. Otherwise he finds what he has used when he signs in again.
+    Task<> signOut();
 
     // The same end of the connection for an account that stays signed in.
     Task<TeardownResult> disconnect();
@@ -25,7 +27,6 @@ public:
 private:
     Task<> step(std::function<Task<>()> function, const char* failureText);
     Task<> leaveReports(QString reason);
-    Task<> forgetAccountData();
 
     ClientServices& m_services;
     bool m_isRunning = false;

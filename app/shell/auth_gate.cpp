@@ -157,7 +157,7 @@ void AuthGate::showIssue(const Issue& issue) {
 
 ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
     if (result.isAuthenticated && !isRejected())
-        co_await restoreAccountOwner();
+        co_await enterAccount();
     if (run != m_run)
         co_return;
     m_isAuthenticated = result.isAuthenticated;
@@ -246,7 +246,7 @@ Task<> AuthGate::completeLogin() {
         log(QStringLiteral("cache clear on login failed (non-fatal): ") +
             redactSensitiveText(std::current_exception()));
     }
-    co_await restoreAccountOwner();
+    co_await enterAccount();
     if (isLeaving())
         co_return;
     m_isAuthenticated = true;
@@ -255,6 +255,14 @@ Task<> AuthGate::completeLogin() {
 }
 
 Task<bool> AuthGate::logout() {
+    return leave([this] { return m_boundary.signOut(); });
+}
+
+Task<bool> AuthGate::leaveEndedSession() {
+    return leave([this] { return m_boundary.leaveAccount(QStringLiteral("auth_logout")); });
+}
+
+Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
     if (isLeaving())
         co_return false;
     m_services.breadcrumbs.userAction(QStringLiteral("logout"));
@@ -264,8 +272,7 @@ Task<bool> AuthGate::logout() {
     m_services.session.reset();
     TeardownResult result;
     try {
-        result = co_await m_boundary.run(
-            [this] { return m_boundary.leaveAccount(QStringLiteral("auth_logout")); });
+        result = co_await m_boundary.run(std::move(clear));
     } catch (const std::exception&) {
         result = {errorText(std::current_exception()), true};
     }
@@ -286,6 +293,12 @@ Task<bool> AuthGate::logout() {
         m_retry.start();
     }
     co_return false;
+}
+
+Task<> AuthGate::enterAccount() {
+    co_await restoreAccountOwner();
+    if (const QString account = m_services.session.accountId(); !account.isEmpty())
+        co_await m_services.settings.enterAccount(account);
 }
 
 // For a session that nobody has signed in to since the client was started.

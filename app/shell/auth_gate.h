@@ -48,6 +48,8 @@ public:
     Task<> completeLogin();
     // Ends with the user signed out, or still in when the tunnel would not end: then it gives false.
     Task<bool> logout();
+    // The same when the service has ended the session.
+    Task<bool> leaveEndedSession();
 
     // Told each time when the account was found to be good and its background work can begin.
     Stream<std::monostate> accountReady;
@@ -75,6 +77,8 @@ private:
     void stopBackgroundWork();
     ScopedTask verifyInBackground();
     ScopedTask applyVerification(VerificationOutcome outcome, bool mayConnect);
+    Task<bool> leave(std::function<Task<>()> clear);
+    Task<> enterAccount();
     Task<> restoreAccountOwner();
     void mark(const char* stage, const QString& detail = {}) const;
     void log(const QString& line) const;

@@ -46,13 +46,15 @@
 
 namespace vossik {
 
-// What tells one client from another: where its files lie and which service it asks.
+// What tells one client from another: where its files lie, which service it asks, and whose settings it
+// changes.
 struct ClientPlace {
     QString programFolder;
     QString supportFolder; // the user's own; nobody else writes there
     QString logFolder = vossik::logFolder();
     QStringList serviceAddresses = builtInApiBaseUrls();
     QByteArray serviceRoot = {}; // PEM of one more trusted root, which only development builds take
+    WindowsSettings* windowsSettings = systemWindowsSettings(); // those of the user's network
 };
 
 struct ClientServices {
@@ -321,8 +323,7 @@ struct ClientServices {
 
     // --- The system's proxy settings and the tunnel ---
 
-    WindowsSettings* const windowsSettings = systemWindowsSettings();
-    SystemProxy systemProxy{{.windows = windowsSettings,
+    SystemProxy systemProxy{{.windows = place.windowsSettings,
                              .commands = commands,
                              .preferences = preferences,
                              .clock = clock,
@@ -330,7 +331,7 @@ struct ClientServices {
                              .log = log,
                              .journal = journal}};
     SystemRoute systemRoute{
-        {.system = windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,
+        {.system = place.windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,
          .commands = commands,
          .storage = secureStorage,
          .clock = clock,

@@ -56,6 +56,11 @@ void DesktopWindow::showAndFocus() {
     m_manager.focus();
 }
 
+ScopedTask DesktopWindow::hide() {
+    co_await m_bounds.finishSaving(); // a hidden window has no place that could be stored
+    m_manager.hide();
+}
+
 void DesktopWindow::onClose(std::function<void()> closed) {
     m_closed = std::move(closed);
     m_manager.setPreventClose(true);

@@ -18,8 +18,10 @@ public:
     // Ends when the window is on the screen, after 5 s at the latest, and `shown` has run.
     ScopedTask open(QString title, std::function<void()> shown);
     void showAndFocus();
+    ScopedTask hide();
     // The user closes the window: told instead of ending the program.
     void onClose(std::function<void()> closed);
+    Task<> finishSaving() { return m_bounds.finishSaving(); }
     // Ends the program, since the runner goes with its window.
     void closeForGood();
 

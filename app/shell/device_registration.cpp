@@ -45,7 +45,7 @@ ScopedTask DeviceRegistration::registerDevice() {
 
 void DeviceRegistration::comeBack() {
     m_nextAttempt.cancel();
-    if (m_gate.isSignedIn() && !m_gate.isLeaving())
+    if (m_gate.isSignedIn() && !m_gate.isLeaving() && !m_gate.isRejected())
         registerDevice().detach();
 }
 
@@ -123,7 +123,7 @@ ScopedTask DeviceRegistration::handleKick(QString reason) {
             return reason.isEmpty() ? text : text + QStringLiteral(" (") + reason + u')';
         },
         SnackBarKind::warning);
-    co_await m_gate.logout();
+    co_await m_gate.leaveEndedSession();
 }
 
 ScopedTask DeviceRegistration::showLimit(QString message) {

@@ -32,7 +32,7 @@ ShellTabs::ShellTabs(Form form, const ShellPages& pages, QWidget* parent)
         setFixedHeight(68);
         row->setContentsMargins(12, 4, 12, 4);
     }
-    row->addWidget(m_choices, 0, form == Form::header ? Qt::AlignVCenter : Qt::Alignment());
+    row->addWidget(m_choices, 0, form == Form::header ? Qt::AlignCenter : Qt::Alignment());
     const auto tell = [this](int index) { Q_EMIT pressed(m_tabs.at(index)); };
     connect(m_choices, &ChoiceGroup::chosen, this, tell);
     connect(m_choices, &ChoiceGroup::pressedAgain, this, tell);
@@ -58,10 +58,11 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
     , m_branding(branding)
     , m_logo(new BrandLogo(fetchImage, {.size = 32, .radius = 10, .letterSize = 17}))
     , m_tabs(new ShellTabs(ShellTabs::Form::header, pages)) {
-    setFixedHeight(60);
+    setFixedHeight(usualHeight);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(18, 0, 12, 0);
+    row->setContentsMargins(12, 0, 12, 0);
     row->setSpacing(0);
+    row->addSpacing(6); // unlike a margin it changes sides with the language, as the window's buttons do
 
     auto* start = new QWidget;
     auto* brand = new QHBoxLayout(start);

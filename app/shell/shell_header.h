@@ -42,6 +42,8 @@ class ShellHeader : public WindowDragArea {
     Q_OBJECT
 
 public:
+    static constexpr int usualHeight = 60;
+
     ShellHeader(const ShellPages& pages, WindowManager& window, SettingsService& settings,
                 BrandingStore& branding, const FetchImage& fetchImage, QWidget* parent = nullptr);
 

@@ -5,6 +5,14 @@
 
 namespace vossik {
 
+static std::optional<SubscriptionAccessReason> refusalOf(AccessState access) {
+    if (access == AccessState::expired)
+        return SubscriptionAccessReason::expired;
+    if (access == AccessState::over_quota)
+        return SubscriptionAccessReason::quotaExceeded;
+    return std::nullopt;
+}
+
 ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
     : nodeLoader({.session = services.sessionGeneration,
                   .airport = services.airport,
@@ -78,8 +86,10 @@ void ShellWork::open() {
             "[RootShell] subscription_version changed → proactive refresh (nodes + user data)"));
         account.refresh().detach();
     }));
-    m_changes.push_back(
-        m_entitlement.listen([this](const EntitlementChange&) { account.refresh().detach(); }));
+    m_changes.push_back(m_entitlement.listen([this](const EntitlementChange& change) {
+        nodeLoader.noteRefusal(refusalOf(change.access)); // a connect that it ends can tell why
+        account.refresh().detach();
+    }));
     m_changes.push_back(
         m_services.plugins.windowManager.lifecycleState.observe([this](const LifecycleState& state) {
             if (state == LifecycleState::Resumed)
@@ -165,7 +175,7 @@ Task<TeardownResult> ShellWork::revokeAccess() {
 void ShellWork::leaveSession() {
     m_services.connectionEpoch.bump();
     notices.emit({SnackBarKind::error, &AppLocalizations::loginSessionExpired});
-    m_gate.logout().detach();
+    m_gate.leaveEndedSession().detach();
 }
 
 // --- The connection, as the actions see it ---

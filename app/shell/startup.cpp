@@ -8,6 +8,7 @@
 #include "shell/title_strip.h"
 #include "ui/account/sign_in_screen.h"
 #include "ui/common/feedback_toast.h"
+#include "ui/common/title_bar.h"
 
 #include <QVBoxLayout>
 
@@ -29,11 +30,14 @@ Startup::Startup(Engine& engine, ClientServices& services)
                       return services.coreService.awaitCleanupConfirmed(limit);
                   },
               .showWindow = [this] { m_window.showAndFocus(); },
-              .finishWriting = [&services] { return services.finishWriting(); },
+              .finishWriting = [this] { return finishWriting(); },
               .closeWindow = [this] { m_window.closeForGood(); }}) {}
 
 Startup::~Startup() {
     delete m_root;
+    delete m_title;
+    // Dialogs have closed with the page that they belong to, but may still refer to services.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
 void Startup::run() {
@@ -75,6 +79,11 @@ Task<> Startup::prepareHttp() {
     m_services.httpReady.complete();
 }
 
+Task<> Startup::finishWriting() {
+    co_await m_window.finishSaving();
+    co_await m_services.finishWriting();
+}
+
 void Startup::buildScreens() {
     QWidget& view = m_engine.view().root();
     m_root = new RootApp(m_services.settings, m_services.airport, m_services.branding, &view);
@@ -82,9 +91,12 @@ void Startup::buildScreens() {
     layout->setContentsMargins({});
     layout->setSpacing(0);
     m_title = new TitleStrip(m_services.plugins.windowManager);
+    m_title->setFixedHeight(TitleStrip::usualHeight);
     layout->addWidget(m_title);
     layout->addWidget(m_root);
     QWidget& window = *view.window();
+    setTitleBar(window, [this] { return new TitleStrip(m_services.plugins.windowManager); });
+    showTitle(true);
     setErrorDisplay(window, m_services.errorDisplay);
     m_services.screen = m_root;
     m_services.quit = [this] { return quit(); };
@@ -125,7 +137,12 @@ QWidget* Startup::makeShell() {
     return new RootShell(m_services, *m_work, *m_gate,
                          {.show = [this] { m_window.showAndFocus(); },
                           .quit = [this] { quit().detach(); },
-                          .setTitleVisible = [this](bool isVisible) { m_title->setVisible(isVisible); }});
+                          .setTitleVisible = [this](bool isVisible) { showTitle(isVisible); }});
+}
+
+void Startup::showTitle(bool isVisible) {
+    m_title->setVisible(isVisible);
+    setTitleBarHeight(*m_title->window(), isVisible ? TitleStrip::usualHeight : ShellHeader::usualHeight);
 }
 
 ScopedTask Startup::finishAfterFirstFrame() {
@@ -192,7 +209,7 @@ void Startup::beginTray() {
     // The user still sees the client's window go, and its icon stay.
     m_window.onClose([this] {
         if (m_gate->isSignedIn())
-            m_services.plugins.windowManager.hide();
+            m_window.hide().detach();
         else
             quit().detach();
     });
@@ -205,8 +222,9 @@ void Startup::listenForPowerEvents() {
                 m_services.coreService.checkSoon();
             result.success();
         });
-    m_services.plugins.windowManager.beforeSessionEnds = [&services = m_services]() -> Task<> {
-        return services.leaveSystem();
+    m_services.plugins.windowManager.beforeSessionEnds = [this] {
+        m_window.finishSaving().detach();
+        return m_services.leaveSystem();
     };
 }
 

@@ -33,9 +33,12 @@ public:
 
 private:
     Task<> prepareHttp();
+    Task<> finishWriting();
     void buildScreens();
     QWidget* makeSignInScreen();
     QWidget* makeShell();
+    // Where the page has no title bar of its own.
+    void showTitle(bool isVisible);
     ScopedTask finishAfterFirstFrame();
     Task<> loadUserSubscriptions();
     ScopedTask openWindow();

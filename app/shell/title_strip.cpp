@@ -50,7 +50,6 @@ WindowDragArea::WindowDragArea(WindowManager& window, QWidget* parent)
 
 TitleStrip::TitleStrip(WindowManager& window, QWidget* parent)
     : WindowDragArea(window, parent) {
-    setFixedHeight(38);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(12, 0, 12, 0);
     row->addStretch();

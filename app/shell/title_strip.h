@@ -28,6 +28,8 @@ class TitleStrip : public WindowDragArea {
     Q_OBJECT
 
 public:
+    static constexpr int usualHeight = 38;
+
     explicit TitleStrip(WindowManager& window, QWidget* parent = nullptr);
 };
 

@@ -125,6 +125,13 @@ void WindowBounds::saveSoon() {
     m_saving = m_clock.after(300ms, [this] { save().detach(); });
 }
 
+ScopedTask WindowBounds::finishSaving() {
+    if (!m_saving.isActive())
+        co_return;
+    m_saving.cancel();
+    co_await save();
+}
+
 std::optional<QRectF> WindowBounds::readSaved() const {
     const Json* stored = m_preferences.value(storedKey);
     const std::optional<Json> record = parseJson(textOf(stored).value_or(QString()));

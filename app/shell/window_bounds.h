@@ -38,6 +38,8 @@ public:
 
     // The user has moved the window or changed its size. Stored once that has ended.
     void saveSoon();
+    // Ends when nothing is waiting to be stored any more; for whoever hides or closes the window.
+    ScopedTask finishSaving();
 
     TaskScope& taskScope() { return m_scope; }
 

@@ -61,7 +61,7 @@ bool ConnectionSessions::attachNode(const ConnectionSessionPtr& session, const S
     return true;
 }
 
-bool ConnectionSessions::fail(const ConnectionSessionPtr& session, End end) {
+bool ConnectionSessions::fail(ConnectionSessionPtr session, End end) {
     if (std::erase(m_pending, session) == 0)
         return false;
     report(*session, ClientEventType::connectionSessionFailed, end, session->startedAt);

@@ -59,7 +59,7 @@ public:
         std::optional<EgressSwitchOutcome> switched = {};
     };
     // Does nothing when the session is no longer pending.
-    bool fail(const ConnectionSessionPtr& session, End end);
+    bool fail(ConnectionSessionPtr session, End end);
     // Makes a pending session the current one. The one before it ends for the reason `replacedBecause`.
     bool connect(const ConnectionSessionPtr& session, End how, const QString& replacedBecause);
     void endCurrent(const QString& reason);

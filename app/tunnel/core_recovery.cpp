@@ -115,21 +115,23 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
     log(QStringLiteral(
         "kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no direct-route restore); "
         "slow-retry until the tunnel recovers or the user disconnects"));
-    // Where the system's proxy is ours, it leads to closed ports now. Who has chosen proxy-only sets the
-    // programs himself.
-    if (lostMode != TunnelMode::proxyOnly && !m_services.control.isSystemProxySet)
+    // Who has chosen proxy-only sets the programs himself.
+    if (lostMode != TunnelMode::proxyOnly)
         closeDirectWay().detach();
 }
 
-// TUN has gone with the core, and the way past it is open. The system's proxy, pointed at our closed ports,
-// holds back all programs that use it; what else there is cannot be held.
+// The system's proxy, pointed at our closed ports, holds back all programs that use it. A lost TUN has left
+// the way past it open, and others may have changed a proxy that was ours. What else there is cannot be held.
 Task<> CoreRecovery::closeDirectWay() {
     ConnectionControl& control = m_services.control;
-    control.isSystemProxySet = true; // also when only a part succeeds
+    SystemProxyControl& proxy = m_services.around.systemProxy;
     QString failure;
     try {
-        co_await m_services.around.systemProxy.enable(
-            {.http = control.state().httpPort, .socks = control.state().socksPort});
+        const bool isOurs = control.isSystemProxySet && co_await proxy.observe() == SystemProxyState::healthy;
+        if (isOurs || !control.state().isHoldingTraffic)
+            co_return;
+        control.isSystemProxySet = true; // also when only a part succeeds
+        co_await proxy.enable({.http = control.state().httpPort, .socks = control.state().socksPort});
         co_return;
     } catch (const std::exception&) {
         failure = errorText(std::current_exception());

@@ -96,6 +96,10 @@ Task<int> TunPreflight::runInstaller() const {
 }
 
 Task<ElevatedRestart> TunPreflight::restartElevated(std::function<Task<bool>()> quit) {
+    return m_restart.run([this, quit = std::move(quit)] { return restart(quit); });
+}
+
+Task<ElevatedRestart> TunPreflight::restart(std::function<Task<bool>()> quit) {
     const QString arguments = quoteWindowsArguments(m_services.arguments);
     log(QStringLiteral("Triggering UAC self-restart: %1 (args=%2)")
             .arg(m_services.program,

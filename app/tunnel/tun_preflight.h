@@ -2,7 +2,7 @@
 // driver itself.
 #pragma once
 
-#include "base/async/clock.h"
+#include "base/async/flow.h"
 #include "base/command_runner.h"
 #include "base/enumeration.h"
 #include "foundation/enumerations.h"
@@ -44,14 +44,17 @@ public:
     // core, which tries it again. Fails with TunArm64Unsupported or TunAdminRequired.
     Task<> run();
     // Starts the client once more, as administrator, and then ends this one: `quit` does that, or tells by
-    // false that it cannot. Unless the answer is "spawned", this one stays, and the other one goes.
+    // false that it cannot. Unless the answer is "spawned", this one stays, and the other one goes. Who asks
+    // again meanwhile joins it.
     Task<ElevatedRestart> restartElevated(std::function<Task<bool>()> quit);
 
 private:
     Task<int> runInstaller() const;
+    Task<ElevatedRestart> restart(std::function<Task<bool>()> quit);
     void log(const QString& line) const { m_services.log(QStringLiteral("[WindowsTunPreflight] ") + line); }
 
     const Services m_services;
+    SingleFlight<ElevatedRestart> m_restart;
 };
 
 // One command line out of which Windows reads these arguments again.

@@ -4,6 +4,7 @@
 #include "engine/system.h"
 #include "runner/windows/win32_window.h"
 #include <algorithm>
+#include <shlobj.h>
 #include <string_view>
 
 namespace vossik {
@@ -33,8 +34,9 @@ bool isOnlyInstance() {
     for (int retry = 0; mutex == InstanceMutex::HeldByAnother && retry < MutexRetries; ++retry) {
         if (retry > 0)
             Sleep(RetryPause);
-        // One that has started us in its place ends its connection first, however long that takes.
-        if (Succession::isUnderWay())
+        // One that has started us in its place ends its connection first, however long that takes. It starts
+        // an administrator: whoever else opens the client meanwhile is shown the one that runs.
+        if (IsUserAnAdmin() && Succession::isUnderWay())
             retry = 0;
         mutex = takeInstanceMutex();
         if (mutex == InstanceMutex::Unavailable)

@@ -28,8 +28,10 @@ struct SignedInClient {
     std::optional<ServiceClient> client;
 };
 
+// Without the way through the network, and with a service 20 ms away.
 void sealedQueriesAtOnce(benchmark::State& state) {
     SignedInClient signedIn;
+    signedIn.service.control({{"fault", "slow"}, {"ms", state.range(1)}, {"times", -1}});
     for (auto _ : state) {
         std::vector<Task<Json>> asking;
         for (int i = 0; i < state.range(0); ++i)
@@ -39,11 +41,16 @@ void sealedQueriesAtOnce(benchmark::State& state) {
         signedIn.client->lines.clear();
     }
 }
-BENCHMARK(sealedQueriesAtOnce)->Arg(1)->Arg(20)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(sealedQueriesAtOnce)
+    ->ArgNames({"queries", "ms"})
+    ->ArgsProduct({{1, 20}, {0, 20}})
+    ->UseRealTime()
+    ->Unit(benchmark::kMicrosecond);
 
 void sealedQueryWithCurl(benchmark::State& state) {
-    constexpr int count = 500;
+    constexpr int count = 100;
     SignedInClient signedIn;
+    signedIn.service.control({{"fault", "slow"}, {"ms", state.range(0)}, {"times", -1}});
     ServiceClient& client = *signedIn.client;
     const IdentityKey key = await(client.identity.ensureIdentityKey());
     const QString token = *await(client.identity.readSessionToken());
@@ -84,6 +91,12 @@ void sealedQueryWithCurl(benchmark::State& state) {
     if (client.ask("user.info")["u"]["email"] != "a@example.com" || !signedIn.service.complaints().empty())
         state.SkipWithError("the service has refused the requests");
 }
-BENCHMARK(sealedQueryWithCurl)->UseManualTime()->Iterations(5)->Unit(benchmark::kMicrosecond);
+BENCHMARK(sealedQueryWithCurl)
+    ->ArgName("ms")
+    ->Arg(0)
+    ->Arg(20)
+    ->UseManualTime()
+    ->Iterations(5)
+    ->Unit(benchmark::kMicrosecond);
 
 } // namespace

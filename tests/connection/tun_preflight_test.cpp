@@ -42,5 +42,15 @@ TEST_F(DriverTest, IsInstalledBeforeTheConnect) {
     EXPECT_THROW(finish(preflight.run()), TunAdminRequired);
 }
 
+// A client that is told to stay by one of them would send away the successor of the other.
+TEST_F(DriverTest, TwoRestartsAreOne) {
+    const auto quit = []() -> Task<bool> { co_return true; };
+    const Task<ElevatedRestart> first = preflight.restartElevated(quit);
+    const Task<ElevatedRestart> second = preflight.restartElevated(quit);
+    EXPECT_EQ(finish(first), ElevatedRestart::spawned);
+    EXPECT_EQ(finish(second), ElevatedRestart::spawned);
+    EXPECT_EQ(platform.started.size(), 1u);
+}
+
 } // namespace
 } // namespace vossik

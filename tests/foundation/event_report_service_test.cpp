@@ -45,11 +45,11 @@ protected:
                 await(events.recordEvent({{"n", i}}, ClientEventType::certificatePinningFailed, false))
                     .isEmpty());
     }
-    void report(const char* message) {
+    void report(const char* message, const char* traceId = "trace") {
         await(events.reportOperationalError({.context = QStringLiteral("connect"),
                                              .type = QStringLiteral("TimeoutError"),
                                              .message = QString::fromUtf8(message),
-                                             .traceId = QStringLiteral("trace")}));
+                                             .traceId = QString::fromUtf8(traceId)}));
     }
     // The messages that the service got, in their order.
     QString told() const {
@@ -100,7 +100,7 @@ TEST_F(EventReportServiceTest, SendsFiftyAtATimeAndPassesOverChancesAfterFailure
 TEST_F(EventReportServiceTest, KeepsErrorsUntilTheServiceHasThem) {
     service.isDown = true;
     report("first password=hunter2");
-    report("second");
+    report("second", ""); // nobody was shown one
     EXPECT_EQ(waiting(), 2U);
     service.isDown = false;
     service.calls.sent.clear();

@@ -174,6 +174,9 @@ TEST_F(SettingsServiceTest, NeverSaysSavedWhenItIsNot) {
     EXPECT_EQ(settings->current().lastUsedNode, QString());
 
     ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, "{}"); // is read again
+    EXPECT_TRUE(await(settings->setLastUsedNode(QStringLiteral("node"))));
+    EXPECT_EQ(settings->current().routeMode, RouteMode::global);
     EXPECT_TRUE(await(settings->setRouteMode(RouteMode::global)));
     restart();
     EXPECT_EQ(settings->current().routeMode, RouteMode::global);
@@ -221,6 +224,22 @@ TEST_F(SettingsServiceTest, KeepsTheLast80Connections) {
     EXPECT_EQ(history.last().node, QStringLiteral("1"));
     EXPECT_TRUE(await(settings->clearConnectionHistory()));
     EXPECT_TRUE(store->keys().isEmpty());
+}
+
+TEST_F(SettingsServiceTest, KeepsWhatAnAccountHasUsedFromTheNext) {
+    startWith(R"({"settings_favorite_nodes":["Oslo"],"settings_last_used_node":"Oslo",
+                  "settings_connection_history_v1":"[{\"node\":\"Oslo\"}]"})");
+    const Settings used = settings->current();
+    ASSERT_EQ(used.connectionHistory.size(), 1);
+    for (int signIn = 0; signIn < 2; ++signIn) {
+        ASSERT_TRUE(await(settings->enterAccount(QStringLiteral("anna"))));
+        restart();
+        EXPECT_EQ(settings->current(), used);
+    }
+    ASSERT_TRUE(await(settings->enterAccount(QStringLiteral("ben"))));
+    EXPECT_EQ(settings->current(), Settings());
+    restart();
+    EXPECT_EQ(settings->current(), Settings());
 }
 
 TEST_F(SettingsServiceTest, TellsEachObserverWhatItWatches) {

@@ -15,14 +15,7 @@ namespace vossik {
 
 class ClientLife : public testing::Test {
 protected:
-    ClientLife() {
-        service.control({{"event", "add_account"}, {"email", email}, {"password", password}});
-        QTcpServer first, second; // at the same time, so that they differ
-        first.listen(QHostAddress::LocalHost);
-        second.listen(QHostAddress::LocalHost);
-        socksPort = first.serverPort();
-        httpPort = second.serverPort();
-    }
+    ClientLife() { service.control({{"event", "add_account"}, {"email", email}, {"password", password}}); }
     void TearDown() override {
         if (client)
             quit();
@@ -68,7 +61,7 @@ protected:
         // The nodes are there.
         person->waitFor("home_selected_route");
         person->waitForText(QStringLiteral("Hong Kong 01"));
-        await(client->services.settings.setLocalProxyPorts(socksPort, httpPort));
+        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
     }
 
     void connect() {
@@ -90,7 +83,7 @@ protected:
     }
     bool isListening() const {
         QTcpSocket socket;
-        socket.connectToHost(QHostAddress::LocalHost, quint16(httpPort));
+        socket.connectToHost(QHostAddress::LocalHost, quint16(ports.http));
         return socket.waitForConnected(2000);
     }
 
@@ -98,7 +91,7 @@ protected:
     QByteArray load(const QUrl& page) const {
         QNetworkAccessManager network;
         network.setProxy(
-            QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(httpPort)));
+            QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(ports.http)));
         const std::unique_ptr<QNetworkReply> reply(network.get(QNetworkRequest(page)));
         runUntil([&reply] { return reply->isFinished(); });
         return reply->readAll();
@@ -109,8 +102,7 @@ protected:
     QTemporaryDir folder;
     SystemClock clock;
     standin::Service service;
-    int socksPort = 0;
-    int httpPort = 0;
+    const FreePorts ports;
     std::unique_ptr<WholeClient> client;
     std::optional<Person> person;
 };

@@ -31,6 +31,20 @@ TEST_F(Fault, ADeadCoreComesBack) {
     EXPECT_EQ(load(site.url()), "hello");
 }
 
+TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
+    await(client->services.settings.setKillSwitch(true));
+    await(client->services.core.callOnWorker({"vlk_end"}));
+    QTcpServer other; // keeps the core from coming back
+    EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(ports.http)));
+    client->services.coreService.checkSoon();
+    person->waitForText(QStringLiteral("Kill switch active"));
+    person->takePicture(QStringLiteral("fault kill switch"));
+    person->clickText(QStringLiteral("Disconnect (go online)"));
+    person->waitForText(QStringLiteral("Disconnected"));
+    other.close();
+    checkDisconnected();
+}
+
 TEST_F(Fault, AServiceThatIsAwayTakesNothingAway) {
     const nlohmann::json away{{"fault", "status"}, {"status", 502}, {"times", -1}};
     service.control(away);
@@ -70,6 +84,22 @@ TEST_F(Fault, AnExpiredPlanEndsTheConnection) {
     checkDisconnected();
 }
 
+TEST_F(Fault, AConnectThatAnExpiredPlanEndsSaysWhy) {
+    person->click("home_connect_button");
+    waitUntilDisconnected();
+    writeFileDurably(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
+                     R"({"calls": {"vlk_begin": {"delay_ms": 2000}}})");
+    // So the nodes cannot tell it in time.
+    service.control({{"fault", "slow"}, {"for", "user.sub"}, {"ms", 8000}, {"times", -1}});
+    person->click("home_connect_button");
+    person->waitForText(QStringLiteral("Connecting"));
+    changeAccount({{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}});
+    person->waitForText(QStringLiteral("Connection failed"));
+    EXPECT_TRUE(person->sees(QStringLiteral("Your subscription has expired.")));
+    service.control({{"clear_faults", true}});
+    checkDisconnected();
+}
+
 // A connect begins with the account's nodes, where there are none yet.
 TEST_F(ClientLife, AConnectWithoutNodesSaysWhy) {
     const nlohmann::json noNodes{{"fault", "status"}, {"for", "user.sub"}, {"status", 502}, {"times", -1}};
@@ -99,6 +129,7 @@ TEST_F(Fault, AClosedAccountIsSignedOut) {
     person->takePicture(QStringLiteral("fault account closed"));
     checkDisconnected();
     EXPECT_TRUE(person->sees(QStringLiteral("Login session expired, please login again")));
+    EXPECT_FALSE(client->services.settings.current().lastUsedNode.isEmpty()) << "he may sign in again";
 }
 
 } // namespace vossik

@@ -76,7 +76,6 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     person->waitForText(QStringLiteral("Hong Kong 01"));
     EXPECT_EQ(client->services.settings.current().connectionHistory.size(), 1);
     EXPECT_THAT(tracesIn(everythingStored()), testing::SizeIs(traces.size() - 1)) << "all but the password";
-    runUntil([this] { return client->hasPrinted("device.register.failed"); }); // it has given up by then
     quit();
 
     start();

@@ -101,8 +101,7 @@ TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     start();
     signIn();
     SettingsService& settings = client->services.settings;
-    const int port = 34'000 + int(QCoreApplication::applicationPid() % 1'000) * 2; // of this process alone
-    ASSERT_TRUE(await(settings.setLocalProxyPorts(port, port + 1)));
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(await(client->services.subscriptions.fetchNodes()).last().name()));
     start();

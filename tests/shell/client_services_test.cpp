@@ -38,8 +38,7 @@ TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
 TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     ClientServices& services = makeClient().services;
     await(services.settings.init());
-    const int port = 30'000 + int(QCoreApplication::applicationPid() % 1'000) * 2; // of this process alone
-    ASSERT_TRUE(await(services.settings.setLocalProxyPorts(port, port + 1)));
+    ASSERT_TRUE(await(services.settings.setLocalProxyPorts(ports.socks, ports.http)));
     await(services.security.initialize());
     await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
     const auto press = [&] {

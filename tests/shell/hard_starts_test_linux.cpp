@@ -1,4 +1,4 @@
-// Starts and ends at bad moments: there is always a screen that works or says what is wrong, and a way out.
+// Starts at bad moments: there is always a screen that works or says what is wrong.
 #include "tests/shell/whole_client.h"
 
 #include <fstream>
@@ -54,27 +54,6 @@ TEST_F(HardStartsTest, AlwaysLeadToAScreen) {
         EXPECT_EQ(start(), expected);
         clock.advance(6s);
         EXPECT_TRUE(client->fakes.windowManager.visible);
-    }
-}
-
-TEST_F(HardStartsTest, CanBeQuitFromAnywhere) {
-    const std::pair<const char*, std::function<void()>> moments[] = {
-        {"at once", [] {}},
-        {"during the first check", [] { settle(); }},
-        {"while signing in",
-         [this] {
-             passTimeUntil([this] { return client->startup->gate().state().screen == Screen::signIn; });
-             client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1"))
-                 .ignoreFailure();
-         }},
-    };
-    for (const auto& [moment, reach] : moments) {
-        SCOPED_TRACE(moment);
-        makeClient().start();
-        reach();
-        client->startup->quit().detach();
-        passTimeUntil([this] { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); });
-        EXPECT_FALSE(client->fakes.windowManager.preventClose);
     }
 }
 

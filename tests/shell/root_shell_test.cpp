@@ -9,14 +9,6 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 struct RootShellTest : WholeClientTest {
-    void signIn() {
-        makeClient().start();
-        passTimeUntil([this] { return gate().state().screen != AuthGate::Screen::checking; });
-        await(
-            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
-        await(gate().completeLogin());
-        client->finishRequests();
-    }
     AuthGate& gate() { return client->startup->gate(); }
     RootShell* shell() const { return client->view.root().findChild<RootShell*>(); }
     void press(const char* name) const {
@@ -42,6 +34,17 @@ TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
     EXPECT_FALSE(client->services.coreService.state().isRunning);
     EXPECT_FALSE(client->services.nodes.shown().nodes);
     EXPECT_FALSE(std::ranges::any_of(menu, [](const auto& item) { return item.label == u"Connect"; }));
+}
+
+TEST_F(RootShellTest, AsksForTheAccountAgainAfterAnOrder) {
+    signIn();
+    auto* frame = shell()->findChild<ShellFrame*>();
+    const auto isAsking = [this] { return client->services.connections.isLending(); };
+    Q_EMIT frame->subPageLeft(ShellSubPage::tools);
+    settle();
+    EXPECT_FALSE(isAsking());
+    Q_EMIT frame->subPageLeft(ShellSubPage::checkout);
+    runUntil(isAsking);
 }
 
 TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {

@@ -89,6 +89,7 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     const int before = plans();
     service.control({{"clear_faults", true}});
     keepNewsBack();
+    clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
     passTimeUntil([&] { return services.devices.isRegistered() && plans() > before; });
     EXPECT_FALSE(services.airportService.isServedFromCache());
 }

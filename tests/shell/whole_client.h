@@ -10,27 +10,76 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_plugins.h"
+#include "tests/support/fake_windows_settings.h"
 
 #include <QFileInfo>
+#include <QTcpServer>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace vossik {
 
+// For a connection beside those of other tests on this computer: nobody listens there.
+struct FreePorts {
+    FreePorts() {
+        QTcpServer first, second; // at the same time, so that they differ
+        first.listen(QHostAddress::LocalHost);
+        second.listen(QHostAddress::LocalHost);
+        socks = first.serverPort();
+        http = second.serverPort();
+    }
+    int socks = 0;
+    int http = 0;
+};
+
+// Shows the world's time, and stands still when its client has ended: as in a process that is gone, nothing
+// that still waits goes on.
+class ClientClock final : public Clock {
+public:
+    explicit ClientClock(Clock& world)
+        : m_world(world) {}
+
+    std::chrono::system_clock::time_point now() const override { return m_world.now(); }
+    std::chrono::nanoseconds steady() const override { return m_world.steady(); }
+    void stop() {
+        m_isStopped = true;
+        m_next.cancel();
+    }
+
+private:
+    void nextDueChanged() override {
+        const auto due = nextDue();
+        m_next.cancel();
+        if (due && !m_isStopped)
+            m_next =
+                m_world.after(std::max(std::chrono::ceil<std::chrono::milliseconds>(*due - steady()), {}),
+                              [this] { callNext(); });
+    }
+
+    Clock& m_world;
+    Timer m_next;
+    bool m_isStopped = false;
+};
+
 struct WholeClient {
-    WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
-        : services(
+    WholeClient(const QString& folder, Clock& world, const standin::Service& service)
+        : clock(*clocks().emplace_back(std::make_unique<ClientClock>(world)))
+        , services(
               {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
                .serviceAddresses = {QString::fromStdString(service.origin())},
-               .serviceRoot = QByteArray::fromStdString(service.rootCertificate())},
+               .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
+               .windowsSettings = &windowsSettings},
               fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
     ~WholeClient() {
+        if (isLastOfProcess)
+            return;
         finishRequests();
         startup.reset();
         await(services.finishWriting());
+        clock.stop();
     }
 
     // As the runner starts it.
@@ -55,7 +104,18 @@ struct WholeClient {
         return names;
     }
 
+    // The process ends with it, as that of a real client does: what is under way then is never finished.
+    bool isLastOfProcess = false;
+    // They outlive their clients, or those who sleep would wake up.
+    static std::vector<std::unique_ptr<ClientClock>>& clocks() {
+        static std::vector<std::unique_ptr<ClientClock>>& all =
+            *new std::vector<std::unique_ptr<ClientClock>>;
+        return all;
+    }
+
+    ClientClock& clock;
     QStringList printed;
+    FakeWindowsSettings windowsSettings;
     FakePlugins fakes;
     SecureRandom random;
     View view{1280, 720};
@@ -87,6 +147,17 @@ struct WholeClientTest : testing::Test {
         return *client;
     }
 
+    void signIn() {
+        makeClient().start();
+        AuthGate& gate = client->startup->gate();
+        passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
+        await(
+            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(gate.completeLogin());
+        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
+        client->finishRequests();
+    }
+
     // Lets virtual time pass, but not while an answer of the service is on its way.
     void passTimeUntil(const std::function<bool()>& condition) {
         for (client->finishRequests(); !condition(); client->finishRequests())
@@ -94,6 +165,7 @@ struct WholeClientTest : testing::Test {
     }
 
     QTemporaryDir folder;
+    const FreePorts ports;
     FakeClock clock;
     standin::Service service;
     std::unique_ptr<WholeClient> client;

@@ -77,6 +77,12 @@ TEST_F(WindowBoundsTest, RemembersWhereTheWindowCameToRest) {
     EXPECT_EQ(std::get<double>(window["x"]), 10.0);
 }
 
+TEST_F(WindowBoundsTest, RemembersAMoveRightBeforeTheEnd) {
+    bounds.saveSoon();
+    await<void>(bounds.finishSaving());
+    EXPECT_EQ(await(bounds.restoreTarget()), QRectF(10, 20, 900, 700));
+}
+
 TEST_F(WindowBoundsTest, PassesOverRecordsThatCannotBeMeant) {
     for (const char* record :
          {R"({"version":2,"x":1,"y":1,"w":900,"h":700})", R"({"version":1,"x":1,"y":1,"w":900})",

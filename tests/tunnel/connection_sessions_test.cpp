@@ -6,6 +6,7 @@
 #include "tunnel/egress_identity.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 namespace vossik {
 namespace {
@@ -75,6 +76,14 @@ TEST(ConnectionSessions, EachEndsOnceAndCountsItsEvents) {
     EXPECT_EQ(events.back().data["duration_ms"], 0);
     EXPECT_EQ(events.back().data["outcome"].get<std::string>().size(), 64U);
     EXPECT_EQ(events.back().sequence, 1);
+
+    const std::set<QString> open = {start()->id, start()->id, first->id};
+    const std::size_t before = events.size();
+    sessions.endAll(QStringLiteral("auth_logout"));
+    std::set<QString> ended;
+    for (std::size_t i = before; i < events.size(); ++i)
+        ended.insert(textOf(member(events[i].data, "connection_session_id")).value_or(QString()));
+    EXPECT_EQ(ended, open);
 }
 
 } // namespace

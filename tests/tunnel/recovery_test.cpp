@@ -76,8 +76,10 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
     EXPECT_FALSE(service->state().isHoldingTraffic);
 
     cutOff();
+    system.ourPort.reset(); // by another program
     killEngine();
     clock.advance(40s);
+    EXPECT_EQ(system.ourPort, httpPort);
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt) << "the user wants his network back";
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);

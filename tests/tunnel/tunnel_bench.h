@@ -58,7 +58,9 @@ public:
         co_await fail("Still locked");
         co_return std::exchange(ourPort, std::nullopt).has_value();
     }
-    Task<SystemProxyState> observe() override { co_return SystemProxyState::healthy; }
+    Task<SystemProxyState> observe() override {
+        co_return ourPort ? SystemProxyState::healthy : SystemProxyState::mismatch;
+    }
 
 private:
     Task<> fail(const char* text) {

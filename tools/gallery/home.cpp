@@ -101,7 +101,8 @@ QWidget* disconnecting(QWidget* window) {
 
 QWidget* failed(QWidget* window) {
     HomePage* page = homePage(window, {.hasFailed = true, .message = [](const AppLocalizations& strings) {
-                                           return strings.secureHandshakeFailed() +
+                                           return strings.windowsProxyRestoreFailed() + u' ' +
+                                                  strings.diagnosticCode(QStringLiteral("TV-C106")) +
                                                   QStringLiteral("\nTrace ID: connect-7f3a91c2");
                                        }});
     page->setRouteMode({RouteMode::global, false});

@@ -1,6 +1,7 @@
 // Shows every shared element of the screens. With --shots FOLDER it writes pictures of all sheets in each
 // theme, language and width class, or with --only PATTERN those whose names match ("fields-.*-ar"), and with
-// --sizes 800x600,1000x720 as in windows of these sizes; QT_SCALE_FACTOR=1.5 shows them as on a screen with
+// --sizes 800x600,1000x720 as in windows of these sizes; --colors "#FFE000,#FFF3E0,#102030" shows them in
+// colours that a user may have chosen, and QT_SCALE_FACTOR=1.5 shows them as on a screen with
 // 144 dpi.
 #include "sheets.h"
 #include "ui/common/root_app.h"
@@ -31,6 +32,15 @@ public:
         , m_window(m_settings, m_airport, m_store) {
         m_settings.setLanguage(QStringLiteral("en")).detach();
         m_window.setAutoFillBackground(true);
+    }
+
+    // The user's own: the accent, and the backgrounds of the light and the dark theme.
+    void setColors(const QStringList& colors) {
+        m_settings
+            .setUserThemeColors({.primary = colors.value(0),
+                                 .lightBackground = colors.value(1),
+                                 .darkBackground = colors.value(2)})
+            .detach();
     }
 
     void show(const Sheet& sheet) {
@@ -163,10 +173,15 @@ int main(int argc, char** argv) {
     const QCommandLineOption sizes(QStringLiteral("sizes"), QStringLiteral("Sizes of the window."),
                                    QStringLiteral("list"));
     arguments.addOption(sizes);
+    const QCommandLineOption colors(QStringLiteral("colors"),
+                                    QStringLiteral("Accent, light and dark background, as #RRGGBB."),
+                                    QStringLiteral("list"));
+    arguments.addOption(colors);
     arguments.addHelpOption();
     arguments.process(application);
 
     Gallery gallery;
+    gallery.setColors(arguments.value(colors).split(u','));
     if (arguments.isSet(shots)) {
         const QDir folder(arguments.value(shots));
         if (!folder.mkpath(QStringLiteral(".")))

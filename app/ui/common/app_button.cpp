@@ -67,11 +67,18 @@ void AppButton::setBusy(bool isBusy) {
 ButtonStyle AppButton::currentStyle() const {
     const AppTheme& theme = appThemeOf(this);
     ButtonStyle style = m_look(theme);
+    const QColor behind = backgroundBehind(this);
     if (m_isChosen) {
-        style.background = colorWithAlpha(theme.palette.accent, 0.12);
-        style.foreground = readableShade(theme.palette.accent, layered(style.background, theme.palette.card));
+        style.foreground = readableShade(theme.palette.accent, behind, outlineContrast);
+        style.background = colorWithAlpha(style.foreground, 0.12);
     }
+    style.foreground = readableShade(style.foreground, layered(style.background, behind));
     return style;
+}
+
+QColor AppButton::backdrop(const AppPalette&) const {
+    const ButtonStyle style = currentStyle();
+    return isEnabled() || isBusy() ? style.background : style.disabledBackground;
 }
 
 QSize AppButton::sizeHint() const {

@@ -2,12 +2,13 @@
 #pragma once
 
 #include "ui/common/icons.h"
+#include "ui/common/panel.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/tappable_surface.h"
 
 namespace vossik {
 
-class AppButton : public TappableSurface {
+class AppButton : public TappableSurface, public Backdrop {
     Q_OBJECT
 
 public:
@@ -29,6 +30,7 @@ public:
 
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
+    QColor backdrop(const AppPalette& palette) const override;
 
 protected:
     bool event(QEvent* event) override;

@@ -195,17 +195,17 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         const bool chosen = option->state & State_On;
         const bool focused = option->state & State_HasFocus && option->state & State_KeyboardFocusChange;
         const QRectF circle = option->rect;
+        const QColor accent = widget ? visibleOn(widget, palette.accent) : palette.accent;
         painter->save();
         painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
         paintSurface(*painter, circle,
                      {.border = focused  ? palette.textPrimary
-                                : chosen ? palette.accent
+                                : chosen ? accent
                                          : boxOutline(palette, widget),
                       .borderWidth = focused ? 2 : 1.5,
                       .radius = 10});
         if (chosen)
-            paintSurface(*painter, circle.adjusted(5, 5, -5, -5),
-                         {.background = palette.accent, .radius = 5});
+            paintSurface(*painter, circle.adjusted(5, 5, -5, -5), {.background = accent, .radius = 5});
         painter->restore();
         return;
     }

@@ -129,19 +129,21 @@ QSize ChoiceButton::sizeHint() const {
 
 QColor ChoiceButton::backdrop(const AppPalette& palette) const {
     const double share = m_on.currentValue().toDouble();
+    const QColor accent = visibleOn(this, palette.accent);
     switch (m_look) {
     case ChoiceLook::tabs:
     case ChoiceLook::bottomBar:
         return Qt::transparent;
     case ChoiceLook::cards:
-        return colorWithAlpha(palette.accent, 0.08 * share);
+        return colorWithAlpha(accent, 0.08 * share);
     default:
-        return colorWithAlpha(palette.accent, 0.12 * share);
+        return colorWithAlpha(accent, 0.12 * share);
     }
 }
 
 void ChoiceButton::paintEvent(QPaintEvent*) {
-    const AppPalette palette = appPaletteOf(this);
+    AppPalette palette = appPaletteOf(this);
+    palette.accent = visibleOn(this, palette.accent);
     const double share = m_on.currentValue().toDouble();
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.5);
@@ -186,13 +188,16 @@ ChoiceGroup::ChoiceGroup(ChoiceLook look, const UiText& name, QWidget* parent)
     });
 }
 
+QColor ChoiceGroup::backdrop(const AppPalette& palette) const {
+    return m_look == ChoiceLook::segments ? palette.raisedSurface : QColor(Qt::transparent);
+}
+
 void ChoiceGroup::paintEvent(QPaintEvent*) {
     if (m_look != ChoiceLook::segments)
         return;
     const AppPalette palette = appPaletteOf(this);
     QPainter painter(this);
-    paintSurface(painter, rect(),
-                 {.background = palette.raisedSurface, .border = palette.border, .radius = 13});
+    paintSurface(painter, rect(), {.background = backdrop(palette), .border = palette.border, .radius = 13});
 }
 
 int ChoiceGroup::columnsFor(int width) const {

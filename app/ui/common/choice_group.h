@@ -35,7 +35,7 @@ struct Choice {
 
 class ChoiceButton;
 
-class ChoiceGroup : public QWidget {
+class ChoiceGroup : public QWidget, public Backdrop {
     Q_OBJECT
 
 public:
@@ -50,6 +50,8 @@ public:
     int current() const;
     void setCurrent(int index);
     void setChoiceEnabled(int index, bool isEnabled);
+
+    QColor backdrop(const AppPalette& palette) const override;
 
 Q_SIGNALS:
     // The user has chosen another one.

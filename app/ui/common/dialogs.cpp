@@ -4,6 +4,7 @@
 #include "ui/common/progress_ring.h"
 #include "ui/common/system_look.h"
 #include "ui/common/text_label.h"
+#include "ui/common/title_bar.h"
 #include "ui/common/toolkit_texts.h"
 
 #include <QGraphicsOpacityEffect>
@@ -16,16 +17,18 @@
 
 namespace vossik {
 
-constexpr QMargins dialogInsets(40, 24, 40, 24);
 constexpr int dialogPadding = 24;
 constexpr int widestSheet = 640;
 
 DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::function<void()> dismissed)
     : QWidget(context->window())
+    , m_title(makeTitleBar(*window()))
     , m_isDismissible(isDismissible)
     , m_dismissed(std::move(dismissed))
     , m_focusBefore(window()->focusWidget()) {
     setFocusPolicy(Qt::NoFocus);
+    if (m_title)
+        m_title->setParent(this);
     window()->installEventFilter(this);
     connect(context, &QObject::destroyed, this, &DialogBarrier::close);
 }
@@ -82,19 +85,25 @@ void DialogBarrier::appear() {
 void DialogBarrier::fitWindow() {
     const QSize size = window()->size();
     resize(size);
+    const int top = titleBarBottom(*window());
+    if (m_title) {
+        QRect place = window()->contentsRect();
+        place.setBottom(top - 1);
+        m_title->setGeometry(place);
+    }
     const bool isMoving = m_entrance.state() == QVariantAnimation::Running;
     const double away = isMoving ? 0.08 * (1 - m_entrance.currentValue().toDouble()) : 0;
     const int across = int(away * size.width()) * (isRightToLeft() ? -1 : 1),
               down = int(away * size.height());
     switch (m_placement) {
     case DialogPlacement::centred:
-        return layout()->setContentsMargins(dialogInsets);
+        return layout()->setContentsMargins(40, std::max(24, top + 8), 40, 24);
     case DialogPlacement::side:
-        return layout()->setContentsMargins(16 + across, 16, 16 - across, 16);
+        return layout()->setContentsMargins(16 + across, std::max(16, top + 8), 16 - across, 16);
     case DialogPlacement::bottom:
         // A part of the page stays in sight, and with it the way back.
         const int side = std::max((size.width() - widestSheet) / 2, 8);
-        layout()->setContentsMargins(side, size.height() / 10 + down, side, 8 - down);
+        layout()->setContentsMargins(side, std::max(size.height() / 10, top) + down, side, 8 - down);
     }
 }
 
@@ -138,7 +147,7 @@ bool DialogBarrier::focusNextPrevChild(bool next) {
 }
 
 bool DialogBarrier::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::Resize)
+    if (event->type() == QEvent::Resize || event->type() == QEvent::DynamicPropertyChange)
         fitWindow();
     return false;
 }

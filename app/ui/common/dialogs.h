@@ -17,7 +17,7 @@ enum class DialogPlacement {
     bottom, // a sheet that rises from the lower edge, for narrow windows
 };
 
-// Covers the window around a dialog, and keeps the keyboard inside it.
+// Covers the window around a dialog, and keeps the keyboard inside it. Only the title bar stays usable.
 class DialogBarrier : public QWidget {
     Q_OBJECT
 
@@ -42,6 +42,7 @@ private:
     void focusFirst();
     void appear();
 
+    QWidget* m_title;             // none where the system draws it
     QVariantAnimation m_entrance; // 0 away, 1 in its place
     DialogPlacement m_placement = DialogPlacement::centred;
     bool m_isDismissible;

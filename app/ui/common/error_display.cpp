@@ -142,6 +142,9 @@ static std::optional<QString> translatedNetworkError(const AppLocalizations& str
 
 UiText failureMessage(std::exception_ptr error, QString message) {
     return [error, message](const AppLocalizations& strings) {
+        // Without the core nothing that comes from the service can be checked.
+        if (message.contains(u"provider_v3_response_validator_unavailable"))
+            return strings.bundledEngineStartFailed();
         return translatedNetworkError(strings, error).value_or(message);
     };
 }

@@ -54,7 +54,8 @@ void HomeConnectButton::retranslate(const AppLocalizations& strings) {
 }
 
 void HomeConnectButton::paintEvent(QPaintEvent*) {
-    const AppPalette palette = appPaletteOf(this);
+    AppPalette palette = appPaletteOf(this);
+    palette.accent = readableShade(palette.accent, palette.raisedSurface, outlineContrast);
     QPainter painter(this);
     // It stands out most where a press is what the page is about.
     QList<Shadow> shadows = elevationShadows(this, isEnabled());

@@ -1,6 +1,6 @@
 #include "ui/common/icons.h"
 
-#include "ui/common/theme.h"
+#include "ui/common/panel.h"
 
 #include <QPainter>
 #include <QPainterPath>
@@ -81,7 +81,7 @@ void IconLabel::setColor(PaletteColor color) {
 void IconLabel::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.5);
-    paintIcon(painter, rect(), m_icon, m_color(appPaletteOf(this)), m_fill);
+    paintIcon(painter, rect(), m_icon, visibleOn(this, m_color(appPaletteOf(this))), m_fill);
 }
 
 } // namespace vossik

@@ -30,7 +30,7 @@ void ListRow::setLined(bool isLined) {
 }
 
 QColor ListRow::backdrop(const AppPalette& palette) const {
-    return m_isSelected ? colorWithAlpha(palette.accent, 0.07) : QColor(Qt::transparent);
+    return m_isSelected ? colorWithAlpha(visibleOn(this, palette.accent), 0.07) : QColor(Qt::transparent);
 }
 
 void ListRow::paintEvent(QPaintEvent*) {

@@ -1,5 +1,6 @@
 #include "ui/common/notices.h"
 
+#include "ui/common/title_bar.h"
 #include "ui/common/toolkit_texts.h"
 
 #include <QHBoxLayout>
@@ -127,6 +128,18 @@ void Banner::setClosable() {
     connect(close, &QPushButton::clicked, this, &QObject::deleteLater);
 }
 
+constexpr QLatin1StringView bannerLayerName{"banner_layer"};
+
+static QWidget* bannerLayerOf(const QWidget* window) {
+    return window->findChild<QWidget*>(bannerLayerName, Qt::FindDirectChildrenOnly);
+}
+
+static void raiseToTop(QWidget* child) {
+    child->raise();
+    if (QWidget* banners = bannerLayerOf(child->parentWidget()))
+        banners->raise();
+}
+
 // Raises a widget again whenever its parent gets another child.
 class TopKeeper : public QObject {
 public:
@@ -142,7 +155,7 @@ protected:
             static_cast<QChildEvent*>(event)->child()->isWidgetType() &&
             static_cast<QChildEvent*>(event)->child() != m_child)
             // Only after the other one has raised itself.
-            QMetaObject::invokeMethod(m_child, &QWidget::raise, Qt::QueuedConnection);
+            QMetaObject::invokeMethod(m_child, [this] { raiseToTop(m_child); }, Qt::QueuedConnection);
         return false;
     }
 
@@ -152,7 +165,7 @@ private:
 
 void keepOnTop(QWidget* child) {
     new TopKeeper(child);
-    child->raise();
+    raiseToTop(child);
 }
 
 // Holds the banners above the pages; as large as they are, so that the pages below can be used.
@@ -160,6 +173,7 @@ class BannerLayer : public QWidget {
 public:
     explicit BannerLayer(QWidget* window)
         : QWidget(window) {
+        setObjectName(bannerLayerName);
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(8, 8, 8, 8);
         column->setSpacing(8);
@@ -174,7 +188,7 @@ protected:
         return QWidget::event(event);
     }
     bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::Resize)
+        if (event->type() == QEvent::Resize || event->type() == QEvent::DynamicPropertyChange)
             place();
         return false;
     }
@@ -184,7 +198,7 @@ private:
         constexpr int widest = 640;
         const int width = std::min(parentWidget()->width(), widest);
         setVisible(!layout()->isEmpty());
-        setGeometry((parentWidget()->width() - width) / 2, 0, width,
+        setGeometry((parentWidget()->width() - width) / 2, titleBarBottom(*parentWidget()), width,
                     layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width)
                                                   : layout()->totalSizeHint().height());
     }
@@ -194,12 +208,9 @@ void showAbovePages(const QWidget* context, QWidget* banner) {
     QWidget* window = context->window();
     while (window->parentWidget())
         window = window->parentWidget()->window();
-    const QString name = QStringLiteral("banner_layer");
-    auto* layer = window->findChild<QWidget*>(name, Qt::FindDirectChildrenOnly);
-    if (!layer) {
+    QWidget* layer = bannerLayerOf(window);
+    if (!layer)
         layer = new BannerLayer(window);
-        layer->setObjectName(name);
-    }
     layer->layout()->addWidget(banner);
     layer->show();
 }
@@ -265,7 +276,7 @@ void UsageBar::paintEvent(QPaintEvent*) {
     if (isRightToLeft())
         done.moveLeft(track.width() - done.right());
     if (done.width() > 0)
-        paintSurface(painter, done, {.background = m_tone(palette), .radius = 3});
+        paintSurface(painter, done, {.background = visibleOn(this, m_tone(palette)), .radius = 3});
 }
 
 } // namespace vossik

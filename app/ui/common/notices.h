@@ -60,10 +60,11 @@ private:
 };
 
 // Shows a banner above all pages of the window of `context`, dialogs included, until it is deleted. Several
-// stand one below the other.
+// stand one below the other, below the title bar.
 void showAbovePages(const QWidget* context, QWidget* banner);
 
-// Keeps a child of a window above the window's other children, also above those that come later.
+// Keeps a child of a window above the window's other children, also above those that come later. Only banners
+// stay above it: they may offer the way out.
 void keepOnTop(QWidget* child);
 
 // How much of something is used or done.

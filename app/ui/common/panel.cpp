@@ -33,6 +33,10 @@ QColor backgroundBehind(const QWidget* widget) {
     return behind;
 }
 
+QColor visibleOn(const QWidget* widget, const QColor& color) {
+    return readableShade(color, backgroundBehind(widget), outlineContrast);
+}
+
 void Panel::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.5);

@@ -22,6 +22,8 @@ protected:
 
 // The colour behind a widget: that of the backdrops it stands on, or else of the page.
 QColor backgroundBehind(const QWidget* widget);
+// The colour, or a shade of it, in which an icon, an outline or a mark of the widget can be seen.
+QColor visibleOn(const QWidget* widget, const QColor& color);
 
 // A box with the look of a card, or another one.
 class Panel : public QWidget, public Backdrop {

@@ -29,6 +29,12 @@ static void makeTransparent(QWidget* editor) {
     editor->setPalette(palette);
 }
 
+// What lies within the outline that the field draws.
+class FieldInside : public QWidget, public Backdrop {
+public:
+    QColor backdrop(const AppPalette& palette) const override { return palette.raisedSurface; }
+};
+
 FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
     : QWidget(parent)
     , m_editor(editor)
@@ -47,7 +53,7 @@ FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
     editor->installEventFilter(this);
     makeTransparent(editor);
 
-    auto* box = new QWidget;
+    auto* box = new FieldInside;
     box->setFixedHeight(height);
     m_row = new QHBoxLayout(box);
     m_row->setContentsMargins({});

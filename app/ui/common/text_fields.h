@@ -112,7 +112,7 @@ private:
 };
 
 // Tells what to search for once the user stops typing for a moment.
-class SearchField : public QWidget {
+class SearchField : public QWidget, public Backdrop {
     Q_OBJECT
 
 public:
@@ -125,6 +125,7 @@ public:
 
     QSize sizeHint() const override { return {280, 48}; }
     QSize minimumSizeHint() const override { return {120, 48}; }
+    QColor backdrop(const AppPalette& palette) const override { return palette.raisedSurface; }
 
 Q_SIGNALS:
     void searched(const QString& text);

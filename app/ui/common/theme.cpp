@@ -65,7 +65,8 @@ Surface inputFieldSurface(const AppPalette& palette, FieldState state) {
     if (!state.enabled) {
         field.border = colorWithAlpha(palette.border, palette.border.alphaF() * 0.6);
     } else if (state.focused || state.wrong) {
-        field.border = state.wrong ? palette.danger : palette.accent;
+        field.border =
+            readableShade(state.wrong ? palette.danger : palette.accent, field.background, outlineContrast);
         field.borderWidth = state.focused ? 1.5 : 1;
     }
     return field;

@@ -1,5 +1,6 @@
 #include "ui/common/toggle_switch.h"
 
+#include "ui/common/panel.h"
 #include "ui/common/system_look.h"
 #include "ui/common/tappable_surface.h"
 
@@ -34,9 +35,10 @@ void ToggleSwitch::paintEvent(QPaintEvent*) {
 
     QPainter painter(this);
     const QRectF area = rect();
-    paintSurface(
-        painter, area,
-        {.background = track, .border = isChecked() ? palette.accent : palette.border, .radius = 15});
+    paintSurface(painter, area,
+                 {.background = track,
+                  .border = isChecked() ? visibleOn(this, palette.accent) : palette.border,
+                  .radius = 15});
     if (showsFocus(this))
         paintSurface(painter, area, {.border = palette.textPrimary, .borderWidth = 2, .radius = 15});
     const double share = m_slide.currentValue().toDouble();

@@ -26,6 +26,7 @@ void SliderTrack::setTone(PaletteColor tone) {
 
 void SliderTrack::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
+    const QColor tone = visibleOn(this, m_tone(palette));
     const double range = std::max(maximum() - minimum(), 1);
     const double way = ringRoom + (width() - thumb - 2 * ringRoom) * (value() - minimum()) / range;
     const double middle = height() / 2.0;
@@ -39,12 +40,10 @@ void SliderTrack::paintEvent(QPaintEvent*) {
     paintSurface(
         painter, QRectF(0, middle - 2, width(), 4),
         {.background = blendColors(backgroundBehind(this), palette.textSecondary, 0.25), .radius = 2});
-    paintSurface(painter, place({0, middle - 2, way + thumb / 2, 4}),
-                 {.background = m_tone(palette), .radius = 2});
+    paintSurface(painter, place({0, middle - 2, way + thumb / 2, 4}), {.background = tone, .radius = 2});
     const QRectF knob = place({way, middle - thumb / 2, thumb, thumb});
-    paintSurface(
-        painter, knob,
-        {.background = palette.card, .border = m_tone(palette), .borderWidth = 2, .radius = thumb / 2});
+    paintSurface(painter, knob,
+                 {.background = palette.card, .border = tone, .borderWidth = 2, .radius = thumb / 2});
     if (showsFocus(this))
         paintSurface(painter, knob.adjusted(-4, -4, 4, 4),
                      {.border = palette.textPrimary, .borderWidth = 2, .radius = thumb / 2 + 4});

@@ -6,7 +6,7 @@
 namespace vossik {
 
 // An icon above its name, or a ring while it works.
-class BarButton : public TappableSurface {
+class BarButton : public TappableSurface, public Backdrop {
 public:
     BarButton(Icon icon, const UiText& label, const QString& key)
         : TappableSurface(label)
@@ -33,11 +33,13 @@ public:
         m_ring->setVisible(isBusy);
     }
 
+    QColor backdrop(const AppPalette& palette) const override { return palette.raisedSurface; }
+
 protected:
     void paintEvent(QPaintEvent*) override {
         const AppPalette& palette = appThemeOf(this).palette;
         QPainter painter(this);
-        paintBox(painter, {.background = palette.raisedSurface, .border = palette.border, .radius = 12},
+        paintBox(painter, {.background = backdrop(palette), .border = palette.border, .radius = 12},
                  palette.accent);
     }
 

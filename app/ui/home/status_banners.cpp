@@ -22,8 +22,10 @@ Banner* reconnectingBanner() {
 
 Banner* killSwitchBanner(std::function<void()> disconnect) {
     auto* banner = new Banner(always(0xB00020), Icon::warning,
-                              {u"VPN 连接已断开。为防止 IP / 流量泄漏，所有联网已被阻断，正在自动重连…",
-                               u"VPN dropped. All traffic is blocked to prevent leaks while reconnecting…"},
+                              {u"VPN 连接已断开。为防止 IP / 流量泄漏，所有联网已被阻断，正在自动重连…\n"
+                               u"不使用系统代理的应用无法被阻断。",
+                               u"VPN dropped. All traffic is blocked to prevent leaks while reconnecting…\n"
+                               u"Apps that ignore the system proxy cannot be blocked."},
                               {u"断网保护已启用", u"Kill switch active"}, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("kill_switch_banner"));
     QObject::connect(banner->addAction({u"断开并恢复上网", u"Disconnect (go online)"}), &QPushButton::clicked,

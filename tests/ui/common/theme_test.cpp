@@ -1,5 +1,7 @@
+#include "ui/common/app_button.h"
 #include "ui/common/app_style.h"
 #include "ui/common/branding.h"
+#include "ui/common/choice_group.h"
 #include "ui/common/layout.h"
 #include "ui/common/text_label.h"
 
@@ -171,10 +173,21 @@ TEST(Theme, TextsAndOutlinesStandOutInEveryColour) {
                 EXPECT_GE(contrastRatio(button.foreground, layered(button.background, p.card)), textContrast)
                     << where;
             }
-            // Empty boxes and radio buttons.
+            // On the page itself: the edges of an empty box and of what is chosen, an icon, and a button.
             QCheckBox box;
-            const QImage picture = box.grab().toImage();
-            EXPECT_GE(contrastRatio(picture.pixelColor(0, 12), p.canvas), 2.9) << where;
+            IconLabel icon(Icon::warning, 24, &AppPalette::accent);
+            AppButton refresh(Icon::refresh, {});
+            ChoiceGroup chips(ChoiceLook::chips);
+            chips.setChoices({{.title = QStringLiteral("A")}});
+            const std::pair<QWidget*, int> elements[] = {{&box, 1}, {&chips, 1}, {&icon, 24}, {&refresh, 48}};
+            for (const auto& [element, width] : elements) {
+                const QImage picture = element->grab().toImage();
+                double strongest = 0;
+                for (int x = 0; x < width; ++x)
+                    strongest = std::max(
+                        strongest, contrastRatio(picture.pixelColor(x, picture.height() / 2), p.canvas));
+                EXPECT_GE(strongest, 2.9) << where << ' ' << element->metaObject()->className();
+            }
         }
     }
 }

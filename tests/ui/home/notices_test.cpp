@@ -2,6 +2,7 @@
 #include "tests/support/fake_clock.h"
 #include "tests/support/seeded_random.h"
 #include "ui/common/text_label.h"
+#include "ui/common/title_bar.h"
 #include "ui/home/policy_rows.h"
 #include "ui/home/startup_issue_screen.h"
 #include "ui/home/status_notices.h"
@@ -78,7 +79,8 @@ TEST_F(Notices, FollowTheConnection) {
     core.set(state);
     EXPECT_THAT(seen(),
                 ElementsAre("Kill switch active",
-                            "VPN dropped. All traffic is blocked to prevent leaks while reconnecting…"));
+                            "VPN dropped. All traffic is blocked to prevent leaks while reconnecting…\n"
+                            "Apps that ignore the system proxy cannot be blocked."));
     window.findChild<Banner*>(QStringLiteral("kill_switch_banner"))->findChild<QPushButton*>()->click();
     EXPECT_EQ(disconnects, 1);
 
@@ -123,6 +125,24 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
                 ElementsAre("🛑", "Service paused", "Call us", "Node lockdown: tokyo"));
     notices.setServicePause({});
     EXPECT_FALSE(window.findChild<ServicePausedCard*>());
+}
+
+TEST_F(Notices, APauseOfTheServiceLeavesTheWaysOut) {
+    setTitleBar(window, [] { return new QPushButton; });
+    setTitleBarHeight(window, 40);
+    auto* tab = new QPushButton(&window); // of the page's own title bar
+    tab->setGeometry(0, 0, 100, 40);
+    tab->show();
+    Notifier<ConnectionState> core;
+    StatusNotices notices(&window, core, [] {});
+    notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud")});
+    core.set({.isReconnecting = true, .isHoldingTraffic = true});
+    settle();
+    const QWidget* disconnect = window.findChild<Banner*>()->findChild<QPushButton*>();
+    EXPECT_EQ(window.childAt(disconnect->mapTo(&window, disconnect->rect().center())), disconnect);
+    const QWidget* title = window.childAt(tab->geometry().center());
+    EXPECT_NE(title, tab);
+    EXPECT_EQ(title->parentWidget(), window.findChild<ServicePausedCard*>());
 }
 
 TEST_F(Notices, TheStartSaysWhatKeepsIt) {

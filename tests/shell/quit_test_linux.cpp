@@ -1,0 +1,115 @@
+// The user quits in the middle of something: the program ends soon, and leaves his computer as it was. Each
+// case ends a process of its own, as the runner ends the client's, so that the sanitizers see what goes with
+// it.
+#include "base/error.h"
+#include "tests/shell/whole_client.h"
+
+#include <QDeadlineTimer>
+#include <iostream>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+struct QuitTest : WholeClientTest {
+    QuitTest() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+
+    void start() {
+        makeClient().start();
+        client->windowsSettings.userSets(settingsOfUser());
+    }
+    void startConnecting() {
+        signIn();
+        client->windowsSettings.userSets(settingsOfUser());
+        client->services.connection.toggle().detach();
+    }
+    void connect() {
+        startConnecting();
+        liveUntil(
+            [this] { return client->services.connection.shown().status == ConnectionStatus::connected; });
+    }
+
+    static WinInetConnectionConfig settingsOfUser() {
+        return {{}, 3, QStringLiteral("proxy.office:8080"), QStringLiteral("*.office"), {}};
+    }
+    bool isProxySet() const { return !client->windowsSettings.machine.network.isSameAs(settingsOfUser()); }
+
+    // Time goes by as it does, also while something is under way.
+    void liveUntil(const std::function<bool()>& condition) {
+        const QDeadlineTimer patience(60s);
+        while (!condition()) {
+            if (patience.hasExpired())
+                throw TimeoutError(QStringLiteral("nothing came within a minute"));
+            const QDeadlineTimer step(100ms);
+            runUntil([&] { return condition() || step.hasExpired(); });
+            clock.advance(100ms);
+        }
+    }
+    // From here on, requests stay under way.
+    void silenceService() { service.control({{"fault", "slow"}, {"ms", 30'000}, {"times", -1}}); }
+    bool isClosed() const { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); }
+
+    // In the process that ends.
+    [[noreturn]] void quitAfter(const std::function<void()>& reach) {
+        reach();
+        const auto begin = clock.steady();
+        client->startup->quit().detach();
+        liveUntil([this] { return isClosed(); });
+        const char* const fault = clock.steady() - begin > 40s                     ? "It takes too long."
+                                  : client->fakes.windowManager.preventClose       ? "The window stays."
+                                  : client->services.coreService.state().isRunning ? "The core still runs."
+                                  : isProxySet() ? "The user has lost his settings."
+                                                 : nullptr;
+        client->isLastOfProcess = true;
+        client.reset();
+        if (fault)
+            std::cerr << fault << std::endl;
+        std::_Exit(fault ? 1 : 0);
+    }
+};
+
+TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
+    const std::pair<const char*, std::function<void()>> moments[] = {
+        {"at once", [this] { start(); }},
+        {"during the first check",
+         [this] {
+             silenceService();
+             start();
+             runUntil([this] { return client->services.connections.isLending(); });
+         }},
+        {"while signing in",
+         [this] {
+             start();
+             passTimeUntil(
+                 [this] { return client->startup->gate().state().screen == AuthGate::Screen::signIn; });
+             silenceService();
+             client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1"))
+                 .ignoreFailure();
+             runUntil([this] { return client->services.connections.isLending(); });
+         }},
+        {"at the begin of connecting", [this] { startConnecting(); }},
+        {"while the system's proxy is set",
+         [this] {
+             startConnecting();
+             liveUntil([this] { return isProxySet(); });
+         }},
+        {"while disconnecting",
+         [this] {
+             connect();
+             client->services.connection.disconnect().detach();
+         }},
+        {"while connected, during a refresh",
+         [this] {
+             connect();
+             silenceService();
+             client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
+             runUntil([this] { return client->services.connections.isLending(); });
+         }},
+    };
+    for (const auto& [moment, reach] : moments) {
+        SCOPED_TRACE(moment);
+        EXPECT_EXIT(quitAfter(reach), testing::ExitedWithCode(0), "");
+    }
+}
+
+} // namespace vossik

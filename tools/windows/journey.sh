@@ -65,20 +65,20 @@ is_connected() { is_system_proxy 1 && loads_a_page; }
 is_disconnected() { is_system_proxy 0 && ! loads_a_page; }
 has_ended_well() {
   local end=$((SECONDS + 30))
-  until [ -s "$scratch/exit_code" ]; do
+  until [ -s "$exit_code" ]; do
     ((SECONDS < end)) || return 1
     sleep 0.1
   done
-  [ "$(cat "$scratch/exit_code")" = 0 ]
+  [ "$(cat "$exit_code")" = 0 ]
 }
 
 start() {
-  rm -f "$scratch/exit_code"
+  exit_code=$(mktemp -p "$scratch") # of each client its own
   {
     cd "$program"
     code=0
     wine vossik.exe "--service-root=Z:${scratch//\//\\}\\root.pem" || code=$?
-    echo $code >"$scratch/exit_code"
+    echo $code >"$exit_code"
   } </dev/null >>"$scratch/vossik.log" 2>&1 9>&- &
 }
 

@@ -21,7 +21,8 @@ namespace vossik {
 
 namespace {
 
-// Windows replaces no file that a virus scanner or a backup has open, which they do for moments.
+// Windows replaces no file that a virus scanner or a backup has open, which they do for moments, and opens
+// none that is just being replaced.
 #ifdef Q_OS_WIN
 constexpr int mostTries = 10;
 #else
@@ -50,8 +51,11 @@ void flushFolder([[maybe_unused]] const QString& folder) {
 
 QByteArray readFile(const QString& path) {
     QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        fail("cannot read", path, file.errorString());
+    for (int tries = 1; !file.open(QIODevice::ReadOnly); ++tries) {
+        if (tries == mostTries || !file.exists())
+            fail("cannot read", path, file.errorString());
+        QThread::msleep(100);
+    }
     QByteArray content = file.readAll();
     if (file.error() != QFileDevice::NoError)
         fail("cannot read", path, file.errorString());

@@ -1,4 +1,3 @@
-#include "base/async/worker.h"
 #include "engine/project.h"
 #include "engine/system.h"
 #include "runner/windows/command_line.h"
@@ -82,8 +81,9 @@ int WINAPI wWinMain(HINSTANCE, HINSTANCE, wchar_t*, int) {
     prepareConsole();
     CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
     const int exitCode = runMainWindow(arguments);
-    // An ordinary exit would free what a worker that is stuck in a native call still uses.
-    if (closeWorkers())
-        TerminateProcess(GetCurrentProcess(), UINT(exitCode));
+    // An ordinary exit ends the other threads wherever they are, and only then destroys the variables of this
+    // one: Qt's would wait for ever for a lock that such a thread held.
+    fflush(nullptr);
+    TerminateProcess(GetCurrentProcess(), UINT(exitCode));
     return exitCode;
 }

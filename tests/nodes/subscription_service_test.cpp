@@ -1,3 +1,4 @@
+#include "base/regex.h"
 #include "foundation/crypto.h"
 #include "nodes/subscription_content_reader.h"
 #include "tests/nodes/nodes_client.h"
@@ -80,8 +81,9 @@ TEST_F(SubscriptionServiceTest, WaitsLongerAfterEachRefusal) {
     const auto client = start();
     useAddress(*client);
     client->web.answer = [](const auto&) { return HttpResponse{.status = 429}; };
-    EXPECT_THAT(failureOf(client->nodes.fetchNodes()).toStdString(),
-                testing::MatchesRegex("Error Rate limited; retry in [1-9][0-9]?[0-9]?s"));
+    const QString failure = failureOf(client->nodes.fetchNodes());
+    EXPECT_TRUE(regex(u"^Error Rate limited; retry in [1-9]\\d{0,2}s$").match(failure).hasMatch())
+        << failure.toStdString();
     EXPECT_THAT(failureOf(client->nodes.fetchNodes(true)).toStdString(),
                 HasSubstr("Subscription temporarily unavailable; retry in "));
     EXPECT_EQ(client->web.requests.size(), 1);

@@ -5,6 +5,9 @@
 
 #include <QApplication>
 #include <gmock/gmock.h>
+#ifdef Q_OS_WIN
+#include <windows.h>
+#endif
 
 namespace vossik {
 
@@ -27,5 +30,10 @@ int main(int argc, char** argv) {
     QApplication application(argc, argv);
     testing::InitGoogleMock(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new vossik::TaskWatch);
-    return RUN_ALL_TESTS();
+    const int exitCode = RUN_ALL_TESTS();
+#ifdef Q_OS_WIN // as the program ends: see runner/windows/entry_windows.cpp
+    fflush(nullptr);
+    TerminateProcess(GetCurrentProcess(), UINT(exitCode));
+#endif
+    return exitCode;
 }

@@ -190,6 +190,7 @@ QWidget* fields(QWidget* window) {
     auto* area = new QPlainTextEdit(strings.enterEmailVerificationCode());
     area->setFixedHeight(84);
     line->setAccessibleName(strings.searchNodes());
+    box->setAccessibleName(strings.ruleMode());
     area->setAccessibleName(strings.verificationCode());
     plain.addWidget(line);
     plain.addWidget(box);

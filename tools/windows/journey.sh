@@ -63,11 +63,23 @@ loads_a_page() { [ "$(curl -s --max-time 20 -x http://127.0.0.1:21081 "$page")" 
 is_system_proxy() { wine reg query "$settings" /v ProxyEnable 2>/dev/null 9>&- | grep -q "0x$1"; }
 is_connected() { is_system_proxy 1 && loads_a_page; }
 is_disconnected() { is_system_proxy 0 && ! loads_a_page; }
+has_ended_well() {
+  local end=$((SECONDS + 30))
+  until [ -s "$exit_code" ]; do
+    ((SECONDS < end)) || return 1
+    sleep 0.1
+  done
+  [ "$(cat "$exit_code")" = 0 ]
+}
 
 start() {
-  (cd "$program" && exec wine vossik.exe "--service-root=Z:${scratch//\//\\}\\root.pem") \
-    </dev/null >>"$scratch/vossik.log" 2>&1 9>&- &
-  disown # or the shell tells of its end
+  exit_code=$(mktemp -p "$scratch") # of each client its own
+  {
+    cd "$program"
+    code=0
+    wine vossik.exe "--service-root=Z:${scratch//\//\\}\\root.pem" || code=$?
+    echo $code >"$exit_code"
+  } </dev/null >>"$scratch/vossik.log" 2>&1 9>&- &
 }
 
 until grep -q "Sign in as" "$scratch/greeting"; do
@@ -126,4 +138,17 @@ check is_disconnected
 start
 wait_for Disconnected
 leave_picture "7 still signed in"
+
+# He quits while connected, from the tray, which Wine shows in the upper left corner. Its menu closes again when
+# Wine activates the window of the tray too late.
+click Connect
+wait_for Connected
+for _ in {1..5}; do
+  xdotool mousemove 12 62 click 3
+  sleep 0.5
+  words | grep -q ' Quit$' && break
+done
+click Quit
+check has_ended_well
+check is_disconnected
 echo "The whole way of a user: $pictures"

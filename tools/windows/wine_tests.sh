@@ -61,9 +61,9 @@ echo "Tests under Wine"
   # Wine takes the first four letters from these names, and drops all that begin with QT_.
   export WINEPATH WINEQT_QPA_PLATFORM=offscreen WINEQT_FORCE_STDERR_LOGGING=1
   export WINEQT_QPA_FONTDIR='Z:\usr\share\fonts\truetype\dejavu'
-  # The rooms above these have nothing that only Windows has, and are tried on Linux.
-  others='account|connection|journeys|nodes|rule_subscriptions|shell|tunnel|ui_.*'
-  ctest --test-dir "$build" -E "^($others)\$" -j"$(nproc)" --output-on-failure 9>&-
+  # These go through many cases of what is the same on Linux, and take as long as all others.
+  export GTEST_FILTER='-*.*ComesToRest*:*.TheLastWishCounts:*.LetsTheUserInWhileTheServiceIsAway'
+  ctest --test-dir "$build" -j"$(nproc)" --output-on-failure 9>&-
 )
 
 echo "The packaged program"
@@ -71,6 +71,5 @@ rm -f "$build"/package/*.zip
 cmake --build "$build" --target package 9>&- >"$scratch/package.log" || { cat "$scratch/package.log"; exit 1; }
 unzip -q "$build"/package/vossik-*.zip -d "$scratch"
 cd "$scratch"/vossik-*/
-mkdir -p data/vlk-rt
-cp "$build"/standins/core/full/{vlkcore.dll,rs.bin,rd.bin} data/vlk-rt/
+cp -r "$build"/bin/data/vlk-rt data/
 "$here/journey.sh" "$PWD" "$service" "$build/journey"

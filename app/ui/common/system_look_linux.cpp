@@ -7,9 +7,9 @@
 
 namespace vossik {
 
-// The desktops have no common setting for it; the variable is for those who want to see how it looks.
-bool reducedMotion() {
-    return qEnvironmentVariableIntValue("VOSSIK_REDUCED_MOTION") != 0;
+// The desktops have no common setting for it.
+bool systemReducesMotion() {
+    return false;
 }
 
 bool systemIsLight() {

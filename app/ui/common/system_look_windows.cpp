@@ -5,7 +5,7 @@
 
 namespace vossik {
 
-bool reducedMotion() {
+bool systemReducesMotion() {
     BOOL animated = TRUE;
     return SystemParametersInfoW(SPI_GETCLIENTAREAANIMATION, 0, &animated, 0) && !animated;
 }

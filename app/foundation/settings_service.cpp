@@ -80,7 +80,8 @@ Subscription SettingsService::observe(std::function<void(const Settings&)> obser
 }
 
 bool SettingsService::isUnsaved(const QString& key) const {
-    return std::ranges::any_of(m_unsaved, [&key](const Unsaved& unsaved) { return unsaved.key == key; });
+    return std::ranges::any_of(m_unsaved,
+                               [&key](const Unsaved& unsaved) { return unsaved.entry.key == key; });
 }
 
 // --- Reading what is stored ---
@@ -153,8 +154,9 @@ Task<> SettingsService::load() {
     settings.connectionHistory = readConnectionHistory();
     readPorts(settings);
 
-    for (const Unsaved& unsaved : m_unsaved)
-        unsaved.change(settings);
+    for (Unsaved& unsaved : m_unsaved)
+        if (std::optional<Entry> entry = unsaved.change(settings))
+            unsaved.entry = *std::move(entry);
     m_isLoaded = true;
     m_settings.set(settings);
     m_log(tagged(QStringLiteral("Loaded settings: language=%1, theme=%2, autoConnect=%3, killSwitch=%4, "
@@ -284,9 +286,25 @@ Task<bool> SettingsService::write(std::vector<Entry> entries) {
         writes.push_back(entry.value ? m_store.write(entry.key, std::move(*entry.value))
                                      : m_store.remove(entry.key));
     bool areWritten = true;
+    ++m_runningWrites;
     for (const Task<bool>& write : writes)
         areWritten &= co_await write;
+    --m_runningWrites;
     co_return areWritten;
+}
+
+Task<> SettingsService::writeRest() {
+    // Whoever still writes comes here afterwards; an older value must not follow his.
+    if (m_isLoaded && m_runningWrites == 0 && !m_unsaved.empty()) {
+        const std::uint64_t last = m_changes;
+        std::vector<Entry> entries;
+        for (const Unsaved& unsaved : m_unsaved)
+            entries.push_back(unsaved.entry);
+        if (co_await write(std::move(entries)))
+            std::erase_if(m_unsaved, [last](const Unsaved& unsaved) { return unsaved.number <= last; });
+    }
+    if (m_unsaved.empty())
+        m_hasUnsaved.set(false);
 }
 
 Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) {
@@ -298,12 +316,15 @@ Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) 
         co_return true;
     m_settings.set(std::move(settings));
     const std::uint64_t number = ++m_changes;
-    m_unsaved.push_back({number, entry->key, change});
-    if (!isLoaded || !co_await write({*entry}))
+    m_unsaved.push_back({number, *entry, change});
+    if (!isLoaded || !co_await write({*entry})) {
+        m_hasUnsaved.set(true);
         co_return false;
+    }
     std::erase_if(m_unsaved, [&](const Unsaved& unsaved) {
-        return unsaved.key == entry->key && unsaved.number <= number;
+        return unsaved.entry.key == entry->key && unsaved.number <= number;
     });
+    co_await writeRest();
     if (log)
         log(tagged(line));
     co_return true;
@@ -316,10 +337,11 @@ Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
         keys += entry.key;
     if (!co_await ensureLoaded() || !co_await write(std::move(entries)))
         co_return false;
-    std::erase_if(m_unsaved, [&keys](const Unsaved& unsaved) { return keys.contains(unsaved.key); });
+    std::erase_if(m_unsaved, [&keys](const Unsaved& unsaved) { return keys.contains(unsaved.entry.key); });
     Settings settings = current();
     change(settings);
     m_settings.set(std::move(settings));
+    co_await writeRest();
     if (!line.isEmpty())
         m_log(tagged(line));
     co_return true;

@@ -70,9 +70,14 @@ public:
         });
     }
 
+    // Whether the disk refused a change that it does not have yet.
+    const Notifier<bool>& hasUnsaved() const { return m_hasUnsaved; }
+    // Tries these changes again, for a client that ends.
+    Task<> writeRest();
+
     // Every change answers whether the disk has it.
 
-    // These hold at once, and until the client ends also when the disk refuses them.
+    // These hold at once. What the disk refuses is stored with the next change that it takes.
     Task<bool> setLanguage(QString code);
     Task<bool> setThemeMode(AppThemeMode mode);
     Task<bool> setAutoConnect(bool isOn);
@@ -133,14 +138,16 @@ private:
     Notifier<Settings> m_settings;
     SingleFlight<> m_loading;
     bool m_isLoaded = false;
-    // Changes that the disk does not have, or not yet. They hold until the client ends.
+    // Changes that the disk does not have, or not yet. They hold all the same.
     struct Unsaved {
         std::uint64_t number;
-        QString key;
+        Entry entry;
         Change change;
     };
     std::vector<Unsaved> m_unsaved;
+    Notifier<bool> m_hasUnsaved;
     std::uint64_t m_changes = 0;
+    int m_runningWrites = 0;
 };
 
 } // namespace vossik

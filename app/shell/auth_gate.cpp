@@ -255,7 +255,17 @@ Task<> AuthGate::completeLogin() {
 }
 
 Task<bool> AuthGate::logout() {
-    return leave([this] { return m_boundary.signOut(); });
+    show(Screen::checking);
+    // Else the session would stay there, and open for whoever starts the client next.
+    if (!isLeaving() && !co_await m_services.preferences.takesChanges()) {
+        show(Screen::shell);
+        logoutFailed.emit({std::make_exception_ptr(StateError(QStringLiteral("the disk takes no changes"))),
+                           {u"退出登录失败：无法写入磁盘。请释放磁盘空间后重试",
+                            u"You are still signed in: nothing can be written to the disk. Free some space, "
+                            u"then try again."}});
+        co_return false;
+    }
+    co_return co_await leave([this] { return m_boundary.signOut(); });
 }
 
 Task<bool> AuthGate::leaveEndedSession() {
@@ -286,8 +296,10 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
                  result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
     co_await restoreAccountOwner();
     show(Screen::shell);
-    logoutFailed.emit(std::make_exception_ptr(
-        StateError(result.error.value_or(QStringLiteral("the connection is still up")))));
+    logoutFailed.emit({std::make_exception_ptr(
+                           StateError(result.error.value_or(QStringLiteral("the connection is still up")))),
+                       {u"退出登录失败：连接未能断开，请稍后重试",
+                        u"You are still signed in: the connection could not be ended. Try again."}});
     if (wasRetrying) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
         m_retry.start();

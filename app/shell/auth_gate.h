@@ -4,6 +4,7 @@
 
 #include "account/background_retry.h"
 #include "base/async/scoped_task.h"
+#include "l10n/ui_text.h"
 #include "shell/account_boundary.h"
 #include "shell/startup_reports.h"
 
@@ -46,7 +47,8 @@ public:
 
     // After each successful sign-in, whatever the way.
     Task<> completeLogin();
-    // Ends with the user signed out, or still in when the tunnel would not end: then it gives false.
+    // Ends with the user signed out, or still in when the tunnel would not end or the disk would keep the
+    // session: then it gives false.
     Task<bool> logout();
     // The same when the service has ended the session.
     Task<bool> leaveEndedSession();
@@ -54,8 +56,12 @@ public:
     // Told each time when the account was found to be good and its background work can begin.
     Stream<std::monostate> accountReady;
 
-    // Told why when somebody could not be signed out.
-    Stream<std::exception_ptr> logoutFailed;
+    // Told when somebody could not be signed out.
+    struct LogoutFailure {
+        std::exception_ptr error;
+        UiText message;
+    };
+    Stream<LogoutFailure> logoutFailed;
 
     TaskScope& taskScope() { return m_scope; }
 

@@ -34,10 +34,15 @@ ClientServices::~ClientServices() = default;
 
 Task<> ClientServices::finishWriting() {
     constexpr auto limit = std::chrono::seconds(3);
-    const Task<> saved = preferences.flush();
+    const Task<> saved = saveAll();
     const Task<> logged = debugLog.written();
     co_await LimitedAwaiter(clock, saved, limit);
     co_await LimitedAwaiter(clock, logged, limit);
+}
+
+Task<> ClientServices::saveAll() {
+    co_await settings.writeRest();
+    co_await preferences.flush();
 }
 
 LocalPorts ClientServices::localPorts() const {

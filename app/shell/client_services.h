@@ -481,6 +481,7 @@ struct ClientServices {
     Task<> leaveSystem();
 
 private:
+    Task<> saveAll();
     Task<QString> readKeyId();
     Task<QByteArray> downloadImage(QUrl link);
     void sendConnectionEvent(ClientEvent event);

@@ -12,10 +12,8 @@ ClientWindow::ClientWindow(RootApp& root, ClientServices& services, AuthGate& ga
     , m_gate(gate)
     , m_screens(std::move(screens))
     , m_gateChange(gate.observe([this](const AuthGateState& state) { show(state); }))
-    , m_logoutFailure(gate.logoutFailed.listen([this](const std::exception_ptr& failure) {
-        showFailure(&m_root, failure, u"logout",
-                    {u"退出登录失败：连接未能断开，请稍后重试",
-                     u"You are still signed in: the connection could not be ended. Try again."});
+    , m_logoutFailure(gate.logoutFailed.listen([this](const AuthGate::LogoutFailure& failure) {
+        showFailure(&m_root, failure.error, u"logout", failure.message);
     })) {
     show(gate.state());
 }

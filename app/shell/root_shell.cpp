@@ -39,6 +39,14 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     m_changes.push_back(services.connection.observe(showInTray));
     m_changes.push_back(work.notices.listen(
         [this](const ShellNotice& notice) { showAppSnackBar(this, notice.text, notice.kind); }));
+    m_changes.push_back(services.settings.hasUnsaved().observe([this](bool hasUnsaved) {
+        if (hasUnsaved)
+            showAppSnackBar(this,
+                            {u"更改无法写入磁盘，退出后可能会丢失。请释放磁盘空间",
+                             u"Your change cannot be written to the disk and may be lost when you quit. Free "
+                             u"some space."},
+                            SnackBarKind::warning);
+    }));
     work.open();
 }
 

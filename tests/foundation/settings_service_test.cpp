@@ -168,6 +168,8 @@ TEST_F(SettingsServiceTest, NeverSaysSavedWhenItIsNot) {
     EXPECT_FALSE(await(settings->setRouteMode(RouteMode::global)));
     EXPECT_EQ(settings->current().routeMode, RouteMode::global);
     EXPECT_FALSE(await(settings->setRouteMode(RouteMode::global)));
+    EXPECT_FALSE(await(settings->toggleFavoriteNode(QStringLiteral("node"))));
+    EXPECT_TRUE(settings->hasUnsaved().value());
     EXPECT_FALSE(await(settings->setLocalProxyPorts(2000, 3000)));
     EXPECT_EQ(settings->current().localHttpPort, 21081);
     EXPECT_FALSE(await(settings->setLastUsedNode(QStringLiteral("node"))));
@@ -178,8 +180,10 @@ TEST_F(SettingsServiceTest, NeverSaysSavedWhenItIsNot) {
     EXPECT_TRUE(await(settings->setLastUsedNode(QStringLiteral("node"))));
     EXPECT_EQ(settings->current().routeMode, RouteMode::global);
     EXPECT_TRUE(await(settings->setRouteMode(RouteMode::global)));
+    EXPECT_FALSE(settings->hasUnsaved().value());
     restart();
     EXPECT_EQ(settings->current().routeMode, RouteMode::global);
+    EXPECT_EQ(settings->current().favoriteNodes, QStringList(QStringLiteral("node")));
 }
 
 TEST_F(SettingsServiceTest, RefusesInvalidValues) {

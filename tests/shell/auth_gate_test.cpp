@@ -1,5 +1,6 @@
 #include "proxy_config/link_parsers.h"
 #include "tests/shell/whole_client.h"
+#include "tests/support/refused_file.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -128,6 +129,22 @@ TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     down.complete(true);
     EXPECT_TRUE(await(gate().logout()));
     EXPECT_FALSE(client->services.nodes.shown().selected);
+    EXPECT_FALSE(hasSession());
+}
+
+TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
+    start();
+    signIn();
+    const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
+    const QByteArray stored = readFile(path);
+    ASSERT_TRUE(refuseFile(path));
+    EXPECT_FALSE(await(gate().logout()));
+    EXPECT_EQ(screen(), Screen::shell);
+    EXPECT_TRUE(shows("nothing can be written"));
+
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, stored);
+    EXPECT_TRUE(await(gate().logout()));
     EXPECT_FALSE(hasSession());
 }
 

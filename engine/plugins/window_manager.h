@@ -49,6 +49,7 @@ public:
     virtual void restore() = 0;
     virtual void maximize() = 0;
     virtual void unmaximize() = 0;
+    // On its screen, and no larger than that.
     virtual void center() = 0;
     // The window follows the pressed mouse until it is let go.
     virtual void startDragging() = 0;

@@ -65,9 +65,12 @@ public:
     void maximize() override { m_window->showMaximized(); }
     void unmaximize() override { m_window->setWindowState(m_window->windowState() & ~Qt::WindowMaximized); }
     void center() override {
+        const QRect area = m_window->screen()->availableGeometry();
+        m_window->resize(m_window->size().boundedTo(area.size()));
         QRect geometry = m_window->frameGeometry();
-        geometry.moveCenter(m_window->screen()->availableGeometry().center());
-        m_window->move(geometry.topLeft());
+        geometry.moveCenter(area.center());
+        // One that cannot be small enough still shows the bar by which it is moved.
+        m_window->move(std::max(geometry.left(), area.left()), std::max(geometry.top(), area.top()));
     }
     void startDragging() override {
         if (auto* window = m_window->windowHandle())

@@ -71,9 +71,11 @@ public:
         RECT window{};
         GetWindowRect(m_window, &window);
         const RECT area = monitor().rcWork;
-        SetWindowPos(m_window, nullptr, (area.left + area.right - (window.right - window.left)) / 2,
-                     (area.top + area.bottom - (window.bottom - window.top)) / 2, 0, 0,
-                     SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+        // One that cannot be small enough still shows the bar by which it is moved.
+        const LONG width = std::min(window.right - window.left, area.right - area.left);
+        const LONG height = std::min(window.bottom - window.top, area.bottom - area.top);
+        SetWindowPos(m_window, nullptr, (area.left + area.right - width) / 2,
+                     (area.top + area.bottom - height) / 2, width, height, SWP_NOZORDER | SWP_NOACTIVATE);
     }
 
     void startDragging() override {

@@ -5,6 +5,7 @@
 #include "engine/registrar.h"
 #include "engine/view.h"
 #include "tests/support/async.h"
+#include <QScreen>
 #include <QWidget>
 #include <gtest/gtest.h>
 
@@ -49,6 +50,14 @@ TEST_F(WindowManagerTest, IsReadyWhenTheFirstFrameIs) {
     settle();
     EXPECT_TRUE(ready.isFinished());
     EXPECT_EQ(view.root().window()->size(), QSize(1000, 720));
+}
+
+TEST_F(WindowManagerTest, FitsTheScreen) {
+    manager->waitUntilReadyToShow({.size = {9000, 9000}, .center = true}).detach();
+    const QWidget& window = *view.root().window();
+    EXPECT_TRUE(window.screen()->availableGeometry().contains(window.frameGeometry()));
+    manager->waitUntilReadyToShow({.minimumSize = {9000, 9000}, .center = true}).detach();
+    EXPECT_EQ(window.pos(), window.screen()->availableGeometry().topLeft());
 }
 
 TEST_F(WindowManagerTest, TellsWhetherTheUserWorksWithTheClient) {

@@ -132,12 +132,13 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
 // text.
 static std::optional<QString> translatedNetworkError(const AppLocalizations& strings,
                                                      const std::exception_ptr& error) {
-    if (strings.localeName().startsWith(u"zh") || !isTransientNetworkError(error))
+    constexpr int wrongTime = 1003;
+    if (strings.localeName().startsWith(u"zh"))
         return std::nullopt;
     const EncryptedHttpException* serviceError = asServiceError(error);
-    return serviceError && serviceError->isClockFailure
-               ? QStringLiteral("The clock of this device is wrong. Correct it, then try again.")
-               : networkErrorMessage(error, strings);
+    if (serviceError && (serviceError->isClockFailure || serviceError->code() == wrongTime))
+        return QStringLiteral("The clock of this device is wrong. Correct it, then try again.");
+    return isTransientNetworkError(error) ? std::optional(networkErrorMessage(error, strings)) : std::nullopt;
 }
 
 UiText failureMessage(std::exception_ptr error, QString message) {
@@ -145,6 +146,11 @@ UiText failureMessage(std::exception_ptr error, QString message) {
         // Without the core nothing that comes from the service can be checked.
         if (message.contains(u"provider_v3_response_validator_unavailable"))
             return strings.bundledEngineStartFailed();
+        // Secure storage on a disk that takes nothing.
+        if (message.contains(u"storage recovery write failed"))
+            return UiText(u"无法写入磁盘。请释放磁盘空间后重试",
+                          u"Nothing can be written to the disk. Free some space, then try again.")
+                .in(strings);
         return translatedNetworkError(strings, error).value_or(message);
     };
 }

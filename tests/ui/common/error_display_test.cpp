@@ -254,6 +254,9 @@ TEST_F(ErrorDisplayTest, ScreensShowFailuresWithTheMessageOfTheirChoice) {
         HttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://a"), {}, true, {}));
     showInLocale(window, {QStringLiteral("en"), {}});
     EXPECT_TRUE(failureText(&page, offline, u"device-list").startsWith(QStringLiteral("Network error\n")));
+    const auto wrongTime =
+        std::make_exception_ptr(EncryptedHttpException(1003, QStringLiteral("请求时间戳无效")));
+    EXPECT_TRUE(failureText(&page, wrongTime, u"login").startsWith(QStringLiteral("The clock of this ")));
     const auto coreMissing = std::make_exception_ptr(
         ProviderV3ContractIncompatibility(QStringLiteral("provider_v3_response_validator_unavailable")));
     EXPECT_TRUE(failureText(&page, coreMissing, u"device-list").startsWith(QStringLiteral("The bundled ")));

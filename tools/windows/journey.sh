@@ -106,7 +106,7 @@ check is_disconnected
 leave_picture "2 home"
 
 click Hong
-click Search
+wait_for Select # the keyboard is in the search field then
 xdotool key Tab Tab space Down Down Return
 wait_for completed
 leave_picture "3 latencies"

@@ -84,6 +84,12 @@ TEST_F(Fault, AnExpiredPlanEndsTheConnection) {
     checkDisconnected();
 }
 
+TEST_F(Fault, ABannedAccountIsToldWhyItsConnectionEnds) {
+    changeAccount({{"access", "banned"}});
+    waitUntilDisconnected();
+    person->waitForText(QStringLiteral("may not be used"));
+}
+
 TEST_F(Fault, AConnectThatAnExpiredPlanEndsSaysWhy) {
     person->click("home_connect_button");
     waitUntilDisconnected();

@@ -131,14 +131,23 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
 // What is told of trouble on the way to the service is Chinese. Who reads another language gets a shorter
 // text.
 static std::optional<QString> translatedNetworkError(const AppLocalizations& strings,
-                                                     const std::exception_ptr& error) {
+                                                     const std::exception_ptr& error,
+                                                     const QString& message) {
     constexpr int wrongTime = 1003;
     if (strings.localeName().startsWith(u"zh"))
         return std::nullopt;
     const EncryptedHttpException* serviceError = asServiceError(error);
     if (serviceError && (serviceError->isClockFailure || serviceError->code() == wrongTime))
         return QStringLiteral("The clock of this device is wrong. Correct it, then try again.");
-    return isTransientNetworkError(error) ? std::optional(networkErrorMessage(error, strings)) : std::nullopt;
+    if (message.contains(u"请求结果尚未确认"))
+        return QStringLiteral(
+            "The service has not confirmed this. Check whether it was done before you try again.");
+    if (message.contains(u"证书验证失败"))
+        return QStringLiteral("The service's certificate could not be verified. Check the clock of this "
+                              "device, and whether an antivirus program or your network inspects HTTPS.");
+    if (message.contains(u"中间件连接异常") || isTransientNetworkError(error))
+        return networkErrorMessage(error, strings);
+    return std::nullopt;
 }
 
 UiText failureMessage(std::exception_ptr error, QString message) {
@@ -151,7 +160,7 @@ UiText failureMessage(std::exception_ptr error, QString message) {
             return UiText(u"无法写入磁盘。请释放磁盘空间后重试",
                           u"Nothing can be written to the disk. Free some space, then try again.")
                 .in(strings);
-        return translatedNetworkError(strings, error).value_or(message);
+        return translatedNetworkError(strings, error, message).value_or(message);
     };
 }
 

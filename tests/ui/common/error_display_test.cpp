@@ -257,6 +257,12 @@ TEST_F(ErrorDisplayTest, ScreensShowFailuresWithTheMessageOfTheirChoice) {
     const auto wrongTime =
         std::make_exception_ptr(EncryptedHttpException(1003, QStringLiteral("请求时间戳无效")));
     EXPECT_TRUE(failureText(&page, wrongTime, u"login").startsWith(QStringLiteral("The clock of this ")));
+    for (const auto& [chinese, english] : {std::pair{u"中间件连接异常：服务拒绝访问", u"Network error"},
+                                           {u"证书验证失败 — 已尝试", u"The service's certificate"},
+                                           {u"请求结果尚未确认", u"The service has not confirmed"}}) {
+        const auto told = std::make_exception_ptr(Error(QString::fromUtf16(chinese)));
+        EXPECT_TRUE(failureText(&page, told, u"login").startsWith(QStringView(english)));
+    }
     const auto coreMissing = std::make_exception_ptr(
         ProviderV3ContractIncompatibility(QStringLiteral("provider_v3_response_validator_unavailable")));
     EXPECT_TRUE(failureText(&page, coreMissing, u"device-list").startsWith(QStringLiteral("The bundled ")));

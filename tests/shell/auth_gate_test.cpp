@@ -148,6 +148,19 @@ TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
     EXPECT_FALSE(hasSession());
 }
 
+TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
+    start();
+    signIn();
+    // What a client leaves that ends meanwhile.
+    EXPECT_TRUE(await(client->services.preferences.write(QStringLiteral("sign_out_began"), true)));
+    start();
+    EXPECT_EQ(screen(), Screen::signIn);
+    EXPECT_FALSE(hasSession());
+    signIn();
+    start();
+    EXPECT_EQ(screen(), Screen::shell);
+}
+
 TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     start();
     const QString link =

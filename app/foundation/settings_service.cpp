@@ -34,7 +34,7 @@ const QString accountMarkKey = QStringLiteral("settings_account_mark"); // whose
 // Each colour had an entry of its own once.
 const struct {
     QString key;
-    QString UserThemeColors::* color;
+    QString UserThemeColors::*color;
 } oldThemeColors[] = {
     {QStringLiteral("settings_user_primary_color"), &UserThemeColors::primary},
     {QStringLiteral("settings_user_light_background_color"), &UserThemeColors::lightBackground},
@@ -293,6 +293,12 @@ Task<bool> SettingsService::write(std::vector<Entry> entries) {
     co_return areWritten;
 }
 
+Task<> SettingsService::finishWriting() {
+    while (m_runningWrites > 0)
+        co_await m_store.flush();
+    co_await writeRest();
+}
+
 Task<> SettingsService::writeRest() {
     // Whoever still writes comes here afterwards; an older value must not follow his.
     if (m_isLoaded && m_runningWrites == 0 && !m_unsaved.empty()) {
@@ -347,7 +353,7 @@ Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
     co_return true;
 }
 
-Task<bool> SettingsService::setFlag(bool Settings::* flag, QString key, bool isOn, QString name) {
+Task<bool> SettingsService::setFlag(bool Settings::*flag, QString key, bool isOn, QString name) {
     return changeNow(
         [flag, key, isOn](Settings& settings) {
             settings.*flag = isOn;
@@ -443,8 +449,11 @@ Task<bool> SettingsService::setCustomDnsServers(QStringList servers) {
 }
 
 Task<bool> SettingsService::toggleFavoriteNode(QString nodeKey) {
-    return changeNow([nodeKey](Settings& settings) {
-        if (!settings.favoriteNodes.removeOne(nodeKey))
+    return changeNow([nodeKey, isWanted = std::optional<bool>()](Settings& settings) mutable {
+        if (!isWanted)
+            isWanted = !settings.favoriteNodes.contains(nodeKey);
+        settings.favoriteNodes.removeOne(nodeKey);
+        if (*isWanted)
             settings.favoriteNodes += nodeKey;
         return Entry{favoriteNodesKey, settings.favoriteNodes};
     });
@@ -464,15 +473,18 @@ SettingsService::changeConnectionHistory(std::function<void(QList<ConnectionHist
 
 Task<bool> SettingsService::addConnectionHistory(ConnectionHistoryRecord record) {
     return changeConnectionHistory([record](QList<ConnectionHistoryRecord>& history) {
+        history.removeOne(record);
         history.prepend(record);
         history.resize(std::min(history.size(), historySize));
     });
 }
 
 Task<bool> SettingsService::removeConnectionHistory(qsizetype index) {
-    return changeConnectionHistory([index](QList<ConnectionHistoryRecord>& history) {
-        if (index >= 0 && index < history.size())
-            history.removeAt(index);
+    // The user means the one that he sees there now.
+    const QList<ConnectionHistoryRecord> chosen = current().connectionHistory.mid(index, 1);
+    return changeConnectionHistory([chosen](QList<ConnectionHistoryRecord>& history) {
+        if (!chosen.isEmpty())
+            history.removeOne(chosen.first());
     });
 }
 

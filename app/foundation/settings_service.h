@@ -59,7 +59,7 @@ public:
     //   m_watch = settings.observe(&Settings::killSwitch, [this](bool isOn) { … });
     [[nodiscard]] Subscription observe(std::function<void(const Settings&)> observer);
     template <class T>
-    [[nodiscard]] Subscription observe(T Settings::* setting,
+    [[nodiscard]] Subscription observe(T Settings::*setting,
                                        std::type_identity_t<std::function<void(const T&)>> observer) {
         return observe([setting, observer = std::move(observer),
                         last = current().*setting](const Settings& settings) mutable {
@@ -72,8 +72,8 @@ public:
 
     // Whether the disk refused a change that it does not have yet.
     const Notifier<bool>& hasUnsaved() const { return m_hasUnsaved; }
-    // Tries these changes again, for a client that ends.
-    Task<> writeRest();
+    // For a client that ends: waits for the changes that are being written, and tries the refused ones again.
+    Task<> finishWriting();
 
     // Every change answers whether the disk has it.
 
@@ -110,7 +110,8 @@ private:
         QString key;
         std::optional<Json> value; // none removes the entry
     };
-    // Alters the settings and gives what to store; none when there is nothing to do.
+    // Alters the settings and gives what to store; none when there is nothing to do. May be asked once more
+    // for settings that are read again, and then finds its own change there or not.
     using Change = std::function<std::optional<Entry>(Settings&)>;
 
     bool isUnsaved(const QString& key) const;
@@ -125,10 +126,11 @@ private:
     std::invoke_result_t<Read, PreferencesStore&, const QString&> read(Read read, const QString& key);
 
     Task<bool> write(std::vector<Entry> entries);
+    Task<> writeRest();
     Task<bool> changeNow(Change change, LogLine log = {}, QString line = {});
     Task<bool> changeWhenStored(std::vector<Entry> entries, std::function<void(Settings&)> change,
                                 QString line = {});
-    Task<bool> setFlag(bool Settings::* flag, QString key, bool isOn, QString name);
+    Task<bool> setFlag(bool Settings::*flag, QString key, bool isOn, QString name);
     Task<bool> changeConnectionHistory(std::function<void(QList<ConnectionHistoryRecord>&)> change);
 
     PreferencesStore& m_store;

@@ -258,6 +258,8 @@ Task<bool> AuthGate::logout() {
     show(Screen::checking);
     // Else the session would stay there, and open for whoever starts the client next.
     if (!isLeaving() && !co_await m_services.preferences.takesChanges()) {
+        if (isLeaving() || !m_isAuthenticated)
+            co_return false; // the service has ended the session meanwhile
         show(Screen::shell);
         logoutFailed.emit({std::make_exception_ptr(StateError(QStringLiteral("the disk takes no changes"))),
                            {u"退出登录失败：无法写入磁盘。请释放磁盘空间后重试",

@@ -66,10 +66,14 @@ LiveTraffic::LiveTraffic(Clock& clock, std::function<TrafficRates()> queryTraffi
 void LiveTraffic::start(std::optional<std::chrono::system_clock::time_point> connectedSince) {
     m_last = {};
     m_sampledAt = m_clock.steady();
-    m_timer = m_clock.every(std::chrono::seconds(1), [this, connectedSince] {
-        if (connectedSince)
-            m_last.secondsConnected = std::max<std::int64_t>(
-                0, std::chrono::floor<std::chrono::seconds>(m_clock.now() - *connectedSince).count());
+    // From here on the steady clock counts: the user or the network may correct the other one.
+    std::optional<std::chrono::nanoseconds> connectedAt;
+    if (connectedSince)
+        connectedAt = m_sampledAt - std::max(m_clock.now() - *connectedSince, {});
+    m_timer = m_clock.every(std::chrono::seconds(1), [this, connectedAt] {
+        if (connectedAt)
+            m_last.secondsConnected =
+                std::chrono::floor<std::chrono::seconds>(m_clock.steady() - *connectedAt).count();
         m_last.rates = m_queryTrafficRates();
         // A computer that sleeps or is busy samples late.
         const auto now = m_clock.steady();

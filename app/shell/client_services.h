@@ -477,6 +477,8 @@ struct ClientServices {
     // Forgets what was kept of the account's nodes and rules.
     Task<> clearAccountCaches();
     Task<> refreshAirportConfig();
+    // Beside the client's window, unless the user does not want that.
+    Task<> notifyDesktop(UiText title, UiText text);
     // Before the system ends the session, in the few seconds that it grants.
     Task<> leaveSystem();
 
@@ -488,7 +490,6 @@ private:
     Task<bool> probeTunRules();
     Task<> ensureRulesReady();
     Task<bool> isWindowVisible();
-    Task<> notifyDesktop(UiText title, UiText text);
     Task<> reportWrongCertificate(Json details);
     Task<> sendCrashReports();
     QStringList serviceOrigins() const;

@@ -37,8 +37,12 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     };
     showInTray(services.connection.shown());
     m_changes.push_back(services.connection.observe(showInTray));
-    m_changes.push_back(work.notices.listen(
-        [this](const ShellNotice& notice) { showAppSnackBar(this, notice.text, notice.kind); }));
+    m_changes.push_back(work.notices.listen([this](const ShellNotice& notice) {
+        showAppSnackBar(this, notice.text, notice.kind);
+        // He may go on without a connection and not know it.
+        if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)
+            m_services.notifyDesktop(m_services.branding.displayName(), notice.text).detach();
+    }));
     m_changes.push_back(services.settings.hasUnsaved().observe([this](bool hasUnsaved) {
         if (hasUnsaved)
             showAppSnackBar(this,

@@ -241,6 +241,7 @@ TEST(LiveTraffic, AddsUpWhatItSamples) {
     const Subscription subscription =
         live.samples().listen([&](const LiveTrafficSample& sample) { last = sample; });
     live.start(clock.now() - 10s);
+    clock.setNow(clock.now() + 24h);
     clock.advance(3s);
     live.stop();
     clock.advance(3s);

@@ -54,9 +54,11 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     service.control({{"event", "change_account"},
                      {"email", "first@example.com"},
                      {"set", {{"subscription_expired", true}}}});
+    client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
     client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
     passTimeUntil([this] { return !client->services.coreService.state().isRunning; });
     EXPECT_EQ(client->services.refusedAccess, SubscriptionAccessReason::expired);
+    passTimeUntil([this] { return !client->fakes.localNotifications.titles.isEmpty(); });
     EXPECT_TRUE(gate().isSignedIn());
 }
 

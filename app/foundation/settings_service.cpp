@@ -34,7 +34,7 @@ const QString accountMarkKey = QStringLiteral("settings_account_mark"); // whose
 // Each colour had an entry of its own once.
 const struct {
     QString key;
-    QString UserThemeColors::*color;
+    QString UserThemeColors::* color;
 } oldThemeColors[] = {
     {QStringLiteral("settings_user_primary_color"), &UserThemeColors::primary},
     {QStringLiteral("settings_user_light_background_color"), &UserThemeColors::lightBackground},
@@ -353,7 +353,7 @@ Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
     co_return true;
 }
 
-Task<bool> SettingsService::setFlag(bool Settings::*flag, QString key, bool isOn, QString name) {
+Task<bool> SettingsService::setFlag(bool Settings::* flag, QString key, bool isOn, QString name) {
     return changeNow(
         [flag, key, isOn](Settings& settings) {
             settings.*flag = isOn;

@@ -59,7 +59,7 @@ public:
     //   m_watch = settings.observe(&Settings::killSwitch, [this](bool isOn) { … });
     [[nodiscard]] Subscription observe(std::function<void(const Settings&)> observer);
     template <class T>
-    [[nodiscard]] Subscription observe(T Settings::*setting,
+    [[nodiscard]] Subscription observe(T Settings::* setting,
                                        std::type_identity_t<std::function<void(const T&)>> observer) {
         return observe([setting, observer = std::move(observer),
                         last = current().*setting](const Settings& settings) mutable {
@@ -130,7 +130,7 @@ private:
     Task<bool> changeNow(Change change, LogLine log = {}, QString line = {});
     Task<bool> changeWhenStored(std::vector<Entry> entries, std::function<void(Settings&)> change,
                                 QString line = {});
-    Task<bool> setFlag(bool Settings::*flag, QString key, bool isOn, QString name);
+    Task<bool> setFlag(bool Settings::* flag, QString key, bool isOn, QString name);
     Task<bool> changeConnectionHistory(std::function<void(QList<ConnectionHistoryRecord>&)> change);
 
     PreferencesStore& m_store;

@@ -153,10 +153,6 @@ Task<> PreferencesStore::load() {
 Task<bool> PreferencesStore::change(Change change) {
     apply(change, m_values);
     m_waiting.push_back(std::move(change));
-    return writeSoon();
-}
-
-Task<bool> PreferencesStore::writeSoon() {
     if (!m_nextWrite)
         m_nextWrite = m_disk.add([this] { return writeWaiting(); });
     return *m_nextWrite;

@@ -46,8 +46,6 @@ public:
     // undone, and the reason logged. Opens the store when nobody has, and never replaces a damaged file.
     Task<bool> write(QString key, Json value);
     Task<bool> remove(QString key);
-    // Writes all values once more, to learn whether the disk would have a change now.
-    Task<bool> takesChanges() { return writeSoon(); }
     // Ends when no change asked for until now is still to be written.
     Task<> flush();
 
@@ -65,7 +63,6 @@ private:
     Task<> openFile();
     Task<> load();
     Task<bool> change(Change change);
-    Task<bool> writeSoon();
     Task<bool> writeWaiting();
     void applyWaiting();
 

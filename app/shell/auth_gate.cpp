@@ -11,6 +11,8 @@ using namespace std::chrono_literals;
 // No step of the check holds the user up for longer.
 static constexpr auto longestStep = 20s;
 
+static const QString signOutBegan = QStringLiteral("sign_out_began");
+
 AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> prerequisites)
     : m_services(services)
     , m_reports(reports)
@@ -70,6 +72,11 @@ ScopedTask AuthGate::check(std::uint64_t run) {
         co_return;
     log(QStringLiteral("Security initialized successfully"));
     mark("security.initialize.success");
+    // Who cannot be signed out now stays in, and is checked like everybody.
+    if (m_services.preferences.contains(signOutBegan) && co_await signOut()) {
+        m_services.trace.complete(QStringLiteral("startup.unauthenticated"));
+        co_return;
+    }
 
     const auto found = std::make_shared<StartupAuthResult>();
     const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
@@ -240,6 +247,7 @@ Task<> AuthGate::completeLogin() {
     }
     stopBackgroundWork();
     m_services.breadcrumbs.userAction(QStringLiteral("login_success"));
+    co_await m_services.preferences.remove(signOutBegan);
     try {
         co_await m_services.clearAccountCaches(); // of the account before
     } catch (const std::exception&) {
@@ -255,9 +263,12 @@ Task<> AuthGate::completeLogin() {
 }
 
 Task<bool> AuthGate::logout() {
+    if (isLeaving())
+        co_return false;
     show(Screen::checking);
-    // Else the session would stay there, and open for whoever starts the client next.
-    if (!isLeaving() && !co_await m_services.preferences.takesChanges()) {
+    // Whoever starts the client next must not find the account open: not on a disk that takes nothing, and
+    // not when the client ends before all is done.
+    if (!co_await m_services.preferences.write(signOutBegan, true)) {
         if (isLeaving() || !m_isAuthenticated)
             co_return false; // the service has ended the session meanwhile
         show(Screen::shell);
@@ -267,7 +278,13 @@ Task<bool> AuthGate::logout() {
                             u"then try again."}});
         co_return false;
     }
-    co_return co_await leave([this] { return m_boundary.signOut(); });
+    co_return co_await signOut();
+}
+
+Task<bool> AuthGate::signOut() {
+    const bool isOut = co_await leave([this] { return m_boundary.signOut(); });
+    co_await m_services.preferences.remove(signOutBegan);
+    co_return isOut;
 }
 
 Task<bool> AuthGate::leaveEndedSession() {

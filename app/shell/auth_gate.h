@@ -75,6 +75,7 @@ private:
     };
 
     ScopedTask check(std::uint64_t run);
+    Task<bool> signOut();
     ScopedTaskOf<bool> passes(std::uint64_t run, Task<Result> step, bool isRetryableLater);
     ScopedTask followSlowStep(std::uint64_t run, Task<Result> step, bool isRetryable);
     ScopedTask enter(std::uint64_t run, StartupAuthResult result);

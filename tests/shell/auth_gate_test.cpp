@@ -163,6 +163,20 @@ TEST_F(AuthGateTest, ShowsNoAccountAgainThatTheServiceHasEnded) {
     EXPECT_THAT(screens, testing::ElementsAre(Screen::checking, Screen::signIn));
 }
 
+TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
+    start();
+    signIn();
+    // What a client leaves that ends meanwhile.
+    EXPECT_TRUE(await(client->services.preferences.write(QStringLiteral("sign_out_began"), true)));
+    start();
+    EXPECT_EQ(screen(), Screen::signIn);
+    EXPECT_FALSE(hasSession());
+    EXPECT_TRUE(client->services.trace.isComplete()) << "later it reports a start that did not end";
+    signIn();
+    start();
+    EXPECT_EQ(screen(), Screen::shell);
+}
+
 TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     start();
     const QString link =

@@ -77,10 +77,13 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
 }
 
 Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isForced) {
+    m_fetchFailure = {};
     if (m_backoff.isActive()) {
         const QList<ServerNode> nodes = co_await expiredNodes(scope);
+        const Error failure = retryLater(u"Subscription temporarily unavailable");
         if (nodes.isEmpty())
-            throw retryLater(u"Subscription temporarily unavailable");
+            throw Error(failure);
+        m_fetchFailure = std::make_exception_ptr(failure);
         log(QStringLiteral("in backoff window (%1s remaining); serving cached nodes instead of network call")
                 .arg(m_backoff.remainingSeconds()));
         co_return nodes;
@@ -116,6 +119,7 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
     const QList<ServerNode> nodes = co_await expiredNodes(scope);
     if (nodes.isEmpty())
         std::rethrow_exception(failure);
+    m_fetchFailure = failure;
     co_return nodes;
 }
 

@@ -48,6 +48,8 @@ public:
     // Empty when none are cached that are fresh, or expired ones where those will do. Never fails.
     Task<QList<ServerNode>> getCachedNodes(bool allowExpired = false);
 
+    // Why the last fetch had to do with the nodes of an earlier one; null when it had not.
+    const std::exception_ptr& fetchFailure() const { return m_fetchFailure; }
     // Why the last answer had no node in it; none when it had some.
     std::optional<EmptySubscription> emptyAnswer() const { return m_emptyAnswer; }
     // Told of each list that came from the service.
@@ -97,6 +99,7 @@ private:
     Lock m_reading; // of what is cached
     std::optional<Flight> m_flight;
     QString m_version;
+    std::exception_ptr m_fetchFailure;
     std::optional<EmptySubscription> m_emptyAnswer;
     Stream<QList<ServerNode>> m_received;
     Stream<QString> m_versionChanged;

@@ -237,7 +237,13 @@ Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
     const Result result = co_await run(scope, true);
     if (!scope.isCurrent())
         co_return result;
-    const Failure& told = m_failure.message.isEmpty() ? configuration : m_failure;
+    Failure told = m_failure.message.isEmpty() ? configuration : m_failure;
+    if (const std::exception_ptr failure = m_services.fetchFailure();
+        failure && !result.hasFailed && told.message.isEmpty()) {
+        const UserVisibleError visible =
+            m_services.errors.describeUserVisibleError(failure, QStringLiteral("node-refresh"));
+        told = {failureMessage(failure, visible.message), visible.traceId};
+    }
     if (!told.message.isEmpty())
         m_services.notices.emit({SnackBarKind::error, withTraceId(told.message, told.traceId)});
     else if (!result.hasFailed)

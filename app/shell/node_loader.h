@@ -25,6 +25,8 @@ public:
         // The cached nodes, and those of the service.
         std::function<Task<SubscriptionService::Loaded>()> loadCached;
         std::function<Task<QList<ServerNode>>()> fetch;
+        // Why the last fetch gave cached nodes all the same; null when it did not.
+        std::function<std::exception_ptr()> fetchFailure;
         // Fails when the service's configuration cannot be had.
         std::function<Task<>()> refreshAirport;
         std::function<Task<>()> reloadAccount;

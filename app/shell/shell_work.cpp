@@ -24,6 +24,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .log = services.log,
                   .loadCached = [this] { return m_services.subscriptions.fastLoad(); },
                   .fetch = [this] { return m_services.subscriptions.fetchNodes(true); },
+                  .fetchFailure = [this] { return m_services.subscriptions.fetchFailure(); },
                   .refreshAirport = [this] { return refreshAirport(); },
                   .reloadAccount = [this] { return account.load(); },
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },

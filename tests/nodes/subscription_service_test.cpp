@@ -90,6 +90,10 @@ TEST_F(SubscriptionServiceTest, WaitsLongerAfterEachRefusal) {
     clock.advance(300s);
     client->web.answer = [](const auto&) { return HttpResponse{.status = 200, .body = "trojan://p@h:1#C"}; };
     EXPECT_EQ(namesOf(await(client->nodes.fetchNodes())), QStringList(QStringLiteral("C")));
+    EXPECT_FALSE(client->nodes.fetchFailure());
+    client->answered.emplace().fail(std::make_exception_ptr(StateError(QStringLiteral("no answer"))));
+    EXPECT_EQ(namesOf(await(client->nodes.fetchNodes(true))), QStringList(QStringLiteral("C")));
+    EXPECT_TRUE(client->nodes.fetchFailure());
 }
 
 TEST_F(SubscriptionServiceTest, DownloadsAgainWhenWhatTheServerConfirmsIsGone) {

@@ -37,6 +37,7 @@ protected:
     SubscriptionService::Loaded cached;
     std::vector<Completer<Nodes>> requests;
     QString airportFailure;
+    std::exception_ptr fetchFailure;
     int accountLoads = 0;
     int revocations = 0;
     int sessionEnds = 0;
@@ -51,6 +52,7 @@ protected:
                        .log = log,
                        .loadCached = [this] { return loaded(cached); },
                        .fetch = [this] { return requests.emplace_back().task(); },
+                       .fetchFailure = [this] { return fetchFailure; },
                        .refreshAirport = [this] { return refreshAirport(); },
                        .reloadAccount = [this] { return loadAccount(); },
                        .repeatAccountRefresh = [] {},
@@ -142,6 +144,14 @@ TEST_F(NodeLoaderTest, SaysHowARefreshWent) {
         EXPECT_FALSE(nodes.shown().isRefreshing);
     }
     EXPECT_EQ(accountLoads, 3);
+
+    airportFailure = QString();
+    fetchFailure = std::make_exception_ptr(StateError(QStringLiteral("only old nodes")));
+    const auto refresh = loader.refreshAll();
+    settle();
+    answer(requests.size() - 1, {QStringLiteral("A")});
+    await(refresh);
+    EXPECT_THAT(notices.last().toStdString(), HasSubstr("error: only old nodes"));
     EXPECT_THAT(shownNodes(), ElementsAre(u"A")) << "a failure took the nodes away";
 }
 

@@ -129,6 +129,14 @@ wait_for Disconnected
 check is_disconnected
 leave_picture "6 disconnected"
 
+wait_for Profile
+xdotool mousemove "$((x + 211))" "$y" click 1 # its icon has no words
+wait_for History
+wait_for Singapore
+leave_picture "7 history"
+click Connect
+wait_for Disconnected
+
 # Windows shuts down while connected: the user's settings come back, and the next start still knows him.
 click Connect
 wait_for Connected
@@ -137,7 +145,7 @@ wine wineboot --end-session </dev/null >/dev/null 2>&1 9>&-
 check is_disconnected
 start
 wait_for Disconnected
-leave_picture "7 still signed in"
+leave_picture "8 still signed in"
 
 # He quits while connected, from the tray, which Wine shows in the upper left corner. Its menu closes again when
 # Wine activates the window of the tray too late.

@@ -293,6 +293,12 @@ Task<bool> SettingsService::write(std::vector<Entry> entries) {
     co_return areWritten;
 }
 
+Task<> SettingsService::finishWriting() {
+    while (m_runningWrites > 0)
+        co_await m_store.flush();
+    co_await writeRest();
+}
+
 Task<> SettingsService::writeRest() {
     // Whoever still writes comes here afterwards; an older value must not follow his.
     if (m_isLoaded && m_runningWrites == 0 && !m_unsaved.empty()) {
@@ -443,8 +449,11 @@ Task<bool> SettingsService::setCustomDnsServers(QStringList servers) {
 }
 
 Task<bool> SettingsService::toggleFavoriteNode(QString nodeKey) {
-    return changeNow([nodeKey](Settings& settings) {
-        if (!settings.favoriteNodes.removeOne(nodeKey))
+    return changeNow([nodeKey, isWanted = std::optional<bool>()](Settings& settings) mutable {
+        if (!isWanted)
+            isWanted = !settings.favoriteNodes.contains(nodeKey);
+        settings.favoriteNodes.removeOne(nodeKey);
+        if (*isWanted)
             settings.favoriteNodes += nodeKey;
         return Entry{favoriteNodesKey, settings.favoriteNodes};
     });
@@ -464,15 +473,18 @@ SettingsService::changeConnectionHistory(std::function<void(QList<ConnectionHist
 
 Task<bool> SettingsService::addConnectionHistory(ConnectionHistoryRecord record) {
     return changeConnectionHistory([record](QList<ConnectionHistoryRecord>& history) {
+        history.removeOne(record);
         history.prepend(record);
         history.resize(std::min(history.size(), historySize));
     });
 }
 
 Task<bool> SettingsService::removeConnectionHistory(qsizetype index) {
-    return changeConnectionHistory([index](QList<ConnectionHistoryRecord>& history) {
-        if (index >= 0 && index < history.size())
-            history.removeAt(index);
+    // The user means the one that he sees there now.
+    const QList<ConnectionHistoryRecord> chosen = current().connectionHistory.mid(index, 1);
+    return changeConnectionHistory([chosen](QList<ConnectionHistoryRecord>& history) {
+        if (!chosen.isEmpty())
+            history.removeOne(chosen.first());
     });
 }
 

@@ -72,8 +72,8 @@ public:
 
     // Whether the disk refused a change that it does not have yet.
     const Notifier<bool>& hasUnsaved() const { return m_hasUnsaved; }
-    // Tries these changes again, for a client that ends.
-    Task<> writeRest();
+    // For a client that ends: waits for the changes that are being written, and tries the refused ones again.
+    Task<> finishWriting();
 
     // Every change answers whether the disk has it.
 
@@ -110,7 +110,8 @@ private:
         QString key;
         std::optional<Json> value; // none removes the entry
     };
-    // Alters the settings and gives what to store; none when there is nothing to do.
+    // Alters the settings and gives what to store; none when there is nothing to do. May be asked once more
+    // for settings that are read again, and then finds its own change there or not.
     using Change = std::function<std::optional<Entry>(Settings&)>;
 
     bool isUnsaved(const QString& key) const;
@@ -125,6 +126,7 @@ private:
     std::invoke_result_t<Read, PreferencesStore&, const QString&> read(Read read, const QString& key);
 
     Task<bool> write(std::vector<Entry> entries);
+    Task<> writeRest();
     Task<bool> changeNow(Change change, LogLine log = {}, QString line = {});
     Task<bool> changeWhenStored(std::vector<Entry> entries, std::function<void(Settings&)> change,
                                 QString line = {});

@@ -72,8 +72,9 @@ ScopedTask AuthGate::check(std::uint64_t run) {
         co_return;
     log(QStringLiteral("Security initialized successfully"));
     mark("security.initialize.success");
-    if (m_services.preferences.contains(signOutBegan)) {
-        co_await signOut();
+    // Who cannot be signed out now stays in, and is checked like everybody.
+    if (m_services.preferences.contains(signOutBegan) && co_await signOut()) {
+        m_services.trace.complete(QStringLiteral("startup.unauthenticated"));
         co_return;
     }
 
@@ -268,6 +269,8 @@ Task<bool> AuthGate::logout() {
     // Whoever starts the client next must not find the account open: not on a disk that takes nothing, and
     // not when the client ends before all is done.
     if (!co_await m_services.preferences.write(signOutBegan, true)) {
+        if (isLeaving() || !m_isAuthenticated)
+            co_return false; // the service has ended the session meanwhile
         show(Screen::shell);
         logoutFailed.emit({std::make_exception_ptr(StateError(QStringLiteral("the disk takes no changes"))),
                            {u"退出登录失败：无法写入磁盘。请释放磁盘空间后重试",

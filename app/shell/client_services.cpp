@@ -41,7 +41,7 @@ Task<> ClientServices::finishWriting() {
 }
 
 Task<> ClientServices::saveAll() {
-    co_await settings.writeRest();
+    co_await settings.finishWriting();
     co_await preferences.flush();
 }
 

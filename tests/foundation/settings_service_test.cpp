@@ -8,6 +8,7 @@
 
 #include <QDir>
 #include <QTemporaryDir>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -184,6 +185,35 @@ TEST_F(SettingsServiceTest, NeverSaysSavedWhenItIsNot) {
     restart();
     EXPECT_EQ(settings->current().routeMode, RouteMode::global);
     EXPECT_EQ(settings->current().favoriteNodes, QStringList(QStringLiteral("node")));
+}
+
+TEST_F(SettingsServiceTest, StoresWhatWasRefusedBeforeTheClientEnds) {
+    startWith("{}");
+    breakDisk();
+    EXPECT_FALSE(await(settings->setKillSwitch(true)));
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, "{}");
+    await(store->reload());
+    settings->setAutoConnect(true).detach(); // is being written at the end
+    await(settings->finishWriting());
+    EXPECT_THAT(readFile(path).toStdString(),
+                testing::AllOf(testing::HasSubstr("kill_switch"), testing::HasSubstr("auto_connect")));
+}
+
+// A file that is read again may have the change that seemed to fail.
+TEST_F(SettingsServiceTest, MakesNoChangeTwice) {
+    startWith("{}");
+    breakDisk();
+    EXPECT_FALSE(await(settings->toggleFavoriteNode(QStringLiteral("a"))));
+    EXPECT_FALSE(await(
+        settings->addConnectionHistory({.date = utcDateTime(clock.now()), .node = QStringLiteral("a")})));
+    const Settings changed = settings->current();
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, R"({"settings_favorite_nodes":["a"],
+                               "settings_connection_history_v1":"[{\"node\":\"a\"}]"})");
+    EXPECT_TRUE(await(settings->setAutoConnect(true)));
+    EXPECT_EQ(settings->current().favoriteNodes, changed.favoriteNodes);
+    EXPECT_EQ(settings->current().connectionHistory.size(), 1);
 }
 
 TEST_F(SettingsServiceTest, RefusesInvalidValues) {

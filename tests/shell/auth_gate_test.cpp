@@ -148,6 +148,21 @@ TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
     EXPECT_FALSE(hasSession());
 }
 
+TEST_F(AuthGateTest, ShowsNoAccountAgainThatTheServiceHasEnded) {
+    start();
+    signIn();
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("shared_preferences.json"))));
+    const Completer<bool> down;
+    down.complete(true);
+    client->services.disconnect = [down] { return down.task(); };
+    QList<Screen> screens;
+    const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
+    const Task<bool> leaving = gate().logout();
+    EXPECT_TRUE(await(gate().leaveEndedSession()));
+    EXPECT_FALSE(await(leaving));
+    EXPECT_THAT(screens, testing::ElementsAre(Screen::checking, Screen::signIn));
+}
+
 TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
     start();
     signIn();
@@ -156,6 +171,7 @@ TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
     start();
     EXPECT_EQ(screen(), Screen::signIn);
     EXPECT_FALSE(hasSession());
+    EXPECT_TRUE(client->services.trace.isComplete()) << "later it reports a start that did not end";
     signIn();
     start();
     EXPECT_EQ(screen(), Screen::shell);

@@ -62,4 +62,18 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     EXPECT_TRUE(gate().isSignedIn());
 }
 
+TEST_F(RootShellTest, ShowsNoNodesOfAFormerAirport) {
+    signIn();
+    const ShownNodes& nodes = client->services.nodes.shown();
+    ASSERT_TRUE(nodes.nodes);
+    client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2")); // loads them again
+    runUntil([this] { return client->services.connections.isLending(); });
+    AirportConfig& airport = client->services.airport;
+    airport.setCurrentAirportId(QStringLiteral("AIRPORT_2"));
+    airport.setConfig(AirportProfile(*airport.current()));
+    EXPECT_FALSE(nodes.nodes);
+    client->finishRequests();
+    EXPECT_TRUE(nodes.nodes.value_or(QList<ServerNode>()).isEmpty());
+}
+
 } // namespace vossik

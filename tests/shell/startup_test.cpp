@@ -102,4 +102,14 @@ TEST_F(StartupTest, GoesOnPastAFailedStage) {
     EXPECT_TRUE(client->hasPrinted("startup.report | startup_settings_init_failure"));
 }
 
+TEST_F(StartupTest, StopsWhereNothingIsPrepared) {
+    makeClient().breaksAt = QStringLiteral("startup.prerequisites.data_ready");
+    client->start();
+    runUntil([this] { return client->hasPrinted("startup_post_frame_prerequisite_failure"); });
+    EXPECT_EQ(settledScreen(), AuthGate::Screen::issue);
+    clock.advance(10s);
+    EXPECT_FALSE(client->hasPrinted("user_subscription.init"));
+    EXPECT_FALSE(client->hasPrinted("desktop_window.init"));
+}
+
 } // namespace vossik

@@ -72,7 +72,7 @@ struct WholeClient {
                .serviceAddresses = {QString::fromStdString(service.origin())},
                .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
                .windowsSettings = &windowsSettings},
-              fakes.plugins(), clock, random, [this](const QString& line) { printed += line; }) {}
+              fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
     ~WholeClient() {
         if (isLastOfProcess)
             return;
@@ -95,6 +95,11 @@ struct WholeClient {
             runUntil([this] { return !services.connections.isLending(); });
     }
 
+    void print(const QString& line) {
+        printed += line;
+        if (!breaksAt.isEmpty() && line.contains(breaksAt))
+            throw StateError(QStringLiteral("nobody expects this"));
+    }
     bool hasPrinted(const char* part) const { return !printed.filter(QString::fromUtf8(part)).isEmpty(); }
     // The stages of the start in their order, without their times.
     QStringList stages() const {
@@ -115,6 +120,7 @@ struct WholeClient {
 
     ClientClock& clock;
     QStringList printed;
+    QString breaksAt; // a line that cannot be printed, for a failure that nothing foresees
     FakeWindowsSettings windowsSettings;
     FakePlugins fakes;
     SecureRandom random;

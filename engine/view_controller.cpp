@@ -1,10 +1,12 @@
 #include "engine/view_controller.h"
 
+#include "base/async/worker.h"
 #include "engine/application.h"
 #include "engine/engine.h"
 #include "engine/view.h"
 #include <QApplication>
 #include <QDebug>
+#include <QFontDatabase>
 #include <QLibrary>
 #include <QThread>
 #include <QWidget>
@@ -71,6 +73,8 @@ ViewController::ViewController(int width, int height, const EngineProject& proje
         qCritical() << "The application library cannot be used:" << library.errorString();
         return;
     }
+    // The first text needs the list of the system's fonts. It takes long, and is there by then.
+    onWorker([] { QFontDatabase::families(); }).detach();
     m->view = std::make_unique<View>(width, height);
     m->engine = std::make_unique<Engine>(*m->view, project);
 

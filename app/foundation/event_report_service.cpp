@@ -34,9 +34,7 @@ auto find(Records& records, const QString& eventId) {
 EventReportService::EventReportService(Services services)
     : m_services(std::move(services))
     , m_sender(m_services.service)
-    , m_flushTimer(m_services.clock.every(5min, [this] { flushEvents().detach(); })) {
-    resetDrainTimer();
-}
+    , m_flushTimer(m_services.clock.every(5min, [this] { flushEvents().detach(); })) {}
 
 ClientEvent EventReportService::makeEvent(ClientEventType type, Json data) const {
     return {.id = makeIdentifier(u"event", m_services.random),

@@ -53,6 +53,7 @@ public:
     Task<> enqueueOperationalEvent(Json record, bool isSentNow = true);
     // Sends up to fifty events, unless that is under way.
     Task<> drainOperationalEvents();
+    // Drains again soon, and from then on from time to time.
     void resetDrainTimer();
 
     // For an account that is about to end: sends what waits, for so long at most. Gives the connection

@@ -1,6 +1,6 @@
-// OpenSSL's own function for this copies three hashes on the heap in each of its rounds. Every start waits
-// for this key, and with the plain structures it is there in a third of the time. They are deprecated, not
-// wrong.
+// OpenSSL's own function for this copies three hashes on the heap in each of its rounds. The window of every
+// start waits for this key, and with the plain structures it is there in half the time. They are deprecated,
+// not wrong.
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include "base/async/worker.h"
 #include "foundation/crypto.h"

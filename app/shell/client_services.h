@@ -90,7 +90,8 @@ struct ClientServices {
     PreferencesRecovery preferencesRecovery{preferences, place.supportFolder, clock, print};
     SettingsService settings{preferences, clock, log, print};
 
-    const std::function<Task<MachineFacts>()> readMachine = [this] { return readMachineFacts(clock, log); };
+    const Task<MachineFacts> machine = readMachineFacts(clock, log); // at once: the first key waits for it
+    const std::function<Task<MachineFacts>()> readMachine = [this] { return machine; };
     SecureStorageService secureStorage{preferences, random, readMachine, log, journal};
     StoredKey journalKey{secureStorage, random, storedNames::errorJournalKey};
     ErrorJournal errorJournal{clock, random, journalKey, place.logFolder};

@@ -118,8 +118,14 @@ void Startup::buildScreens() {
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));
         mark(QStringLiteral("auth_gate.splash.remove"), QStringLiteral("first_frame"));
-        m_engine.releaseFirstFrame();
+        releasePicture().detach();
     });
+}
+
+// Drawn in the user's own language and colours, and while a worker derives the key that the window waits for.
+ScopedTask Startup::releasePicture() {
+    co_await m_prerequisiteSteps.settingsRead();
+    m_engine.releaseFirstFrame();
 }
 
 QWidget* Startup::makeSignInScreen() {

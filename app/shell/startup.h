@@ -35,6 +35,7 @@ private:
     Task<> prepareHttp();
     Task<> finishWriting();
     void buildScreens();
+    ScopedTask releasePicture();
     QWidget* makeSignInScreen();
     QWidget* makeShell();
     // Where the page has no title bar of its own.

@@ -8,6 +8,7 @@ Task<> StartupPrerequisites::run() {
     std::exception_ptr failure;
     try {
         co_await prepareData();
+        m_services.events.resetDrainTimer();
         m_services.events.drainOperationalEvents().detach();
         mark("startup.prerequisites.ready");
         co_return;
@@ -32,6 +33,7 @@ Task<> StartupPrerequisites::prepareData() {
             mark("settings.init.ready");
         },
         "startup_settings_init_failure", "SettingsService.init failed");
+    m_settingsRead.complete();
     co_await runStage(
         QStringLiteral("secure-storage"), [this] { return prepareSecureStorage(); },
         "startup_secure_storage_init_failure", "SecureStorageService.initializeKeyState failed");
@@ -109,6 +111,7 @@ Task<> StartupPrerequisites::restoreSystemRoute() {
 
 Task<> StartupPrerequisites::recoverTunnel(Task<> prerequisites) {
     co_await prerequisites;
+    co_await nextTurn(); // the window comes first
     co_await runStage(
         QStringLiteral("tunnel-recovery"), [this] { return m_services.coreService.recoverDesktopNetwork(); },
         "startup_system_route_stale_sweep_failure", "Recovery of the former tunnel failed");

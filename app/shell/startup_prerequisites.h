@@ -15,6 +15,8 @@ public:
 
     // Runs once. Fails only for what no stage foresees.
     Task<> run();
+    // Ends when the user's settings are read, or cannot be.
+    Task<> settingsRead() const { return m_settingsRead.task(); }
     // Loads the core and ends what is left of a former tunnel, once `prerequisites` has ended, with whose
     // failure it fails. Nothing may connect before, but the window need not wait for it.
     Task<> recoverTunnel(Task<> prerequisites);
@@ -31,6 +33,7 @@ private:
 
     ClientServices& m_services;
     StartupReports& m_reports;
+    Completer<> m_settingsRead;
 };
 
 } // namespace vossik

@@ -1,5 +1,5 @@
 // How long the client takes from the start of its process until its window is on the screen, beside an empty
-// window of the toolkit. The aim is 1.5 times as long.
+// window of the toolkit. The aim is 1.5 times as long, on a real display: set QT_QPA_PLATFORM=xcb.
 #include <QCoreApplication>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -11,6 +11,10 @@ static void startUntil(benchmark::State& state, const QString& program, const QS
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QStringLiteral("HOME"), home.path());
     environment.remove(QStringLiteral("XDG_DATA_HOME"));
+    // Every desktop has a session bus. Without one, the tray would look for a program that starts it.
+    const QString bus = QStringLiteral("DBUS_SESSION_BUS_ADDRESS");
+    if (!environment.contains(bus))
+        environment.insert(bus, QStringLiteral("unix:path=/nowhere"));
     for (auto _ : state) {
         QProcess process;
         process.setProcessEnvironment(environment);

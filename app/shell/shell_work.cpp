@@ -91,11 +91,10 @@ void ShellWork::open() {
         const auto refusal = refusalOf(change.access);
         nodeLoader.noteRefusal(refusal); // a connect that it ends can tell why
         // Of a plan without access the nodes tell.
-        if (change.access != AccessState::active && !refusal)
+        if (change.access != AccessState::active && change.access != AccessState::unknown && !refusal)
             notices.emit({SnackBarKind::warning,
-                          {u"您的账户目前无法使用，连接已断开。请联系客服",
-                           u"Your account may not be used at present, so you are disconnected. Contact "
-                           u"support."}});
+                          {u"您的账户目前无法使用，请联系客服",
+                           u"Your account may not be used at present. Contact support."}});
         account.refresh().detach();
     }));
     m_changes.push_back(

@@ -37,7 +37,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                .fetchSubscription = [this] { return fetchSubscription(); },
                .fetchPlans =
                    [this] { return m_services.api.request(QStringLiteral("plan.list"), Json::object()); },
-               .reloadNodes = [this]() -> Task<> { co_await nodeLoader.reload(); }})
+               .reloadNodes = [this] { return reloadNodes(); }})
     , actions({.session = services.sessionGeneration,
                .airport = services.airport,
                .epoch = services.connectionEpoch,
@@ -165,6 +165,10 @@ Task<SubscriptionSummary> ShellWork::fetchSubscription() {
 Task<> ShellWork::refreshAirport() {
     if (const AirportService::Outcome failure = co_await m_services.airportService.reload())
         throw EncryptedHttpException(0, QStringLiteral("获取服务配置失败，请稍后重试"));
+}
+
+Task<> ShellWork::reloadNodes() {
+    co_await nodeLoader.reload();
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {

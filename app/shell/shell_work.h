@@ -47,6 +47,7 @@ private:
     void enterAirport();
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
+    Task<> reloadNodes();
     Task<TeardownResult> revokeAccess();
     void leaveSession();
 

@@ -26,13 +26,8 @@ Task<> StartupPrerequisites::prepareData() {
         QStringLiteral("preferences-recovery"), [this] { return recoverPreferences(); },
         "startup_prefs_recovery_failure", "SharedPreferences corruption recovery failed");
     co_await runStage(
-        QStringLiteral("settings"),
-        [this]() -> Task<> {
-            mark("settings.init.start");
-            co_await m_services.settings.init();
-            mark("settings.init.ready");
-        },
-        "startup_settings_init_failure", "SettingsService.init failed");
+        QStringLiteral("settings"), [this] { return readSettings(); }, "startup_settings_init_failure",
+        "SettingsService.init failed");
     m_settingsRead.complete();
     co_await runStage(
         QStringLiteral("secure-storage"), [this] { return prepareSecureStorage(); },
@@ -75,6 +70,12 @@ Task<> StartupPrerequisites::recoverPreferences() {
             "shared_preferences.json was corrupt; quarantined and reset. User loses prior settings. "
             "Quarantined to ") +
             *quarantined);
+}
+
+Task<> StartupPrerequisites::readSettings() {
+    mark("settings.init.start");
+    co_await m_services.settings.init();
+    mark("settings.init.ready");
 }
 
 Task<> StartupPrerequisites::prepareSecureStorage() {

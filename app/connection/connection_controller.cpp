@@ -437,7 +437,7 @@ UiText ConnectionController::connectedText(const ServerNode& node) {
 
 void ConnectionController::showConnecting(const ServerNode& node) {
     m_display.show(ConnectionStatus::connecting, [node = node.name()](const AppLocalizations& strings) {
-        return strings.connectingDots().remove(QStringLiteral("...")) + u' ' + node + QStringLiteral("...");
+        return QStringLiteral("%1 %2...").arg(strings.connectingDots(), node);
     });
 }
 

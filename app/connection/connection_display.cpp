@@ -63,7 +63,8 @@ void ConnectionDisplay::show(ConnectionStatus status, UiText text) {
 void ConnectionDisplay::showDisconnecting() {
     stopMeasuring();
     m_isEndUnasked = false;
-    show(ConnectionStatus::disconnecting, &AppLocalizations::disconnectingLabel);
+    show(ConnectionStatus::disconnecting,
+         [](const AppLocalizations& strings) { return strings.disconnectLabel() + QStringLiteral("..."); });
 }
 
 void ConnectionDisplay::noteFailure(const QString& error, const std::optional<ServerNode>& node) {

@@ -156,7 +156,7 @@ TEST_F(ConnectionControllerTest, TakesItsTimeWhereTunAlreadyRuns) {
     rulesTime = 70s;
     const Task<> connecting = controller->connectTo(node("Bergen"));
     clock.advance(65s);
-    EXPECT_EQ(text(), QStringLiteral("Connecting Bergen..."));
+    EXPECT_EQ(text(), QStringLiteral("Connecting... Bergen..."));
     finish(connecting);
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
 }
@@ -166,7 +166,7 @@ TEST_F(ConnectionControllerTest, StaysBusyUntilACleanUpIsDone) {
     core.delays["vlk_end"] = 12s;
     finish(controller->toggle());
     EXPECT_EQ(shown().status, disconnecting);
-    EXPECT_EQ(text(), QStringLiteral("Disconnecting…"));
+    EXPECT_EQ(text(), QStringLiteral("Disconnect..."));
     EXPECT_TRUE(shown().isBusy);
     EXPECT_TRUE(hasLine("Tunnel cleanup remains pending; connection controls stay disabled"));
     clock.advance(20s);

@@ -1,6 +1,7 @@
 #include "api/api_error_texts.h"
 
 #include "api/bootstrap_client.h"
+#include "base/error_as.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
 
@@ -39,29 +40,7 @@ QString dnsText(const std::optional<FailoverSummary>& summary) {
 }
 
 bool isRefusalOfService(const std::exception_ptr& failure) {
-    try {
-        if (failure)
-            std::rethrow_exception(failure);
-    } catch (const DeviceLimitReached&) {
-        return true;
-    } catch (const DeviceRefused&) {
-        return true;
-    } catch (...) {
-        return false;
-    }
-    return false;
-}
-
-bool isTimeout(const std::exception_ptr& failure) {
-    try {
-        if (failure)
-            std::rethrow_exception(failure);
-    } catch (const TimeoutError&) {
-        return true;
-    } catch (...) {
-        return false;
-    }
-    return false;
+    return errorAs<DeviceLimitReached>(failure) || errorAs<DeviceRefused>(failure);
 }
 
 bool isMiddlewareHostMentioned(const QString& message) {
@@ -85,7 +64,7 @@ QString textFor(const std::exception_ptr& failure, const std::optional<FailoverS
         return QStringLiteral("中间件连接异常：TLS 握手失败，已尝试备用入口");
     if (containsAny(lower, {u"connection reset", u"connectionreset", u"reset by peer"}))
         return QStringLiteral("中间件连接异常：连接被对端重置，已尝试备用入口");
-    if (isTimeout(failure) || containsAny(lower, {u"timed out", u"timeout"}))
+    if (errorAs<TimeoutError>(failure) || containsAny(lower, {u"timed out", u"timeout"}))
         return QStringLiteral("中间件连接异常：连接超时，已尝试备用入口");
     if (containsAny(lower, {u"failed host lookup", u"dns"}))
         return dnsText(summary);

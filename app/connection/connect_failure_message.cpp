@@ -114,11 +114,6 @@ UiText servicePauseMessage(const ServicePause& pause) {
                  u" Update the client core to release this policy.")};
 }
 
-UiText unsavedModeMessage() {
-    return {u"新模式已生效，但保存失败，重启客户端后将恢复为原来的模式。",
-            u"The new mode is in use, but it could not be saved: after a restart the former one is back."};
-}
-
 UiText withTraceId(const UiText& message, const QString& traceId) {
     return [message, traceId](const AppLocalizations& strings) {
         return message.in(strings) + u'\n' + UiText(u"关联ID", u"Trace ID").in(strings) +

@@ -18,9 +18,6 @@ struct ServicePause {
 };
 UiText servicePauseMessage(const ServicePause& pause);
 
-// Of a change that the disk has refused.
-UiText unsavedModeMessage();
-
 // With a last line that holds the trace identifier of the failure.
 UiText withTraceId(const UiText& message, const QString& traceId);
 

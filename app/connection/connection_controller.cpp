@@ -130,8 +130,7 @@ Task<> ConnectionController::restartToApplyProxyPorts() {
 Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
     if (mode == m_around.settings.current().tunnelMode)
         co_return;
-    if (!co_await m_around.settings.setTunnelMode(mode))
-        m_display.notify(Notice::warning, unsavedModeMessage());
+    co_await m_around.settings.setTunnelMode(mode); // holds also when the disk refuses it
     m_around.routeMode.refresh();
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
     if (node && shown().status == ConnectionStatus::connected)

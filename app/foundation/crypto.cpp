@@ -1,5 +1,6 @@
 #include "foundation/crypto.h"
 
+#include "base/async/worker.h"
 #include "base/error.h"
 #include "base/text.h"
 
@@ -254,6 +255,17 @@ bool constantTimeEquals(QByteArrayView a, QByteArrayView b) {
 
 QByteArray deriveSubkey(QByteArrayView masterKey, QStringView label) {
     return CryptoService::hmacSha256("Tolvenar:subkey:" + label.toUtf8(), masterKey);
+}
+
+Task<QByteArray> deriveKeyPbkdf2(QStringList parts, QByteArray salt) {
+    return onWorker([password = parts.join(u':').toUtf8(), salt] {
+        QByteArray key(32, '\0');
+        require(PKCS5_PBKDF2_HMAC(password.constData(), static_cast<int>(password.size()), in(salt),
+                                  static_cast<int>(salt.size()), 100'000, EVP_sha256(),
+                                  static_cast<int>(key.size()), out(key)) == 1,
+                "PBKDF2");
+        return key;
+    });
 }
 
 RsaKeyPair generateRsaKeyPair() {

@@ -571,24 +571,32 @@ Task<bool> SettingsService::enterAccount(QString accountId) {
     const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
     if (last == mark)
         co_return true;
-    std::vector<Entry> entries = {{accountMarkKey, mark}};
-    if (last)
-        for (const QString& key : {favoriteNodesKey, lastUsedNodeKey, connectionHistoryKey})
-            entries.push_back({key, std::nullopt});
-    co_return co_await changeWhenStored(std::move(entries), [isOther = last.has_value()](Settings& settings) {
-        if (!isOther)
-            return;
-        settings.favoriteNodes.clear();
-        settings.lastUsedNode.clear();
-        settings.connectionHistory.clear();
-    });
+    // They hold at once: the next account must not see them on a full disk either.
+    std::vector<Task<bool>> changes;
+    const auto forget = [&](const QString& key, auto Settings::* member) {
+        changes.push_back(changeNow([key, member](Settings& settings) {
+            (settings.*member).clear();
+            return Entry{key, std::nullopt};
+        }));
+    };
+    if (last) {
+        forget(favoriteNodesKey, &Settings::favoriteNodes);
+        forget(lastUsedNodeKey, &Settings::lastUsedNode);
+        forget(connectionHistoryKey, &Settings::connectionHistory);
+    }
+    changes.push_back(changeNow([mark](Settings&) { return Entry{accountMarkKey, mark}; }));
+    bool areStored = true;
+    for (const Task<bool>& change : changes)
+        areStored &= co_await change;
+    co_return areStored;
 }
 
 Task<bool> SettingsService::leaveAccount() {
     const Task<bool> clearing = clearConnectionHistory();
     const bool isForgotten = co_await changeWhenStored(
         {{lastUsedNodeKey, QString()}}, [](Settings& settings) { settings.lastUsedNode.clear(); });
-    co_return co_await clearing&& isForgotten;
+    const bool isCleared = co_await clearing;
+    co_return isForgotten&& isCleared;
 }
 
 } // namespace vossik

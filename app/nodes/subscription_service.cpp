@@ -1,6 +1,7 @@
 #include "nodes/subscription_service.h"
 
 #include "base/async/worker.h"
+#include "base/error_as.h"
 #include "foundation/redaction.h"
 
 #include <QFile>
@@ -9,31 +10,17 @@ namespace vossik {
 
 namespace {
 
-template <class E>
-bool isA(const std::exception_ptr& failure, const std::function<bool(const E&)>& condition = {}) {
-    try {
-        std::rethrow_exception(failure);
-    } catch (const E& error) {
-        return !condition || condition(error);
-    } catch (const std::exception&) {
-        return false;
-    }
-}
-
-QString word(bool value) {
-    return value ? QStringLiteral("true") : QStringLiteral("false");
-}
-
 bool isRefusal(const std::exception_ptr& failure) {
-    return isA<SubscriptionUnavailable>(failure);
+    return errorAs<SubscriptionUnavailable>(failure) != nullptr;
 }
 
 bool isCancellation(const std::exception_ptr& failure) {
-    return isA<RequestScopeChanged>(failure) || isA<SessionGenerationChanged>(failure);
+    return errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure);
 }
 
 bool isRateLimit(const std::exception_ptr& failure) {
-    return isA<EncryptedHttpException>(failure, [](const auto& error) { return error.httpStatus == 429; });
+    const auto* error = errorAs<EncryptedHttpException>(failure);
+    return error && error->httpStatus == 429;
 }
 
 } // namespace
@@ -58,7 +45,7 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
         if (!isForced || running.isForced) {
             log(QStringLiteral("coalescing concurrent fetchNodes onto in-flight request (forceRefresh=%1, "
                                "inflightForce=%2)")
-                    .arg(word(isForced), word(running.isForced)));
+                    .arg(jsonText(isForced), jsonText(running.isForced)));
             co_return co_await running.task;
         }
         log(QStringLiteral(
@@ -212,7 +199,7 @@ Task<SubscriptionService::Loaded> SubscriptionService::fastLoad() {
     }
     log(QStringLiteral("fast load: returning %1 cached nodes, expired=%2")
             .arg(cached.size())
-            .arg(word(isStale)));
+            .arg(jsonText(isStale)));
     co_return {cached, isStale};
 }
 

@@ -129,14 +129,9 @@ Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
     }
     if (mode == current.current())
         co_return;
-    chooseRouteMode(mode).detach();
+    current.choose(mode).ignoreFailure();
     if (const auto node = m_services.connection.connectedNode())
         co_await m_services.connection.connectTo(m_services.nodes.shown().selected.value_or(*node));
-}
-
-Task<> ConnectionActions::chooseRouteMode(RouteMode mode) {
-    if (!co_await m_services.routeMode.choose(mode))
-        tell(SnackBarKind::warning, unsavedModeMessage());
 }
 
 Task<bool> ConnectionActions::restorePendingReconnect() {
@@ -166,7 +161,7 @@ Task<bool> ConnectionActions::restorePendingReconnect() {
         co_await m_services.settings.setTunnelMode(tunnelModeOf(tunnelMode.toLower()));
     const QString routeMode = textOf(member(*request, "routeMode")).value_or(QString());
     if (const auto mode = valueNamed<RouteMode>(routeMode))
-        chooseRouteMode(*mode).detach();
+        m_services.routeMode.choose(*mode).ignoreFailure();
     else
         m_services.routeMode.refresh();
 

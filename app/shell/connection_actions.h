@@ -62,7 +62,6 @@ public:
 private:
     Task<> runTest(QList<ServerNode> nodes);
     void tellNoNode();
-    Task<> chooseRouteMode(RouteMode mode);
     void tell(SnackBarKind kind, UiText text) { m_services.notices.emit({kind, std::move(text)}); }
     std::optional<ServerNode> findPending(const Json& request) const;
     void log(const QString& line) const { m_services.log(line); }

@@ -106,8 +106,10 @@ Task<> StartupPrerequisites::restoreSystemRoute() {
     const Task<bool> recovery = m_services.systemProxy.recover(m_services.localPorts());
     co_await recovery.end();
     const bool isSwept = co_await m_services.systemRoute.sweepStaleProxies();
-    const bool isRestored = co_await recovery || isSwept;
-    mark(isRestored ? "system_route.stale_sweep.restored" : "system_route.stale_sweep.clean");
+    const bool isRecovered = co_await recovery;
+    if (isRecovered)
+        m_services.log(QStringLiteral("[NativeCore] Recovering desktop proxy state from previous session"));
+    mark(isRecovered || isSwept ? "system_route.stale_sweep.restored" : "system_route.stale_sweep.clean");
 }
 
 Task<> StartupPrerequisites::recoverTunnel(Task<> prerequisites) {

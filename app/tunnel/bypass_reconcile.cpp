@@ -10,10 +10,6 @@ using std::chrono::seconds;
 
 constexpr std::array retryDelays = {seconds(30), seconds(60), seconds(120), seconds(240), seconds(300)};
 
-QString word(bool value) {
-    return value ? QStringLiteral("true") : QStringLiteral("false");
-}
-
 } // namespace
 
 BypassReconcile::BypassReconcile(Services services)
@@ -55,10 +51,10 @@ bool BypassReconcile::isStale(const Run& run, const char* stage) {
     log(run,
         QStringLiteral("stale result at %1; ignoring without reconnect (running=%2, baseline_current=%3, "
                        "session_generation=%4->%5, connection_epoch_current=%6)")
-            .arg(QString::fromLatin1(stage), word(isRunning), word(isSameBaseline))
+            .arg(QString::fromLatin1(stage), jsonText(isRunning), jsonText(isSameBaseline))
             .arg(run.generation)
             .arg(session.generation)
-            .arg(word(isCurrent)));
+            .arg(jsonText(isCurrent)));
     if (isRunning && isCurrent)
         schedule(run.reason, false);
     return true;
@@ -159,7 +155,7 @@ Task<bool> BypassReconcile::update(QString reason, QStringList addresses) {
         if (status != 0)
             m_services.log(start + QStringLiteral("live FFI apply returned %1 (may_have_mutated=%2)")
                                        .arg(status)
-                                       .arg(word(status > 0 || status < -3)));
+                                       .arg(jsonText(status > 0 || status < -3)));
         co_return status == 0;
     } catch (const std::exception&) {
         m_services.log(start + QStringLiteral("apply threw ") + errorTypeName(std::current_exception()));

@@ -12,10 +12,6 @@ namespace {
 constexpr std::array retryDelays = {std::chrono::seconds(2), std::chrono::seconds(5),
                                     std::chrono::seconds(10)};
 
-QString word(bool value) {
-    return value ? QStringLiteral("true") : QStringLiteral("false");
-}
-
 } // namespace
 
 ConnectionCleanup::ConnectionCleanup(Services services)
@@ -110,7 +106,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
                                                     "before creating another connection."));
         log(QStringLiteral("Disconnect cleanup failed (networkingStopped=%1, coreStopped=%2, stopResult=%3); "
                            "remaining fail-closed in cleanup state")
-                .arg(word(outcome.isNetworkingStopped), word(outcome.isCoreStopped))
+                .arg(jsonText(outcome.isNetworkingStopped), jsonText(outcome.isCoreStopped))
                 .arg(outcome.stopResult));
         retryLater();
         co_return outcome;

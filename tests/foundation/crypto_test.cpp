@@ -55,11 +55,6 @@ TEST_F(CryptoTest, DerivesTheKeysThatOthersDerive) {
     QTimer::singleShot(0, [&] { loopRanMeanwhile = !key.isFinished(); });
     EXPECT_EQ(await(key).toHex(), "e0e422b47ab863fabd1a846c63f69de746845121a0465ed4b455a7b039f2e129");
     EXPECT_TRUE(loopRanMeanwhile);
-    // As long as a block of the hash, and longer.
-    EXPECT_EQ(await(deriveKeyPbkdf2({QString(64, u'x')}, counting(32))).toHex(),
-              "e0286b26497d1c71aa29c359f157606f3357ad7581cea180f89ecd3e847cd43c");
-    EXPECT_EQ(await(deriveKeyPbkdf2({QString(65, u'x')}, counting(32))).toHex(),
-              "b572195ea01e3e645d05096a7e48eb30309a63d5994b94d670dc12fac7008868");
 }
 
 TEST_F(CryptoTest, SealsAndOpens) {

@@ -274,6 +274,11 @@ TEST_F(SettingsServiceTest, KeepsWhatAnAccountHasUsedFromTheNext) {
     EXPECT_EQ(settings->current(), Settings());
     restart();
     EXPECT_EQ(settings->current(), Settings());
+
+    ASSERT_TRUE(await(settings->toggleFavoriteNode(QStringLiteral("Bergen"))));
+    breakDisk();
+    EXPECT_FALSE(await(settings->enterAccount(QStringLiteral("carl"))));
+    EXPECT_EQ(settings->current(), Settings()) << "a full disk shows him what is Ben's";
 }
 
 TEST_F(SettingsServiceTest, TellsEachObserverWhatItWatches) {

@@ -6,24 +6,13 @@
 #include "shell/node_loader.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
+#include "tests/support/plain_error_sources.h"
 #include "tests/support/seeded_random.h"
 
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
 namespace vossik {
-
-struct PlainErrorSources final : ErrorSources {
-    QList<EntryLabel> entryLabels() const override { return {}; }
-    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
-    std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
-    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
-                                 const QString&, const QString& shownDetail) const override {
-        return shownDetail;
-    }
-    void appendErrorJournalLine(const QString&, const QString&) override {}
-    void reportErrorEvent(const QString&, const QString&, const QString&, const QString&) override {}
-};
 
 struct PlayedConnection final : NodeConnection {
     std::optional<ServerNode> node;

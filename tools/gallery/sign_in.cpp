@@ -2,9 +2,9 @@
 #include "sheets.h"
 
 #include "base/error.h"
+#include "tests/support/plain_error_sources.h"
 #include "ui/account/sign_in_screen.h"
 #include "ui/common/app_button.h"
-#include "ui/common/error_display.h"
 #include "ui/common/form_fields.h"
 
 namespace vossik {
@@ -38,20 +38,6 @@ public:
         state.outcome = QrLoginOutcome::expired;
         m_state.set(state);
     }
-};
-
-// Tells failures as they are, and nobody else of them.
-class PlainErrorSources : public ErrorSources {
-public:
-    QList<EntryLabel> entryLabels() const override { return {}; }
-    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
-    std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
-    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
-                                 const QString&, const QString& shownDetail) const override {
-        return shownDetail;
-    }
-    void appendErrorJournalLine(const QString&, const QString&) override {}
-    void reportErrorEvent(const QString&, const QString&, const QString&, const QString&) override {}
 };
 
 // Lives as long as its screen.

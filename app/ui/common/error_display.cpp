@@ -1,6 +1,7 @@
 #include "ui/common/error_display.h"
 
 #include "base/error.h"
+#include "base/error_as.h"
 #include "base/regex.h"
 #include "base/text.h"
 #include "foundation/failures.h"
@@ -18,16 +19,6 @@ public:
     QString typeName() const override { return QStringLiteral("String"); }
 };
 
-static const EncryptedHttpException* asServiceError(const std::exception_ptr& error) {
-    try {
-        std::rethrow_exception(error);
-    } catch (const EncryptedHttpException& failure) {
-        return &failure;
-    } catch (...) {
-        return nullptr;
-    }
-}
-
 static QString orUnknown(const QString& detail) {
     return detail.isEmpty() ? QStringLiteral("未知错误") : detail;
 }
@@ -40,7 +31,7 @@ ErrorDisplay::ErrorDisplay(ErrorSources& sources, Clock& clock, RandomSource& ra
 UserVisibleError ErrorDisplay::describeUserVisibleError(const std::exception_ptr& error,
                                                         const QString& scenario, bool withErrorPrefix) {
     using namespace std::chrono_literals;
-    const EncryptedHttpException* serviceError = asServiceError(error);
+    const auto* serviceError = errorAs<EncryptedHttpException>(error);
     const QString raw = trimmed(serviceError ? serviceError->message() : errorText(error));
     QString shown = redactSensitiveText(raw);
     QString entry;
@@ -136,7 +127,7 @@ static std::optional<QString> translatedNetworkError(const AppLocalizations& str
     constexpr int wrongTime = 1003;
     if (strings.localeName().startsWith(u"zh"))
         return std::nullopt;
-    const EncryptedHttpException* serviceError = asServiceError(error);
+    const auto* serviceError = errorAs<EncryptedHttpException>(error);
     if (serviceError && (serviceError->isClockFailure || serviceError->code() == wrongTime))
         return QStringLiteral("The clock of this device is wrong. Correct it, then try again.");
     if (message.contains(u"请求结果尚未确认"))

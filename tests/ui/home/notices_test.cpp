@@ -1,5 +1,6 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
+#include "tests/support/plain_error_sources.h"
 #include "tests/support/seeded_random.h"
 #include "ui/common/text_label.h"
 #include "ui/common/title_bar.h"
@@ -174,24 +175,11 @@ public:
     QString opened;
 };
 
-class NoSources : public ErrorSources {
-public:
-    QList<EntryLabel> entryLabels() const override { return {}; }
-    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
-    std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
-    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
-                                 const QString&, const QString& detail) const override {
-        return detail;
-    }
-    void appendErrorJournalLine(const QString&, const QString&) override {}
-    void reportErrorEvent(const QString&, const QString&, const QString&, const QString&) override {}
-};
-
 } // namespace
 
 TEST_F(Notices, ARequiredUpdateCannotBePutOff) {
     Links links;
-    NoSources sources;
+    PlainErrorSources sources;
     FakeClock clock;
     SeededRandom random(1);
     ErrorDisplay errors(sources, clock, random);

@@ -30,7 +30,7 @@ public:
     Task<Json> request(QString action, Json parameters, AcceptAnswer accept) override;
 
 private:
-    Task<Json> read(QString action, Json parameters, RequestScope scope);
+    Task<Json> read(ActionDescriptor descriptor, Json parameters, RequestScope scope);
     Task<Json> decision();
 
     const Services m_services;

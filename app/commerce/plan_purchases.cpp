@@ -56,13 +56,19 @@ PlanPurchases::PlanPurchases(Services services)
     : m_services(std::move(services))
     , m_fences(m_services.storage) {}
 
-Task<PlanPurchases::Scope> PlanPurchases::scopeOf(std::int64_t planId) {
-    const RequestScope request(m_services.generation, m_services.airport);
+Task<QString> PlanPurchases::accountScope() {
     const Json* known = m_services.session.cachedUserInfo();
     const Json user = known ? *known : co_await m_services.session.userInfo();
+    for (const char* name : {"email", "name"})
+        if (const std::optional<QString> text = readOptionalText(member(user, name)))
+            co_return *text;
+    throw FormatError(QStringLiteral("the service does not tell whose account this is"));
+}
+
+Task<PlanPurchases::Scope> PlanPurchases::scopeOf(std::int64_t planId) {
+    const RequestScope request(m_services.generation, m_services.airport);
+    const QString account = co_await accountScope();
     request.ensureCurrent();
-    const QString account = readOptionalText(member(user, "email"))
-                                .value_or(readOptionalText(member(user, "name")).value_or(QString()));
     co_return Scope{request, planId, PlanOrderFences::scopeKey(request.airportId(), account, planId)};
 }
 

@@ -65,6 +65,10 @@ public:
     };
     explicit PlanPurchases(Services services);
 
+    // The name under which purchases of the account are remembered. Fails as ServiceCalls does: without it
+    // nobody can tell what was bought before.
+    Task<QString> accountScope();
+
     // None of these fails.
 
     // How an earlier purchase of the plan stands, after it was settled as far as that can be done.

@@ -78,7 +78,8 @@ TEST_F(ShopTest, KilledDuringAPurchaseItIsOneOrderAndTheNextStartTellsTheTruth) 
         const auto stage = PlanPurchase::Stage(said.mid(said.indexOf("told ") + 5, 1).toInt());
         if (plan > 1) {
             nlohmann::json orders = nlohmann::json::array();
-            for (const nlohmann::json& order : shop().at("orders"))
+            const nlohmann::json now = shop();
+            for (const nlohmann::json& order : now.at("orders"))
                 if (order.at("plan_id") == plan - 1)
                     orders.push_back(order);
             ASSERT_LE(orders.size(), 1);

@@ -179,8 +179,35 @@ QWidget* subscription(QWidget* window, Mood mood) {
 
 QWidget* checkout(QWidget* window, Mood mood, std::size_t plan = 1) {
     auto* shop = new Shop(mood);
-    return shop->withErrors(new CheckoutPage(
-        shop->services(), readPlans(answers().at(QStringLiteral("plan.list")))[plan], window));
+    return shop->withErrors(openCheckout(shop->services(),
+                                         readPlans(answers().at(QStringLiteral("plan.list")))[plan],
+                                         {[] {}, [] {}}, window));
+}
+
+// A step of a payment, above an empty page.
+QWidget* choosing(QWidget* window) {
+    auto* page = new QWidget(window);
+    const std::vector<PaymentMethodRecord> methods =
+        readPaymentMethods(member(answers().at(QStringLiteral("pay.methods")), "items"));
+    const QList<AmountLine> amounts = {{&AppLocalizations::currentBalance, QStringLiteral("¥20.00")},
+                                       {&AppLocalizations::orderAmount, QStringLiteral("¥30.50")},
+                                       {&AppLocalizations::stillNeedToPay, QStringLiteral("¥10.50")}};
+    choosePaymentMethod(page, (new Shop(Mood::full))->services(), amounts, methods).detach();
+    return page;
+}
+
+template <bool isOpened>
+QWidget* paying(QWidget* window) {
+    auto* page = new QWidget(window);
+    const QUrl link(QStringLiteral("https://pay.example/checkout/T9?session=7kQ2m9XcV4tB8nLrW3yZ"));
+    askWhetherPaid(page, link, isOpened).detach();
+    return page;
+}
+
+QWidget* paid(QWidget* window) {
+    auto* page = new QWidget(window);
+    tellPaymentSuccessful(page).detach();
+    return page;
 }
 
 // Presses the first button of this name as soon as it can be pressed.
@@ -194,12 +221,6 @@ void pressWhenReady(QWidget* window, const char* name) {
         delete timer;
     });
     timer->start(20);
-}
-
-QWidget* choosing(QWidget* window) {
-    QWidget* page = checkout(window, Mood::full);
-    pressWhenReady(window, "checkout_submit");
-    return page;
 }
 
 QWidget* cancelling(QWidget* window) {
@@ -219,7 +240,10 @@ QWidget* inviteCode(QWidget* window) {
 QList<Sheet> shopSheets() {
     QList<Sheet> sheets{{QStringLiteral("page-checkout-balance"),
                          [](QWidget* window) { return checkout(window, Mood::full, 0); }},
-                        {QStringLiteral("page-checkout-choosing"), choosing},
+                        {QStringLiteral("page-payment-choosing"), choosing},
+                        {QStringLiteral("page-payment-opened"), paying<true>},
+                        {QStringLiteral("page-payment-not-opened"), paying<false>},
+                        {QStringLiteral("page-payment-done"), paid},
                         {QStringLiteral("page-orders-cancelling"), cancelling},
                         {QStringLiteral("page-invite-code"), inviteCode}};
     for (const auto& [name, mood] : {std::pair("full", Mood::full),

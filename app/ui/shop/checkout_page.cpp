@@ -4,6 +4,7 @@
 #include "ui/common/busy_overlay.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/error_display.h"
+#include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
 #include "ui/common/section_card.h"
@@ -18,10 +19,19 @@ using Stage = PlanPurchase::Stage;
 
 static const UiText submittingOrder{u"正在提交订单…", u"Submitting your order…"};
 
-CheckoutPage::CheckoutPage(ShopServices services, PlanRecord plan, QWidget* parent)
+QWidget* openCheckout(ShopServices services, PlanRecord plan, CheckoutActions actions, QWidget* parent) {
+    auto* page = new LoadedPage(
+        {.scenario = QStringLiteral("plan-order-recovery"), .key = QStringLiteral("checkout")}, parent);
+    page->load([&purchases = services.purchases] { return purchases.accountScope(); },
+               [=](const QString&) { return new CheckoutPage(services, plan, actions); });
+    return page;
+}
+
+CheckoutPage::CheckoutPage(ShopServices services, PlanRecord plan, CheckoutActions actions, QWidget* parent)
     : QWidget(parent)
     , m_services(std::move(services))
     , m_plan(std::move(plan))
+    , m_actions(std::move(actions))
     , m_periods(new ChoiceGroup(ChoiceLook::chips, &AppLocalizations::subscriptionPeriod))
     , m_coupon(new FormTextField(Icon::coupon, &AppLocalizations::couponOptional))
     , m_balanceIcon(new IconLabel(Icon::wallet, 22))
@@ -123,11 +133,18 @@ QWidget* CheckoutPage::makeBottomBar() {
     (new QVBoxLayout(m_statusPlace))->setContentsMargins(0, 0, 0, 12);
     m_statusPlace->setObjectName(QStringLiteral("checkout_status"));
     m_statusPlace->hide();
-    auto* column = new QVBoxLayout(bar);
-    column->setContentsMargins(20, 14, 20, 14);
+    auto* content = new QWidget; // as wide as the page above
+    content->setMaximumWidth(900);
+    auto* column = new QVBoxLayout(content);
+    column->setContentsMargins({});
     column->setSpacing(0);
     column->addWidget(m_statusPlace);
     column->addLayout(row);
+    auto* middle = new QHBoxLayout(bar);
+    middle->setContentsMargins(20, 14, 20, 14);
+    middle->addStretch(1);
+    middle->addWidget(content, 1000);
+    middle->addStretch(1);
     return bar;
 }
 
@@ -241,7 +258,7 @@ ScopedTask CheckoutPage::submit() {
     if (!m_overlay->isHidden() || !m_isReady)
         co_return;
     if (m_isOrderPlaced || m_isOutcomeUnknown) {
-        Q_EMIT ordersRequested();
+        m_actions.openOrders();
         co_return;
     }
     PlanPurchase purchase;
@@ -308,9 +325,9 @@ ScopedTask CheckoutPage::goOn(QString orderId, OrderPayment payment) {
     if (payment.isPaid == true) {
         setStatus(&AppLocalizations::paymentSuccessful, Tone::success);
         co_await tellPaymentSuccessful(this);
-        Q_EMIT finished();
+        m_actions.finish();
     } else if (payment.isPaid == false && payment.failure) {
-        setStatus(purchaseErrorText(payment.failure, &AppLocalizations::paymentFailed), Tone::error);
+        setStatus(paymentErrorText(payment.failure), Tone::error);
     } else {
         m_isOutcomeUnknown = true;
         setStatus(&AppLocalizations::orderStatusUncertain, Tone::error);

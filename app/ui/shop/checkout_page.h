@@ -16,18 +16,18 @@ class IconLabel;
 class PageColumn;
 class TextLabel;
 
+struct CheckoutActions {
+    std::function<void()> finish; // the plan is paid, and the user has seen that
+    std::function<void()> openOrders;
+};
+
 class CheckoutPage : public QWidget {
     Q_OBJECT
 
 public:
-    CheckoutPage(ShopServices services, PlanRecord plan, QWidget* parent = nullptr);
+    CheckoutPage(ShopServices services, PlanRecord plan, CheckoutActions actions, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
-
-Q_SIGNALS:
-    // The plan is paid, and the user has seen that.
-    void finished();
-    void ordersRequested();
 
 private:
     enum class Tone { info, success, error };
@@ -55,6 +55,7 @@ private:
 
     const ShopServices m_services;
     const PlanRecord m_plan;
+    const CheckoutActions m_actions;
     std::optional<double> m_balance;
     bool m_isBalanceLoaded = false;
     bool m_isReady = false; // an earlier purchase was looked for
@@ -73,5 +74,9 @@ private:
     BusyOverlay* m_overlay;
     TaskScope m_scope;
 };
+
+// The same once it is known whose purchases are to be looked for.
+QWidget* openCheckout(ShopServices services, PlanRecord plan, CheckoutActions actions,
+                      QWidget* parent = nullptr);
 
 } // namespace vossik

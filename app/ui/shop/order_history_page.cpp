@@ -225,8 +225,7 @@ void OrderHistoryPage::tellPayment(const OrderPayment& payment) {
     if (payment.isPaid == true)
         showAppSnackBar(this, &AppLocalizations::paymentSuccessfulPlanActive, SnackBarKind::success);
     else if (payment.isPaid == false && payment.failure)
-        showAppSnackBar(this, purchaseErrorText(payment.failure, &AppLocalizations::paymentFailed),
-                        SnackBarKind::error);
+        showAppSnackBar(this, paymentErrorText(payment.failure), SnackBarKind::error);
     else
         showAppSnackBar(this,
                         {u"支付尚未确认，请稍后刷新订单",

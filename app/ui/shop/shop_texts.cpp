@@ -74,10 +74,20 @@ QString formatTrafficGb(double gigabytes) {
     return fixedDecimals(gigabytes * 1024, 0) + QStringLiteral("MB");
 }
 
-UiText purchaseErrorText(const std::exception_ptr& failure, const UiText& fallback) {
+// Empty when the service says nothing.
+static QString refusalText(const std::exception_ptr& failure) {
     const auto* refusal = errorAs<EncryptedHttpException>(failure);
-    if (refusal && refusal->isBusinessError && !refusal->message().isEmpty())
-        return refusal->message();
+    return refusal && refusal->isBusinessError ? refusal->message() : QString();
+}
+
+UiText paymentErrorText(const std::exception_ptr& failure) {
+    const QString refusal = refusalText(failure);
+    return refusal.isEmpty() ? UiText(&AppLocalizations::paymentFailed) : UiText(refusal);
+}
+
+UiText purchaseErrorText(const std::exception_ptr& failure, const UiText& fallback) {
+    if (const QString refusal = refusalText(failure); !refusal.isEmpty())
+        return refusal;
     return [failure, fallback](const AppLocalizations& strings) {
         return knownNetworkError(failure, strings).value_or(fallback.in(strings));
     };

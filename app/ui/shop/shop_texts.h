@@ -31,5 +31,7 @@ QString formatTrafficGb(double gigabytes);
 // What the service itself says about a refusal; else in a few words what went wrong on the way, or the
 // fallback.
 UiText purchaseErrorText(const std::exception_ptr& failure, const UiText& fallback);
+// The same for a payment, which has failed in whatever way.
+UiText paymentErrorText(const std::exception_ptr& failure);
 
 } // namespace vossik

@@ -120,7 +120,15 @@ QWidget* SubscriptionPage::makeContent(const UserUsageSummary& usage) {
     page->add(store);
     card->show(usage, m_clock.now());
     store->setCurrentPlan(usage.planId);
+    m_content = page;
+    m_orders = orders;
+    resizeEvent(nullptr);
     return page;
+}
+
+void SubscriptionPage::resizeEvent(QResizeEvent*) {
+    if (m_content)
+        m_content->content().setAlignment(m_orders, width() < 620 ? Qt::Alignment() : Qt::AlignRight);
 }
 
 void SubscriptionPage::setUsage(const UserUsageSummary& usage) {

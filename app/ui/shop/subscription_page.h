@@ -8,6 +8,7 @@
 namespace vossik {
 
 class CommerceService;
+class PageColumn;
 
 class SubscriptionPage : public LoadedPage {
     Q_OBJECT
@@ -23,12 +24,17 @@ public:
     // What has changed since it was loaded.
     void setUsage(const UserUsageSummary& usage);
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     QWidget* makeContent(const UserUsageSummary& usage);
 
     CommerceService& m_commerce;
     Clock& m_clock;
     const Actions m_actions;
+    QPointer<PageColumn> m_content;
+    QPointer<QWidget> m_orders;
 };
 
 } // namespace vossik

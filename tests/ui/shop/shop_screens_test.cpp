@@ -50,12 +50,10 @@ struct ShopScreensTest : ShopTest {
         return result;
     }
     CheckoutPage& checkout(std::int64_t price) {
-        auto& shown = show<CheckoutPage>(
+        return show<CheckoutPage>(
             services(),
-            PlanRecord{.id = 1, .name = QStringLiteral("Standard"), .periods = {{monthPeriod, price}}});
-        QObject::connect(&shown, &CheckoutPage::finished, [this] { ++finished; });
-        QObject::connect(&shown, &CheckoutPage::ordersRequested, [this] { ++ordersRequested; });
-        return shown;
+            PlanRecord{.id = 1, .name = QStringLiteral("Standard"), .periods = {{monthPeriod, price}}},
+            CheckoutActions{[this] { ++finished; }, [this] { ++ordersRequested; }});
     }
 
     QPushButton* button(const QString& name) { return window.findChild<QPushButton*>(name); }

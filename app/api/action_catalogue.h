@@ -66,6 +66,7 @@ struct ActionDescriptor {
     // session's end.
     bool isOfIdentity = false;
     // Done twice, it changes nothing more than once: what it brings lives for minutes, or is there already.
+    // Or nobody repeats it after a long time, as with messages.
     bool isHarmlessTwice = false;
     // The service wants to know what the core can do with rules.
     bool tellsGeoCapabilities = false;
@@ -163,10 +164,11 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "notice.list"},
         {.action = "cs.history"},
         {.action = "cs.open", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
-        {.action = "cs.send", .effectClass = effect, .isOfIdentity = true},
+        {.action = "cs.send", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "cs.send_image",
          .effectClass = effect,
          .isOfIdentity = true,
+         .isHarmlessTwice = true,
          .ownPath = apiPath::customerServiceImage},
 
         ofRules("user.routing_rules", read),

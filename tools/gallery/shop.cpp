@@ -137,16 +137,15 @@ private:
     DemoService m_service;
     AccountSession m_session{m_generation, m_service, m_preferences, m_clock, [] {}};
     CommerceService m_commerce{m_service, m_session};
-    PlanPurchases m_purchases{
-        {.commerce = m_commerce,
-         .storage = m_storage,
-         .session = m_session,
-         .generation = m_generation,
-         .airport = m_airport,
-         .clock = m_clock,
-         .random = m_random,
-         .isUnresolved = [](const QString&, const Json&) -> Task<bool> { co_return true; },
-         .log = m_log}};
+    PlanPurchases m_purchases{{.commerce = m_commerce,
+                               .storage = m_storage,
+                               .session = m_session,
+                               .generation = m_generation,
+                               .airport = m_airport,
+                               .clock = m_clock,
+                               .random = m_random,
+                               .isUnresolved = [](QString, Json) -> Task<bool> { co_return true; },
+                               .log = m_log}};
     PlainErrorSources m_errorSources;
     ErrorDisplay m_errors{m_errorSources, m_clock, m_random};
 };

@@ -1,3 +1,4 @@
+#include "base/async/task_life.h"
 #include "base/files.h"
 #include "engine/application.h"
 #include "engine/engine.h"
@@ -69,11 +70,6 @@ private:
 #endif
     }
 
-    Engine& m_engine;
-    const Plugins m_plugins;
-    const ClientPlace m_place;
-    FolderLock m_folder;
-    QPointer<QWidget> m_notice;
     Task<> showWindow() {
         m_plugins.windowManager.ensureInitialized();
         co_await m_plugins.windowManager.waitUntilReadyToShow({.size = {1000, 720},
@@ -83,6 +79,12 @@ private:
         m_plugins.windowManager.show();
     }
 
+    Engine& m_engine;
+    const Plugins m_plugins;
+    const ClientPlace m_place;
+    FolderLock m_folder;
+    QPointer<QWidget> m_notice;
+    const TaskLife m_life;
     SystemClock m_clock;
     SecureRandom m_random;
     std::optional<ClientServices> m_services;

@@ -49,7 +49,7 @@ private:
     Task<> refreshAirport();
     Task<> reloadNodes();
     Task<TeardownResult> revokeAccess();
-    void leaveSession();
+    void leaveSession(SessionEnd end);
     Task<> refreshAfterPurchase();
 
     ClientServices& m_services;

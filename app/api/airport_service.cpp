@@ -10,6 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds coldStartRetryDelays[] = {2s, 5s};
 constexpr auto pauseBetweenSearches = 30s;
+constexpr std::chrono::milliseconds longestWaitAtStart = 8s;
 constexpr int cacheVersion = 1;
 
 using Failure = ClientBootstrapFailure;
@@ -63,7 +64,14 @@ Task<AirportService::Outcome> AirportService::ensureConfig() {
     // Whoever begins a start anew must not have to wait for a silent service again.
     if (m_isServedFromCache && m_airport.serviceOrigin())
         co_return std::nullopt;
-    co_return co_await reload();
+    const Task<Outcome> asking = reload();
+    // A silent service holds nobody up for longer who has a configuration on the disk. It is asked on.
+    if (isFirst() && !co_await LimitedAwaiter(m_clock, asking, longestWaitAtStart) &&
+        co_await acceptCached({m_latestAttempt, m_airport.effectiveAirportId()}, Failure::timeout)) {
+        asking.ignoreFailure();
+        co_return std::nullopt;
+    }
+    co_return co_await asking;
 }
 
 Task<AirportService::Outcome> AirportService::reload() {

@@ -1,6 +1,5 @@
 #include "shell/node_loader.h"
 
-#include "account/refusals.h"
 #include "base/error_as.h"
 #include "connection/connect_failure_message.h"
 #include "foundation/redaction.h"
@@ -15,7 +14,7 @@ namespace {
 struct Meaning {
     bool isCancellation = false;
     std::optional<SubscriptionAccessReason> refusal;
-    bool endsSession = false;
+    std::optional<SessionEnd> sessionEnd;
 };
 
 Meaning meaningOf(const std::exception_ptr& failure) {
@@ -28,7 +27,7 @@ Meaning meaningOf(const std::exception_ptr& failure) {
     } catch (const SubscriptionUnavailable& unavailable) {
         return {.refusal = unavailable.reason};
     } catch (const EncryptedHttpException& refused) {
-        return {.endsSession = endsSession(refused)};
+        return {.sessionEnd = sessionEndIn(refused)};
     } catch (const std::exception&) {
         return {};
     }
@@ -196,8 +195,8 @@ Task<> NodeLoader::refreshBehind() {
         co_return;
     }
     log(QStringLiteral("Background refresh failed: ") + redactSensitiveText(failure));
-    if (meaning.endsSession)
-        m_services.sessionEnded();
+    if (meaning.sessionEnd)
+        m_services.sessionEnded(*meaning.sessionEnd);
 }
 
 NodeLoader::Failure NodeLoader::describe(const std::exception_ptr& failure, const QString& scenario) {
@@ -219,8 +218,8 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
     if (!hasNodes())
         m_services.nodes.showLoadError(m_failure.message, m_failure.traceId);
     log(QStringLiteral("Failed to load nodes: ") + redactSensitiveText(failure));
-    if (meaning.endsSession)
-        m_services.sessionEnded();
+    if (meaning.sessionEnd)
+        m_services.sessionEnded(*meaning.sessionEnd);
 }
 
 Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason) {

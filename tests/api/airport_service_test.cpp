@@ -71,6 +71,25 @@ TEST_F(AirportServiceTest, GivesASilentAddressEightSeconds) {
     EXPECT_EQ(await(task).origin, QStringLiteral("https://b.example"));
 }
 
+TEST_F(AirportServiceTest, WaitsEightSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
+    finish(Start(*this).subject.ensureConfig());
+    struct Silent final : HttpClient {
+        Task<HttpResponse> send(HttpRequest) override { return silence.task(); }
+        Completer<HttpResponse> silence;
+    } silent;
+    AirportConfig airport;
+    BootstrapClient bootstrap(silent, client.clock, origins);
+    ProviderSelection selection(core.bindings, client.clock);
+    AirportService subject(
+        ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection, client.storage,
+        []() -> Task<QString> { co_return QStringLiteral("d"); }, client.clock, client.log);
+    const auto task = subject.ensureConfig();
+    client.clock.advance(8s);
+    EXPECT_FALSE(await(task));
+    EXPECT_TRUE(subject.isServedFromCache());
+    finish(subject.reload()); // the addresses are asked on
+}
+
 TEST_F(AirportServiceTest, TriesThreeTimesAtAFirstStartWithoutNetwork) {
     std::vector<std::chrono::nanoseconds> times;
     answer = [&](const HttpRequest& request) {

@@ -1,13 +1,14 @@
 // The way of a user through the client, from the first start to the last.
 #include "tests/journeys/client_life.h"
 #include "tests/support/http_server.h"
+#include "tests/support/patience.h"
 
 namespace vossik {
 
 struct Journey : ClientLife {
     // The screen shows what flowed in the last second.
     void loadUntilSpeedShows(const QUrl& page, const QByteArray& content) {
-        const QDeadlineTimer patience(30'000);
+        const QDeadlineTimer patience(longestWait);
         const QRegularExpression speed(QStringLiteral("[1-9][0-9.]* MB/s"));
         do
             ASSERT_EQ(load(page), content);
@@ -44,7 +45,7 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
     person->click("home_selected_route");
     person->clickText(QStringLiteral("Tokyo 02"));
     runUntil([this] {
-        const ConnectionState& state = client->services.coreService.state();
+        const ConnectionState& state = client->services.tunnel.coreService.state();
         return state.phase() == ConnectionPhase::connected && state.node->name().contains(u"Tokyo 02");
     });
     person->waitForText(QStringLiteral("Connected"));
@@ -62,7 +63,7 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
     person->click("sidebar_connection_history");
     person->waitFor("connection_history_desktop_table");
     person->takePicture(QStringLiteral("7 history"));
-    EXPECT_EQ(client->services.settings.current().connectionHistory.size(), 2);
+    EXPECT_EQ(client->services.storage.settings.current().connectionHistory.size(), 2);
 
     quit();
     start();

@@ -21,32 +21,25 @@ TEST_F(StartupTest, LeadsToTheSignInScreenAndLaterToTheAccount) {
     settle();
     EXPECT_TRUE(client->fakes.windowManager.visible);
 
-    const QStringList expected = {
-        QStringLiteral("startup.begin"),
-        QStringLiteral("main.enter"),
-        startupStage::toolkitReady,
-        QStringLiteral("startup.error_handlers.ready"),
-        QStringLiteral("http_overrides.init.schedule"),
-        QStringLiteral("prefs.recovery.start"),
-        startupStage::screenBuilt,
-        startupStage::firstFrame,
-        QStringLiteral("prefs.recovery.clean"),
-        QStringLiteral("settings.init.start"),
-        QStringLiteral("settings.init.ready"),
-        QStringLiteral("secure_storage.init.start"),
-        QStringLiteral("secure_storage.init.ready"),
-        QStringLiteral("system_route.stale_sweep.start"),
-        QStringLiteral("system_route.stale_sweep.clean"),
-        QStringLiteral("startup.prerequisites.data_ready"),
-        QStringLiteral("startup.prerequisites.ready"),
-        QStringLiteral("startup.unauthenticated"),
-    };
-    QStringList stages = client->stages();
-    stages.removeIf([&](const QString& stage) { return !expected.contains(stage); });
-    EXPECT_EQ(stages, expected);
+    // The screen and what it waits for come side by side, each in its own order.
+    const QStringList orders[] = {
+        {QStringLiteral("startup.begin"), QStringLiteral("main.enter"), startupStage::toolkitReady,
+         QStringLiteral("startup.error_handlers.ready"), QStringLiteral("http_overrides.init.schedule"),
+         startupStage::screenBuilt, startupStage::firstFrame, QStringLiteral("startup.unauthenticated")},
+        {QStringLiteral("main.enter"), QStringLiteral("prefs.recovery.start"),
+         QStringLiteral("prefs.recovery.clean"), QStringLiteral("settings.init.start"),
+         QStringLiteral("settings.init.ready"), QStringLiteral("secure_storage.init.start"),
+         QStringLiteral("secure_storage.init.ready"), QStringLiteral("system_route.stale_sweep.start"),
+         QStringLiteral("system_route.stale_sweep.clean"), QStringLiteral("startup.prerequisites.data_ready"),
+         QStringLiteral("startup.prerequisites.ready"), QStringLiteral("startup.unauthenticated")}};
+    for (const QStringList& order : orders) {
+        QStringList stages = client->stages();
+        stages.removeIf([&](const QString& stage) { return !order.contains(stage); });
+        EXPECT_EQ(stages, order);
+    }
 
     ClientServices& services = client->services;
-    await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
     await(client->startup->gate().completeLogin());
     EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
 
@@ -72,7 +65,8 @@ TEST_F(StartupTest, ShowsTheWindowAfterFiveSecondsInAnyCase) {
 TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     makeClient().start();
     settledScreen();
-    await(client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(client->services.account.auth.login(QStringLiteral("first@example.com"),
+                                              QStringLiteral("pass word 1")));
     await(client->startup->gate().completeLogin());
     client->finishRequests();
 
@@ -81,7 +75,7 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     client->start();
     EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
     passTimeUntil([this] { return client->hasPrinted("device.register.failed"); });
-    EXPECT_TRUE(services.airportService.isServedFromCache());
+    EXPECT_TRUE(services.road.airportService.isServedFromCache());
 
     const auto plans = [this] {
         return service.control({{"report", true}}).at("calls").value("plan.list", 0);
@@ -90,8 +84,8 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     service.control({{"clear_faults", true}});
     keepNewsBack();
     clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
-    passTimeUntil([&] { return services.devices.isRegistered() && plans() > before; });
-    EXPECT_FALSE(services.airportService.isServedFromCache());
+    passTimeUntil([&] { return services.account.devices.isRegistered() && plans() > before; });
+    EXPECT_FALSE(services.road.airportService.isServedFromCache());
 }
 
 // The user's settings cannot be read: he can sign in all the same.

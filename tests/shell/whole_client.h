@@ -2,6 +2,7 @@
 // the next start.
 #pragma once
 
+#include "base/async/task_life.h"
 #include "base/files.h"
 #include "engine/engine.h"
 #include "engine/view.h"
@@ -33,39 +34,9 @@ struct FreePorts {
     int http = 0;
 };
 
-// Shows the world's time, and stands still when its client has ended: as in a process that is gone, nothing
-// that still waits goes on.
-class ClientClock final : public Clock {
-public:
-    explicit ClientClock(Clock& world)
-        : m_world(world) {}
-
-    std::chrono::system_clock::time_point now() const override { return m_world.now(); }
-    std::chrono::nanoseconds steady() const override { return m_world.steady(); }
-    void stop() {
-        m_isStopped = true;
-        m_next.cancel();
-    }
-
-private:
-    void nextDueChanged() override {
-        const auto due = nextDue();
-        m_next.cancel();
-        if (due && !m_isStopped)
-            m_next =
-                m_world.after(std::max(std::chrono::ceil<std::chrono::milliseconds>(*due - steady()), {}),
-                              [this] { callNext(); });
-    }
-
-    Clock& m_world;
-    Timer m_next;
-    bool m_isStopped = false;
-};
-
 struct WholeClient {
-    WholeClient(const QString& folder, Clock& world, const standin::Service& service)
-        : clock(*clocks().emplace_back(std::make_unique<ClientClock>(world)))
-        , services(
+    WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
+        : services(
               {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
@@ -78,8 +49,7 @@ struct WholeClient {
             return;
         finishRequests();
         startup.reset();
-        await(services.finishWriting());
-        clock.stop();
+        await(services.storage.finishWriting());
     }
 
     // As the runner starts it.
@@ -91,8 +61,8 @@ struct WholeClient {
 
     // Those that are under way, and what follows from them.
     void finishRequests() {
-        for (settle(); services.connections.isLending(); settle())
-            runUntil([this] { return !services.connections.isLending(); });
+        for (settle(); services.road.connections.isLending(); settle())
+            runUntil([this] { return !services.road.connections.isLending(); });
     }
 
     void print(const QString& line) {
@@ -104,21 +74,15 @@ struct WholeClient {
     // The stages of the start in their order, without their times.
     QStringList stages() const {
         QStringList names;
-        for (const QString& line : services.trace.lines())
+        for (const QString& line : services.storage.trace.lines())
             names += line.section(QStringLiteral(" | "), 1);
         return names;
     }
 
     // The process ends with it, as that of a real client does: what is under way then is never finished.
     bool isLastOfProcess = false;
-    // They outlive their clients, or those who sleep would wake up.
-    static std::vector<std::unique_ptr<ClientClock>>& clocks() {
-        static std::vector<std::unique_ptr<ClientClock>>& all =
-            *new std::vector<std::unique_ptr<ClientClock>>;
-        return all;
-    }
 
-    ClientClock& clock;
+    const TaskLife life;
     QStringList printed;
     QString breaksAt; // a line that cannot be printed, for a failure that nothing foresees
     FakeWindowsSettings windowsSettings;
@@ -157,10 +121,10 @@ struct WholeClientTest : testing::Test {
         makeClient().start();
         AuthGate& gate = client->startup->gate();
         passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
-        await(
-            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(client->services.account.auth.login(QStringLiteral("first@example.com"),
+                                                  QStringLiteral("pass word 1")));
         await(gate.completeLogin());
-        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
+        await(client->services.storage.settings.setLocalProxyPorts(ports.socks, ports.http));
         client->finishRequests();
     }
 

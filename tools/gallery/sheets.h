@@ -35,5 +35,7 @@ QWidget* expiredQrLoginSheet(QWidget* window);
 QList<Sheet> homeSheets();
 // What stands above them, and around them.
 QList<Sheet> homeNoticeSheets();
+// The settings with their dialogs, and the tools.
+QList<Sheet> settingsPageSheets();
 
 } // namespace vossik

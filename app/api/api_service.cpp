@@ -1,13 +1,15 @@
 #include "api/api_service.h"
 
-#include "api/routing_rule_actions.h"
-
 namespace vossik {
 
 ApiService::ApiService(Services services)
     : m_services(std::move(services)) {}
 
 Task<Json> ApiService::request(QString action, Json parameters, AcceptAnswer accept) {
+    return requestFor({}, std::move(action), std::move(parameters), std::move(accept));
+}
+
+Task<Json> ApiService::requestFor(QString occasion, QString action, Json parameters, AcceptAnswer accept) {
     if (m_services.airportService.transportMode() != ClientBootstrapTransportMode::v3Required)
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_transport_mode_invalid"));
     RequestScope scope(m_services.session, m_services.airport);
@@ -17,27 +19,29 @@ Task<Json> ApiService::request(QString action, Json parameters, AcceptAnswer acc
         scope.ensureCurrent();
         scope = RequestScope(m_services.session, m_services.airport);
     }
-    if (isAuthenticatedRead(key(action)))
-        co_return co_await read(std::move(action), std::move(parameters), scope);
-    if (!actionDescriptor(key(action)))
+    const ActionDescriptor* descriptor = actionDescriptor(key(action));
+    if (descriptor && descriptor->isRead())
+        co_return co_await read(*descriptor, std::move(parameters), scope);
+    if (!descriptor || !descriptor->isMutation())
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
     Json decided = co_await decision();
     scope.ensureCurrent();
     co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope,
-                                                 std::move(decided), std::move(accept));
+                                                 std::move(decided), std::move(accept), std::move(occasion));
 }
 
-Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope) {
+Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, RequestScope scope) {
+    const QString action = QString::fromLatin1(descriptor.action);
     const std::optional<QString> token = co_await m_services.sessionToken();
     scope.ensureCurrent();
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
-    if (isUserRoutingRuleAction(action))
+    if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     request["s"] = token ? Json(*token) : Json();
     request["t"] = unixSeconds(m_services.clock.now());
     const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
     Json answer = co_await m_services.client.query(
-        EncryptedHttpClient::Call{.path = QString::fromLatin1(apiPath::query),
+        EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
                                   .request = std::move(request),
                                   .scope = scope,
                                   .isRepeatable = true,

@@ -12,7 +12,7 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 struct SettingsPagesTest : WholeClientTest {
-    QWidget& root() const { return client->view.root(); }
+    QWidget& root() const { return *client->view.root().window(); }
     void press(const char* name) {
         auto* button = root().findChild<QAbstractButton*>(QString::fromLatin1(name));
         ASSERT_TRUE(button) << name;
@@ -27,19 +27,19 @@ struct SettingsPagesTest : WholeClientTest {
         clock.advance(100ms);
     }
     void connect() {
-        client->services.connection.toggle().detach();
+        client->services.connection.controller.toggle().detach();
         waitUntilConnected();
     }
     void waitUntilConnected() {
         passTimeUntil([this] {
-            return client->services.connection.shown().status == ConnectionStatus::connected &&
-                   client->services.coreService.state().isRunning;
+            return client->services.connection.controller.shown().status == ConnectionStatus::connected &&
+                   client->services.tunnel.coreService.state().isRunning;
         });
     }
     // Where the core takes connections.
     std::vector<std::string> listeners() const {
         std::vector<std::string> places;
-        const std::optional<Json> core = client->services.coreCapabilities.presentCapabilities();
+        const std::optional<Json> core = client->services.core.capabilities.presentCapabilities();
         for (const Json& listener : (*core)["inbound_family"]["active_listeners"])
             places.push_back(listener["addr"].get<std::string>() + ":" + listener["port"].dump());
         return places;
@@ -56,7 +56,7 @@ TEST_F(SettingsPagesTest, ReachTheConnection) {
     openSettings();
     press("settings_tunnel_mode_proxyOnly");
     waitUntilConnected();
-    EXPECT_EQ(client->services.coreService.state().tunnelMode, TunnelMode::proxyOnly);
+    EXPECT_EQ(client->services.tunnel.coreService.state().tunnelMode, TunnelMode::proxyOnly);
     EXPECT_FALSE(usesSystemProxy());
 
     const FreePorts others;
@@ -71,7 +71,7 @@ TEST_F(SettingsPagesTest, ReachTheConnection) {
     press("settings_lan_share");
     press("lan_exposure_switch");
     press("lan_exposure_save");
-    await(client->services.coreService.disconnect());
+    await(client->services.tunnel.coreService.disconnect());
     connect();
     EXPECT_THAT(listeners(), testing::UnorderedElementsAre("0.0.0.0:" + std::to_string(others.socks),
                                                            "0.0.0.0:" + std::to_string(others.http)));
@@ -97,11 +97,11 @@ TEST_F(SettingsPagesTest, ShowTheLogToWhomTheServiceLetsSeeIt) {
     tap("tools_subtitle", 3);
     type("debug_access_code", 654321);
     press("debug_access_verify");
-    EXPECT_FALSE(client->services.debugLog.isEnabled().value());
+    EXPECT_FALSE(client->services.storage.debugLog.isEnabled().value());
     EXPECT_FALSE(QFileInfo::exists(log));
     type("debug_access_code", 123456);
     press("debug_access_verify");
-    ASSERT_TRUE(client->services.debugLog.isEnabled().value());
+    ASSERT_TRUE(client->services.storage.debugLog.isEnabled().value());
 
     client->services.log(QStringLiteral("[Test] a line to read"));
     clock.advance(5s);
@@ -111,7 +111,7 @@ TEST_F(SettingsPagesTest, ShowTheLogToWhomTheServiceLetsSeeIt) {
     EXPECT_FALSE(root().findChild<QWidget*>(QStringLiteral("tools_crash_tests"))) << "with a core for users";
     const Task<bool> leaving = client->startup->gate().logout();
     passTimeUntil([&leaving] { return leaving.isFinished(); });
-    EXPECT_FALSE(client->services.debugLog.isEnabled().value()) << "it outlives the account";
+    EXPECT_FALSE(client->services.storage.debugLog.isEnabled().value()) << "it outlives the account";
 }
 
 } // namespace vossik

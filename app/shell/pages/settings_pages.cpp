@@ -9,12 +9,12 @@ namespace vossik {
 static Task<CoreFeatures> readCoreFeatures(ClientServices& services) {
     CoreFeatures features;
     try {
-        co_await services.coreService.ensureInitialized();
-        const std::optional<Json> capabilities = services.coreCapabilities.presentCapabilities();
+        co_await services.tunnel.coreService.ensureInitialized();
+        const std::optional<Json> capabilities = services.core.capabilities.presentCapabilities();
         const OutboundChainCapabilities chain = outboundChainCapabilities(capabilities);
         features.chainsNodes = chain.supported;
         features.chainsSafely = supportsFailClosedChain(chain);
-        const CoreFunctions& core = services.core.functions();
+        const CoreFunctions& core = services.core.bindings.functions();
         features.refusesUdp = core.vlk_set_udp_fail_loud && core.vlk_get_udp_fail_loud;
         const Json* switching = capabilities ? member(*capabilities, "transactional_egress_switch") : nullptr;
         features.switchesNodes = switching && intOf(member(*switching, "schema_version")) == 1;
@@ -29,20 +29,21 @@ namespace {
 class ClientSettings : public SettingsPage {
 public:
     explicit ClientSettings(PageSources sources, Navigation& navigation)
-        : SettingsPage(
-              {.settings = sources.services.settings,
-               .branding = sources.services.branding,
-               .personalNodes = sources.services.userSubscriptions,
-               .localProxy = {.settings = sources.services.settings,
-                              .lanCredentials = sources.services.coreService.lanProxyCreds(),
-                              .connection = sources.work.connection,
-                              .applyPorts =
-                                  [sources] {
-                                      sources.services.connection.restartToApplyProxyPorts().detach();
-                                  }},
-               .changeTunnelMode = [sources](TunnelMode mode) {
-                   sources.services.connection.changeTunnelMode(mode).detach();
-               }}) {
+        : SettingsPage({.settings = sources.services.storage.settings,
+                        .branding = sources.services.branding,
+                        .personalNodes = sources.services.nodes.userSubscriptions,
+                        .localProxy = {.settings = sources.services.storage.settings,
+                                       .lanCredentials = sources.services.tunnel.coreService.lanProxyCreds(),
+                                       .connection = sources.work.connection,
+                                       .applyPorts =
+                                           [sources] {
+                                               sources.services.connection.controller
+                                                   .restartToApplyProxyPorts()
+                                                   .detach();
+                                           }},
+                        .changeTunnelMode = [sources](TunnelMode mode) {
+                            sources.services.connection.controller.changeTunnelMode(mode).detach();
+                        }}) {
         auto* tools = new SettingRow(Icon::tools, &AppLocalizations::toolsTitle,
                                      &AppLocalizations::networkToolsSummary);
         tools->setObjectName(QStringLiteral("settings_tools"));
@@ -77,27 +78,27 @@ static QWidget* makeToolsPage(PageSources sources) {
         speedTestOrigins += QUrl(origin.toString());
     return new ToolsPage(
         {.network = {.clock = services.clock,
-                     .commands = services.commands,
-                     .http = services.directHttp,
+                     .commands = services.storage.commands,
+                     .http = services.road.directHttp,
                      .addressSource = QUrl(product::addressSource.toString()),
-                     .networks = platformOf(services.plugins).networkKinds},
+                     .networks = [&services] { return networkKindsOf(services.plugins.connectivity); }},
          .speedTest = {.clock = services.clock,
-                       .tls = [&services] { return services.trust.configuration(); },
+                       .tls = [&services] { return services.road.trust.configuration(); },
                        .origins = speedTestOrigins,
                        .proxyPort = [&services]() -> std::optional<quint16> {
-                           const ConnectionState& connection = services.coreService.state();
+                           const ConnectionState& connection = services.tunnel.coreService.state();
                            return connection.isRunning ? std::optional(quint16(connection.httpPort))
                                                        : std::nullopt;
                        }},
          .verifyDebugCode =
              [&services](QString code) {
-                 return verifyDebugCode(services.api,
-                                        RequestScope(services.sessionGeneration, services.airport),
+                 return verifyDebugCode(services.road.api,
+                                        RequestScope(services.road.session, services.road.airport),
                                         std::move(code));
              },
-         .log = services.debugLog,
-         .journal = services.errorJournal,
-         .crashTriggers = [&services] { return crashTriggers(services.core); }});
+         .log = services.storage.debugLog,
+         .journal = services.storage.errorJournal,
+         .crashTriggers = [&services] { return crashTriggers(services.core.bindings); }});
 }
 
 void addSettingsPages(ShellPages& pages, PageSources sources) {

@@ -133,4 +133,7 @@ private:
     QStringList serviceOrigins() const;
 };
 
+// By what this machine is connected now.
+std::vector<NetworkKind> networkKindsOf(const Connectivity& connectivity);
+
 } // namespace vossik

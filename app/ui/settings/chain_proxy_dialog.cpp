@@ -11,6 +11,8 @@
 
 namespace vossik {
 
+constexpr int rowHeight = 68;
+
 static TextLabel* paragraph(const TextStyle& style, const UiText& text = {}) {
     auto* label = new TextLabel(style, text);
     label->setMaximumLines(0);
@@ -73,8 +75,7 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     m_count->setObjectName(QStringLiteral("chain_proxy_node_count"));
     m_list->setObjectName(QStringLiteral("chain_proxy_node_list"));
     m_list->setAccessibleName(UiText(u"选择个人出口", u"Choose personal exit").in(this));
-    m_list->setRowHeight(68);
-    m_list->setFixedHeight(276);
+    m_list->setRowHeight(rowHeight);
     m_empty->setObjectName(QStringLiteral("chain_proxy_empty_state"));
     m_disable->setObjectName(QStringLiteral("chain_proxy_disable"));
     auto* cancel = new DialogButton({u"取消", u"Cancel"});
@@ -136,6 +137,7 @@ void ChainProxyDialog::showNodes() {
     m_ring->setVisible(m_isLoading);
     m_list->setVisible(hasNodes && !m_isLoading);
     m_list->setCount(m_nodes.size());
+    m_list->setFixedHeight(rowHeight * int(std::clamp<qsizetype>(m_nodes.size(), 1, 4)));
     m_count->setVisible(hasNodes && !m_isLoading);
     m_count->setText([count = m_nodes.size()](const AppLocalizations& strings) {
         return QString::number(count) + UiText(u" 个节点", u" nodes").in(strings);

@@ -3,7 +3,6 @@
 #include "base/async/worker.h"
 #include "diagnostics/own_addresses.h"
 #include "ui/common/feedback_toast.h"
-#include "ui/common/form_fields.h"
 
 #include <QVBoxLayout>
 
@@ -21,6 +20,21 @@ static TextLabel* remark(const UiText& text) {
     auto* label = new TextLabel(appTextTheme::bodySmall, text);
     label->setMaximumLines(0);
     return label;
+}
+
+// Its text begins with a sign of its own.
+static QWidget* warning(const UiText& text) {
+    auto* box = new Panel([](const AppPalette& palette) {
+        return Surface{.background = colorWithAlpha(palette.warning, 0.1),
+                       .border = colorWithAlpha(palette.warning, 0.35),
+                       .radius = 12};
+    });
+    auto* label = new TextLabel({13, 400, 1.4}, text);
+    label->setMaximumLines(0);
+    auto* column = new QVBoxLayout(box);
+    column->setContentsMargins(14, 12, 14, 12);
+    column->addWidget(label);
+    return box;
 }
 
 LanExposureDialog::LanExposureDialog(SettingsService& settings, LanProxyCreds& store,
@@ -79,7 +93,7 @@ QWidget* LanExposureDialog::makeDetails() {
         row->setMonospaced();
         row->setCopyable();
     }
-    column->addWidget(new RemarkBox(&AppLocalizations::lanExposureWarning, true));
+    column->addWidget(warning(&AppLocalizations::lanExposureWarning));
     for (ValueRow* row : {m_addressRow, m_user, m_password})
         column->addWidget(row);
     auto* urls = new TextLabel(appTextTheme::titleSmall, &AppLocalizations::connectionUrlLabel);

@@ -15,13 +15,12 @@ static Task<bool> store(SettingsService& settings, int socksPort, int httpPort, 
         co_await settings.setSocksProxyEnabled(isSocksOn);
 }
 
-// Flush with the texts above it.
 static AppButton* linkButton(const UiText& text) {
     return new AppButton(
         [](const AppTheme& theme) {
             ButtonStyle style = buttonStyle(theme, ButtonKind::text);
             style.foreground = readableOnCard(theme.palette);
-            style.padding = {0, 14};
+            style.padding = {8, 14};
             return style;
         },
         text);

@@ -131,6 +131,9 @@ Task<bool> CrashReporter::write(QString type, std::optional<QString> message, QS
     }
     if (const QString steps = breadcrumbs(); !steps.isEmpty())
         report["breadcrumbs"] = steps;
+    for (const auto& [name, value] : m_services.context.connection().items())
+        if (!extra.contains(name))
+            extra[name] = value;
     if (!extra.empty())
         report["extra"] = sanitizedCrashData(extra);
 

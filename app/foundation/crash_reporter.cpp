@@ -131,7 +131,8 @@ Task<bool> CrashReporter::write(QString type, std::optional<QString> message, QS
     }
     if (const QString steps = breadcrumbs(); !steps.isEmpty())
         report["breadcrumbs"] = steps;
-    for (const auto& [name, value] : m_services.context.connection().items())
+    const Json connection = m_services.context.connection();
+    for (const auto& [name, value] : connection.items())
         if (!extra.contains(name))
             extra[name] = value;
     if (!extra.empty())

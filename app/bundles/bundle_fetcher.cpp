@@ -61,7 +61,8 @@ Envelopes merged(Envelopes journal, const QStringList& replaced, const std::map<
 } // namespace
 
 BundleFetcher::BundleFetcher(Services services)
-    : m_services(std::move(services))
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services))
     , m_account(m_services.runtime, m_services.preferences, m_services.supportFolder, m_services.clock,
                 m_services.log)
     , m_authority(m_services.core, m_services.runtime, m_account, m_services.log) {}

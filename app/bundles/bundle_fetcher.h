@@ -12,6 +12,7 @@ namespace vossik {
 class BundleFetcher final : public AccountBound {
 public:
     struct Services {
+        AccountBoundList& accountBound;
         ServiceCalls& calls;
         CoreBundles& core;
         BundleRuntimeService& runtime;

@@ -62,12 +62,15 @@ struct ClientServices {
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     NodeServices nodes{place, storage, road, account};
     RuleServices rules{place, storage, core, road};
-    TunnelServices tunnel{place, storage, core, road, account, nodes, rules, reports};
+    PolicyServices policies{place,   storage, core,  road,
+                            account, nodes,   rules, [this] { return connection.disconnect(); }};
+    TunnelServices tunnel{place, storage, core, road, account, nodes, rules, policies, reports};
     ConnectionServices connection{
         storage,
         core,
         road,
         nodes,
+        policies,
         tunnel,
         reports,
         {.isWindowVisible = [this] { return isWindowVisible(); },

@@ -138,6 +138,7 @@ void ShellWork::enterAirport() {
     m_services.nodes.list.clear();
     account.clear();
     m_services.rules.routing.resetForAirportChange();
+    m_services.policies.follow().detach();
     loadFirst({m_services.road.session, m_services.road.airport}).detach();
 }
 

@@ -27,7 +27,8 @@ struct BundleClient {
                    .sessionKeyHex = [this] { return sessionKey(hasSessionKey); },
                    .disconnect = [this] { return countDisconnect(disconnects); },
                    .log = bridge.log()})
-        , fetcher({.calls = calls,
+        , fetcher({.accountBound = accountBound,
+                   .calls = calls,
                    .core = core,
                    .runtime = runtime,
                    .preferences = preferences,
@@ -52,6 +53,7 @@ struct BundleClient {
     int disconnects = 0;
     bool hasSessionKey = true;
     QList<KillSwitchEvent> events;
+    AccountBoundList accountBound;
     CoreBundles core;
     PreferencesStore preferences;
     BundleRuntimeService runtime;

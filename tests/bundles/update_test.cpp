@@ -1,5 +1,6 @@
 #include "bundles/post_update_cleanup.h"
 #include "bundles/update_service.h"
+#include "tests/foundation/no_core.h"
 #include "tests/identity/fake_service_calls.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
@@ -12,13 +13,6 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 namespace {
-
-struct NoCore final : CoreVersionSource {
-    Task<bool> ensureLoaded() override { co_return false; }
-    std::optional<Json> capabilities() override { return {}; }
-    std::optional<Json> runtimeStatus() override { return {}; }
-    QString binaryVersion() override { return {}; }
-};
 
 struct UpdateTest : testing::Test {
     ~UpdateTest() override { settle(); }

@@ -3,6 +3,7 @@
 
 #include "shell/shell_pages.h"
 #include "shell/shell_work.h"
+#include "shell/update_offers.h"
 
 namespace vossik {
 
@@ -11,6 +12,7 @@ struct PageSources {
     ClientServices& services;
     ShellWork& work;
     AuthGate& gate;
+    UpdateOffers& updates;
 };
 
 void addAccountPages(ShellPages& pages, PageSources sources);

@@ -18,6 +18,7 @@ private:
     AccountServices& m_account;
     NodeServices& m_nodes;
     RuleServices& m_rules;
+    PolicyServices& m_policies;
     ReportServices& m_reports;
     Clock& m_clock = m_storage.clock;
     const LogLine& m_log = m_storage.log;
@@ -25,7 +26,7 @@ private:
 public:
     TunnelServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
                    AccountServices& account, NodeServices& nodes, RuleServices& rules,
-                   ReportServices& reports)
+                   PolicyServices& policies, ReportServices& reports)
         : m_place(place)
         , m_storage(storage)
         , m_core(core)
@@ -33,6 +34,7 @@ public:
         , m_account(account)
         , m_nodes(nodes)
         , m_rules(rules)
+        , m_policies(policies)
         , m_reports(reports) {}
 
     // On which a connection takes the traffic of this computer's programs.
@@ -64,7 +66,7 @@ public:
     ClientConnectionRules rules{m_rules.routing};
     ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
     ClientServiceHosts serviceHosts{m_place, m_road};
-    ClientServiceKillSwitch serviceKillSwitch;
+    ClientServiceKillSwitch serviceKillSwitch{m_policies};
     ClientConnectionReports reports{m_reports};
     RustCoreService coreService{
         {.clock = m_clock,

@@ -86,4 +86,10 @@ QString ClientConnectionReports::describeStartFailure(std::optional<QString> cor
     return describeCoreStartFailure(coreError, fallback, runtimeStatus);
 }
 
+std::optional<QString> ClientServiceKillSwitch::reason() const {
+    const std::optional<KillSwitchPolicy> policy = m_policies.runtime.status().value().killSwitchPolicy;
+    const QString reason = policy ? policy->userMessage.value_or(policy->reasonMessage) : QString();
+    return reason.isEmpty() ? std::nullopt : std::optional(reason);
+}
+
 } // namespace vossik

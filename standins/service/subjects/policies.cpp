@@ -1,6 +1,13 @@
+// What the service has to say about its clients: policies, a switch that stops them, and newer versions.
+//
+//   {"event": "publish_bundle", "kind": "flow_persona", "bundle": "quiet", "payload": {…}}
+//   {"event": "engage_kill_switch", "scope": "airport", "user_message": "Back at noon"}
+//       or "user" (the account as in other events), or "node" with "scope_value": "<host>:<port>"
+//   {"event": "clear_kill_switch"}
+//   {"event": "offer_update", "version": "2.4.0", "force": true, "notes": "…", "links": [{"name", "url"}]}
 #include "policies.h"
 
-#include "../core/support.h"
+#include "backend.h"
 
 namespace standin {
 
@@ -10,7 +17,67 @@ constexpr const char* killSwitch = "kill_switch";
 int64_t nextSequence(Json& policies) {
     return (policies["sequence"] = numberOf(policies, "sequence") + 1).get<int64_t>();
 }
+// As the client names itself to the core.
+std::string accountHash(const Json& user) {
+    return toHex(sha256(std::string("tolvenar-auth-account-v1") + '\0' + encode(user["id"])));
+}
+
+Json fetch(const Call& call) {
+    return answerBundles(call.backend.state["policies"], call.parameters,
+                         {call.backend.airport, accountHash(call.user())});
+}
+
+Json checkUpdate(const Call& call) {
+    const Json& update = call.backend.state["update"];
+    int major = 0, minor = 0, patch = 0;
+    std::sscanf(textOf(update, "version").c_str(), "%d.%d.%d", &major, &minor, &patch);
+    return {{"has_update", major * 10000 + minor * 100 + patch > numberOf(call.parameters, "version_code")},
+            {"force_update", flagOf(update, "force")},
+            {"latest_version", textOf(update, "version")},
+            {"release_notes", textOf(update, "notes")},
+            {"download_urls", update.value("links", Json::array())}};
+}
+
+Json publish(Backend& backend, const Json& command) {
+    publishBundle(backend.state["policies"], textOf(command, "kind"), textOf(command, "bundle"),
+                  command.value("payload", Json()));
+    return Json::object();
+}
+
+Json engage(Backend& backend, const Json& command) {
+    Json policy = {
+        {"switch_id", "stop-" + randomHex(4)}, {"reason_code", "maintenance"}, {"scope", "global"}};
+    policy.update(command);
+    policy.erase("event");
+    policy.erase("email");
+    if (textOf(policy, "scope") == "airport") {
+        policy["scope_value"] = backend.airport;
+    } else if (textOf(policy, "scope") == "user") {
+        policy["scope_value"] = accountHash(backend.accountIn(command));
+    }
+    engageKillSwitch(backend.state["policies"], policy);
+    return policy;
+}
+
+Json clear(Backend& backend, const Json&) {
+    clearKillSwitch(backend.state["policies"]);
+    return Json::object();
+}
+
+Json offerUpdate(Backend& backend, const Json& command) {
+    backend.state["update"] = command;
+    return Json::object();
+}
 } // namespace
+
+Subject subjects::policies() {
+    return {.state = {{"policies", Json::object()}, {"update", Json::object()}},
+            .actions = {{"user.bundle_runtime_fetch", fetch}, {"app.check_update", checkUpdate}},
+            .events = {{"publish_bundle", publish},
+                       {"engage_kill_switch", engage},
+                       {"clear_kill_switch", clear},
+                       {"offer_update", offerUpdate}}};
+}
 
 void publishBundle(Json& policies, const std::string& kind, const std::string& bundle, const Json& payload) {
     const int64_t sequence = nextSequence(policies);

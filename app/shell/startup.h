@@ -65,6 +65,7 @@ private:
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;
     Subscription m_serviceReturned;
     Subscription m_accountReady;
+    Subscription m_brandChange;
     std::unique_ptr<LoginLinks> m_loginLinks;
     TaskScope m_scope;
 };

@@ -1,5 +1,6 @@
 #include "nodes/latency_test.h"
 #include "tests/nodes/nodes_client.h"
+#include "tests/support/patience.h"
 
 #include <QUdpSocket>
 #include <semaphore>
@@ -56,6 +57,7 @@ struct NodeLatencyTest : testing::Test {
 
 TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
     static std::binary_semaphore hanging{0};
+    std::optional<StuckWorkers> stuck(1);
     probe = [](const QString&, const QString& node, auto, const auto&) -> std::optional<ProbeResult> {
         if (node.contains(u"10.0.0.2"))
             hanging.acquire();
@@ -73,9 +75,33 @@ TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
     await(batch);
     EXPECT_FALSE(test.isRunning().value());
     hanging.release();
+    stuck.reset();
     settle();
     EXPECT_EQ(nodes[1].probeResults().latencyMs, 33);
     EXPECT_EQ(told.size(), 1);
+}
+
+TEST_F(NodeLatencyTest, LetsTheNextAccountTestWhenItIsCancelled) {
+    static std::binary_semaphore begun{0};
+    probe = [](const QString&, const QString&, auto, const auto& isCancelled) -> std::optional<ProbeResult> {
+        begun.release();
+        while (!isCancelled())
+            std::this_thread::yield();
+        return success(1);
+    };
+    int results = 0;
+    const QList<ServerNode> former{nodeAt(QStringLiteral("10.0.0.1"))},
+        next{nodeAt(QStringLiteral("10.0.0.3"))};
+    const Task<> cancelled = test.runBatch(former, [&results](const ServerNode&) { ++results; });
+    runUntil([] { return begun.try_acquire(); });
+    test.cancel();
+    EXPECT_FALSE(test.isRunning().value());
+    probe = [](auto...) { return success(7); };
+    await(test.runBatch(next));
+    await(cancelled);
+    EXPECT_EQ(next[0].probeResults().latencyMs, 7);
+    EXPECT_EQ(results, 0);
+    EXPECT_FALSE(former[0].probeResults().latencyMs);
 }
 
 TEST_F(NodeLatencyTest, DialsNodesAtTheirRealAddresses) {

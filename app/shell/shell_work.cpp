@@ -5,6 +5,8 @@
 
 namespace vossik {
 
+using namespace std::chrono_literals;
+
 static std::optional<SubscriptionAccessReason> refusalOf(AccessState access) {
     if (access == AccessState::expired)
         return SubscriptionAccessReason::expired;
@@ -99,6 +101,9 @@ void ShellWork::open() {
                            u"Your account may not be used at present. Contact support."}});
         account.refresh().detach();
     }));
+    m_changes.push_back(m_services.commerce.purchases.observePaid([this](const QString&) {
+        m_purchaseRefresh.run([this] { return refreshAfterPurchase(); }).detach();
+    }));
     m_changes.push_back(
         m_services.plugins.windowManager.lifecycleState.observe([this](const LifecycleState& state) {
             if (state == LifecycleState::Resumed)
@@ -159,6 +164,16 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
                                       "recovery is unresolved"));
+}
+
+// The service may take a moment until a plan that was paid is in force.
+Task<> ShellWork::refreshAfterPurchase() {
+    for (const auto pause : {0s, 4s, 8s}) {
+        co_await m_services.clock.sleep(pause);
+        if (m_changes.empty())
+            co_return; // the pages have closed
+        co_await account.refresh();
+    }
 }
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {

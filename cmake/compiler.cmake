@@ -22,8 +22,8 @@ if(NOT WIN32)
 endif()
 
 if(VOSSIK_SANITIZE)
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-  add_link_options(-fsanitize=address,undefined)
+  add_compile_options(-fsanitize=${VOSSIK_SANITIZE} -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=${VOSSIK_SANITIZE})
   # The sanitizer's run-time library is part of the program, which a shared library finds only at start.
   add_link_options($<$<STREQUAL:$<TARGET_PROPERTY:TYPE>,SHARED_LIBRARY>:-Wl,-z,undefs>)
 endif()

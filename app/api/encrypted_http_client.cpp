@@ -163,7 +163,11 @@ Task<Json> EncryptedHttpClient::query(Call call) {
     call.scope.ensureCurrent();
     const QString traceId = makeIdentifier(actionOf(call.request), m_services.random, 48);
     call.request["trace_id"] = traceId;
-    const auto shared = std::make_shared<const Call>(std::move(call));
+    // The last to let go of long parameters waits until all is freed.
+    const auto release = [](Call* done) { releaseOnWorker(std::unique_ptr<Call>(done)); };
+    const ActionDescriptor* action = actionDescriptor(vossik::key(actionOf(call.request)));
+    const SharedCall shared = action && action->isLong() ? SharedCall(new Call(std::move(call)), release)
+                                                         : std::make_shared<const Call>(std::move(call));
     try {
         const IdentityKey key = shared->key ? *shared->key : co_await m_services.keys.getMasterKey();
         std::exception_ptr refusal;

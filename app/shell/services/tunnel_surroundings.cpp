@@ -1,7 +1,7 @@
 #include "shell/services/tunnel_surroundings.h"
 
 #include "foundation/redaction.h"
-#include "nodes/chain_exit.h"
+#include "proxy_config/service_documents.h"
 #include "tunnel/connect_diagnosis.h"
 
 namespace vossik {

@@ -4,6 +4,7 @@
 #include "tunnel/connect_configuration.h"
 #include "tunnel/connect_request.h"
 #include "tunnel/core_start.h"
+#include "tunnel/egress/in_place_switch.h"
 #include "tunnel/fast_tun_swap.h"
 #include "tunnel/start_admission.h"
 #include "tunnel/tun_start.h"
@@ -21,7 +22,9 @@ public:
         StartAdmission& admission;
         ConnectConfiguration& configuration;
         TunStart& tunStart;
+        InPlaceSwitch& inPlaceSwitch;
         FastTunSwap& tunSwap;
+        EgressRecovery& egressRecovery;
         // When the core takes connections, and when the connection is complete.
         std::function<void()> startWatching;
         std::function<void()> startSession;
@@ -35,6 +38,7 @@ public:
 private:
     Task<ConnectResult> runIn(TunnelMode mode, ConnectRequest request);
     Task<RouteMode> resolveRouteMode(TunnelMode mode, RouteMode wanted);
+    Task<std::optional<ConnectResult>> switchNode(TunnelMode mode, ConnectRequest request);
     Task<bool> endPresentConnection(TunnelMode mode);
     Task<ConnectResult> connect(TunnelMode mode, ConnectRequest request);
     bool runsUnseen();

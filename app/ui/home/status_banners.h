@@ -11,6 +11,8 @@ namespace vossik {
 Banner* reconnectingBanner();
 // The same while the user's kill switch holds all traffic back.
 Banner* killSwitchBanner(std::function<void()> disconnect);
+// The connection stands, but its node does not answer.
+Banner* silentNodeBanner();
 
 struct ManualProxy {
     std::optional<int> httpPort;

@@ -13,7 +13,7 @@ StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& 
 
 StatusNotices::~StatusNotices() {
     for (QWidget* shown :
-         std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_manualProxy, m_paused})
+         std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_silentNode, m_manualProxy, m_paused})
         delete shown;
 }
 
@@ -29,7 +29,8 @@ void StatusNotices::show(const ConnectionState& state) {
     showWhile(m_context, state.isHoldingTraffic, m_killSwitch,
               [this] { return killSwitchBanner(m_disconnect); });
     showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
-
+    showWhile(m_context, state.isNodeSilent && state.phase() == ConnectionPhase::connected, m_silentNode,
+              silentNodeBanner);
     showManualProxy(state);
 }
 

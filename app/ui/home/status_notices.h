@@ -29,6 +29,7 @@ private:
     const std::function<void()> m_disconnect;
     QPointer<Banner> m_reconnecting;
     QPointer<Banner> m_killSwitch;
+    QPointer<Banner> m_silentNode;
     QPointer<Banner> m_manualProxy;
     std::optional<ManualProxy> m_toldProxy; // what the user may have closed
     QPointer<ServicePausedCard> m_paused;

@@ -31,7 +31,8 @@ Json rules(const Call& call) {
             {"version", version}};
 }
 
-// Each node can be reached at the address of its neighbour as well.
+// Each node can be reached at the address of its neighbour as well. Not the morvane ones: the client goes from
+// one node to another without a new connection only where no pool is involved.
 Json entries(const Call& call) {
     const std::string version = call.backend.entryPoolVersion();
     Json answer = {
@@ -44,6 +45,9 @@ Json entries(const Call& call) {
         {"ext", {{"truncated", false}}}};
     const Json& nodes = call.backend.state["nodes"];
     for (size_t i = 0; i < nodes.size() && !answer["unchanged"].get<bool>(); ++i) {
+        if (textOf(nodes[i], "link").starts_with("morvane:")) {
+            continue;
+        }
         const auto member = [](const Json& node, int priority) {
             return Json{
                 {"addr", node["address"]}, {"port", 0}, {"priority", priority}, {"probe_only", false}};

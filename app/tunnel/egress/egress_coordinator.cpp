@@ -154,7 +154,10 @@ Task<bool> EgressCoordinator::recoverNow(Host host) {
         co_return false;
     if (unfinished->isCommitted)
         co_return co_await replay(*intent, *unfinished, host);
-    co_return co_await discard(*intent, unfinished->generation);
+    if (!co_await discard(*intent, unfinished->generation))
+        co_return false;
+    co_await restoreSelectionNow(host); // of the switch before
+    co_return true;
 }
 
 Task<bool> EgressCoordinator::discard(EgressIntent intent, std::int64_t generation) {

@@ -85,6 +85,8 @@ TEST_F(Notices, FollowTheConnection) {
     window.findChild<Banner*>(QStringLiteral("kill_switch_banner"))->findChild<QPushButton*>()->click();
     EXPECT_EQ(disconnects, 1);
 
+    core.set({.isRunning = true, .isNodeSilent = true});
+    EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
     core.set({.isReconnecting = true});
     EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
     showInLocale(window, {QStringLiteral("zh"), {}});

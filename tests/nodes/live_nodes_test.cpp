@@ -10,6 +10,8 @@ namespace vossik {
 
 struct LiveNodesTest : LiveTest {
     struct Client {
+        ~Client() { client.waitUntilQuiet(); } // until the nodes are stored
+
         LiveClient& client;
         TolvV2CoreApi account{client.api, client.session, [] {}, client.log};
         AccountBoundList accountBound;
@@ -38,7 +40,6 @@ TEST_F(LiveNodesTest, HasTheNodesOfTheAccountAlsoWithoutNetwork) {
         Client account{*client};
         fetched = await(account.nodes.fetchNodes());
         EXPECT_EQ(fetched.size(), 9);
-        settle(); // until they are stored
     }
 
     client = start();

@@ -134,6 +134,8 @@ TEST_F(EgressJournalTest, KeepsTheChosenNodeUntilAnotherIsChosen) {
     EXPECT_EQ(await(journal.selectedNode()), second);
     await(journal.unselect(second));
     EXPECT_EQ(await(journal.selectedNode()), std::nullopt);
+    writeFileDurably(folder + QStringLiteral("/transactional-egress-selected-node-v1.json"), "{");
+    EXPECT_EQ(await(journal.selectedNode()), std::nullopt) << "a damaged one chooses nothing";
 }
 
 #ifndef Q_OS_WIN // Wine follows links without a word

@@ -76,9 +76,15 @@ void removeIntent(const JournalFile& file, const EgressIntent& intent) {
         writeIntents(file, intents);
 }
 
+// One that nobody can read must not keep the client from connecting: the user chooses again.
 std::optional<SelectedNode> readSelected(const JournalFile& file) {
-    const std::optional<QByteArray> bytes = file.read(selectedNodeLimit);
-    return bytes ? std::optional(SelectedNode::fromJson(parseJsonOrThrow(*bytes))) : std::nullopt;
+    try {
+        const std::optional<QByteArray> bytes = file.read(selectedNodeLimit);
+        return bytes ? std::optional(SelectedNode::fromJson(parseJsonOrThrow(*bytes))) : std::nullopt;
+    } catch (const FormatError&) {
+        file.putAside();
+        return std::nullopt;
+    }
 }
 
 } // namespace

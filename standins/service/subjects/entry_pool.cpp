@@ -4,8 +4,8 @@
 namespace standin {
 
 namespace {
-// Each node can be reached at the address of its neighbour as well. Not the morvane ones: the client goes from
-// one node to another without a new connection only where no pool is involved.
+// Each node can be reached at the address of its neighbour as well. Not the morvane ones: the client goes
+// from one node to another without a new connection only where no pool is involved.
 Json entries(const Call& call) {
     const std::string version = entryPoolVersion(call.backend);
     Json answer = {

@@ -5,6 +5,8 @@
 
 namespace vossik {
 
+using namespace std::chrono_literals;
+
 static std::optional<SubscriptionAccessReason> refusalOf(AccessState access) {
     if (access == AccessState::expired)
         return SubscriptionAccessReason::expired;
@@ -29,7 +31,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .reloadAccount = [this] { return account.load(); },
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },
                   .revokeAccess = [this] { return revokeAccess(); },
-                  .sessionEnded = [this] { leaveSession(); }})
+                  .sessionEnded = [this](SessionEnd end) { leaveSession(std::move(end)); }})
     , account(
           {.session = services.road.session,
            .airport = services.road.airport,
@@ -63,7 +65,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .clock = services.clock,
                      .random = services.random,
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
-                     .authenticationLost = [this] { leaveSession(); },
+                     .authenticationLost = [this](SessionEnd end) { leaveSession(std::move(end)); },
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
         [this](const auto& reason) { m_services.nodes.refusedAccess = reason; }));
@@ -99,6 +101,9 @@ void ShellWork::open() {
                            u"Your account may not be used at present. Contact support."}});
         account.refresh().detach();
     }));
+    m_changes.push_back(m_services.commerce.purchases.observePaid([this](const QString&) {
+        m_purchaseRefresh.run([this] { return refreshAfterPurchase(); }).detach();
+    }));
     m_changes.push_back(
         m_services.plugins.windowManager.lifecycleState.observe([this](const LifecycleState& state) {
             if (state == LifecycleState::Resumed)
@@ -114,6 +119,7 @@ void ShellWork::close() {
     m_changes.clear();
     m_services.tunnel.epoch.bump();
     m_services.connection.autoConnect.cancel();
+    m_services.tunnel.latencyTest.cancel();
     m_entitlement.stop();
     m_services.nodes.list.clear();
     m_services.nodes.refusedAccess.reset(); // the next account may have access
@@ -134,6 +140,7 @@ void ShellWork::enterAirport() {
     if (id == std::exchange(m_airportId, id))
         return;
     m_services.tunnel.epoch.bump();
+    m_services.tunnel.latencyTest.cancel();
     m_entitlement.start();
     m_services.nodes.list.clear();
     account.clear();
@@ -156,6 +163,16 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
                                       "recovery is unresolved"));
+}
+
+// The service may take a moment until a plan that was paid is in force.
+Task<> ShellWork::refreshAfterPurchase() {
+    for (const auto pause : {0s, 4s, 8s}) {
+        co_await m_services.clock.sleep(pause);
+        if (m_changes.empty())
+            co_return; // the pages have closed
+        co_await account.refresh();
+    }
 }
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {
@@ -185,10 +202,9 @@ Task<TeardownResult> ShellWork::revokeAccess() {
     co_return result;
 }
 
-void ShellWork::leaveSession() {
+void ShellWork::leaveSession(SessionEnd end) {
     m_services.tunnel.epoch.bump();
-    notices.emit({SnackBarKind::error, &AppLocalizations::loginSessionExpired});
-    m_gate.leaveEndedSession().detach();
+    m_gate.leaveEndedSession(std::move(end)).detach();
 }
 
 // --- The connection, as the actions see it ---

@@ -49,7 +49,8 @@ private:
     Task<> refreshAirport();
     Task<> reloadNodes();
     Task<TeardownResult> revokeAccess();
-    void leaveSession();
+    void leaveSession(SessionEnd end);
+    Task<> refreshAfterPurchase();
 
     ClientServices& m_services;
     AuthGate& m_gate;
@@ -58,6 +59,7 @@ private:
     QString m_airportId;
     std::vector<Subscription> m_changes; // while the pages are open
     std::vector<Subscription> m_watches;
+    SingleFlight<> m_purchaseRefresh;
 };
 
 } // namespace vossik

@@ -7,6 +7,7 @@
 #include "tunnel/egress/in_place_switch.h"
 #include "tunnel/fast_tun_swap.h"
 #include "tunnel/start_admission.h"
+#include "tunnel/traffic_hold.h"
 #include "tunnel/tun_start.h"
 
 namespace vossik {
@@ -20,6 +21,7 @@ public:
         CoreStart& coreStart;
         ConnectionCleanup& cleanup;
         StartAdmission& admission;
+        TrafficHold& hold;
         ConnectConfiguration& configuration;
         TunStart& tunStart;
         InPlaceSwitch& inPlaceSwitch;
@@ -47,6 +49,7 @@ private:
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
     Task<ConnectResult> replaceTun(ConnectRequest request);
     Task<> setSystemProxy(TunnelMode mode);
+    Task<> releaseSystemProxy(LocalPorts ports);
     void complete(bool hasChainExit);
     Task<> undo(std::exception_ptr failure);
 

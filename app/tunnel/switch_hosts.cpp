@@ -1,5 +1,7 @@
 #include "tunnel/switch_hosts.h"
 
+#include "tunnel/core_answer.h"
+
 namespace vossik {
 
 SwitchHosts::SwitchHosts(Services services)
@@ -24,7 +26,8 @@ Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
 Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stage) {
     addresses.sort();
     try {
-        co_return co_await m_services.bindings.updateNativeTunBypass(addresses);
+        co_return co_await answerWithin(longestCoreChange, m_services.clock,
+                                        m_services.bindings.updateNativeTunBypass(addresses));
     } catch (const std::exception&) {
         log(QStringLiteral("TUN in-place bypass %1 threw %2")
                 .arg(stage, errorTypeName(std::current_exception())));

@@ -11,6 +11,7 @@ namespace vossik {
 class SwitchHosts {
 public:
     struct Services {
+        Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
         TunSession& session;

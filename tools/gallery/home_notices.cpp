@@ -19,7 +19,7 @@ QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
     page->add(reconnectingBanner());
     page->add(silentNodeBanner());
-    page->add(killSwitchBanner([] {}));
+    page->add(killSwitchBanner(true, [] {}));
     page->add(manualProxyNotice({21081, 21080, QStringLiteral("registry access denied")}));
     page->add(manualProxyNotice({}));
     return page;

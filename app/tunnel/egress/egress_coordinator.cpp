@@ -37,8 +37,9 @@ bool fits(const EgressIntent& intent, const EgressCore::Unfinished& unfinished, 
 
 } // namespace
 
-EgressCoordinator::EgressCoordinator(RustFfiBindings& core, QString journalFolder, LogLine print)
-    : m_core(core)
+EgressCoordinator::EgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder,
+                                     LogLine print)
+    : m_core(core, clock)
     , m_journal(std::move(journalFolder))
     , m_print(std::move(print)) {}
 

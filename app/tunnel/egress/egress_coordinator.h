@@ -24,7 +24,7 @@ public:
 
 class EgressCoordinator {
 public:
-    EgressCoordinator(RustFfiBindings& core, QString journalFolder, LogLine print);
+    EgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
 
     bool isCoreAble() const { return m_core.isAvailable(); }
     EgressJournal& journal() { return m_journal; }

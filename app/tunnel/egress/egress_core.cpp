@@ -1,5 +1,7 @@
 #include "tunnel/egress/egress_core.h"
 
+#include "tunnel/core_answer.h"
+
 #include <map>
 
 namespace vossik {
@@ -81,7 +83,8 @@ bool EgressCore::knowsConnectionSessions() const {
 Task<std::optional<Json>> EgressCore::call(const char* function, std::optional<QString> request) {
     if (!isAvailable())
         co_return std::nullopt;
-    co_return co_await m_core.readJsonOnWorker(function, std::move(request));
+    co_return co_await answerWithin(longestCoreChange, m_clock,
+                                    m_core.readJsonOnWorker(function, std::move(request)));
 }
 
 Task<Json> EgressCore::manage(const char* function, std::optional<QString> request) {

@@ -18,8 +18,9 @@ public:
 // Each call fails with an EgressManagementError, or with a FormatError for an answer of another form.
 class EgressCore {
 public:
-    explicit EgressCore(RustFfiBindings& core)
-        : m_core(core) {}
+    EgressCore(RustFfiBindings& core, Clock& clock)
+        : m_core(core)
+        , m_clock(clock) {}
 
     // Whether the loaded core has this interface, and says that it is whole.
     bool isAvailable() const;
@@ -57,6 +58,7 @@ private:
     bool knowsConnectionSessions() const;
 
     RustFfiBindings& m_core;
+    Clock& m_clock;
 };
 
 } // namespace vossik

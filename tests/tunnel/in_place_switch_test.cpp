@@ -6,6 +6,7 @@
 #include <QNetworkAccessManager>
 #include <QNetworkProxy>
 #include <QNetworkReply>
+#include <QPointer>
 #include <QTcpSocket>
 
 namespace vossik {
@@ -70,18 +71,13 @@ public:
         m_server.listen(QHostAddress::LocalHost);
         QObject::connect(&m_server, &QTcpServer::newConnection, &m_server, [this] {
             QTcpSocket* socket = m_server.nextPendingConnection();
-            QObject::connect(socket, &QTcpSocket::readyRead, socket, [socket] {
-                if (socket->readAll().contains("\r\n\r\n"))
-                    socket->write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(size) +
-                                  "\r\n\r\n");
+            QObject::connect(socket, &QTcpSocket::readyRead, socket, [this, socket] {
+                if (!socket->readAll().contains("\r\n\r\n"))
+                    return;
+                m_socket = socket;
+                socket->write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(size) + "\r\n\r\n");
             });
-            QObject::connect(socket, &QTcpSocket::bytesWritten, socket, [this, socket] {
-                if (socket->bytesToWrite() == 0 && m_sent < size) {
-                    const QByteArray part = partAt(m_sent);
-                    m_sent += part.size();
-                    socket->write(part);
-                }
-            });
+            QObject::connect(socket, &QTcpSocket::bytesWritten, socket, [this] { send(); });
         });
         m_network.setProxy(
             QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(proxyPort)));
@@ -96,6 +92,11 @@ public:
         });
     }
     bool isFinished() const { return m_reply->isFinished(); }
+    // The server goes on so far, however long others take.
+    void goOnTo(std::int64_t place) {
+        m_limit = place;
+        send();
+    }
 
     static constexpr std::int64_t size = 200 << 20;
     std::int64_t received = 0;
@@ -107,7 +108,17 @@ private:
         return QByteArray::number(place).rightJustified(16).repeated(partSize / 16);
     }
 
+    void send() {
+        if (!m_socket || m_socket->bytesToWrite() > 0 || m_sent >= m_limit)
+            return;
+        const QByteArray part = partAt(m_sent);
+        m_sent += part.size();
+        m_socket->write(part);
+    }
+
+    std::int64_t m_limit = partSize;
     QTcpServer m_server;
+    QPointer<QTcpSocket> m_socket;
     QNetworkAccessManager m_network;
     std::unique_ptr<QNetworkReply> m_reply;
     QByteArray m_pending;
@@ -116,12 +127,14 @@ private:
 
 TEST_F(InPlaceSwitchTest, LetsADownloadRunOn) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    const Download download(httpPort);
+    Download download(httpPort);
+    runUntil([&] { return download.received > 0; });
     for (int changes = 1; changes <= 10; ++changes) {
-        runUntil([&] { return download.received >= download.size / 12 * changes; });
-        ASSERT_FALSE(download.isFinished());
+        download.goOnTo(download.size / 12 * (changes + 1));
         ASSERT_TRUE(connectTo(morvane(changes % 2 ? "Bergen" : "Oslo")).switched);
     }
+    EXPECT_FALSE(download.isFinished());
+    download.goOnTo(download.size);
     runUntil([&] { return download.isFinished(); });
     EXPECT_EQ(download.received, download.size);
     EXPECT_TRUE(download.isRight);

@@ -18,6 +18,7 @@ namespace {
 QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
     page->add(reconnectingBanner());
+    page->add(silentNodeBanner());
     page->add(killSwitchBanner(true, [] {}));
     page->add(killSwitchBanner(false, [] {}));
     page->add(lostProxyEntriesNotice({QStringLiteral("Office VPN"), QStringLiteral("Modem")}));

@@ -74,6 +74,7 @@ public:
         {.clock = m_clock,
          .random = m_storage.random,
          .log = m_log,
+         .print = m_storage.print,
          .journal = m_storage.journal,
          .breadcrumbs = m_storage.breadcrumbs,
          .settings = m_storage.settings,
@@ -88,6 +89,10 @@ public:
          .traffic = m_core.traffic,
          .outboundRates = m_core.outboundRates,
          .isDebugLoggingGranted = [this] { return m_storage.debugLog.isEnabled().value(); },
+         .isOnline = [this] { return m_road.isOnline.value(); },
+         .probeNode = [this](ServerNode node) { return latencyTest.probeLiveness(std::move(node)); },
+         .egressScope = [this] { return egressScope(); },
+         .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); },
          .serviceConfiguration = [this] { return m_account.api.knownSubscription(); },
          .proxyConfig = proxyConfig,
          .service = m_road.api,
@@ -113,6 +118,7 @@ public:
 
 private:
     QStringList airportDnsServers() const;
+    Task<std::optional<EgressScope>> egressScope();
 
     Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
         if (state.isRunning)

@@ -16,6 +16,11 @@ Task<std::optional<ServerNode>> ClientNodeRoutes::chainExit(OutboundChainCapabil
     return m_userSubscriptions.resolveChainExit(std::move(capabilities));
 }
 
+std::optional<bool> ClientNodeRoutes::isChainExitActive() const {
+    return m_userSubscriptions.isInitialized() ? std::optional(m_userSubscriptions.isChainExitActive())
+                                               : std::nullopt;
+}
+
 // --- ClientServiceHosts ---
 
 Task<QStringList> ClientServiceHosts::entryHosts() {

@@ -67,6 +67,7 @@ public:
     Task<bool> isPoolMember(ServerNode) override { co_return false; }
     std::optional<QString> entrySelection() override;
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) override;
+    std::optional<bool> isChainExitActive() const override;
 
 private:
     TolvV2CoreApi& m_account;

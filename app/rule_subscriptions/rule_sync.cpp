@@ -214,8 +214,9 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
     if (!accepted)
         co_return;
     const RuleSubscription answer = co_await m_services.api.create(*accepted);
-    scope.ensureCurrent();
-    check(answer, *accepted);
+    // One whose first answer was lost may have been edited since.
+    if (!findSubscription(m_services.state.rules(scope).subscriptions, answer.id))
+        check(answer, *accepted);
     const Remainder rest =
         co_await workOnRules(creation.localEntries.size(), [creation = *accepted, id = answer.id] {
             return remainderOf(creation, id);
@@ -272,8 +273,9 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, Pe
 Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, RuleSubscription answer,
                                 Remainder rest) {
     AirportRules& rules = m_services.state.rules(scope);
-    const auto* placeholder = findSubscription(rules.subscriptions, creation.localId);
-    const RuleSubscription subscription = placeholder ? placeholder->replacedBy(answer) : answer;
+    const auto* known = findSubscription(rules.subscriptions, answer.id);
+    const RuleSubscription subscription =
+        known ? *known : findSubscription(rules.subscriptions, creation.localId)->replacedBy(answer);
     rules.put(subscription, creation.localId);
     if (auto snapshot = m_services.state.snapshots.extract(creation.localId)) {
         snapshot.key() = answer.id;

@@ -7,7 +7,6 @@
 namespace standin {
 
 namespace {
-constexpr int64_t maxSubscriptions = 5;
 constexpr int64_t previewLife = 600; // seconds
 
 struct DefaultGroup {
@@ -98,7 +97,7 @@ Json& RuleGroups::find(const std::string& id) {
 
 void RuleGroups::ensureRoom() const {
     if (std::ranges::count(m_state["groups"], Json(true), [](const Json& group) { return group["enabled"]; }) >=
-        maxSubscriptions) {
+        m_around.maxSubscriptions) {
         throw Failure("订阅数量已达上限", 4208);
     }
 }
@@ -168,7 +167,7 @@ Json RuleGroups::list(const Json&) {
     Json answer = {{"subscriptions", Json::array()},
                    {"default_groups", defaultGroups()},
                    {"quota_entry_count", 500'000},
-                   {"quota_subscriptions", maxSubscriptions}};
+                   {"quota_subscriptions", m_around.maxSubscriptions}};
     for (const Json& group : m_state["groups"]) {
         answer["subscriptions"].push_back(recordOf(group));
     }

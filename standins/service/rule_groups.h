@@ -13,6 +13,7 @@ public:
         std::string airport;
         std::string origin;
         int64_t now;
+        int64_t maxSubscriptions = 5; // that are switched on
     };
     // The state outlives this and is an object of its own making.
     RuleGroups(Json& state, Surroundings around);

@@ -7,10 +7,16 @@ namespace vossik {
 
 namespace {
 
+const QString memory = QStringLiteral("/dev/shm");
+
 class Life : RulesBench {
 public:
+    // In memory where the system has such a place: all lives together write thousands of files.
     explicit Life(std::uint64_t seed)
-        : m_random(seed) {}
+        : RulesBench(QFileInfo::exists(memory) ? memory : QDir::tempPath())
+        , m_random(seed) {
+        service.maxSubscriptions = 100;
+    }
 
     void run() {
         for (int step = 0; step < 12; ++step) {
@@ -108,21 +114,24 @@ private:
     }
 
     void compare() {
-        QMap<QString, bool> shown;
-        QMap<QString, bool> ofService;
+        const auto switchText = [](const QString& id, bool isOn) { return id + (isOn ? u'+' : u'-'); };
+        QStringList shown;
+        QStringList ofService;
         QStringList expected;
         for (const RuleSubscription& subscription : rules->shown().subscriptions) {
-            shown[subscription.id] = subscription.isEnabled;
+            shown += switchText(subscription.id, subscription.isEnabled);
             EXPECT_EQ(rules->pendingEdits(subscription.id), 0);
         }
         for (const auto& group : service.state["groups"]) {
-            ofService[QString::fromStdString(group["id"])] = group["enabled"];
+            ofService += switchText(QString::fromStdString(group["id"]), group["enabled"]);
             if (group["enabled"])
                 addRules(expected, RoutingRulesPack::decodeBinary(QByteArray::fromStdString(
                                        service.packOf(QString::fromStdString(group["sha256"])))));
         }
-        EXPECT_EQ(shown, ofService);
-        EXPECT_EQ(inForce(), expected);
+        shown.sort();
+        ofService.sort();
+        EXPECT_EQ(shown.join(u' ').toStdString(), ofService.join(u' ').toStdString());
+        EXPECT_EQ(inForce().join(u'\n').toStdString(), expected.join(u'\n').toStdString());
     }
 
     SeededRandom m_random;

@@ -81,6 +81,8 @@ public:
     standin::Json sources = {{"https://lists.example/a", "a.example\nDOMAIN,b.example,REJECT\n"},
                              {"https://lists.example/b", "c.example\n"}};
 
+    int maxSubscriptions = 5;
+
     std::vector<std::pair<QString, Json>> sent;
     bool isOffline = false;
     bool isPackGone = false;
@@ -94,13 +96,15 @@ public:
 
 private:
     standin::RuleGroups groups() {
-        return standin::RuleGroups(state, {airportRules, sources, "AP1", "https://api.test", 1'700'000'000});
+        return standin::RuleGroups(state, {airportRules, sources, "AP1", "https://api.test", 1'700'000'000,
+                                           maxSubscriptions});
     }
 };
 
 // Each `start()` is a start of the program on the same folder.
 struct RulesBench {
-    RulesBench() {
+    explicit RulesBench(const QString& place = QDir::tempPath())
+        : folder(place + QStringLiteral("/rules-XXXXXX")) {
         enterAirport("AP1");
         start();
     }

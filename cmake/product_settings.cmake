@@ -45,6 +45,8 @@ service_setting(VOSSIK_API_ORIGIN https://127.0.0.1:8443 "Where the client asks 
 service_setting(VOSSIK_FURTHER_API_ORIGINS
   https://localhost:8443,https://127.0.0.1:8453,https://localhost:8453 "Where it asks next, separated by commas")
 service_setting(VOSSIK_DNS_OVER_HTTPS_ADDRESS 127.0.0.1 "IPv4 address of the resolver that is asked last")
+service_setting(VOSSIK_ANNOUNCEMENT_PICTURE_HOSTS localhost
+  "Domains, separated by commas, from which announcements may show pictures; each with all below it")
 service_setting(VOSSIK_DOWNLOAD_HOST localhost "The only host from which the client opens downloads")
 # Names no way through the core. Its key, the 32 bytes 00 01 02 ... 1f, signs what the stand-in service issues.
 service_setting(VOSSIK_API_TRANSPORT_DOCUMENT

@@ -31,6 +31,16 @@ std::int64_t numberIn(const Json& user, std::initializer_list<std::string_view> 
 
 } // namespace
 
+SubscriptionSummary SubscriptionSummary::fromUserInfo(const Json& user) {
+    return {.planId = numberIn(user, {"plan_id"}),
+            .expiresAt = numberIn(user, {"expires", "expired_at"}),
+            .upload = numberIn(user, {"upload", "u"}),
+            .download = numberIn(user, {"download", "d"}),
+            .total = numberIn(user, {"total", "transfer_enable"}),
+            .email = asText(member(user, "email")).value_or(QString()),
+            .planName = asText(firstMember(user, {"plan", "plan_name"}))};
+}
+
 bool SubscriptionSummary::isUnexpired(std::chrono::system_clock::time_point now) const {
     return expiresAt == 0 || now < std::chrono::system_clock::time_point(std::chrono::seconds(expiresAt));
 }
@@ -80,7 +90,7 @@ Json TolvV2CoreApi::knownSubscription() const {
 Task<SubscriptionSummary> TolvV2CoreApi::loadSubscriptionSummary() {
     const Json* cached = m_session.cachedUserInfo();
     const Json user = cached ? *cached : co_await m_session.userInfo();
-    SubscriptionSummary summary;
+    SubscriptionSummary summary = SubscriptionSummary::fromUserInfo(user);
     try {
         const Json subscription = co_await userSubscription();
         const auto first = [&subscription](std::initializer_list<std::string_view> names) {
@@ -94,13 +104,6 @@ Task<SubscriptionSummary> TolvV2CoreApi::loadSubscriptionSummary() {
         m_log(QStringLiteral("[TolvV2CoreApi] Optional subscription metadata fetch failed: ") +
               errorText(std::current_exception()));
     }
-    summary.planId = numberIn(user, {"plan_id"});
-    summary.expiresAt = numberIn(user, {"expires", "expired_at"});
-    summary.upload = numberIn(user, {"upload", "u"});
-    summary.download = numberIn(user, {"download", "d"});
-    summary.total = numberIn(user, {"total", "transfer_enable"});
-    summary.email = asText(member(user, "email")).value_or(QString());
-    summary.planName = asText(firstMember(user, {"plan", "plan_name"}));
     co_return summary;
 }
 

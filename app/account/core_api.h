@@ -20,6 +20,9 @@ struct SubscriptionSummary {
     std::optional<QString> tlsClientHelloSpecs;
     std::optional<std::int64_t> entitlementGeneration;
 
+    // Of the plan and its traffic, as the user's data tell them. Fails with a TypeError when a number is
+    // none.
+    static SubscriptionSummary fromUserInfo(const Json& user);
     bool isUnexpired(std::chrono::system_clock::time_point now) const;
 };
 

@@ -246,6 +246,38 @@ Task<DeviceList> DeviceManager::requestDeviceList(Session begun) {
     co_return list;
 }
 
+Task<DeviceRemoval> DeviceManager::removeDevice(QString deviceId) {
+    const Session begun = session();
+    if (!begun.userId || begun.userId->isEmpty())
+        co_return DeviceRemoval{.message = QStringLiteral("当前会话没有用户标识")};
+    try {
+        ServiceCalls::AcceptAnswer forgetThisOne;
+        if (deviceId == co_await this->deviceId())
+            forgetThisOne = [this](const Json&) { return forgetRegistration(); };
+        co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
+                                          forgetThisOne);
+        if (begun != session())
+            co_return DeviceRemoval{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
+        // There is room now for this device, which was refused before.
+        if (m_isLimitExceeded)
+            co_await registerDevice(*begun.userId).end();
+        co_return DeviceRemoval{.isOk = true};
+    } catch (const EncryptedHttpException& error) {
+        log(QStringLiteral("removeDevice failed: ") + error.text());
+        co_return DeviceRemoval{.message = error.message()};
+    } catch (const std::exception&) {
+        log(QStringLiteral("removeDevice failed: ") + errorText(std::current_exception()));
+    }
+    co_return DeviceRemoval();
+}
+
+Task<> DeviceManager::forgetRegistration() {
+    m_heartbeat.cancel();
+    m_isRegistered = false;
+    m_isLimitExceeded = false;
+    return m_services.storage.remove(storedNames::deviceRegisteredAt);
+}
+
 // --- What the service decides ---
 
 void DeviceManager::handleKick(const QString& reason) {

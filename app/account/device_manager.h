@@ -42,6 +42,8 @@ public:
     Task<HeartbeatResult> sendHeartbeat();
     // Callers side by side share one request.
     Task<DeviceList> fetchDeviceList();
+    // Takes a device of the user's from the account; it may be this one. Never fails.
+    Task<DeviceRemoval> removeDevice(QString deviceId);
 
     // Called with the service's own words.
     std::function<void(const QString& reason)> onKicked;
@@ -68,6 +70,7 @@ private:
     Session beginSession(std::optional<QString> userId);
     Task<> persistUserId();
     Task<> writeMarker();
+    Task<> forgetRegistration();
     Task<Json> registrationParameters(QString userId);
     // None when the device is registered.
     Task<std::optional<RegistrationResult>> sendRegistration(Json parameters, Session session,

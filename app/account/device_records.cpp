@@ -1,5 +1,7 @@
 #include "account/device_records.h"
 
+#include <algorithm>
+
 namespace vossik {
 
 DeviceEntry DeviceEntry::fromJson(const Json& object) {
@@ -22,6 +24,14 @@ Json DeviceEntry::toJson() const {
     if (clientVersion)
         object["client_version"] = *clientVersion;
     return object;
+}
+
+int DeviceList::onlineDevices() const {
+    return int(std::ranges::count_if(devices, &DeviceEntry::isOnline));
+}
+
+bool DeviceList::hasNoLimit() const {
+    return isUnlimited.value_or(maximumDevices == 0 || maximumDevices >= 999);
 }
 
 } // namespace vossik

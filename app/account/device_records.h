@@ -44,7 +44,16 @@ struct DeviceList {
     std::int64_t maximumDevices = -1;
     std::vector<DeviceEntry> devices;
     std::optional<QString> message;
-    std::optional<bool> isUnlimited;
+    std::optional<bool> isUnlimited; // as far as the service says it
+
+    int onlineDevices() const;
+    // Whether the account may have as many devices as it likes.
+    bool hasNoLimit() const;
+};
+
+struct DeviceRemoval {
+    bool isOk = false;
+    QString message; // why not; may be empty
 };
 
 } // namespace vossik

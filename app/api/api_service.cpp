@@ -8,6 +8,10 @@ ApiService::ApiService(Services services)
     : m_services(std::move(services)) {}
 
 Task<Json> ApiService::request(QString action, Json parameters, AcceptAnswer accept) {
+    return requestFor({}, std::move(action), std::move(parameters), std::move(accept));
+}
+
+Task<Json> ApiService::requestFor(QString occasion, QString action, Json parameters, AcceptAnswer accept) {
     if (m_services.airportService.transportMode() != ClientBootstrapTransportMode::v3Required)
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_transport_mode_invalid"));
     RequestScope scope(m_services.session, m_services.airport);
@@ -24,7 +28,7 @@ Task<Json> ApiService::request(QString action, Json parameters, AcceptAnswer acc
     Json decided = co_await decision();
     scope.ensureCurrent();
     co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope,
-                                                 std::move(decided), std::move(accept));
+                                                 std::move(decided), std::move(accept), std::move(occasion));
 }
 
 Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope) {

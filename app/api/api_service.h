@@ -28,6 +28,9 @@ public:
 
     using ServiceCalls::request;
     Task<Json> request(QString action, Json parameters, AcceptAnswer accept) override;
+    // For a change that the user may want twice in the same words: only with the same `occasion` is it the
+    // same operation.
+    Task<Json> requestFor(QString occasion, QString action, Json parameters, AcceptAnswer accept = {});
 
 private:
     Task<Json> read(QString action, Json parameters, RequestScope scope);

@@ -23,12 +23,13 @@ bool isIdentityAction(std::string_view action) {
 }
 
 // Done twice, these change nothing more than once: what they bring lives for minutes, or is there already.
+// And nobody repeats a message of long ago.
 bool isHarmlessTwice(const QString& action) {
     constexpr auto actions = std::to_array<QLatin1StringView>(
         {QLatin1StringView("auth.send_verify"), QLatin1StringView("qr.init"), QLatin1StringView("qr.status"),
          QLatin1StringView("device.register"), QLatin1StringView("device.checkin"),
-         QLatin1StringView("coupon.check"), QLatin1StringView("cs.open"),
-         QLatin1StringView("user.refresh_rule_subscriptions")});
+         QLatin1StringView("coupon.check"), QLatin1StringView("cs.open"), QLatin1StringView("cs.send"),
+         QLatin1StringView("cs.send_image"), QLatin1StringView("user.refresh_rule_subscriptions")});
     return std::ranges::find(actions, action) != actions.end();
 }
 
@@ -71,7 +72,7 @@ ClientMutationSender::ClientMutationSender(Services services)
     : m_services(std::move(services)) {}
 
 Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestScope scope, Json decision,
-                                      ServiceCalls::AcceptAnswer accept) {
+                                      ServiceCalls::AcceptAnswer accept, QString occasion) {
     const ActionDescriptor* descriptor = actionDescriptor(key(action));
     if (!descriptor)
         throw ArgumentError(QStringLiteral("not a client mutation"));
@@ -91,7 +92,7 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
 
     if (descriptor->isDurable())
         co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
-                                       std::move(accept));
+                                       std::move(accept), std::move(occasion));
     checkSize(*descriptor, parameters);
     const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
     scope.ensureSameConfiguration();
@@ -100,9 +101,9 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
 
 Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                              QString deviceId, RequestAuthority authority,
-                                             ServiceCalls::AcceptAnswer accept) {
+                                             ServiceCalls::AcceptAnswer accept, QString occasion) {
     const PersistedMutation mutation =
-        co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority);
+        co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority, occasion);
     scope.ensureSameConfiguration();
     if (mutation.key.isEmpty())
         throw StateError(QStringLiteral("persisted V3 client authority unavailable"));
@@ -134,16 +135,16 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
 
 Task<PersistedMutation> ClientMutationSender::persistOrReuse(ActionDescriptor descriptor, Json parameters,
                                                              RequestScope scope, QString deviceId,
-                                                             RequestAuthority authority) {
+                                                             RequestAuthority authority, QString occasion) {
     return m_journalSteps.add([=, this] {
         scope.ensureSameConfiguration();
-        return persistNow(descriptor, parameters, scope, deviceId, authority);
+        return persistNow(descriptor, parameters, scope, deviceId, authority, occasion);
     });
 }
 
 Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descriptor, Json parameters,
                                                          RequestScope scope, QString deviceId,
-                                                         RequestAuthority authority) {
+                                                         RequestAuthority authority, QString occasion) {
     if (!descriptor.isDurable())
         throw StateError(QStringLiteral("non-durable action does not take a receipt"));
     checkSize(descriptor, parameters);
@@ -152,6 +153,7 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
                                .accountOwner = authority.accountOwner,
                                .action = nameOf(descriptor),
                                .parameters = std::move(parameters),
+                               .occasion = std::move(occasion),
                                .isSessionBound = descriptor.requiresSession(),
                                .keyId = authority.key.id,
                                .key = authority.key.bytes,

@@ -25,14 +25,15 @@ public:
 
     explicit ClientMutationSender(Services services);
 
-    // The data of the answer. The decision is the airport's, as ProviderSelection gave it.
+    // The data of the answer. The decision is the airport's, as ProviderSelection gave it; for `occasion` see
+    // PersistedMutation.
     Task<Json> send(QString action, Json parameters, RequestScope scope, Json decision,
-                    ServiceCalls::AcceptAnswer accept);
+                    ServiceCalls::AcceptAnswer accept, QString occasion);
 
     // The record under which the change goes out: a new one, or that of the same change whose outcome is
     // unknown. For changes that travel by a road of their own; then also tell when the outcome is known.
     Task<PersistedMutation> persistOrReuse(ActionDescriptor descriptor, Json parameters, RequestScope scope,
-                                           QString deviceId, RequestAuthority authority);
+                                           QString deviceId, RequestAuthority authority, QString occasion);
     Task<> clearResolved(PersistedMutation mutation);
 
     // For the end of a session. An order without an outcome stays, so that its repeat is not a second one.
@@ -40,9 +41,9 @@ public:
 
 private:
     Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
-                           RequestAuthority authority, ServiceCalls::AcceptAnswer accept);
+                           RequestAuthority authority, ServiceCalls::AcceptAnswer accept, QString occasion);
     Task<PersistedMutation> persistNow(ActionDescriptor descriptor, Json parameters, RequestScope scope,
-                                       QString deviceId, RequestAuthority authority);
+                                       QString deviceId, RequestAuthority authority, QString occasion);
     Task<Json> post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                     RequestAuthority authority, std::optional<PersistedMutation> mutation);
 

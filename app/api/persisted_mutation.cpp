@@ -55,6 +55,7 @@ PersistedMutation PersistedMutation::fromJson(const Json& record) {
         .operationId = requiredText(record, "operation_id"),
         .createdAt = *createdAt,
         .parameters = *parameters,
+        .occasion = textOf(member(record, "occasion")).value_or(QString()),
         .isSessionBound = boolOf(member(record, "session_bound")).value_or(false),
         .keyId = requiredText(record, "authority_key_id"),
         .key = keyOf(record),
@@ -68,18 +69,21 @@ Json PersistedMutation::toJson() const {
     Json keyBytes = Json::array();
     for (const char byte : key)
         keyBytes.push_back(static_cast<unsigned char>(byte));
-    return {{"airport_id", airportId},
-            {"device_id", deviceId},
-            {"account_owner", accountOwner},
-            {"action", action},
-            {"request_fingerprint", fingerprint},
-            {"operation_id", operationId},
-            {"operation_created_at", createdAt},
-            {"params", parameters},
-            {"session_bound", isSessionBound},
-            {"authority_key_id", keyId},
-            {"authority_key", std::move(keyBytes)},
-            {"authority_session_token", sessionToken}};
+    Json record = {{"airport_id", airportId},
+                   {"device_id", deviceId},
+                   {"account_owner", accountOwner},
+                   {"action", action},
+                   {"request_fingerprint", fingerprint},
+                   {"operation_id", operationId},
+                   {"operation_created_at", createdAt},
+                   {"params", parameters},
+                   {"session_bound", isSessionBound},
+                   {"authority_key_id", keyId},
+                   {"authority_key", std::move(keyBytes)},
+                   {"authority_session_token", sessionToken}};
+    if (!occasion.isEmpty())
+        record["occasion"] = occasion;
+    return record;
 }
 
 void PersistedMutation::validate() const {
@@ -111,6 +115,7 @@ QString PersistedMutation::requestFingerprint() const {
          {airportId.toUtf8(), deviceId.toUtf8(), accountOwner.toUtf8(), action.toUtf8(),
           QByteArray(isSessionBound ? "1" : "0"), canonicalJsonBytes(parameters)})
         bytes += uint32BigEndian(static_cast<std::uint32_t>(field.size())) + field;
+    bytes += occasion.toUtf8();
     return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
 }
 

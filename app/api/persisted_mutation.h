@@ -16,6 +16,9 @@ struct PersistedMutation {
     QString operationId;
     std::int64_t createdAt = 0; // Unix seconds
     Json parameters = Json::object();
+    // Tells changes apart that are alike on purpose, such as two equal messages; empty where equal parameters
+    // mean the same change.
+    QString occasion;
     bool isSessionBound = false;
     // The rights with which it was first sent
     QString keyId;

@@ -108,6 +108,11 @@ const Json* AccountSession::kept(const QString& name) const {
     return found == m_kept.end() ? nullptr : &found->second.answer;
 }
 
+bool AccountSession::isUserInfoFresh() const {
+    const auto found = m_kept.find(userInfoName);
+    return found != m_kept.end() && m_clock.steady() - found->second.since <= found->second.limit;
+}
+
 void AccountSession::sweep() {
     for (auto entry = m_kept.begin(); entry != m_kept.end();) {
         if (m_clock.steady() - entry->second.since <= entry->second.limit) {

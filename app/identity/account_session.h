@@ -60,6 +60,8 @@ public:
     Task<UserProfile> loadUserProfile();
     // As last told, for some minutes.
     const Json* cachedUserInfo() const { return kept(userInfoName); }
+    // Whether it is so new that nobody has to ask again.
+    bool isUserInfoFresh() const;
     // Told the generation of each answer that brought the user's data.
     [[nodiscard]] Subscription observeUserInfo(std::function<void(const std::uint64_t&)> observer) {
         return m_userInfoReceived.listen(std::move(observer));

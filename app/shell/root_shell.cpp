@@ -1,9 +1,7 @@
 #include "shell/root_shell.h"
 
-#include "shell/plain_screens.h"
+#include "shell/pages/subjects.h"
 #include "ui/common/dialogs.h"
-#include "ui/home/connection_history_page.h"
-#include "ui/home/home_screen.h"
 
 #include <QVBoxLayout>
 
@@ -15,7 +13,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     , m_services(services)
     , m_work(work)
     , m_setTitleVisible(std::move(window.setTitleVisible)) {
-    m_frame = new ShellFrame(pages(gate),
+    m_frame = new ShellFrame(allPages({services, work, gate}),
                              {services.settings, services.airport, services.branding, services.fetchImage,
                               services.breadcrumbs, services.plugins.windowManager, services.clock});
     auto* column = new QVBoxLayout(this);
@@ -60,51 +58,6 @@ RootShell::~RootShell() {
     m_services.connection.setView(nullptr);
     m_services.tray.leaveAccount();
     m_work.close();
-}
-
-ShellPages RootShell::pages(AuthGate& gate) {
-    ShellPages pages;
-    pages.tabs[ShellTab::connect] = [this](Navigation& navigation) { return makeHomePage(navigation); };
-    pages.tabs[ShellTab::profile] = [this, &gate](Navigation&) {
-        return makeAccountScreen(m_services, gate);
-    };
-    pages.subPages[ShellSubPage::connectionHistory] = {
-        &AppLocalizations::connectionHistoryTitle,
-        [this](Navigation&) { return new ConnectionHistoryPage(m_services.settings); }};
-    return pages;
-}
-
-QWidget* RootShell::makeHomePage(Navigation& navigation) {
-    ConnectionActions& actions = m_work.actions;
-    auto* page = new HomeScreen(
-        {m_services.settings, m_services.airport, m_services.branding, m_services.fetchImage, m_work.speeds,
-         m_services.clock},
-        {m_services.connection, m_work.connection, m_services.nodes, m_services.routeMode,
-         m_services.latencyTest.isRunning()},
-        {.toggleConnection = [this] { m_services.connection.toggle().detach(); },
-         .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
-         .selectNode = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
-         .refreshNodes = [this] { m_work.nodeLoader.refreshAll().detach(); },
-         .testLatency = [&actions] { actions.testLatency().detach(); },
-         .smartConnect = [&actions] { actions.smartConnect().detach(); },
-         .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); }});
-    const auto showUsage = [page](const ShownAccount& account) {
-        const auto& known = account.subscription;
-        if (!known)
-            return page->setUsage({});
-        page->setUsage(summaryOf({.planId = known->planId,
-                                  .planName = known->planName.value_or(QString()),
-                                  .allowanceBytes = double(known->total),
-                                  .uploadedBytes = double(known->upload),
-                                  .downloadedBytes = double(known->download),
-                                  .expiresAt = known->expiresAt},
-                                 account.planNames));
-    };
-    showUsage(m_work.account.shown());
-    m_changes.push_back(m_work.account.observe(showUsage));
-    m_changes.push_back(actions.latenciesChanged.listen([page](const auto&) { page->showNodes(); }));
-    new StatusNotices(page, m_work.connection, [this] { m_services.connection.disconnect().detach(); });
-    return page;
 }
 
 void RootShell::retranslate(const AppLocalizations& strings) {

@@ -5,7 +5,6 @@
 #include "shell/shell_frame.h"
 #include "shell/shell_work.h"
 #include "ui/common/localized.h"
-#include "ui/home/status_notices.h"
 
 namespace vossik {
 
@@ -30,9 +29,6 @@ protected:
     void retranslate(const AppLocalizations& strings) override;
 
 private:
-    ShellPages pages(AuthGate& gate);
-    QWidget* makeHomePage(Navigation& navigation);
-
     ClientServices& m_services;
     ShellWork& m_work;
     const std::function<void(bool)> m_setTitleVisible;

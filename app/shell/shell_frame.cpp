@@ -53,40 +53,6 @@ private:
     QVariantAnimation m_cover;
 };
 
-static QString keyOf(ShellTab tab) {
-    for (const ShellTabLook& look : shellTabLooks())
-        if (look.tab == tab)
-            return QStringLiteral("page_content_") + QString::fromLatin1(look.key);
-    return QStringLiteral("page_content_unknown");
-}
-
-static QString nameOf(ShellSubPage page) {
-    using enum ShellSubPage;
-    switch (page) {
-    case none:
-        break;
-    case deviceManagement:
-        return QStringLiteral("DeviceManagement");
-    case orderHistory:
-        return QStringLiteral("OrderHistory");
-    case tools:
-        return QStringLiteral("Tools");
-    case checkout:
-        return QStringLiteral("Checkout");
-    case planList:
-        return QStringLiteral("PlanList");
-    case connectionHistory:
-        return QStringLiteral("ConnectionHistory");
-    case ruleSubscription:
-        return QStringLiteral("RuleSubscription");
-    case bundleRuntimeDetails:
-        return QStringLiteral("BundleRuntimeDetails");
-    case customerService:
-        return QStringLiteral("CustomerService");
-    }
-    return {};
-}
-
 ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
     : QWidget(parent)
     , m_pages(std::move(pages))
@@ -115,13 +81,11 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
 
 void ShellFrame::showTab(ShellTab tab) {
     const bool isOpen = tab == m_tab && m_subPage == ShellSubPage::none;
-    if (isOpen || m_switching.isActive() || !m_pages.has(tab)) {
+    if (isOpen || m_switching.isActive() || !m_pages.contains(tab)) {
         showNavigation();
         return;
     }
-    for (const ShellTabLook& look : shellTabLooks())
-        if (look.tab == tab)
-            m_services.breadcrumbs.record(QString::fromLatin1(look.name), QStringLiteral("navigation"));
+    noteOpened(tab);
     m_curtain->draw(true);
     m_switching = m_services.clock.after(90ms, [this, tab] {
         m_tab = tab;
@@ -132,16 +96,18 @@ void ShellFrame::showTab(ShellTab tab) {
 }
 
 bool ShellFrame::isOffered(ShellSubPage page) const {
-    if (page != ShellSubPage::customerService)
-        return m_pages.has(page);
-    const auto& airport = m_services.airport.current();
-    return m_pages.has(page) && airport && airport->features.isCustomerServiceEnabled;
+    const auto entry = m_pages.find(page);
+    return entry != m_pages.end() && entry->second.isOffered();
+}
+
+void ShellFrame::noteOpened(PagePlace place) {
+    m_services.breadcrumbs.record(QString::fromLatin1(m_pages.at(place).name), QStringLiteral("navigation"));
 }
 
 void ShellFrame::openSubPage(ShellSubPage page) {
     if (page == m_subPage || !isOffered(page))
         return;
-    m_services.breadcrumbs.record(nameOf(page), QStringLiteral("navigation"));
+    noteOpened(page);
     m_subPage = page;
     showPage();
 }
@@ -169,24 +135,25 @@ void ShellFrame::goBack() {
 QWidget* ShellFrame::tabPage(ShellTab tab) {
     QWidget*& page = m_tabPages[tab];
     if (!page) {
-        page = m_pages.tabs.at(tab)(*this);
-        page->setObjectName(keyOf(tab));
+        const ShellPage& entry = m_pages.at(tab);
+        page = entry.make(*this);
+        page->setObjectName(QStringLiteral("page_content_") + QString::fromLatin1(entry.key));
         m_content->addWidget(page);
     }
     return page;
 }
 
 QWidget* ShellFrame::makeSubPage(ShellSubPage page) {
-    const ShellPages::SubPage& made = m_pages.subPages.at(page);
+    const ShellPage& entry = m_pages.at(page);
     auto* area = new QWidget;
     area->setObjectName(QStringLiteral("page_content_subpage"));
     auto* column = new QVBoxLayout(area);
     column->setContentsMargins({});
     column->setSpacing(0);
-    auto* header = new PageHeaderBar(made.title, 24);
+    auto* header = new PageHeaderBar(entry.title, 24);
     connect(header, &PageHeaderBar::backRequested, this, &ShellFrame::goBack);
     column->addWidget(header);
-    column->addWidget(made.make(*this), 1);
+    column->addWidget(entry.make(*this), 1);
     m_content->addWidget(area);
     return area;
 }
@@ -207,7 +174,6 @@ void ShellFrame::showPage() {
 
 void ShellFrame::showNavigation() {
     m_header->showOpen(m_tab, m_subPage);
-    m_header->setCustomerServiceOffered(isOffered(ShellSubPage::customerService));
     m_header->setVisible(isWide());
     m_bottomBar->setCurrent(m_tab);
     m_bottomBar->setVisible(!isWide() && m_subPage == ShellSubPage::none && m_bottomBar->isWorthShowing());

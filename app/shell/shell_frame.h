@@ -1,8 +1,6 @@
 // The frame around the client's pages: it leads from one to another and shows the one that is open.
 //
-//   ShellPages pages;
-//   pages.tabs[ShellTab::connect] = [this](Navigation& navigation) { return new HomePage(…); };
-//   auto* frame = new ShellFrame(std::move(pages), {…});
+//   auto* frame = new ShellFrame(allPages(…), {…});
 #pragma once
 
 #include "foundation/airport_config.h"
@@ -58,6 +56,7 @@ private:
 
     bool isWide() const { return width() >= 960; }
     bool isOffered(ShellSubPage page) const;
+    void noteOpened(PagePlace place);
     void goBack();
     void showPage();
     void showNavigation();

@@ -16,14 +16,14 @@ ShellTabs::ShellTabs(Form form, const ShellPages& pages, QWidget* parent)
     , m_form(form)
     , m_choices(new ChoiceGroup(form == Form::header ? ChoiceLook::tabs : ChoiceLook::bottomBar)) {
     QList<Choice> choices;
-    for (const ShellTabLook& look : shellTabLooks()) {
-        if (!pages.has(look.tab) || look.tab == ShellTab::settings)
+    for (const auto& [place, page] : pages) {
+        if (page.offer != ShellPage::Offer::asTab)
             continue;
-        m_tabs += look.tab;
+        m_tabs += std::get<ShellTab>(place);
         const char* area = form == Form::header ? "sidebar_nav_" : "mobile_nav_";
-        choices += {.title = look.title,
-                    .icon = form == Form::header ? Icon::none : look.icon,
-                    .key = QString::fromLatin1(area) + QString::fromLatin1(look.key)};
+        choices += {.title = page.title,
+                    .icon = form == Form::header ? Icon::none : page.icon,
+                    .key = QString::fromLatin1(area) + QString::fromLatin1(page.key)};
     }
     m_choices->setChoices(choices);
     auto* row = new QHBoxLayout(this);
@@ -54,6 +54,7 @@ void ShellTabs::paintEvent(QPaintEvent*) {
 ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, SettingsService& settings,
                          BrandingStore& branding, const FetchImage& fetchImage, QWidget* parent)
     : WindowDragArea(window, parent)
+    , m_pages(pages)
     , m_settings(settings)
     , m_branding(branding)
     , m_logo(new BrandLogo(fetchImage, {.size = 32, .radius = 10, .letterSize = 17}))
@@ -76,20 +77,14 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
     buttons->setContentsMargins({});
     buttons->setSpacing(0);
     buttons->addStretch();
-    const auto addSubPage = [&](ShellSubPage page, const char* key, Icon icon) -> AppButton* {
-        if (!pages.has(page))
-            return nullptr;
-        AppButton* button = addButton(*buttons, key, icon, pages.subPages.at(page).title);
-        connect(button, &AppButton::clicked, this, [this, page] { Q_EMIT subPagePressed(page); });
-        return button;
-    };
-    m_customerService = addSubPage(ShellSubPage::customerService, "sidebar_customer_service", Icon::support);
-    m_history = addSubPage(ShellSubPage::connectionHistory, "sidebar_connection_history", Icon::history);
-    if (pages.has(ShellTab::settings)) {
-        m_settingsPage = addButton(*buttons, "sidebar_settings", Icon::settings, &AppLocalizations::settings);
-        connect(m_settingsPage, &AppButton::clicked, this, [this] { Q_EMIT tabPressed(ShellTab::settings); });
+    for (const auto& [place, page] : pages) {
+        if (page.offer != ShellPage::Offer::asButton)
+            continue;
+        AppButton* button = addButton(*buttons, page.key, page.icon, page.title);
+        connect(button, &AppButton::clicked, this, [this, place] { press(place); });
+        m_pageButtons.push_back({place, button});
     }
-    m_theme = addButton(*buttons, "sidebar_theme_toggle", Icon::dark, &AppLocalizations::theme);
+    m_theme = addButton(*buttons, "theme_toggle", Icon::dark, &AppLocalizations::theme);
     connect(m_theme, &AppButton::clicked, this, [this] {
         const bool isLight = appThemeOf(this).scheme.isLight;
         m_settings.setThemeMode(isLight ? AppThemeMode::dark : AppThemeMode::light).detach();
@@ -115,29 +110,31 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
 
 AppButton* ShellHeader::addButton(QHBoxLayout& row, const char* key, Icon icon, const UiText& name) {
     auto* button = new AppButton(icon, name);
-    button->setObjectName(QString::fromLatin1(key));
+    button->setObjectName(QStringLiteral("sidebar_") + QString::fromLatin1(key));
     button->setFixedSize(48, 48);
     row.addWidget(button);
     return button;
 }
 
-void ShellHeader::showOpen(ShellTab tab, ShellSubPage page) {
-    using enum ShellSubPage;
-    const bool isBeside = page == customerService || page == connectionHistory;
-    m_tabs->setCurrent(isBeside ? std::nullopt : std::optional(tab));
-    if (m_customerService)
-        m_customerService->setChosen(page == customerService);
-    if (m_history)
-        m_history->setChosen(page == connectionHistory);
-    if (m_settingsPage)
-        m_settingsPage->setChosen(tab == ShellTab::settings && !isBeside);
-    // The first page has the mark itself, and larger.
-    m_logo->setVisible(tab != ShellTab::connect || page != none);
+void ShellHeader::press(PagePlace place) {
+    if (const auto* tab = std::get_if<ShellTab>(&place))
+        Q_EMIT tabPressed(*tab);
+    else
+        Q_EMIT subPagePressed(std::get<ShellSubPage>(place));
 }
 
-void ShellHeader::setCustomerServiceOffered(bool isOffered) {
-    if (m_customerService)
-        m_customerService->setVisible(isOffered);
+void ShellHeader::showOpen(ShellTab tab, ShellSubPage page) {
+    // A page with a button of its own belongs to no tab; others do to the one that they were opened from.
+    const bool isBeside =
+        std::ranges::find(m_pageButtons, PagePlace(page), &PageButton::place) != m_pageButtons.end();
+    const PagePlace open = isBeside ? PagePlace(page) : PagePlace(tab);
+    m_tabs->setCurrent(isBeside ? std::nullopt : std::optional(tab));
+    for (const auto& [place, button] : m_pageButtons) {
+        button->setChosen(place == open);
+        button->setVisible(m_pages.at(place).isOffered());
+    }
+    // The first page has the mark itself, and larger.
+    m_logo->setVisible(tab != ShellTab::connect || page != ShellSubPage::none);
 }
 
 void ShellHeader::showTheme() {

@@ -14,7 +14,7 @@ namespace vossik {
 class AppButton;
 class ChoiceGroup;
 
-// The tabs that are offered, in one of their two forms. Settings are none of them.
+// The pages that are offered as tabs, in one of their two forms.
 class ShellTabs : public QWidget {
     Q_OBJECT
 
@@ -44,11 +44,12 @@ class ShellHeader : public WindowDragArea {
 public:
     static constexpr int usualHeight = 60;
 
+    // The pages must live as long.
     ShellHeader(const ShellPages& pages, WindowManager& window, SettingsService& settings,
                 BrandingStore& branding, const FetchImage& fetchImage, QWidget* parent = nullptr);
 
+    // Looks too which buttons are offered now.
     void showOpen(ShellTab tab, ShellSubPage page);
-    void setCustomerServiceOffered(bool isOffered);
 
 Q_SIGNALS:
     void tabPressed(ShellTab tab);
@@ -60,16 +61,21 @@ protected:
     void changeEvent(QEvent* event) override;
 
 private:
+    struct PageButton {
+        PagePlace place;
+        AppButton* button;
+    };
+
     AppButton* addButton(QHBoxLayout& row, const char* key, Icon icon, const UiText& name);
+    void press(PagePlace place);
     void showTheme();
 
+    const ShellPages& m_pages;
     SettingsService& m_settings;
     BrandingStore& m_branding;
     BrandLogo* m_logo;
     ShellTabs* m_tabs;
-    AppButton* m_customerService = nullptr;
-    AppButton* m_history = nullptr;
-    AppButton* m_settingsPage = nullptr;
+    std::vector<PageButton> m_pageButtons;
     AppButton* m_theme;
     Subscription m_brandChange;
 };

@@ -1,4 +1,4 @@
-// The pages of the client for somebody who is signed in, and how the navigation calls them.
+// The pages of the client for somebody who is signed in, and how the navigation offers them.
 #pragma once
 
 #include "ui/common/icons.h"
@@ -6,32 +6,30 @@
 #include "ui/common/ui_text.h"
 
 #include <map>
+#include <variant>
 
 namespace vossik {
 
-// What has no page here is not offered anywhere.
-struct ShellPages {
-    using Make = std::function<QWidget*(Navigation&)>;
-    struct SubPage {
-        UiText title;
-        Make make;
+struct ShellPage {
+    enum class Offer {
+        byPages, // only other pages lead to it
+        asTab,
+        asButton, // in the header of a wide window
     };
 
-    std::map<ShellTab, Make> tabs;            // made when they are first opened, kept from then on
-    std::map<ShellSubPage, SubPage> subPages; // made anew each time
-
-    bool has(ShellTab tab) const { return tabs.contains(tab); }
-    bool has(ShellSubPage page) const { return subPages.contains(page); }
-};
-
-struct ShellTabLook {
-    ShellTab tab;
-    const char* key;  // ends the object names of all that belongs to the tab
-    const char* name; // for those who read what the user did
+    const char* name = ""; // for those who read what the user did
     UiText title;
-    Icon icon;
+    // A tab is made when it is first opened and kept from then on, a sub-page anew each time.
+    std::function<QWidget*(Navigation&)> make;
+    Offer offer = Offer::byPages;
+    const char* key = ""; // ends the object names of all that belongs to a tab or button
+    Icon icon = Icon::none;
+    // Of a sub-page; asked again whenever the airport's configuration changes.
+    std::function<bool()> isOffered = [] { return true; };
 };
-// In the order in which they are offered.
-const QList<ShellTabLook>& shellTabLooks();
+
+// In the order in which the navigation offers them. What is not here is not offered anywhere.
+using PagePlace = std::variant<ShellSubPage, ShellTab>;
+using ShellPages = std::map<PagePlace, ShellPage>;
 
 } // namespace vossik

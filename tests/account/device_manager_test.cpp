@@ -1,4 +1,4 @@
-#include "account/device_manager.h"
+#include "account/account_overview.h"
 
 #include "tests/account/account_bench.h"
 
@@ -122,6 +122,64 @@ TEST_F(DeviceManagerTest, GivesUpForAUserWhoIsGone) {
     isWanted = false;
     EXPECT_FALSE(await(second));
     EXPECT_FALSE(await(client.storage.read(storedNames::userId)));
+}
+
+TEST_F(DeviceManagerTest, ForgetsThisDeviceWhenItRemovesItself) {
+    const QString removal = QStringLiteral("device.remove");
+    const QString own = await(devices.deviceId());
+    EXPECT_FALSE(await(devices.removeDevice(own)).isOk) << "nobody is signed in";
+    registerAs();
+    EXPECT_TRUE(await(devices.removeDevice(QStringLiteral("other"))).isOk);
+    EXPECT_TRUE(devices.isRegistered());
+    calls.refuse(removal, 4001, QStringLiteral("not now"));
+    EXPECT_EQ(await(devices.removeDevice(own)).message, QStringLiteral("not now"));
+    EXPECT_TRUE(devices.isRegistered());
+
+    calls.failures.clear();
+    EXPECT_TRUE(await(devices.removeDevice(own)).isOk);
+    EXPECT_FALSE(devices.isRegistered());
+    EXPECT_FALSE(await(client.storage.containsKey(storedNames::deviceRegisteredAt)));
+    EXPECT_EQ(beatsIn(600s), 0);
+}
+
+TEST_F(DeviceManagerTest, TakesThePlaceOfARemovedDevice) {
+    calls.refuse(registration, 3001, QStringLiteral("full"));
+    EXPECT_FALSE(registerAs().isOk);
+    calls.failures.clear();
+    EXPECT_TRUE(await(devices.removeDevice(QStringLiteral("other"))).isOk);
+    EXPECT_TRUE(devices.isRegistered());
+}
+
+TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
+    registerAs();
+    calls.sent.clear();
+    const QString user = QStringLiteral("user.info");
+    calls.answers[user] = {{"email", "a@example.com"}, {"balance", 1250}, {"total", 5}};
+    calls.answers[QStringLiteral("device.list")] = {
+        {"max_devices", 5}, {"devices", {{{"is_online", true}}, {{"is_online", false}}, Json::object()}}};
+    AccountOverview overview(session, devices, client.session, client.airport);
+    await(overview.load());
+    EXPECT_EQ(overview.figures()->balance, 12.5);
+    EXPECT_EQ(overview.devices()->onlineDevices(), 1);
+    clock.advance(299s);
+    await(overview.load());
+    EXPECT_EQ(calls.count(user), 1);
+    clock.advance(2s);
+    const Task<> late = overview.load();
+    EXPECT_EQ(calls.count(user), 2);
+    session.reset();
+    EXPECT_THROW(await(late), SessionGenerationChanged);
+    EXPECT_FALSE(overview.figures());
+    EXPECT_FALSE(overview.devices());
+
+    for (const auto& [maximum, isUnlimited, hasNoLimit] : {std::tuple(5, std::optional<bool>(), false),
+                                                           {998, {}, false},
+                                                           {999, {}, true},
+                                                           {0, {}, true},
+                                                           {0, false, false}})
+        EXPECT_EQ((DeviceList{.maximumDevices = maximum, .isUnlimited = isUnlimited}.hasNoLimit()),
+                  hasNoLimit)
+            << maximum;
 }
 
 } // namespace vossik

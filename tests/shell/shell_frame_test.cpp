@@ -19,12 +19,19 @@ class ShellFrameTest : public testing::Test {
 protected:
     ShellFrameTest() {
         await(settings.init());
-        ShellPages pages;
-        for (const ShellTabLook& look : shellTabLooks())
-            pages.tabs[look.tab] = [](Navigation&) { return new QWidget; };
-        for (const ShellSubPage page : {ShellSubPage::connectionHistory, ShellSubPage::tools,
-                                        ShellSubPage::checkout, ShellSubPage::customerService})
-            pages.subPages[page] = {QStringLiteral("Title"), [](Navigation&) { return new QWidget; }};
+        const auto make = [](Navigation&) { return new QWidget; };
+        using enum ShellPage::Offer;
+        ShellPages pages{
+            {ShellTab::connect, {"Home", QStringLiteral("Home"), make, asTab, "connect"}},
+            {ShellTab::invite, {"Invite", QStringLiteral("Invite"), make, asTab, "invite"}},
+            {ShellTab::profile, {"Profile", QStringLiteral("Profile"), make, asTab, "profile"}},
+            {ShellSubPage::tools, {"Tools", QStringLiteral("Tools"), make}},
+            {ShellSubPage::checkout, {"Checkout", QStringLiteral("Checkout"), make}},
+            {ShellSubPage::connectionHistory,
+             {"ConnectionHistory", QStringLiteral("History"), make, asButton, "connection_history"}},
+            {ShellSubPage::customerService,
+             {"CustomerService", QStringLiteral("Support"), make, asButton, "customer_service", Icon::support,
+              [this] { return airport.current() && airport.current()->features.isCustomerServiceEnabled; }}}};
         frame =
             new ShellFrame(std::move(pages), {settings, airport, branding, {}, breadcrumbs, window, clock});
         root.setScreen(frame);

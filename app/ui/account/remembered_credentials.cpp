@@ -31,6 +31,10 @@ Task<> RememberedCredentialsStore::save(QString account, QString password, bool 
     return m_queue.add([=, this] { return saveNow(account, password, isRemembered); });
 }
 
+Task<> RememberedCredentialsStore::forgetPassword(std::function<bool()> isWanted) {
+    return m_queue.add([=, this] { return isWanted() ? forgetPasswordNow() : afterOthers(); });
+}
+
 Task<std::optional<RememberedCredentials>> RememberedCredentialsStore::loadNow() {
     if (m_isUnavailable)
         co_return std::nullopt;
@@ -91,6 +95,33 @@ Task<> RememberedCredentialsStore::forget() {
     co_await m_preferences.reload();
     require(!m_preferences.contains(accountEntry) && !m_preferences.contains(formerPasswordEntry) &&
             !co_await m_storage.containsKey(storedNames::authRememberedPassword));
+}
+
+Task<> RememberedCredentialsStore::forgetPasswordNow() {
+    m_isUnavailable = true;
+    try {
+        co_await writeFlag(passwordUnavailableEntry, true);
+        co_await m_storage.remove(storedNames::authRememberedPassword);
+        require(co_await m_preferences.remove(formerPasswordEntry));
+        co_await m_preferences.reload();
+        require(!m_preferences.contains(formerPasswordEntry) &&
+                !co_await m_storage.containsKey(storedNames::authRememberedPassword));
+        m_isUnavailable = false;
+        co_return;
+    } catch (const std::exception&) {
+        // It must at least not be offered.
+    }
+    m_isUnavailable = !co_await hidePassword();
+}
+
+Task<bool> RememberedCredentialsStore::hidePassword() {
+    try {
+        co_await writeFlag(passwordUnavailableEntry, true);
+        co_return true;
+    } catch (const std::exception&) {
+        // Then nothing is remembered.
+    }
+    co_return co_await clearRememberFlag();
 }
 
 Task<> RememberedCredentialsStore::writeFlag(QString name, bool value) {

@@ -20,6 +20,9 @@ public:
     // Without `isRemembered` it forgets what was stored. Ends when the disk has it, or fails with a
     // StateError and remembers nothing.
     Task<> save(QString account, QString password, bool isRemembered);
+    // For a password that is no longer valid; the account stays. Does nothing when `isWanted` no longer holds
+    // once it is its turn. Never fails: what cannot be forgotten is not shown any more.
+    Task<> forgetPassword(std::function<bool()> isWanted);
 
 private:
     Task<std::optional<RememberedCredentials>> loadNow();
@@ -27,6 +30,8 @@ private:
     Task<> saveNow(QString account, QString password, bool isRemembered);
     Task<> keep(QString account, QString password);
     Task<> forget();
+    Task<> forgetPasswordNow();
+    Task<bool> hidePassword();
     Task<> writeFlag(QString name, bool value);
     Task<bool> clearRememberFlag();
 

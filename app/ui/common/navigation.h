@@ -17,10 +17,10 @@ enum class ShellSubPage {
     tools,
     checkout,
     planList,
-    connectionHistory,
     ruleSubscription,
     bundleRuntimeDetails,
     customerService,
+    connectionHistory,
 };
 
 class Navigation {

@@ -27,6 +27,12 @@ TEST(RememberedCredentials, RemembersNothingWhenItCannotKeepAll) {
     RememberedCredentialsStore store(preferences, storage);
     await(store.save(QStringLiteral("a"), QStringLiteral("secret"), true));
     EXPECT_EQ(await(store.load())->password, QStringLiteral("secret"));
+    await(store.forgetPassword([] { return false; }));
+    EXPECT_TRUE(await(store.load())->password);
+    await(store.forgetPassword([] { return true; }));
+    EXPECT_EQ(await(store.load())->account, QStringLiteral("a"));
+    EXPECT_FALSE(await(store.load())->password);
+    EXPECT_FALSE(await(storage.containsKey(storedNames::authRememberedPassword)));
 
     isBroken = true;
     SecureStorageService broken(preferences, random, machine, log, journal);

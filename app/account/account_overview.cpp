@@ -1,0 +1,41 @@
+#include "account/account_overview.h"
+
+namespace vossik {
+
+AccountOverview::AccountOverview(AccountSession& session, DeviceManager& devices,
+                                 const SessionGeneration& generation, const AirportConfig& airport)
+    : m_session(session)
+    , m_manager(devices)
+    , m_generation(generation)
+    , m_airport(airport) {}
+
+std::optional<AccountFigures> AccountOverview::figures() const {
+    const Json* user = m_session.cachedUserInfo();
+    if (!user)
+        return std::nullopt;
+    return AccountFigures{SubscriptionSummary::fromUserInfo(*user),
+                          double(UserProfile::fromJson(*user).balance) / 100};
+}
+
+const std::optional<DeviceList>& AccountOverview::devices() const {
+    static const std::optional<DeviceList> unknown;
+    return m_toldTo && m_toldTo->isCurrent() ? m_devices : unknown;
+}
+
+Task<> AccountOverview::load() {
+    const Task<> devices = loadDevices();
+    if (!m_session.isUserInfoFresh())
+        co_await m_session.userInfo();
+    co_await devices;
+}
+
+Task<> AccountOverview::loadDevices() {
+    const RequestScope scope(m_generation, m_airport);
+    DeviceList list = co_await m_manager.fetchDeviceList();
+    if (!list.isOk || !scope.isCurrent())
+        co_return;
+    m_devices = std::move(list);
+    m_toldTo = scope;
+}
+
+} // namespace vossik

@@ -1,0 +1,74 @@
+#include "shell/pages/subjects.h"
+#include "ui/home/connection_history_page.h"
+#include "ui/home/home_screen.h"
+#include "ui/home/status_notices.h"
+
+namespace vossik {
+
+static HomeActions homeActions(PageSources sources, Navigation& navigation) {
+    ConnectionActions& actions = sources.work.actions;
+    return {.toggleConnection = [sources] { sources.services.connection.toggle().detach(); },
+            .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
+            .selectNode = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
+            .refreshNodes = [sources] { sources.work.nodeLoader.refreshAll().detach(); },
+            .testLatency = [&actions] { actions.testLatency().detach(); },
+            .smartConnect = [&actions] { actions.smartConnect().detach(); },
+            .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); }};
+}
+
+static UserUsageSummary usageOf(const ShownAccount& account) {
+    const auto& known = account.subscription;
+    if (!known)
+        return {};
+    return summaryOf({.planId = known->planId,
+                      .planName = known->planName.value_or(QString()),
+                      .allowanceBytes = double(known->total),
+                      .uploadedBytes = double(known->upload),
+                      .downloadedBytes = double(known->download),
+                      .expiresAt = known->expiresAt},
+                     account.planNames);
+}
+
+namespace {
+
+class ClientHome : public HomeScreen {
+public:
+    ClientHome(PageSources sources, Navigation& navigation)
+        : HomeScreen({sources.services.settings, sources.services.airport, sources.services.branding,
+                      sources.services.fetchImage, sources.work.speeds, sources.services.clock},
+                     {sources.services.connection, sources.work.connection, sources.services.nodes,
+                      sources.services.routeMode, sources.services.latencyTest.isRunning()},
+                     homeActions(sources, navigation)) {
+        const auto showUsage = [this](const ShownAccount& account) { setUsage(usageOf(account)); };
+        showUsage(sources.work.account.shown());
+        m_accountChange = sources.work.account.observe(showUsage);
+        m_latencyChange = sources.work.actions.latenciesChanged.listen([this](const auto&) { showNodes(); });
+        new StatusNotices(this, sources.work.connection,
+                          [sources] { sources.services.connection.disconnect().detach(); });
+    }
+
+private:
+    Subscription m_accountChange;
+    Subscription m_latencyChange;
+};
+
+} // namespace
+
+void addHomePages(ShellPages& pages, PageSources sources) {
+    pages[ShellTab::connect] = {
+        .name = "Home",
+        .title = &AppLocalizations::connect,
+        .make = [sources](Navigation& navigation) { return new ClientHome(sources, navigation); },
+        .offer = ShellPage::Offer::asTab,
+        .key = "connect",
+        .icon = Icon::home};
+    pages[ShellSubPage::connectionHistory] = {
+        .name = "ConnectionHistory",
+        .title = &AppLocalizations::connectionHistoryTitle,
+        .make = [sources](Navigation&) { return new ConnectionHistoryPage(sources.services.settings); },
+        .offer = ShellPage::Offer::asButton,
+        .key = "connection_history",
+        .icon = Icon::history};
+}
+
+} // namespace vossik

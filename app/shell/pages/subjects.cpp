@@ -1,0 +1,12 @@
+#include "shell/pages/subjects.h"
+
+namespace vossik {
+
+ShellPages allPages(PageSources sources) {
+    ShellPages pages;
+    addAccountPages(pages, sources);
+    addHomePages(pages, sources);
+    return pages;
+}
+
+} // namespace vossik

@@ -1,0 +1,208 @@
+#include "support/announcement_document.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QTextBlock>
+#include <QTextList>
+#include <QTextTable>
+
+namespace vossik {
+
+namespace {
+
+constexpr int kindProperty = QTextFormat::UserProperty + 1;
+constexpr int codePadding = 8, quotePadding = 12;
+
+struct Heading {
+    int size;
+    int above;
+    int below;
+};
+constexpr Heading headings[] = {{24, 16, 12}, {20, 14, 10}, {18, 12, 8},
+                                {16, 10, 6},  {14, 10, 6},  {12, 10, 6}};
+
+// Calls the function for each run of equal text in the document.
+template <class F>
+void forEachFragment(const QTextDocument& document, F function) {
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next())
+        for (auto fragment = block.begin(); !fragment.atEnd(); ++fragment)
+            function(block, fragment.fragment());
+}
+
+QTextCursor selection(QTextDocument& document, int start, int length) {
+    QTextCursor cursor(&document);
+    cursor.setPosition(start);
+    cursor.setPosition(start + length, QTextCursor::KeepAnchor);
+    return cursor;
+}
+
+} // namespace
+
+AnnouncementDocument::AnnouncementDocument(const AnnouncementContent& content, const Look& look,
+                                           QObject* parent)
+    : QTextDocument(parent) {
+    setUndoRedoEnabled(false);
+    setDocumentMargin(0);
+    setDefaultFont(look.body);
+    switch (content.kind) {
+    case AnnouncementContent::Kind::plainText:
+        setPlainText(content.text);
+        break;
+    case AnnouncementContent::Kind::markdown:
+        setMarkdown(content.text, MarkdownFeatures(MarkdownDialectGitHub) | MarkdownNoHTML);
+        break;
+    case AnnouncementContent::Kind::html:
+        setHtml(content.text);
+        break;
+    }
+    // Before anything is laid out: the toolkit would look for files of these names.
+    removeForeignPictures();
+    restyle(look);
+    restyleTables(*rootFrame(), look.border);
+}
+
+void AnnouncementDocument::removeForeignPictures() {
+    QList<int> places;
+    forEachFragment(*this, [&places](const QTextBlock&, const QTextFragment& fragment) {
+        const QTextImageFormat picture = fragment.charFormat().toImageFormat();
+        if (picture.isValid() && !isAnnouncementPicture(QUrl(picture.name())))
+            for (int i = 0; i < fragment.length(); ++i)
+                places.prepend(fragment.position() + i);
+    });
+    for (const int place : places) // the last first, so that the others stay where they are
+        selection(*this, place, 1).insertText(refusedPictureText(), QTextCharFormat());
+}
+
+// Writes all formats anew, with nothing of the old ones but what is meant.
+void AnnouncementDocument::restyle(const Look& look) {
+    const auto kindOf = [](const QTextBlock& block) {
+        const QTextBlockFormat format = block.blockFormat();
+        if (format.nonBreakableLines() || format.hasProperty(QTextFormat::BlockCodeFence) ||
+            format.hasProperty(QTextFormat::BlockCodeLanguage))
+            return Kind::code;
+        return format.hasProperty(QTextFormat::BlockQuoteLevel) ? Kind::quote : Kind::text;
+    };
+    struct Run {
+        int start;
+        int length;
+        QTextCharFormat format;
+    };
+    QList<Run> runs;
+    forEachFragment(*this, [&](const QTextBlock& block, const QTextFragment& fragment) {
+        const QTextCharFormat old = fragment.charFormat();
+        const int level = std::min(block.blockFormat().headingLevel(), 6);
+        if (old.isImageFormat()) {
+            QTextImageFormat picture;
+            picture.setName(old.toImageFormat().name());
+            runs += {fragment.position(), fragment.length(), picture};
+            return;
+        }
+        QTextCharFormat format;
+        format.setFont(old.fontFixedPitch() || kindOf(block) == Kind::code ? look.code : look.body);
+        if (level > 0)
+            format.setProperty(QTextFormat::FontPixelSize, headings[level - 1].size);
+        format.setFontWeight(level > 0 ? QFont::Bold : old.fontWeight());
+        format.setFontItalic(old.fontItalic());
+        format.setFontStrikeOut(old.fontStrikeOut());
+        format.setFontUnderline(old.fontUnderline());
+        QColor color = look.text;
+        if (kindOf(block) == Kind::quote)
+            color.setAlphaF(color.alphaF() * 0.8f);
+        if (old.isAnchor() && !old.anchorHref().isEmpty()) {
+            format.setAnchor(true);
+            format.setAnchorHref(old.anchorHref());
+            format.setFontUnderline(true);
+            color = look.link;
+        }
+        format.setForeground(color);
+        runs += {fragment.position(), fragment.length(), format};
+    });
+    for (const Run& run : runs)
+        selection(*this, run.start, run.length).setCharFormat(run.format);
+
+    Kind before = Kind::text;
+    for (QTextBlock block = begin(); block.isValid(); block = block.next()) {
+        const QTextBlockFormat old = block.blockFormat();
+        const Kind kind = kindOf(block);
+        QTextBlockFormat format;
+        format.setLineHeight(160, QTextBlockFormat::ProportionalHeight);
+        format.setBottomMargin(block.textList() || QTextCursor(block).currentTable() ? 0 : 8);
+        const int level = std::min(old.headingLevel(), 6);
+        if (level > 0) {
+            format.setHeadingLevel(level);
+            format.setTopMargin(headings[level - 1].above);
+            format.setBottomMargin(headings[level - 1].below);
+        }
+        if (kind != Kind::text) {
+            const int padding = kind == Kind::code ? codePadding : quotePadding;
+            const bool isLast = !block.next().isValid() || kindOf(block.next()) != kind;
+            format.setLeftMargin(padding);
+            format.setRightMargin(padding);
+            format.setTopMargin(before == kind ? 0 : padding);
+            format.setBottomMargin(isLast ? padding + 8 : 0);
+        }
+        before = kind;
+        format.setProperty(kindProperty, int(kind));
+        if (old.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth))
+            format.setProperty(QTextFormat::BlockTrailingHorizontalRulerWidth,
+                               old.property(QTextFormat::BlockTrailingHorizontalRulerWidth));
+        QTextCursor(block).setBlockFormat(format);
+    }
+}
+
+void AnnouncementDocument::restyleTables(const QTextFrame& frame, const QColor& border) {
+    for (QTextFrame* child : frame.childFrames()) {
+        if (auto* table = qobject_cast<QTextTable*>(child)) {
+            QTextTableFormat format;
+            format.setBorder(1);
+            format.setBorderStyle(QTextFrameFormat::BorderStyle_Solid);
+            format.setBorderBrush(border);
+            format.setBorderCollapse(true);
+            format.setCellPadding(6);
+            format.setCellSpacing(0);
+            format.setBottomMargin(8);
+            table->setFormat(format);
+        }
+        restyleTables(*child, border);
+    }
+}
+
+void AnnouncementDocument::setPicture(const QUrl& link, const QImage& picture) {
+    addResource(ImageResource, link, picture);
+    markContentsDirty(0, characterCount());
+}
+
+QVariant AnnouncementDocument::loadResource(int type, const QUrl& name) {
+    // Never nothing: then the toolkit would read a file of that name.
+    static const QImage placeholder = [] {
+        QImage image(1, 1, QImage::Format_ARGB32_Premultiplied);
+        image.fill(Qt::transparent);
+        return image;
+    }();
+    if (type == ImageResource && isAnnouncementPicture(name) && !m_needed.contains(name)) {
+        m_needed += name;
+        Q_EMIT pictureNeeded(name);
+    }
+    return placeholder;
+}
+
+QList<QRectF> AnnouncementDocument::areasOf(Kind kind) const {
+    QList<QRectF> areas;
+    bool goesOn = false;
+    for (QTextBlock block = begin(); block.isValid(); block = block.next()) {
+        const bool isOfKind = block.blockFormat().intProperty(kindProperty) == int(kind);
+        if (isOfKind) {
+            const QRectF area = documentLayout()->blockBoundingRect(block);
+            if (goesOn)
+                areas.last() |= area;
+            else
+                areas += area;
+        }
+        goesOn = isOfKind;
+    }
+    const int padding = kind == Kind::code ? codePadding : 0;
+    for (QRectF& area : areas)
+        area.adjust(0, -padding, 0, padding);
+    return areas;
+}
+
+} // namespace vossik

@@ -1,0 +1,305 @@
+#include "support/support_chat.h"
+
+#include "base/async/worker.h"
+#include "base/text.h"
+#include "foundation/failures.h"
+#include "foundation/identifiers.h"
+#include "foundation/product_settings.h"
+#include "support/picture_file.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr qsizetype mostMessages = 200;
+constexpr auto pollInterval = 3s;
+constexpr qsizetype longestFlows = 8192;
+
+void put(Json& object, const char* name, const QString& text) {
+    if (!text.isEmpty())
+        object[name] = text;
+}
+
+} // namespace
+
+Json SupportContext::parameters() const {
+    Json context = Json::object();
+    put(context, "node_name", nodeName);
+    put(context, "network_type", networkType);
+    put(context, "connection_status", connectionStatus);
+    put(context, "last_error_message", errorMessage);
+    put(context, "diagnostic_code", diagnosticCode);
+    if (failedAt)
+        context["failed_at"] = *failedAt;
+    if (recentFlows.size() <= longestFlows)
+        put(context, "recent_flows", recentFlows);
+
+    Json parameters = Json::object();
+    put(parameters, "platform", platform);
+    put(parameters, "app_version", product::version.toString());
+    put(parameters, "device_os_version", systemVersion);
+    put(parameters, "diag_node_id", nodeName);
+    put(parameters, "diag_last_error_class", errorClass);
+    if (!context.empty())
+        parameters["diag_context"] = std::move(context);
+    return parameters;
+}
+
+SupportChat::SupportChat(Services services)
+    : m_services(std::move(services)) {}
+
+// --- The page ---
+
+Task<> SupportChat::open() {
+    const int visit = ++m_visits;
+    const RequestScope scope(m_services.session, m_services.airport);
+    if (m_scope && !m_scope->isCurrent())
+        forget();
+    m_scope = scope;
+    m_isOpen = true;
+    m_isReady = false;
+    m_isLoading = true;
+    m_openFailure = nullptr;
+    changed();
+    const auto start = m_services.clock.steady();
+    const auto elapsed = [this, start] {
+        return qint64(
+            std::chrono::floor<std::chrono::milliseconds>(m_services.clock.steady() - start).count());
+    };
+    co_await showCached(visit);
+    if (visit != m_visits)
+        co_return;
+    std::exception_ptr failure;
+    QString session;
+    try {
+        session = co_await openSession();
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (visit != m_visits || !scope.isCurrent())
+        co_return;
+    m_isLoading = false;
+    if (failure) {
+        m_services.log(QStringLiteral("[CsChat] session open/boot failed: ") + errorText(failure));
+        m_openFailure = failure;
+        changed();
+        // The conversation that is shown may still go on.
+        m_isReady = !m_session.isEmpty();
+        co_return followWhenSeen();
+    }
+    print(QStringLiteral("session opened uuid=%1 in %2ms").arg(session).arg(elapsed()));
+    m_services.cache.setLastSession(session).detach();
+    if (session != m_session)
+        enter(session);
+    m_isReady = true;
+    changed();
+    // One that began before may have asked for another conversation.
+    if (const std::optional<Task<>> late = m_poll.running())
+        co_await late->end();
+    if (visit != m_visits)
+        co_return;
+    co_await poll();
+    print(QStringLiteral("boot done: total=%1ms").arg(elapsed()));
+    if (visit == m_visits)
+        followWhenSeen();
+}
+
+void SupportChat::close() {
+    ++m_visits;
+    m_isOpen = false;
+    m_polling.cancel();
+}
+
+void SupportChat::setVisible(bool isVisible) {
+    if (isVisible == std::exchange(m_isVisible, isVisible))
+        return;
+    if (!isVisible)
+        return m_polling.cancel();
+    if (m_isOpen && m_isReady && !hasEnded() && !m_polling.isActive())
+        poll().detach();
+    followWhenSeen();
+}
+
+void SupportChat::followWhenSeen() {
+    if (m_isOpen && m_isReady && m_isVisible && !hasEnded() && !m_polling.isActive())
+        m_polling = m_services.clock.every(pollInterval, [this] { poll().detach(); });
+}
+
+// --- The conversation ---
+
+Task<> SupportChat::showCached(int visit) {
+    if (!m_messages.isEmpty())
+        co_return;
+    const QString session = co_await m_services.cache.lastSession();
+    if (session.isEmpty())
+        co_return;
+    const QList<SupportMessage> messages = co_await m_services.cache.messages(session);
+    if (messages.isEmpty() || visit != m_visits || !m_messages.isEmpty() || !m_scope->isCurrent())
+        co_return;
+    m_session = session;
+    m_messages = messages.last(std::min(mostMessages, messages.size()));
+    for (const SupportMessage& message : m_messages)
+        m_lastNumber = std::max(m_lastNumber, message.number);
+    m_isLoading = false;
+    print(QStringLiteral("cache hit: %1 msgs, lastSeq=%2").arg(m_messages.size()).arg(m_lastNumber));
+    changed();
+}
+
+Task<QString> SupportChat::openSession() {
+    const SupportContext context = co_await m_services.readContext();
+    const Json answer = co_await m_services.calls.request(QStringLiteral("cs.open"), context.parameters());
+    const QString session = textOf(member(answer, "session_uuid")).value_or(QString());
+    if (session.isEmpty())
+        throw Error(QStringLiteral("开客服会话失败"));
+    co_return session;
+}
+
+// What the user wrote and nobody has read comes along.
+void SupportChat::enter(const QString& session) {
+    m_session = session;
+    m_messages.removeIf([](const SupportMessage& message) { return !message.hasFailed(); });
+    m_lastNumber = 0;
+    m_status.clear();
+}
+
+void SupportChat::forget() {
+    enter({});
+    m_messages.clear();
+    m_isReady = false;
+    m_isSending = false;
+    m_failedPolls = 0;
+}
+
+Task<> SupportChat::leaveAccount() {
+    close();
+    forget();
+    changed();
+    return m_services.cache.clear();
+}
+
+Task<> SupportChat::poll() {
+    if (!m_session.isEmpty())
+        co_await m_poll.run([this] { return askForNews(m_session); });
+}
+
+Task<> SupportChat::askForNews(QString session) {
+    std::exception_ptr failure;
+    Json answer;
+    try {
+        answer = co_await m_services.calls.request(QStringLiteral("cs.history"),
+                                                   {{"session_uuid", session}, {"since", m_lastNumber}});
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (session != m_session || !m_scope->isCurrent())
+        co_return; // it is about another conversation
+    if (!failure)
+        co_return take(answer);
+    print(QStringLiteral("poll FAILED since=%1: %2").arg(m_lastNumber).arg(errorText(failure)));
+    if (++m_failedPolls == 3)
+        changed();
+}
+
+void SupportChat::take(const Json& answer) {
+    const QList<SupportMessage> messages = supportMessagesIn(member(answer, "messages"));
+    const QString status = textOf(member(answer, "status")).value_or(QStringLiteral("open"));
+    print(QStringLiteral("poll since=%1 → %2 new msg(s), status=%3")
+              .arg(QString::number(m_lastNumber), QString::number(messages.size()), status));
+    const bool wasUnstable = isUnstable();
+    m_failedPolls = 0;
+    const bool isNews = !messages.isEmpty() || status != m_status || wasUnstable;
+    m_status = status;
+    for (const SupportMessage& message : messages) {
+        m_messages += message;
+        m_lastNumber = std::max(m_lastNumber, message.number);
+    }
+    m_messages.remove(0, std::max<qsizetype>(0, m_messages.size() - mostMessages));
+    if (!messages.isEmpty())
+        m_services.cache.save(m_session, m_messages).detach();
+    if (hasEnded())
+        m_polling.cancel();
+    if (isNews)
+        changed();
+}
+
+// --- Sending ---
+
+Task<std::exception_ptr> SupportChat::sendText(QString text) {
+    return send({.text = trimmed(text), .occasion = randomUuid(m_services.random)});
+}
+
+Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
+    if (!canSend() || picture.isEmpty())
+        co_return nullptr;
+    const RequestScope scope = *m_scope;
+    m_isSending = true;
+    changed();
+    std::exception_ptr failure;
+    try {
+        picture = co_await onWorker([picture] { return fitPicture(picture); });
+    } catch (const PictureTooLarge&) {
+        failure = std::current_exception();
+    }
+    if (!scope.isCurrent())
+        co_return nullptr;
+    m_isSending = false;
+    if (!failure)
+        co_return co_await send({.contentType = QStringLiteral("image"),
+                                 .occasion = randomUuid(m_services.random),
+                                 .picture = std::move(picture)});
+    changed();
+    co_return failure;
+}
+
+Task<std::exception_ptr> SupportChat::sendAgain(SupportMessage failed) {
+    if (canSend())
+        m_messages.removeOne(failed);
+    return send(std::move(failed));
+}
+
+Task<std::exception_ptr> SupportChat::send(SupportMessage message) {
+    if (!canSend() || (message.text.isEmpty() && message.picture.isEmpty()))
+        co_return nullptr;
+    const RequestScope scope = *m_scope;
+    m_isSending = true;
+    changed();
+    std::exception_ptr failure;
+    try {
+        const Json answer = co_await m_services.send(message, m_session);
+        if (const Json* number = member(answer, "seq"); !number || !number->is_number())
+            print(QStringLiteral("cs.send* returned non-numeric seq: ") + asText(number).value_or(QString()));
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (!scope.isCurrent())
+        co_return nullptr;
+    m_isSending = false;
+    if (!failure) {
+        changed();
+        co_await poll();
+        co_return nullptr;
+    }
+    m_services.log(QStringLiteral("[CsChat] %1 failed: %2")
+                       .arg(message.isPicture() ? QStringLiteral("sendImage") : QStringLiteral("sendText"),
+                            errorText(failure)));
+    message.role = QStringLiteral("user");
+    message.createdAt = utcDateTime(m_services.clock.now()).toLocalTime().toString(Qt::ISODateWithMs);
+    m_messages += message;
+    changed();
+    co_return failure;
+}
+
+Task<QByteArray> SupportChat::picture(std::int64_t number) {
+    const QString session = m_session;
+    QByteArray picture = co_await m_services.cache.picture(session, number);
+    if (!picture.isEmpty())
+        co_return picture;
+    picture = co_await m_services.downloadPicture(session, number);
+    if (!picture.isEmpty() && session == m_session)
+        m_services.cache.savePicture(session, number, picture).detach();
+    co_return picture;
+}
+
+} // namespace vossik

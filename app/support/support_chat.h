@@ -1,0 +1,111 @@
+// The conversation with the service's support: it lives as long as the client, and follows what happens there
+// while its page is open.
+#pragma once
+
+#include "base/random.h"
+#include "foundation/account_bound.h"
+#include "foundation/service_calls.h"
+#include "identity/request_scope.h"
+#include "support/support_cache.h"
+
+namespace vossik {
+
+// How the client stands when the user asks for help. What is empty is not told.
+struct SupportContext {
+    QString platform;
+    QString systemVersion;
+    QString networkType;
+    QString nodeName;
+    QString connectionStatus;
+    QString errorClass;
+    QString errorMessage;
+    QString diagnosticCode;
+    std::optional<std::int64_t> failedAt; // Unix seconds
+    QString recentFlows;
+
+    Json parameters() const;
+};
+
+class SupportChat final : public AccountBound {
+public:
+    struct Services {
+        ServiceCalls& calls;
+        SupportCache& cache;
+        const SessionGeneration& session;
+        const AirportConfig& airport;
+        Clock& clock;
+        RandomSource& random;
+        std::function<Task<SupportContext>()> readContext;
+        // Both give the data of the answer. With the same occasion a repeat is the same operation.
+        std::function<Task<Json>(SupportMessage message, QString session)> send;
+        std::function<Task<QByteArray>(QString session, std::int64_t number)> downloadPicture;
+        LogLine log;
+        LogLine print; // to the console alone
+    };
+    explicit SupportChat(Services services);
+
+    // For the page: it follows the conversation from its opening until it goes.
+    Task<> open();
+    void close();
+    // Nothing is asked while nobody can see it.
+    void setVisible(bool isVisible);
+
+    const QList<SupportMessage>& messages() const { return m_messages; }
+    // "open", "agent", "ai", "resolved" or "closed", as the service calls it; empty before it is known.
+    const QString& status() const { return m_status; }
+    bool hasEnded() const { return m_status == u"resolved" || m_status == u"closed"; }
+    bool isLoading() const { return m_isLoading; }
+    // Why there is no conversation to show.
+    const std::exception_ptr& openFailure() const { return m_openFailure; }
+    bool isUnstable() const { return m_failedPolls >= 3; }
+    bool isSending() const { return m_isSending; }
+    bool canSend() const { return !m_session.isEmpty() && !m_isSending && !hasEnded(); }
+    // Told after each change of the above.
+    [[nodiscard]] Subscription observe(std::function<void()> observer) const {
+        return m_changes.listen([observer = std::move(observer)](std::monostate) { observer(); });
+    }
+
+    // These give what went wrong, and null when the service has the message; otherwise it stands in the list
+    // and can be sent again. Nothing happens while canSend() is false.
+    Task<std::exception_ptr> sendText(QString text);
+    Task<std::exception_ptr> sendPicture(QByteArray picture);
+    Task<std::exception_ptr> sendAgain(SupportMessage failed);
+
+    // Of a message that the service has; empty when there is none. Fails as the service does.
+    Task<QByteArray> picture(std::int64_t number);
+
+    Task<> leaveAccount() override;
+
+private:
+    Task<> showCached(int visit);
+    Task<QString> openSession();
+    void enter(const QString& session);
+    void forget();
+    Task<> poll();
+    Task<> askForNews(QString session);
+    void take(const Json& answer);
+    void followWhenSeen();
+    Task<std::exception_ptr> send(SupportMessage message);
+    void changed() { m_changes.emit({}); }
+    void print(const QString& line) const { m_services.print(QStringLiteral("[CsChat] ") + line); }
+
+    const Services m_services;
+    std::optional<RequestScope> m_scope; // for whom the page was opened last
+    QString m_session;                   // empty while there is none
+    QList<SupportMessage> m_messages;
+    std::int64_t m_lastNumber = 0;
+    QString m_status;
+    bool m_isLoading = false;
+    std::exception_ptr m_openFailure;
+    int m_failedPolls = 0; // in a row
+    bool m_isSending = false;
+    int m_visits = 0; // grows when the page opens or closes
+    bool m_isOpen = false;
+    bool m_isVisible = true;
+    bool m_isReady = false; // the service knows the conversation
+    SingleFlight<> m_poll;
+    Timer m_polling;
+    Stream<std::monostate> m_changes;
+};
+
+} // namespace vossik

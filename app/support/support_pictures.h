@@ -1,0 +1,47 @@
+// Moves the pictures of the support chat, which travel beside the sealed messages on a path of their own.
+#pragma once
+
+#include "api/client_mutation_sender.h"
+#include "foundation/http_client.h"
+
+namespace vossik {
+
+class SupportPictures {
+public:
+    static constexpr qsizetype largest = 5'242'880; // bytes
+
+    struct Services {
+        HttpClient& http;
+        ClientMutationSender& mutations;
+        const AirportConfig& airport;
+        const SessionGeneration& session;
+        std::function<Task<QString>()> deviceId;
+        std::function<Task<RequestAuthority>()> authority; // of the signed-in account
+        Clock& clock;
+    };
+    explicit SupportPictures(Services services)
+        : m_services(std::move(services)) {}
+
+    // Gives the data of the answer. With the same `occasion` a repeat is the same operation for the service.
+    Task<Json> upload(QByteArray picture, QString conversation, QString occasion);
+    // Empty when the message has no picture.
+    Task<QByteArray> download(QString conversation, std::int64_t number);
+
+private:
+    // Who may move pictures, and where they go.
+    struct Scope {
+        RequestScope request;
+        QString origin;
+        QString deviceId;
+        RequestAuthority authority;
+    };
+
+    Task<Scope> buildScope();
+    void ensureCurrent(const Scope& scope) const;
+    Task<HttpResponse> exchange(HttpRequest request, Scope scope, QString conversation, QString proof);
+    Json openAnswer(const QByteArray& body, const QByteArray& key) const;
+
+    const Services m_services;
+};
+
+} // namespace vossik

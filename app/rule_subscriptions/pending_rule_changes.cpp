@@ -79,12 +79,9 @@ Json PendingRuleMutation::toJson() const {
 PendingRuleMutation PendingRuleMutation::make(const QString& airportId, const QString& subscriptionId,
                                               const RuleEntryMutation& changes,
                                               std::chrono::system_clock::time_point now) {
-    const Json identity = {{"airport_id", airportId},
-                           {"subscription_id", subscriptionId},
-                           {"created_at", microseconds(now)},
-                           {"add", entriesToJson(changes.add)},
-                           {"remove", changes.remove},
-                           {"update", entriesToJson(changes.update)}};
+    const Json identity = {{"airport_id", airportId},         {"subscription_id", subscriptionId},
+                           {"created_at", microseconds(now)}, {"add", entriesToJson(changes.add)},
+                           {"remove", changes.remove},        {"update", entriesToJson(changes.update)}};
     return {.operationId = digestOf(jsonBytes(identity)).first(24),
             .subscriptionId = subscriptionId,
             .changes = changes,
@@ -169,10 +166,10 @@ std::optional<PendingRuleMutation> PendingRuleCreation::geositeFollowUp(const QS
     sent.reserve(entries.size());
     for (const RuleEntry& entry : entries)
         sent.insert(keyOf(entry));
-    PendingRuleMutation followUp{
-        .operationId = digestOf(QByteArray("geosite-draft-upgrade-v1:") + operationId.toUtf8()),
-        .subscriptionId = subscriptionId,
-        .createdAt = createdAt};
+    PendingRuleMutation followUp{.operationId =
+                                     digestOf(QByteArray("geosite-draft-upgrade-v1:") + operationId.toUtf8()),
+                                 .subscriptionId = subscriptionId,
+                                 .createdAt = createdAt};
     for (const RuleEntry& entry : localEntries)
         if (const QString key = keyOf(entry); key.startsWith(u"geosite:") && !sent.contains(key))
             followUp.changes.add += entry;

@@ -1,5 +1,5 @@
-// Changes of the user's rules that hold on this device and that the service does not have yet. With hundreds of
-// thousands of entries they are made and read on a worker.
+// Changes of the user's rules that hold on this device and that the service does not have yet. With hundreds
+// of thousands of entries they are made and read on a worker.
 #pragma once
 
 #include "base/async/clock.h"
@@ -48,8 +48,8 @@ struct PendingRuleCreation {
     bool isReplayable() const;
     // What lists show in the place of the subscription.
     RuleSubscription placeholder() const;
-    // An edit that sends the GeoSite rules once more which the service did not take with the others; none when
-    // there are none.
+    // An edit that sends the GeoSite rules once more which the service did not take with the others; none
+    // when there are none.
     std::optional<PendingRuleMutation> geositeFollowUp(const QString& subscriptionId) const;
 };
 

@@ -33,9 +33,9 @@ private:
     const Json* find(std::string_view name, bool (Json::*isOfType)() const noexcept, const char* type) const {
         const Json* value = firstMember(m_record, {name});
         if (value && !(value->*isOfType)())
-            throw TypeError(QStringLiteral("\"%1\" is no %2")
-                                .arg(QString::fromUtf8(name.data(), qsizetype(name.size())),
-                                     QLatin1StringView(type)));
+            throw TypeError(
+                QStringLiteral("\"%1\" is no %2")
+                    .arg(QString::fromUtf8(name.data(), qsizetype(name.size())), QLatin1StringView(type)));
         return value;
     }
 

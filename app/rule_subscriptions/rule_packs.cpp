@@ -85,8 +85,10 @@ Task<RuleSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subs
     const AirportRules& rules = m_services.state.rules(scope);
     RuleSnapshot snapshot{.subscription = subscription};
     const RuleSnapshot* known = snapshotOf(subscription.id);
-    // While edits are on their way the service has a new pack after each of them; the present one has them all.
-    if (known && (rules.sending.contains(subscription.id) || known->subscription.sha256 == subscription.sha256))
+    // While edits are on their way the service has a new pack after each of them; the present one has them
+    // all.
+    if (known &&
+        (rules.sending.contains(subscription.id) || known->subscription.sha256 == subscription.sha256))
         snapshot = {subscription, known->pack, known->edits};
     else if (const PendingRuleCreation* creation = rules.creationOf(subscription.id))
         snapshot.pack = co_await compile(scope, creation->localEntries);
@@ -147,7 +149,8 @@ Task<RuleSnapshot> RulePacks::withEdits(RuleScope scope, RuleSnapshot snapshot) 
     scope.ensureCurrent();
     // For the next time; of two that were made side by side, the one with more edits.
     RuleSnapshot& kept = m_services.state.snapshots[snapshot.subscription.id];
-    if (kept.subscription.sha256 != snapshot.subscription.sha256 || kept.edits.size() <= snapshot.edits.size())
+    if (kept.subscription.sha256 != snapshot.subscription.sha256 ||
+        kept.edits.size() <= snapshot.edits.size())
         kept = snapshot;
     co_return snapshot;
 }
@@ -257,11 +260,10 @@ Task<RoutingRulesPack> RulePacks::fetchEntries(RuleScope scope, QString subscrip
 
 Task<RoutingRulesPack> RulePacks::compile(RuleScope scope, QList<RuleEntry> entries) {
     const qsizetype count = entries.size();
-    co_return co_await workOnRules(
-        count, [airport = scope.airportId(), entries = std::move(entries), now = m_services.clock.now()] {
-            return applyLocalChanges(RoutingRulesPack::emptyLocalFile(airport, now), {.add = entries}, now)
-                .rules;
-        });
+    co_return co_await workOnRules(count, [airport = scope.airportId(), entries = std::move(entries),
+                                           now = m_services.clock.now()] {
+        return applyLocalChanges(RoutingRulesPack::emptyLocalFile(airport, now), {.add = entries}, now).rules;
+    });
 }
 
 // --- The kept packs ---

@@ -305,7 +305,8 @@ const RuleSubscription* findSubscription(const RuleSubscriptionList& subscriptio
 }
 
 qsizetype dropNameless(RuleSubscriptionList& subscriptions) {
-    return subscriptions.removeIf([](const RuleSubscription& subscription) { return subscription.id.isEmpty(); });
+    return subscriptions.removeIf(
+        [](const RuleSubscription& subscription) { return subscription.id.isEmpty(); });
 }
 
 } // namespace vossik

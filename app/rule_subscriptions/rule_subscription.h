@@ -76,8 +76,8 @@ struct RuleSubscription {
     static RuleSubscription fromDefaultGroupJson(const Json& map);
     Json toJson() const;
 
-    // What the service tells now of this subscription: what it leaves out stays, and so does what the user has
-    // chosen (default action, switch, priority) and the source.
+    // What the service tells now of this subscription: what it leaves out stays, and so does what the user
+    // has chosen (default action, switch, priority) and the source.
     RuleSubscription updatedBy(const RuleSubscription& answer) const;
 
     // The editable copy that takes its place.

@@ -132,7 +132,8 @@ Task<RefreshedRules> RuleSubscriptionApi::refresh(QStringList ids) {
     const Json answer =
         co_await call(QStringLiteral("user.refresh_rule_subscriptions"), forPacks({{"ids", ids}}));
     RefreshedRules refreshed{.metadata = RuleMetadata::fromJson(answer)};
-    if (const Json* subscriptions = member(answer, "subscriptions"); subscriptions && subscriptions->is_array())
+    if (const Json* subscriptions = member(answer, "subscriptions");
+        subscriptions && subscriptions->is_array())
         for (const Json& subscription : *subscriptions)
             if (boolOf(member(subscription, "was_updated")).value_or(false))
                 refreshed.updated.insert(readOptionalText(member(subscription, "id")).value_or(QString()));

@@ -108,11 +108,11 @@ public:
     }
 
     std::map<QString, AirportRules> airports;
-    bool isLoaded = false; // from the disk, for this account
+    bool isLoaded = false;                     // from the disk, for this account
     std::map<QString, RuleSnapshot> snapshots; // by the subscriptions' ids
     // Who waits for an operation to reach the service. None: it stays where it is and is tried again.
     std::map<QString, Completer<std::optional<RuleSubscription>>> waiting;
-    Stream<std::monostate> changes;            // of anything that is shown
+    Stream<std::monostate> changes; // of anything that is shown
 
 private:
     struct Account {

@@ -31,8 +31,7 @@ QString textOfAll(const RuleSubscriptionList& subscriptions) {
 }
 
 QString fileName(const QString& operationId) {
-    return QString::fromLatin1(CryptoService::sha256(operationId.toUtf8()).toHex()) +
-           QStringLiteral(".json");
+    return QString::fromLatin1(CryptoService::sha256(operationId.toUtf8()).toHex()) + QStringLiteral(".json");
 }
 
 template <class Record>
@@ -115,7 +114,8 @@ private:
         QList<Record> records;
         for (const Json& element : elements) {
             guarded(key, airport, what, [&] {
-                Record record = Record::fromJson(element.is_string() ? contentOf(textForm(element)) : element);
+                Record record =
+                    Record::fromJson(element.is_string() ? contentOf(textForm(element)) : element);
                 if constexpr (std::is_same_v<Record, PendingRuleCreation>)
                     if (!record.isReplayable())
                         return;

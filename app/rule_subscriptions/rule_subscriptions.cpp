@@ -318,9 +318,8 @@ Task<RulePreview> RuleSubscriptions::preview(QString url) {
 Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAction, QString name,
                                               QString previewId) {
     const RuleScope scope = co_await ready();
-    co_return co_await m_state.inTurn(scope, [=, this] {
-        return addNow(scope, url, defaultAction, name, previewId);
-    });
+    co_return co_await m_state.inTurn(
+        scope, [=, this] { return addNow(scope, url, defaultAction, name, previewId); });
 }
 
 Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
@@ -510,10 +509,10 @@ Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QStrin
     if (!known || !known->isEditable())
         throw StateError(QStringLiteral("Routing rule subscription is not available locally"));
     const RuleSubscription subscription = *known;
-    DividedEdit edit = co_await workOnRules(
-        changes.count(), [airport = scope.airportId(), subscriptionId, changes, now = m_services.clock.now()] {
-            return divide(airport, subscriptionId, changes, now);
-        });
+    DividedEdit edit = co_await workOnRules(changes.count(), [airport = scope.airportId(), subscriptionId,
+                                                              changes, now = m_services.clock.now()] {
+        return divide(airport, subscriptionId, changes, now);
+    });
     Edit result{.synced = ended(subscription),
                 .report = std::move(edit.report),
                 .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};

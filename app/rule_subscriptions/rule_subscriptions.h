@@ -1,5 +1,5 @@
-// The rules that the user subscribes to or writes himself, and the groups that the airport gives to all. What he
-// changes is in force on this device at once and reaches the service as soon as it can.
+// The rules that the user subscribes to or writes himself, and the groups that the airport gives to all. What
+// he changes is in force on this device at once and reaches the service as soon as it can.
 #pragma once
 
 #include "foundation/account_bound.h"
@@ -83,7 +83,8 @@ public:
     // --- Entries ---
 
     // A page as the user has changed it; the first without a cursor.
-    Task<RuleEntryPage> listEntries(QString id, std::optional<QString> cursor, std::optional<RuleAction> action);
+    Task<RuleEntryPage> listEntries(QString id, std::optional<QString> cursor,
+                                    std::optional<RuleAction> action);
 
     struct Edit {
         RuleSync::Outcome synced; // ends when the service has it; none: it waits for another try

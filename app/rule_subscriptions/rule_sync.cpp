@@ -19,9 +19,10 @@ CreationSyncState syncStateAfter(const std::exception_ptr& failure) {
 void check(const RuleSubscription& answer, const PendingRuleCreation& creation) {
     static const QRegularExpression digest = regex(u"^[0-9a-f]{64}$");
     if (answer.entryCount != creation.entries.size())
-        throw RuleCloudUnsupported(QStringLiteral("create_rule_subscription_from_entries stored %1/%2 entries")
-                                       .arg(answer.entryCount)
-                                       .arg(creation.entries.size()));
+        throw RuleCloudUnsupported(
+            QStringLiteral("create_rule_subscription_from_entries stored %1/%2 entries")
+                .arg(answer.entryCount)
+                .arg(creation.entries.size()));
     const QUrl packUrl(answer.packUrl);
     if (answer.id.isEmpty() || isLocalRuleFile(answer.id) ||
         answer.source != RuleSubscriptionSource::user_managed || !digest.match(answer.sha256).hasMatch() ||
@@ -32,7 +33,8 @@ void check(const RuleSubscription& answer, const PendingRuleCreation& creation) 
 
 } // namespace
 
-RuleSync::Remainder RuleSync::remainderOf(const PendingRuleCreation& creation, const QString& subscriptionId) {
+RuleSync::Remainder RuleSync::remainderOf(const PendingRuleCreation& creation,
+                                          const QString& subscriptionId) {
     Remainder rest{.geosite = creation.geositeFollowUp(subscriptionId),
                    .local = {.operationId = creation.localId, .subscriptionId = subscriptionId}};
     QSet<QString> hosts;
@@ -95,9 +97,8 @@ Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
         m_services.state.settle(mutation->operationId, std::nullopt);
         rules.removeMutation(QString(mutation->operationId));
     }
-    rules.localEdits.removeIf([&subscriptionId](const PendingRuleMutation& edit) {
-        return edit.subscriptionId == subscriptionId;
-    });
+    rules.localEdits.removeIf(
+        [&subscriptionId](const PendingRuleMutation& edit) { return edit.subscriptionId == subscriptionId; });
     if (const PendingRuleCreation* creation = rules.creationOf(subscriptionId)) {
         m_services.state.settle(creation->operationId, std::nullopt);
         rules.removeCreation(subscriptionId);
@@ -156,7 +157,8 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
     AirportRules& rules = m_services.state.rules(scope);
     rules.sending.remove(subscriptionId);
     if (failure) {
-        log(QStringLiteral("local rule operation %1 remains pending: %2").arg(operationId, errorText(failure)));
+        log(QStringLiteral("local rule operation %1 remains pending: %2")
+                .arg(operationId, errorText(failure)));
         for (const PendingRuleMutation& mutation : rules.editsOf(subscriptionId))
             m_services.state.settle(mutation.operationId, std::nullopt);
     }
@@ -218,9 +220,8 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
     if (!findSubscription(m_services.state.rules(scope).subscriptions, answer.id))
         check(answer, *accepted);
     const Remainder rest =
-        co_await workOnRules(creation.localEntries.size(), [creation = *accepted, id = answer.id] {
-            return remainderOf(creation, id);
-        });
+        co_await workOnRules(creation.localEntries.size(),
+                             [creation = *accepted, id = answer.id] { return remainderOf(creation, id); });
     if (m_services.state.rules(scope).creationOf(creation.localId))
         co_await settleCreation(scope, *accepted, answer, rest);
     else

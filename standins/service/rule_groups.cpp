@@ -96,8 +96,8 @@ Json& RuleGroups::find(const std::string& id) {
 }
 
 void RuleGroups::ensureRoom() const {
-    if (std::ranges::count(m_state["groups"], Json(true), [](const Json& group) { return group["enabled"]; }) >=
-        m_around.maxSubscriptions) {
+    if (std::ranges::count(m_state["groups"], Json(true),
+                           [](const Json& group) { return group["enabled"]; }) >= m_around.maxSubscriptions) {
         throw Failure("订阅数量已达上限", 4208);
     }
 }
@@ -316,8 +316,9 @@ Json RuleGroups::change(const Json& parameters) {
 Json RuleGroups::remove(const Json& parameters) {
     Json& groups = m_state["groups"];
     const std::string id = textOf(parameters, "id");
-    groups.erase(std::remove_if(groups.begin(), groups.end(), [&](const Json& group) { return group["id"] == id; }),
-                 groups.end());
+    groups.erase(
+        std::remove_if(groups.begin(), groups.end(), [&](const Json& group) { return group["id"] == id; }),
+        groups.end());
     return Json::object();
 }
 
@@ -371,9 +372,10 @@ Json RuleGroups::listEntries(const Json& parameters) {
     const std::string cursor = textOf(parameters, "cursor");
     const size_t first = cursor.empty() ? 0 : std::min(size_t(std::stoul(cursor)), entries.size());
     const size_t last = std::min(first + size_t(numberOf(parameters, "limit", 200)), entries.size());
-    return {{"entries", Json(entries.begin() + std::ptrdiff_t(first), entries.begin() + std::ptrdiff_t(last))},
-            {"total_entries", entries.size()},
-            {"next_cursor", last < entries.size() ? Json(std::to_string(last)) : Json()}};
+    return {
+        {"entries", Json(entries.begin() + std::ptrdiff_t(first), entries.begin() + std::ptrdiff_t(last))},
+        {"total_entries", entries.size()},
+        {"next_cursor", last < entries.size() ? Json(std::to_string(last)) : Json()}};
 }
 
 Json RuleGroups::previewEntries(const Json& parameters) {

@@ -52,8 +52,8 @@ nlohmann::json checkRule(const std::string& host) {
     // It also knows that a domain in another script has a second way to write it, which the client does not.
     const qsizetype colon = check.serviceForm.indexOf(u':');
     const QByteArray ascii = QUrl::toAce(check.serviceForm.mid(colon + 1));
-    const QString form = ascii.isEmpty() ? check.serviceForm
-                                         : check.serviceForm.first(colon + 1) + QString::fromLatin1(ascii);
+    const QString form =
+        ascii.isEmpty() ? check.serviceForm : check.serviceForm.first(colon + 1) + QString::fromLatin1(ascii);
     return {{"form", form.toStdString()}};
 }
 

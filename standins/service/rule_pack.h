@@ -9,8 +9,8 @@ namespace standin {
 // From the JSON form of the service's answer.
 std::string encodeRulePack(const std::string& json, const std::string& airport);
 
-// The same for a list of entries: {"host", "action"}, the latter may be missing. Equal content at an equal time
-// gives equal bytes.
+// The same for a list of entries: {"host", "action"}, the latter may be missing. Equal content at an equal
+// time gives equal bytes.
 std::string encodeRuleEntries(const nlohmann::json& entries, const std::string& defaultAction,
                               const std::string& airport, int64_t time);
 

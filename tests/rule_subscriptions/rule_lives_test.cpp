@@ -1,5 +1,5 @@
-// Whatever a user does, and whatever goes wrong meanwhile: when all is quiet, the client and the service have the
-// same rules, and they are the ones in force.
+// Whatever a user does, and whatever goes wrong meanwhile: when all is quiet, the client and the service have
+// the same rules, and they are the ones in force.
 #include "tests/rule_subscriptions/rules_bench.h"
 #include "tests/support/seeded_random.h"
 
@@ -65,7 +65,8 @@ private:
             await(rules->edit(id, {.remove = {host()}}));
             return;
         case 6:
-            await(rules->add(QStringLiteral("https://lists.example/a"), action(), QStringLiteral("list"), {}));
+            await(
+                rules->add(QStringLiteral("https://lists.example/a"), action(), QStringLiteral("list"), {}));
             return;
         case 7:
             await(rules->fork(id));

@@ -42,7 +42,8 @@ TEST(RuleSubscriptionRecord, OfADefaultGroupMayBeABareDescription) {
     EXPECT_EQ(bare.defaultAction, RuleAction::block);
     EXPECT_EQ(bare.actions.block, 12);
     EXPECT_TRUE(bare.isAirportDefault() && bare.isConvertible() && !bare.isEditable() && !bare.isDeletable());
-    const RuleSubscription full = group(R"({"group_id":"g","sha256":"ab","category":"proxy","entry_count":3})");
+    const RuleSubscription full =
+        group(R"({"group_id":"g","sha256":"ab","category":"proxy","entry_count":3})");
     EXPECT_EQ(full.sha256, QStringLiteral("ab"));
     EXPECT_EQ(full.actions.proxy, 3);
     EXPECT_TRUE(full.isAirportDefault());
@@ -88,7 +89,8 @@ TEST(RuleSubscriptionApi, KnowsTheRefusalsOfItsOwn) {
     FakeServiceCalls calls;
     RuleSubscriptionApi api(calls);
     const QString action = QStringLiteral("user.list_rule_subscriptions");
-    for (const auto& [text, code] : {std::pair("too large (4206)", 4206), {"(4200)", 0}, {"(4300)", 0}, {"4206", 0}}) {
+    for (const auto& [text, code] :
+         {std::pair("too large (4206)", 4206), {"(4200)", 0}, {"(4300)", 0}, {"4206", 0}}) {
         calls.failures[action] = std::make_exception_ptr(StateError(QString::fromLatin1(text)));
         try {
             await(api.listSubscriptions());

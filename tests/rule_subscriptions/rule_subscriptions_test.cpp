@@ -51,8 +51,8 @@ TEST_F(RuleSubscriptionsTest, AreThereAtTheNextStartWithoutANetwork) {
     const QStringList expected = list({"block full:b.example", "proxy domain:a.example",
                                        "proxy domain:late.example", "proxy domain:mine.example"});
     EXPECT_EQ(inForce(), expected);
-    EXPECT_EQ(storedKeys(), list({"rule_sub_account_owner_v1", "rule_sub_metadata_v1__AP1",
-                                  "rule_sub_pending_v1__AP1"}));
+    EXPECT_EQ(storedKeys(),
+              list({"rule_sub_account_owner_v1", "rule_sub_metadata_v1__AP1", "rule_sub_pending_v1__AP1"}));
     writeFileDurably(folder.filePath(QStringLiteral("rule_sub_pending/left.json")), "{}");
     start();
     EXPECT_EQ(inForce(), expected);
@@ -252,8 +252,9 @@ TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
 
 TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
     const QString mine = import({QStringLiteral("mine.example")});
-    const RuleSubscriptions::Edit mixed = edit(
-        mine, {.add = entries(list({"sent.example", "keyword:only here", "no rule at all", "MATCH,DIRECT"}))});
+    const RuleSubscriptions::Edit mixed =
+        edit(mine,
+             {.add = entries(list({"sent.example", "keyword:only here", "no rule at all", "MATCH,DIRECT"}))});
     EXPECT_EQ(mixed.queuedCount, 1);
     EXPECT_EQ(mixed.report.unsupportedHosts, QSet<QString>({QStringLiteral("no rule at all")}));
     EXPECT_NE(await(mixed.synced), std::nullopt);
@@ -289,7 +290,8 @@ TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
 
 TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLater) {
     service.isOffline = true;
-    // Two ways to write one domain, which only the service knows to be the same, and one rule for this device.
+    // Two ways to write one domain, which only the service knows to be the same, and one rule for this
+    // device.
     const auto imported = await(rules->importFile(
         QStringLiteral(" mine "), RuleAction::direct,
         entries(list({"例子.测试", "xn--fsqu00a.xn--0zwm56d", "a.example", "keyword:only here"}))));
@@ -321,8 +323,8 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
     const Completer<> answering;
     service.hold = answering.task();
-    const auto imported = await(
-        rules->importFile(QStringLiteral("mine"), RuleAction::direct, entries({QStringLiteral("a.example")})));
+    const auto imported = await(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
+                                                  entries({QStringLiteral("a.example")})));
     runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
     service.hold.reset();
     answering.complete();
@@ -335,15 +337,17 @@ TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedTh
 }
 
 TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
-    EXPECT_EQ(failureOf(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
-                                          entries({QStringLiteral("keyword:a b")}))),
-              QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：keyword:a b（关键词不能包含 空格）"));
+    EXPECT_EQ(
+        failureOf(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
+                                    entries({QStringLiteral("keyword:a b")}))),
+        QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：keyword:a b（关键词不能包含 空格）"));
     EXPECT_EQ(failureOf(rules->importFile(QString(65, u'x'), RuleAction::direct,
                                           entries({QStringLiteral("a.example")}))),
               QStringLiteral("Rule file name must be 1-64 characters"));
     service.refusals[QStringLiteral("user.create_rule_subscription_from_entries")] = {1004};
     EXPECT_EQ(import({QStringLiteral("a.example")}), QString());
-    EXPECT_EQ(rules->syncStateOf(rules->shown().subscriptions.first().id), CreationSyncState::cloudUnsupported);
+    EXPECT_EQ(rules->syncStateOf(rules->shown().subscriptions.first().id),
+              CreationSyncState::cloudUnsupported);
 }
 
 // --- What the user does with whole subscriptions ---

@@ -77,7 +77,8 @@ public:
     }
 
     standin::Json state;
-    standin::Json airportRules = {{"direct_domains", {"domain:cn"}}, {"block_domains", {"domain:ads.example"}}};
+    standin::Json airportRules = {{"direct_domains", {"domain:cn"}},
+                                  {"block_domains", {"domain:ads.example"}}};
     standin::Json sources = {{"https://lists.example/a", "a.example\nDOMAIN,b.example,REJECT\n"},
                              {"https://lists.example/b", "c.example\n"}};
 
@@ -87,8 +88,8 @@ public:
     bool isOffline = false;
     bool isPackGone = false;
     QMap<QString, QList<int>> refusals; // of the next requests, in turn; 0 lets one pass
-    QSet<QString> lostAnswers;   // done, but nobody learns of it
-    QMap<QString, Json> answers; // in place of the right ones
+    QSet<QString> lostAnswers;          // done, but nobody learns of it
+    QMap<QString, Json> answers;        // in place of the right ones
     std::optional<Task<>> hold;
     std::optional<Task<>> holdPacks;
     int packsUnderWay = 0;
@@ -96,8 +97,8 @@ public:
 
 private:
     standin::RuleGroups groups() {
-        return standin::RuleGroups(state, {airportRules, sources, "AP1", "https://api.test", 1'700'000'000,
-                                           maxSubscriptions});
+        return standin::RuleGroups(
+            state, {airportRules, sources, "AP1", "https://api.test", 1'700'000'000, maxSubscriptions});
     }
 };
 
@@ -186,9 +187,7 @@ struct RulesBench {
             names += subscription.name;
         return names;
     }
-    QString localError(const QString& id) {
-        return rules->find(id)->localError.value_or(QString());
-    }
+    QString localError(const QString& id) { return rules->find(id)->localError.value_or(QString()); }
     qsizetype logged(const char* part) const { return lines.filter(QString::fromUtf8(part)).size(); }
 
     FakeClock clock;

@@ -10,10 +10,14 @@ namespace vossik {
 
 struct LiveNodesTest : LiveTest {
     struct Client {
+        ~Client() { client.waitUntilQuiet(); } // until the nodes are stored
+
         LiveClient& client;
         TolvV2CoreApi account{client.api, client.session, [] {}, client.log};
+        AccountBoundList accountBound;
         SubscriptionService nodes{
-            {.readSubscription = [this](bool isForced) { return account.userSubscription(isForced); },
+            {.accountBound = accountBound,
+             .readSubscription = [this](bool isForced) { return account.userSubscription(isForced); },
              .readKeyBundle = [this] { return client.identity.readBundle(); },
              .http = client.http,
              .storage = client.storage,
@@ -36,7 +40,6 @@ TEST_F(LiveNodesTest, HasTheNodesOfTheAccountAlsoWithoutNetwork) {
         Client account{*client};
         fetched = await(account.nodes.fetchNodes());
         EXPECT_EQ(fetched.size(), 8);
-        settle(); // until they are stored
     }
 
     client = start();

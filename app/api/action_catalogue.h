@@ -70,6 +70,9 @@ struct ActionDescriptor {
     bool isHarmlessTwice = false;
     // The service wants to know what the core can do with rules.
     bool tellsGeoCapabilities = false;
+    // Of a change that sets the state of something: the parameter that names the thing. Once it was changed
+    // anew, nobody repeats an older change of it.
+    std::string_view subject = {};
     std::string_view ownPath = {};
 
     constexpr std::string_view path() const {
@@ -78,6 +81,8 @@ struct ActionDescriptor {
         return routeClass == RouteClass::preAuth ? apiPath::preAuthQuery : apiPath::query;
     }
     constexpr bool requiresSession() const { return routeClass == RouteClass::session; }
+    // Its parameters may hold hundreds of thousands of rules.
+    constexpr bool isLong() const { return maxRequestBytes > mebibyte; }
     constexpr bool isRead() const { return effectClass == EffectClass::read; }
     constexpr bool isDurable() const {
         return effectClass == EffectClass::effect || effectClass == EffectClass::signIn;
@@ -99,6 +104,12 @@ inline constexpr auto actionCatalogue = [] {
                                 .maxRequestBytes = maxRequestBytes,
                                 .maxResponseBytes = 4 * mebibyte,
                                 .tellsGeoCapabilities = true};
+    };
+    constexpr auto settingOfRules = [ofRules](std::string_view action, std::string_view subject) {
+        ActionDescriptor descriptor = ofRules(action, effect);
+        descriptor.isHarmlessTwice = true;
+        descriptor.subject = subject;
+        return descriptor;
     };
     constexpr std::size_t entries = 16 * mebibyte;
     return std::to_array<ActionDescriptor>({
@@ -174,18 +185,18 @@ inline constexpr auto actionCatalogue = [] {
         ofRules("user.routing_rules", read),
         ofRules("user.list_rule_subscriptions", read),
         ofRules("user.list_rule_entries", read),
-        ofRules("user.preview_rule_entries", read),
+        ofRules("user.preview_rule_entries", read, entries),
         ofRules("user.preview_rule_subscription", check),
         ofRules("user.add_rule_subscription", effect),
         ofRules("user.create_rule_subscription_from_entries", effect, entries),
-        ofRules("user.update_rule_subscription", effect),
+        settingOfRules("user.update_rule_subscription", "id"),
         ofRules("user.remove_rule_subscription", effect),
         {.action = "user.refresh_rule_subscriptions",
          .effectClass = effect,
          .maxResponseBytes = 4 * mebibyte,
          .isHarmlessTwice = true,
          .tellsGeoCapabilities = true},
-        ofRules("user.set_default_rule_group_enabled", effect),
+        settingOfRules("user.set_default_rule_group_enabled", "group_id"),
         ofRules("user.fork_rule_subscription", effect),
         ofRules("user.fork_default_rule_group", effect),
         ofRules("user.update_rule_entries", effect, entries),

@@ -1,5 +1,6 @@
 #include "api/client_mutation_sender.h"
 
+#include "foundation/crypto.h"
 #include "foundation/identifiers.h"
 
 namespace vossik {
@@ -42,6 +43,31 @@ void checkSize(const ActionDescriptor& descriptor, const Json& parameters) {
         throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
 }
 
+// Long parameters are known by their digest, in the journal too.
+Json digestOf(const ActionDescriptor& descriptor, const Json& parameters) {
+    const QByteArray text = canonicalJsonBytes(parameters);
+    if (text.size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
+        throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
+    return {{"sha256", QString::fromLatin1(CryptoService::sha256(text).toHex())}};
+}
+
+// Whoever repeats the stored change after the new one means another: "on" after "off", or the same rules
+// again after they were removed.
+bool isOvertaken(const Json& record, const PersistedMutation& next) {
+    const ActionDescriptor* older = descriptorOf(record);
+    const ActionDescriptor* newer = actionDescriptor(key(next.action));
+    if (!older || !newer || textOf(member(record, "request_fingerprint")) == next.fingerprint)
+        return false;
+    if (newer->action == "user.remove_rule_subscription")
+        return older->action == "user.add_rule_subscription" ||
+               older->action == "user.fork_rule_subscription" ||
+               older->action == "user.fork_default_rule_group";
+    const Json* parameters = member(record, "params");
+    const Json* changed = parameters ? member(*parameters, newer->subject) : nullptr;
+    const Json* changing = member(next.parameters, newer->subject);
+    return older == newer && changed && changing && *changed == *changing;
+}
+
 Json dataOf(const Json& answer) {
     const Json* data = member(answer, "d");
     if (!data || !data->is_object())
@@ -73,18 +99,25 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
     if (authority.key.id.isEmpty())
         throw StateError(QStringLiteral("V3 client authority unavailable"));
 
+    LongParameters longOnes;
+    if (descriptor->isLong()) {
+        longOnes = keepForWorkers(std::move(parameters));
+        parameters = co_await onWorker([descriptor, longOnes] { return digestOf(*descriptor, *longOnes); });
+        scope.ensureSameConfiguration();
+    }
     if (descriptor->isDurable())
-        co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
-                                       std::move(accept), std::move(occasion));
+        co_return co_await sendDurable(*descriptor, std::move(parameters), longOnes, scope, deviceId,
+                                       authority, std::move(accept), std::move(occasion));
     checkSize(*descriptor, parameters);
-    const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
+    const Json answer = co_await post(*descriptor, std::move(parameters), longOnes, scope, authority, {});
     scope.ensureSameConfiguration();
     co_return dataOf(answer);
 }
 
-Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope,
-                                             QString deviceId, RequestAuthority authority,
-                                             ServiceCalls::AcceptAnswer accept, QString occasion) {
+Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters,
+                                             LongParameters longOnes, RequestScope scope, QString deviceId,
+                                             RequestAuthority authority, ServiceCalls::AcceptAnswer accept,
+                                             QString occasion) {
     const PersistedMutation mutation =
         co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority, occasion);
     scope.ensureSameConfiguration();
@@ -94,7 +127,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     std::exception_ptr refusal;
     Json answer;
     try {
-        answer = co_await post(descriptor, mutation.parameters, scope, authority, mutation);
+        answer = co_await post(descriptor, mutation.parameters, longOnes, scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
         if (!failure.settles(mutation.operationId, mutation.createdAt))
@@ -144,6 +177,7 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
     mutation.fingerprint = mutation.requestFingerprint();
 
     const DeviceScope device{mutation.airportId, deviceId};
+    co_await removeOvertaken(device, mutation);
     const std::map<QString, Json> journal = co_await m_services.journal.read(device);
     if (const auto stored = journal.find(mutation.fingerprint); stored != journal.end()) {
         // Equal fingerprints mean the same account, device and request.
@@ -170,6 +204,13 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
     co_return stored;
 }
 
+Task<> ClientMutationSender::removeOvertaken(DeviceScope device, PersistedMutation next) {
+    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    for (const auto& [name, record] : journal)
+        if (isOvertaken(record, next))
+            co_await m_services.journal.remove(device, name, record);
+}
+
 Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
     return m_services.journal.remove({mutation.airportId, mutation.deviceId}, mutation.fingerprint,
                                      mutation.toJson());
@@ -187,8 +228,9 @@ Task<> ClientMutationSender::leaveAccount() {
     });
 }
 
-Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
-                                      RequestAuthority authority, std::optional<PersistedMutation> mutation) {
+Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, LongParameters longOnes,
+                                      RequestScope scope, RequestAuthority authority,
+                                      std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
     if (descriptor.tellsGeoCapabilities)
@@ -212,6 +254,7 @@ Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json paramete
     co_return co_await m_services.client.query(
         EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
                                   .request = std::move(request),
+                                  .longParameters = std::move(longOnes),
                                   .scope = scope,
                                   .headers = std::move(headers),
                                   .isRepeatable = !descriptor.isDurable(),

@@ -40,11 +40,14 @@ public:
     Task<> leaveAccount();
 
 private:
-    Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
-                           RequestAuthority authority, ServiceCalls::AcceptAnswer accept, QString occasion);
+    Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, LongParameters longOnes,
+                           RequestScope scope, QString deviceId, RequestAuthority authority,
+                           ServiceCalls::AcceptAnswer accept, QString occasion);
     Task<PersistedMutation> persistNow(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                        QString deviceId, RequestAuthority authority, QString occasion);
-    Task<Json> post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+    // Forgets the stored changes that nobody will repeat because of this one.
+    Task<> removeOvertaken(DeviceScope device, PersistedMutation next);
+    Task<Json> post(ActionDescriptor descriptor, Json parameters, LongParameters longOnes, RequestScope scope,
                     RequestAuthority authority, std::optional<PersistedMutation> mutation);
 
     const Services m_services;

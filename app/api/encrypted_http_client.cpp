@@ -256,10 +256,16 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Share
                                                               HttpHeaders headers) {
     call->scope.ensureCurrent();
     // Sealed anew for each address: the service refuses an envelope that it has seen.
-    const Json envelope = sealMessage(call->request, key.bytes, m_services.random.bytes(gcmNonceSize),
-                                      unixSeconds(m_services.clock.now()));
+    const auto seal = [call, url, headers = std::move(headers), key = key.bytes,
+                       nonce = m_services.random.bytes(gcmNonceSize),
+                       now = unixSeconds(m_services.clock.now())] {
+        Json request = call->request;
+        if (call->longParameters)
+            request["p"] = *call->longParameters;
+        return HttpRequest::postJson(QUrl(url), sealMessage(request, key, nonce, now), headers);
+    };
     HttpResponse response =
-        co_await m_services.http.send(HttpRequest::postJson(QUrl(url), envelope, std::move(headers)));
+        co_await m_services.http.send(call->longParameters ? co_await onWorker(seal) : seal());
     call->scope.ensureCurrent();
     log(QStringLiteral("v3 query %1 -> %2, status=%3")
             .arg(actionOf(call->request), redactSensitiveText(url))

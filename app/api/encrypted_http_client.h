@@ -2,6 +2,7 @@
 #pragma once
 
 #include "api/key_manager.h"
+#include "api/long_parameters.h"
 #include "api/provider_selection.h"
 #include "base/async/notifier.h"
 #include "foundation/http_client.h"
@@ -21,7 +22,8 @@ class EncryptedHttpClient final : public SealedQuery {
 public:
     struct Call {
         QString path;
-        Json request; // {"v", "a", "p", "s", "t", …}
+        Json request;                       // {"v", "a", "p", "s", "t", …}
+        LongParameters longParameters = {}; // take the place of "p"
         RequestScope scope;
         HttpHeaders headers = {}; // besides those that every call has
         // It may go to the next address when one does not answer properly.

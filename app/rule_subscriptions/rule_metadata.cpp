@@ -30,6 +30,14 @@ RuleMetadata RuleMetadata::fromJson(const Json& answer) {
     metadata.subscriptions = readList(member(answer, "subscriptions"), &RuleSubscription::fromJson);
     metadata.defaultGroups =
         readList(member(answer, "default_groups"), &RuleSubscription::fromDefaultGroupJson);
+    // Some services name them among the subscriptions as well.
+    metadata.subscriptions.removeIf([&metadata](const RuleSubscription& subscription) {
+        if (!subscription.isAirportDefault())
+            return false;
+        if (!findSubscription(metadata.defaultGroups, subscription.id))
+            metadata.defaultGroups += subscription;
+        return true;
+    });
     metadata.maxEntries = members.integer("quota_entry_count", metadata.maxEntries);
     metadata.maxSubscriptions = members.integer("quota_subscriptions", metadata.maxSubscriptions);
     return metadata;

@@ -85,7 +85,8 @@ Task<std::optional<T>> ended(T value) {
 } // namespace
 
 RuleSubscriptions::RuleSubscriptions(Services services)
-    : m_services(std::move(services))
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services))
     , m_state(m_services.session, m_services.airport, m_services.accountId)
     , m_storage(m_services.preferences, m_services.supportFolder, m_services.log)
     , m_api(m_services.calls)

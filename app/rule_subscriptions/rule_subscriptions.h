@@ -19,6 +19,7 @@ public:
 class RuleSubscriptions final : public AccountBound {
 public:
     struct Services {
+        AccountBoundList& accountBound;
         ServiceCalls& calls;
         RuleBlobDownloads& downloads;
         PreferencesStore& preferences;

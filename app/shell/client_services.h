@@ -61,7 +61,7 @@ struct ClientServices {
          .subscriptionVersion =
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     NodeServices nodes{place, storage, road, account};
-    RuleServices rules{place, storage, core, road};
+    RuleServices rules{place, storage, core, road, account, reports};
     TunnelServices tunnel{place, storage, core, road, account, nodes, rules, reports};
     ConnectionServices connection{
         storage,

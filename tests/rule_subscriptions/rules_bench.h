@@ -129,7 +129,8 @@ struct RulesBench {
         settle();
         rules.reset();
         preferences.emplace(folder.filePath(QStringLiteral("preferences.json")), log);
-        rules.emplace(RuleSubscriptions::Services{.calls = service,
+        rules.emplace(RuleSubscriptions::Services{.accountBound = accountBound,
+                                                  .calls = service,
                                                   .downloads = downloads,
                                                   .preferences = *preferences,
                                                   .airport = airport,
@@ -194,6 +195,7 @@ struct RulesBench {
     QTemporaryDir folder;
     QStringList lines;
     const LogLine log = [this](const QString& line) { lines += line; };
+    AccountBoundList accountBound;
     AirportConfig airport;
     SessionGeneration session;
     QString accountId = QStringLiteral("anna");

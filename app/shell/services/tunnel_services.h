@@ -61,7 +61,7 @@ public:
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules rules{m_rules.routing};
+    ClientConnectionRules rules{m_rules};
     ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
     ClientServiceHosts serviceHosts{m_place, m_road};
     ClientServiceKillSwitch serviceKillSwitch;
@@ -114,6 +114,9 @@ private:
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();
     });
+    // What the user changes is in force at once.
+    Subscription m_ruleChange =
+        m_rules.subscriptions.observeRules([this] { coreService.requestRoutingUpdate().detach(); });
 };
 
 } // namespace vossik

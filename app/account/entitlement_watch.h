@@ -3,6 +3,7 @@
 #pragma once
 
 #include "account/core_api.h"
+#include "account/refusals.h"
 #include "account/session_verification.h"
 
 #include <list>
@@ -34,7 +35,7 @@ public:
         // Ends the connection, because the account may no longer use it.
         std::function<Task<TeardownResult>(QString reason)> revokeAccess;
         // The service no longer takes the session.
-        std::function<void()> authenticationLost;
+        std::function<void(SessionEnd)> authenticationLost;
         LogLine log;
     };
 

@@ -2,6 +2,7 @@
 
 #include "shell/client_services.h"
 #include "ui/common/error_display.h"
+#include "ui/common/feedback_toast.h"
 #include "ui/home/startup_issue_screen.h"
 
 namespace vossik {
@@ -14,8 +15,21 @@ ClientWindow::ClientWindow(RootApp& root, ClientServices& services, AuthGate& ga
     , m_gateChange(gate.observe([this](const AuthGateState& state) { show(state); }))
     , m_logoutFailure(gate.logoutFailed.listen([this](const AuthGate::LogoutFailure& failure) {
         showFailure(&m_root, failure.error, u"logout", failure.message);
-    })) {
+    }))
+    , m_sessionEnd(gate.sessionEnded.listen([this](const SessionEnd& end) { tell(end); })) {
     show(gate.state());
+}
+
+void ClientWindow::tell(const SessionEnd& end) {
+    if (!end.isDeviceRefused())
+        return showAppSnackBar(&m_root, &AppLocalizations::loginSessionExpired, SnackBarKind::error);
+    showAppSnackBar(
+        &m_root,
+        [reason = end.message.trimmed()](const AppLocalizations& strings) {
+            const QString text = strings.loggedInElsewhere();
+            return reason.isEmpty() ? text : text + QStringLiteral(" (") + reason + u')';
+        },
+        SnackBarKind::warning);
 }
 
 void ClientWindow::show(const AuthGateState& state) {

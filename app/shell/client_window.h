@@ -18,6 +18,7 @@ public:
 
 private:
     void show(const AuthGateState& state);
+    void tell(const SessionEnd& end);
 
     RootApp& m_root;
     ClientServices& m_services;
@@ -25,6 +26,7 @@ private:
     const Screens m_screens;
     Subscription m_gateChange;
     Subscription m_logoutFailure;
+    Subscription m_sessionEnd;
 };
 
 } // namespace vossik

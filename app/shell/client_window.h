@@ -24,6 +24,7 @@ private:
     ClientServices& m_services;
     AuthGate& m_gate;
     const Screens m_screens;
+    bool m_isShellShown = false;
     Subscription m_gateChange;
     Subscription m_logoutFailure;
     Subscription m_sessionEnd;

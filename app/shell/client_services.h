@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/report_context.h"
+#include "shell/services/commerce_services.h"
 #include "shell/services/connection_services.h"
 #include "shell/tray_service.h"
 #include "ui/common/branding.h"
@@ -60,6 +61,7 @@ struct ClientServices {
         {.subscriptionRead = [] {},
          .subscriptionVersion =
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
+    CommerceServices commerce{storage, road, account};
     NodeServices nodes{place, storage, road, account};
     RuleServices rules{place, storage, core, road, account, reports};
     TunnelServices tunnel{place, storage, core, road, account, nodes, rules, reports};

@@ -180,7 +180,7 @@ void CheckoutPage::refresh() {
                                  : formatAmount(missing));
     const bool leadsToOrders = m_isOrderPlaced || m_isOutcomeUnknown;
     m_submit->setText(!m_isReady      ? UiText(&AppLocalizations::loading)
-                      : leadsToOrders ? UiText(u"查看订单", u"View orders")
+                      : leadsToOrders ? UiText(&AppLocalizations::orderHistoryTitle)
                       : suffices      ? UiText(&AppLocalizations::payWithBalance)
                                       : UiText(&AppLocalizations::pay));
     m_submit->setEnabled(m_isReady);
@@ -280,8 +280,10 @@ ScopedTask CheckoutPage::submit() {
         co_await goOn(purchase.orderId, {.isPaid = true});
     else if (purchase.payment)
         co_await goOn(purchase.orderId, *purchase.payment);
-    else if (!purchase.orderId.isEmpty())
+    else if (!purchase.orderId.isEmpty()) {
+        setStatus({}, Tone::info);
         co_await payWithMethod(purchase);
+    }
 }
 
 ScopedTask CheckoutPage::payWithMethod(PlanPurchase purchase) {
@@ -295,8 +297,10 @@ ScopedTask CheckoutPage::payWithMethod(PlanPurchase purchase) {
          !purchase.balance}};
     const std::optional<PaymentMethodRecord> method =
         co_await choosePaymentMethod(this, m_services, amounts, purchase.methods);
-    if (!method)
+    if (!method) {
+        showStage(purchase);
         co_return;
+    }
     OrderPayment payment;
     {
         const Busy busy(m_overlay);

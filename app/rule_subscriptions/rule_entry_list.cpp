@@ -5,51 +5,52 @@
 
 namespace vossik {
 
-RuleEntryList::RuleEntryList(RuleSubscriptions& rules, QString subscriptionId,
-                             std::optional<RuleAction> action)
-    : m_rules(rules)
-    , m_subscriptionId(std::move(subscriptionId))
-    , m_action(action) {}
-
-QString RuleEntryList::keyOf(const RuleEntry& entry) {
-    return RoutingRulesParse::entryKey(entry.host);
+static QString keyOf(const QString& host) {
+    return RoutingRulesParse::entryKey(host);
 }
 
 const RuleEntry* RuleEntryList::find(const QString& host) const {
-    const auto entry = m_entries.constFind(RoutingRulesParse::entryKey(host));
-    return entry == m_entries.cend() ? nullptr : &*entry;
+    const auto item = m_items.constFind(keyOf(host));
+    return item == m_items.cend() ? nullptr : &item->entry;
 }
 
 bool RuleEntryList::matches(const RuleEntry& entry, const QString& query) const {
     return (!m_action || entry.action == *m_action) && entry.host.contains(query, Qt::CaseInsensitive);
 }
 
-void RuleEntryList::tell() {
-    m_changes.emit({});
+QStringList::iterator RuleEntryList::placeIn(QStringList& list, std::int64_t rank) {
+    return std::ranges::lower_bound(list, rank, {},
+                                    [this](const QString& key) { return m_items.constFind(key)->rank; });
 }
 
-void RuleEntryList::put(const RuleEntry& entry, Place place) {
-    const QString key = keyOf(entry);
-    const auto known = m_entries.constFind(key);
-    const bool isNew = known == m_entries.cend();
-    const bool wasShown = !isNew && matches(*known, m_query);
+void RuleEntryList::put(const RuleEntry& entry, std::int64_t rank) {
+    const QString key = keyOf(entry.host);
+    const auto known = m_items.constFind(key);
+    const bool isNew = known == m_items.cend();
+    const bool wasShown = !isNew && matches(known->entry, m_query);
+    const bool isShown = matches(entry, m_query);
     ++m_revision;
-    m_entries.insert(key, entry);
+    rank = isNew ? rank : known->rank;
     if (isNew)
-        m_order.insert(std::min(place.inAll, m_order.size()), key);
-    if (wasShown == matches(entry, m_query))
-        return;
-    if (wasShown)
-        m_shown.removeOne(key);
-    else
-        m_shown.insert(std::clamp<qsizetype>(place.inShown, 0, m_shown.size()), key);
+        m_order.insert(placeIn(m_order, rank), key);
+    if (wasShown && !isShown)
+        m_shown.erase(placeIn(m_shown, rank));
+    else if (!wasShown && isShown)
+        m_shown.insert(placeIn(m_shown, rank), key);
+    m_items.insert(key, {entry, rank});
 }
 
-void RuleEntryList::take(const QString& key) {
+std::optional<std::int64_t> RuleEntryList::take(const QString& key) {
+    const auto known = m_items.constFind(key);
+    if (known == m_items.cend())
+        return std::nullopt;
+    const std::int64_t rank = known->rank;
+    if (matches(known->entry, m_query))
+        m_shown.erase(placeIn(m_shown, rank));
+    m_order.erase(placeIn(m_order, rank));
+    m_items.remove(key);
     ++m_revision;
-    m_entries.remove(key);
-    m_order.removeOne(key);
-    m_shown.removeOne(key);
+    return rank;
 }
 
 // --- Pages and search ---
@@ -69,7 +70,7 @@ ScopedTask RuleEntryList::loadMore() {
                 page.reset(); // it may lack what the user has changed meanwhile
         }
         for (const RuleEntry& entry : page->entries)
-            put(entry, {m_order.size(), m_shown.size()});
+            put(entry, ++m_lastRank);
         m_cursor = page->nextCursor;
         m_isComplete = !m_cursor;
     } catch (const std::exception&) {
@@ -94,8 +95,8 @@ ScopedTask RuleEntryList::search(QString text) {
                 co_await afterOthers();
             if (search != m_searches)
                 co_return; // the user has typed on
-            const auto entry = m_entries.constFind(order[i]);
-            if (entry != m_entries.cend() && matches(*entry, query))
+            const auto item = m_items.constFind(order[i]);
+            if (item != m_items.cend() && matches(item->entry, query))
                 found += order[i];
         }
     } while (revision != m_revision);
@@ -107,7 +108,7 @@ ScopedTask RuleEntryList::search(QString text) {
 // --- Changes ---
 
 ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
-    put(entry, {0, 0});
+    put(entry, --m_firstRank);
     tell();
     std::exception_ptr failure;
     try {
@@ -115,16 +116,14 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    if (const RuleEntry* present = find(entry.host); present && *present == entry)
-        take(keyOf(entry));
+    take(keyOf(entry.host));
     tell();
     std::rethrow_exception(failure);
 }
 
 ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::setAction(RuleEntry entry, RuleAction action) {
     const RuleEntry changed{entry.host, action};
-    const Place place = placeOf(keyOf(entry));
-    put(changed, place);
+    put(changed, ++m_lastRank);
     tell();
     std::exception_ptr failure;
     try {
@@ -133,14 +132,13 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::setAction(RuleEntry entry, Rule
         failure = std::current_exception();
     }
     if (const RuleEntry* present = find(entry.host); present && *present == changed)
-        put(entry, place);
+        put(entry, ++m_lastRank);
     tell();
     std::rethrow_exception(failure);
 }
 
 ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::remove(RuleEntry entry) {
-    const Place place = placeOf(keyOf(entry));
-    take(keyOf(entry));
+    const std::optional<std::int64_t> rank = take(keyOf(entry.host));
     tell();
     std::exception_ptr failure;
     try {
@@ -148,8 +146,8 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::remove(RuleEntry entry) {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    if (!find(entry.host))
-        put(entry, place);
+    if (rank)
+        put(entry, *rank);
     tell();
     std::rethrow_exception(failure);
 }
@@ -177,7 +175,7 @@ ScopedTaskOf<RuleEntryList::Merged> RuleEntryList::merge(Differences differences
                                         .update = differences.changed.mid(i, atOnce)};
         for (const QList<RuleEntry>& list : {changes.update, changes.add})
             for (const RuleEntry& entry : list)
-                put(entry, {0, 0});
+                put(entry, --m_firstRank);
         tell();
         const Edit edit = co_await m_rules.edit(m_subscriptionId, changes);
         const qsizetype applied = edit.report.survivingEntries(changes.add + changes.update).size();

@@ -12,14 +12,16 @@ namespace vossik {
 class RuleEntryList {
 public:
     // With an action it holds the entries with that action alone.
-    RuleEntryList(RuleSubscriptions& rules, QString subscriptionId, std::optional<RuleAction> action);
+    RuleEntryList(RuleSubscriptions& rules, QString subscriptionId, std::optional<RuleAction> action)
+        : m_rules(rules)
+        , m_subscriptionId(std::move(subscriptionId))
+        , m_action(action) {}
 
-    const QString& subscriptionId() const { return m_subscriptionId; }
     const std::optional<RuleAction>& action() const { return m_action; }
 
     // What the search leaves of them.
     qsizetype count() const { return m_shown.size(); }
-    const RuleEntry& operator[](qsizetype index) const { return *m_entries.constFind(m_shown[index]); }
+    const RuleEntry& operator[](qsizetype index) const { return m_items.constFind(m_shown[index])->entry; }
     // The entry with the same rule, however it is written. Null when there is none.
     const RuleEntry* find(const QString& host) const;
 
@@ -60,25 +62,27 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 private:
-    static QString keyOf(const RuleEntry& entry);
-    struct Place {
-        qsizetype inAll;
-        qsizetype inShown;
+    struct Item {
+        RuleEntry entry;
+        std::int64_t rank; // by which they stand in their order, so that one can go back to its place
     };
-    Place placeOf(const QString& key) const { return {m_order.indexOf(key), m_shown.indexOf(key)}; }
     bool matches(const RuleEntry& entry, const QString& query) const;
-    // A known one stays where it is; a new one comes here, or to the end.
-    void put(const RuleEntry& entry, Place place);
-    void take(const QString& key);
-    void tell();
+    QStringList::iterator placeIn(QStringList& list, std::int64_t rank);
+    // A known one keeps its place.
+    void put(const RuleEntry& entry, std::int64_t rank);
+    // Gives the rank that it had; none when there is no such entry.
+    std::optional<std::int64_t> take(const QString& key);
+    void tell() { m_changes.emit({}); }
 
     RuleSubscriptions& m_rules;
     const QString m_subscriptionId;
     const std::optional<RuleAction> m_action;
-    QHash<QString, RuleEntry> m_entries; // by their keys
-    QStringList m_order;                 // of the keys
-    QStringList m_shown;                 // those that match the query
+    QHash<QString, Item> m_items; // by their keys
+    QStringList m_order;          // of the keys
+    QStringList m_shown;          // those that match the query
     QString m_query;
+    std::int64_t m_firstRank = 0;
+    std::int64_t m_lastRank = 0;
     std::uint64_t m_revision = 0;
     std::uint64_t m_searches = 0;
     std::optional<QString> m_cursor;

@@ -152,6 +152,19 @@ bool DialogBarrier::eventFilter(QObject*, QEvent* event) {
     return false;
 }
 
+// Has a dialog grow and shrink with what it shows.
+class ContentWatch : public QObject {
+public:
+    explicit ContentWatch(DialogSurface* surface)
+        : QObject(surface) {}
+
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::LayoutRequest)
+            static_cast<DialogSurface*>(parent())->updateGeometry();
+        return false;
+    }
+};
+
 DialogSurface::DialogSurface(QWidget* parent)
     : Panel(
           [](const AppPalette& palette) {
@@ -160,6 +173,7 @@ DialogSurface::DialogSurface(QWidget* parent)
           parent)
     , m_column(new ScrollColumn(this)) {
     m_column->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // drawn only where there is more to see
+    m_column->widget()->installEventFilter(new ContentWatch(this));
     setObjectName(QStringLiteral("app_dialog_surface"));
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);

@@ -70,9 +70,9 @@ struct ActionDescriptor {
     bool isHarmlessTwice = false;
     // The service wants to know what the core can do with rules.
     bool tellsGeoCapabilities = false;
-    // Of a change that sets the state of something: the parameter that names the thing. Once it was changed
-    // anew, nobody repeats an older change of it.
-    std::string_view subject = {};
+    // The parameter that names what is changed: of two changes of the same thing only the later one counts,
+    // also when the outcome of the first is unknown.
+    std::string_view changedThing = {};
     std::string_view ownPath = {};
 
     constexpr std::string_view path() const {
@@ -81,7 +81,7 @@ struct ActionDescriptor {
         return routeClass == RouteClass::preAuth ? apiPath::preAuthQuery : apiPath::query;
     }
     constexpr bool requiresSession() const { return routeClass == RouteClass::session; }
-    // Its parameters may hold hundreds of thousands of rules.
+    // Its parameters are worked on beside the event loop, and the journal keeps their fingerprint alone.
     constexpr bool isLong() const { return maxRequestBytes > mebibyte; }
     constexpr bool isRead() const { return effectClass == EffectClass::read; }
     constexpr bool isDurable() const {
@@ -98,18 +98,13 @@ inline constexpr auto actionCatalogue = [] {
     using enum EffectClass;
     // Around the rules that a user subscribes to or writes. Those that carry entries may be long.
     constexpr auto ofRules = [](std::string_view action, EffectClass effectClass,
-                                std::size_t maxRequestBytes = 32'768) {
+                                std::string_view changedThing = {}, std::size_t maxRequestBytes = 32'768) {
         return ActionDescriptor{.action = action,
                                 .effectClass = effectClass,
                                 .maxRequestBytes = maxRequestBytes,
                                 .maxResponseBytes = 4 * mebibyte,
-                                .tellsGeoCapabilities = true};
-    };
-    constexpr auto settingOfRules = [ofRules](std::string_view action, std::string_view subject) {
-        ActionDescriptor descriptor = ofRules(action, effect);
-        descriptor.isHarmlessTwice = true;
-        descriptor.subject = subject;
-        return descriptor;
+                                .tellsGeoCapabilities = true,
+                                .changedThing = changedThing};
     };
     constexpr std::size_t entries = 16 * mebibyte;
     return std::to_array<ActionDescriptor>({
@@ -185,21 +180,21 @@ inline constexpr auto actionCatalogue = [] {
         ofRules("user.routing_rules", read),
         ofRules("user.list_rule_subscriptions", read),
         ofRules("user.list_rule_entries", read),
-        ofRules("user.preview_rule_entries", read, entries),
+        ofRules("user.preview_rule_entries", read, {}, entries),
         ofRules("user.preview_rule_subscription", check),
         ofRules("user.add_rule_subscription", effect),
-        ofRules("user.create_rule_subscription_from_entries", effect, entries),
-        settingOfRules("user.update_rule_subscription", "id"),
+        ofRules("user.create_rule_subscription_from_entries", effect, {}, entries),
+        ofRules("user.update_rule_subscription", effect, "id"),
         ofRules("user.remove_rule_subscription", effect),
         {.action = "user.refresh_rule_subscriptions",
          .effectClass = effect,
          .maxResponseBytes = 4 * mebibyte,
          .isHarmlessTwice = true,
          .tellsGeoCapabilities = true},
-        settingOfRules("user.set_default_rule_group_enabled", "group_id"),
+        ofRules("user.set_default_rule_group_enabled", effect, "group_id"),
         ofRules("user.fork_rule_subscription", effect),
         ofRules("user.fork_default_rule_group", effect),
-        ofRules("user.update_rule_entries", effect, entries),
+        ofRules("user.update_rule_entries", effect, {}, entries),
 
         {.action = "client.telemetry.ingest",
          .effectClass = check,

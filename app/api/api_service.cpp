@@ -34,9 +34,6 @@ Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, Reques
     const QString action = QString::fromLatin1(descriptor.action);
     const std::optional<QString> token = co_await m_services.sessionToken();
     scope.ensureCurrent();
-    LongParameters longOnes;
-    if (descriptor.isLong())
-        longOnes = keepForWorkers(std::exchange(parameters, {}));
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
     if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
@@ -46,7 +43,6 @@ Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, Reques
     Json answer = co_await m_services.client.query(
         EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
                                   .request = std::move(request),
-                                  .longParameters = std::move(longOnes),
                                   .scope = scope,
                                   .isRepeatable = true,
                                   .check = check});

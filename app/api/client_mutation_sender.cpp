@@ -1,6 +1,6 @@
 #include "api/client_mutation_sender.h"
 
-#include "foundation/crypto.h"
+#include "base/async/worker.h"
 #include "foundation/identifiers.h"
 
 namespace vossik {
@@ -38,34 +38,30 @@ QString nameOf(const ActionDescriptor& descriptor) {
     return QString::fromLatin1(descriptor.action);
 }
 
-void checkSize(const ActionDescriptor& descriptor, const Json& parameters) {
-    if (canonicalJsonBytes(parameters).size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
-        throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
-}
-
-// Long parameters are known by their digest, in the journal too.
-Json digestOf(const ActionDescriptor& descriptor, const Json& parameters) {
-    const QByteArray text = canonicalJsonBytes(parameters);
-    if (text.size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
-        throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
-    return {{"sha256", QString::fromLatin1(CryptoService::sha256(text).toHex())}};
-}
-
-// Whoever repeats the stored change after the new one means another: "on" after "off", or the same rules
-// again after they were removed.
-bool isOvertaken(const Json& record, const PersistedMutation& next) {
-    const ActionDescriptor* older = descriptorOf(record);
-    const ActionDescriptor* newer = actionDescriptor(key(next.action));
-    if (!older || !newer || textOf(member(record, "request_fingerprint")) == next.fingerprint)
+// Whether the new change makes this unresolved one pointless. After a month the same request means a new
+// wish, and of two changes of the same thing the later one counts.
+bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMutation& change) {
+    const auto& [fingerprint, record] = entry;
+    if (fingerprint == change.fingerprint)
+        return change.createdAt - intOf(member(record, "operation_created_at")).value_or(0) >
+               longestRepeat.count();
+    const ActionDescriptor* action = descriptorOf(record);
+    // Who subscribes to the same rules again after he removed some means another subscription.
+    if (action && change.action == u"user.remove_rule_subscription")
+        return action->action == "user.add_rule_subscription" ||
+               action->action == "user.fork_rule_subscription" ||
+               action->action == "user.fork_default_rule_group";
+    if (!action || action->changedThing.empty() || nameOf(*action) != change.action)
         return false;
-    if (newer->action == "user.remove_rule_subscription")
-        return older->action == "user.add_rule_subscription" ||
-               older->action == "user.fork_rule_subscription" ||
-               older->action == "user.fork_default_rule_group";
     const Json* parameters = member(record, "params");
-    const Json* changed = parameters ? member(*parameters, newer->subject) : nullptr;
-    const Json* changing = member(next.parameters, newer->subject);
-    return older == newer && changed && changing && *changed == *changing;
+    const Json* thing = parameters ? member(*parameters, action->changedThing) : nullptr;
+    const Json* changed = member(*change.parameters, action->changedThing);
+    return thing && changed && *thing == *changed;
+}
+
+void checkSize(const ActionDescriptor& descriptor, const QByteArray& parameters) {
+    if (parameters.size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
+        throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
 }
 
 Json dataOf(const Json& answer) {
@@ -99,27 +95,21 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
     if (authority.key.id.isEmpty())
         throw StateError(QStringLiteral("V3 client authority unavailable"));
 
-    LongParameters longOnes;
-    if (descriptor->isLong()) {
-        longOnes = keepForWorkers(std::move(parameters));
-        parameters = co_await onWorker([descriptor, longOnes] { return digestOf(*descriptor, *longOnes); });
-        scope.ensureSameConfiguration();
-    }
     if (descriptor->isDurable())
-        co_return co_await sendDurable(*descriptor, std::move(parameters), longOnes, scope, deviceId,
-                                       authority, std::move(accept), std::move(occasion));
-    checkSize(*descriptor, parameters);
-    const Json answer = co_await post(*descriptor, std::move(parameters), longOnes, scope, authority, {});
+        co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
+                                       std::move(accept), std::move(occasion));
+    checkSize(*descriptor, canonicalJsonBytes(parameters));
+    const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
     scope.ensureSameConfiguration();
     co_return dataOf(answer);
 }
 
-Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters,
-                                             LongParameters longOnes, RequestScope scope, QString deviceId,
-                                             RequestAuthority authority, ServiceCalls::AcceptAnswer accept,
-                                             QString occasion) {
+Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                                             QString deviceId, RequestAuthority authority,
+                                             ServiceCalls::AcceptAnswer accept, QString occasion) {
+    const auto sent = std::make_shared<Json>(std::move(parameters));
     const PersistedMutation mutation =
-        co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority, occasion);
+        co_await persist(descriptor, sent, scope, deviceId, authority, std::move(occasion));
     scope.ensureSameConfiguration();
     if (mutation.key.isEmpty())
         throw StateError(QStringLiteral("persisted V3 client authority unavailable"));
@@ -127,7 +117,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     std::exception_ptr refusal;
     Json answer;
     try {
-        answer = co_await post(descriptor, mutation.parameters, longOnes, scope, authority, mutation);
+        answer = co_await post(descriptor, std::move(*sent), scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
         if (!failure.settles(mutation.operationId, mutation.createdAt))
@@ -152,33 +142,51 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
 Task<PersistedMutation> ClientMutationSender::persistOrReuse(ActionDescriptor descriptor, Json parameters,
                                                              RequestScope scope, QString deviceId,
                                                              RequestAuthority authority, QString occasion) {
+    return persist(descriptor, std::make_shared<const Json>(std::move(parameters)), scope, deviceId,
+                   authority, std::move(occasion));
+}
+
+Task<PersistedMutation> ClientMutationSender::persist(ActionDescriptor descriptor, Parameters parameters,
+                                                      RequestScope scope, QString deviceId,
+                                                      RequestAuthority authority, QString occasion) {
     return m_journalSteps.add([=, this] {
         scope.ensureSameConfiguration();
         return persistNow(descriptor, parameters, scope, deviceId, authority, occasion);
     });
 }
 
-Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descriptor, Json parameters,
+Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descriptor, Parameters parameters,
                                                          RequestScope scope, QString deviceId,
                                                          RequestAuthority authority, QString occasion) {
     if (!descriptor.isDurable())
         throw StateError(QStringLiteral("non-durable action does not take a receipt"));
-    checkSize(descriptor, parameters);
+    const QByteArray text = descriptor.isLong()
+                                ? co_await onWorker([parameters] { return canonicalJsonBytes(*parameters); })
+                                : canonicalJsonBytes(*parameters);
+    checkSize(descriptor, text);
     PersistedMutation mutation{.airportId = scope.airportId(),
                                .deviceId = deviceId,
                                .accountOwner = authority.accountOwner,
                                .action = nameOf(descriptor),
-                               .parameters = std::move(parameters),
+                               .parameters = descriptor.isLong() ? std::nullopt : std::optional(*parameters),
                                .occasion = std::move(occasion),
                                .isSessionBound = descriptor.requiresSession(),
                                .keyId = authority.key.id,
                                .key = authority.key.bytes,
                                .sessionToken = authority.sessionToken};
-    mutation.fingerprint = mutation.requestFingerprint();
+    mutation.fingerprint = mutation.requestFingerprint(text);
+    mutation.createdAt = unixSeconds(m_services.clock.now());
 
     const DeviceScope device{mutation.airportId, deviceId};
-    co_await removeOvertaken(device, mutation);
-    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    for (auto entry = journal.begin(); entry != journal.end();) {
+        if (isOvertaken(*entry, mutation)) {
+            co_await m_services.journal.remove(device, entry->first, entry->second);
+            entry = journal.erase(entry);
+        } else {
+            ++entry;
+        }
+    }
     if (const auto stored = journal.find(mutation.fingerprint); stored != journal.end()) {
         // Equal fingerprints mean the same account, device and request.
         PersistedMutation known = PersistedMutation::fromJson(stored->second);
@@ -186,7 +194,6 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
             throw StateError(QStringLiteral("pending client mutation scope mismatch"));
         co_return known;
     }
-    mutation.createdAt = unixSeconds(m_services.clock.now());
     if (journal.size() >= mostUnresolved) {
         const auto* outdated = findOutdated(journal, mutation.createdAt);
         if (!outdated)
@@ -204,16 +211,12 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
     co_return stored;
 }
 
-Task<> ClientMutationSender::removeOvertaken(DeviceScope device, PersistedMutation next) {
-    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
-    for (const auto& [name, record] : journal)
-        if (isOvertaken(record, next))
-            co_await m_services.journal.remove(device, name, record);
-}
-
 Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
-    return m_services.journal.remove({mutation.airportId, mutation.deviceId}, mutation.fingerprint,
-                                     mutation.toJson());
+    const DeviceScope device{mutation.airportId, mutation.deviceId};
+    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    const auto stored = journal.find(mutation.fingerprint);
+    if (stored != journal.end() && textOf(member(stored->second, "operation_id")) == mutation.operationId)
+        co_await m_services.journal.remove(device, mutation.fingerprint, stored->second);
 }
 
 Task<DeviceScope> ClientMutationSender::deviceScope() {
@@ -243,9 +246,8 @@ Task<> ClientMutationSender::leaveAccount() {
     });
 }
 
-Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, LongParameters longOnes,
-                                      RequestScope scope, RequestAuthority authority,
-                                      std::optional<PersistedMutation> mutation) {
+Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                                      RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
     if (descriptor.tellsGeoCapabilities)
@@ -269,7 +271,6 @@ Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json paramete
     co_return co_await m_services.client.query(
         EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
                                   .request = std::move(request),
-                                  .longParameters = std::move(longOnes),
                                   .scope = scope,
                                   .headers = std::move(headers),
                                   .isRepeatable = !descriptor.isDurable(),

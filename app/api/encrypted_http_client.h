@@ -2,7 +2,6 @@
 #pragma once
 
 #include "api/key_manager.h"
-#include "api/long_parameters.h"
 #include "api/provider_selection.h"
 #include "base/async/notifier.h"
 #include "foundation/http_client.h"
@@ -22,8 +21,7 @@ class EncryptedHttpClient final : public SealedQuery {
 public:
     struct Call {
         QString path;
-        Json request;                       // {"v", "a", "p", "s", "t", …}
-        LongParameters longParameters = {}; // take the place of "p"
+        Json request; // {"v", "a", "p", "s", "t", …}
         RequestScope scope;
         HttpHeaders headers = {}; // besides those that every call has
         // It may go to the next address when one does not answer properly.

@@ -5,6 +5,7 @@
 #include "foundation/redaction.h"
 #include "nodes/subscription_content_reader.h"
 #include "nodes/subscription_download.h"
+#include "nodes/subscription_failures.h"
 #include "proxy_config/link_parsers.h"
 #include "proxy_config/outbound_list.h"
 #include "proxy_config/subscription_content.h"
@@ -196,7 +197,14 @@ Task<std::optional<QList<ServerNode>>> UserSubscriptionService::fetch(UserSubscr
     if (response.body.isEmpty())
         co_return std::nullopt;
     const QString text = co_await subscriptionText(response.body);
-    co_return (co_await readSubscriptionContent(text, nodesOf(subscription.id), m_log, m_print)).nodes;
+    const SubscriptionContent content =
+        co_await readSubscriptionContent(text, nodesOf(subscription.id), m_log, m_print);
+    using enum EmptySubscription;
+    // Such as the page on which a hotel asks for the room number.
+    if (content.emptyAnswer == webPage || content.emptyAnswer == jsonAnswer ||
+        content.emptyAnswer == unreadable)
+        throw SubscriptionEmpty(*content.emptyAnswer);
+    co_return content.nodes;
 }
 
 Task<QList<ServerNode>> UserSubscriptionService::refreshAll() {

@@ -16,7 +16,7 @@ constexpr int entryCount = 200'000;
 QByteArray ruleFile() {
     QByteArray content;
     for (int i = 0; i < entryCount; ++i)
-        content += "DOMAIN-SUFFIX,host" + QByteArray::number(i) + ".test," + (i % 2 ? "PROXY\n" : "DIRECT\n");
+        content += "host" + QByteArray::number(i) + ".test\n";
     return content;
 }
 
@@ -25,6 +25,7 @@ struct RulesClient {
     RulesClient(const QString& place, Clock& clock, const standin::Service& service,
                 SecureSocketContextProvider& trust)
         : client(place, clock, service, trust) {}
+    ~RulesClient() { client.waitUntilQuiet(); }
 
     template <class T>
     static Task<T> given(T value) {

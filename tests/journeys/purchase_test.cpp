@@ -3,7 +3,16 @@
 
 namespace vossik {
 
-struct Purchase : ClientLife {};
+struct Purchase : ClientLife {
+    // The browser of somebody who trusts the page.
+    QByteArray answerOf(const QUrl& page, const QByteArray& method) const {
+        QNetworkAccessManager network;
+        const std::unique_ptr<QNetworkReply> reply(network.sendCustomRequest(QNetworkRequest(page), method));
+        reply->ignoreSslErrors();
+        runUntil([&reply] { return reply->isFinished(); });
+        return reply->readAll();
+    }
+};
 
 TEST_F(Purchase, ThePlanThatWasPaidIsInForceAtOnce) {
     start();
@@ -21,9 +30,10 @@ TEST_F(Purchase, ThePlanThatWasPaidIsInForceAtOnce) {
     person->takePicture(QStringLiteral("shop 3 methods"));
     person->click("payment_method_2");
     person->waitFor("payment_verify");
-    EXPECT_TRUE(client->fakes.urlLauncher.opened.last().path().startsWith(u"/gateway/"));
     person->takePicture(QStringLiteral("shop 4 browser"));
-    service.control({{"event", "pay_order"}});
+    const QUrl page = client->fakes.urlLauncher.opened.last();
+    EXPECT_TRUE(answerOf(page, "GET").contains("Pay ¥30.50"));
+    EXPECT_TRUE(answerOf(page, "POST").contains("settled"));
     person->click("payment_verify");
     person->click("payment_done");
 

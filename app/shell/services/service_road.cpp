@@ -46,12 +46,14 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , m_storage(storage)
     , m_core(core)
     , isOnline(hasNetwork(plugins.connectivity.kinds.value()))
-    , m_connectivity(
-          plugins.connectivity.kinds.observe([this](const auto& kinds) { isOnline.set(hasNetwork(kinds)); }))
     , trust(makeTrust(storage.log, place.serviceRoot))
     , pinning({QUrl(product::apiOrigin.toString()).host()}, pinnedCertificates(),
               std::move(reportWrongCertificate), storage.log)
-    , fingerprint(storage.readMachine, platformOf(plugins), storage.log) {}
+    , fingerprint(storage.readMachine, platformOf(plugins), storage.log)
+    , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
+        connections.closeIdle(); // they lead through the former network
+        isOnline.set(hasNetwork(kinds));
+    })) {}
 
 QStringList ServiceRoad::serviceOrigins() const {
     const std::optional<QString> origin = airport.serviceOrigin();

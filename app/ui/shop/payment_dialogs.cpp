@@ -47,10 +47,8 @@ private:
     static constexpr double radius = 12;
 
     static QWidget* iconOf(const PaymentMethodRecord& method, const FetchImage& fetchImage) {
-        if (!method.icon)
-            return new IconLabel(Icon::card, 32);
-        auto* image = new ServiceImage(fetchImage, {.size = 32, .radius = 8, .letterSize = 15});
-        image->show(*method.icon, method.name);
+        auto* image = new ServiceImage(fetchImage, {.size = 32, .radius = 8, .icon = Icon::card});
+        image->show(method.icon.value_or(QString()), method.name);
         return image;
     }
 };

@@ -155,6 +155,7 @@ PlanStore::PlanStore(CommerceService& commerce, QWidget* parent)
                   .emptyMessage = &AppLocalizations::noPlansAvailable,
                   .key = QStringLiteral("plan_store")},
                  parent) {
+    reloadWhenReopened(); // prices
     load([&commerce] { return commerce.fetchPlans(); },
          [this](const std::vector<PlanRecord>& plans) { return plans.empty() ? nullptr : makeGrid(plans); });
 }

@@ -202,8 +202,12 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     EXPECT_FALSE(button(pay));
 }
 
-TEST_F(ShopScreensTest, APageThatClosesMeanwhileShowsNothing) {
-    client->buy(1);
+TEST_F(ShopScreensTest, APageThatClosesMeanwhileShowsNothingAndLosesNothing) {
+    checkout(1500);
+    button(QStringLiteral("checkout_submit"))->click();
+    page.reset();
+    client->waitUntilQuiet();
+    EXPECT_EQ(client->storedFences().at("records").front().at("order_id"), shop().at("orders").begin().key());
     client->session.setCapabilities({{"coupon_check", true}});
     const QString order = QString::fromStdString(shop().at("orders").begin().key());
     show<OrderHistoryPage>(services());

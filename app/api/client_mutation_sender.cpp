@@ -249,7 +249,7 @@ Task<> ClientMutationSender::leaveAccount() {
 Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                       RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
-    Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
+    Json request = EncryptedHttpClient::requestFor(action, std::move(parameters));
     if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     QString token = authority.sessionToken;

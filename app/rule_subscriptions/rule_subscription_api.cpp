@@ -23,7 +23,7 @@ Json forPacks(Json parameters) {
 }
 
 Json mutationParameters(const PendingRuleMutation& mutation) {
-    Json parameters = {{"id", mutation.subscriptionId}};
+    Json parameters = forPacks({{"id", mutation.subscriptionId}});
     if (!mutation.operationId.isEmpty())
         parameters["operation_id"] = mutation.operationId;
     if (!mutation.changes.add.isEmpty())
@@ -36,10 +36,11 @@ Json mutationParameters(const PendingRuleMutation& mutation) {
 }
 
 Json creationParameters(const PendingRuleCreation& creation) {
-    return {{"operation_id", creation.operationId},
-            {"name", creation.name},
-            {"default_action", defaultActionWord(creation.defaultAction)},
-            {"entries", entriesToJson(creation.entries)}};
+    Json parameters = forPacks({{"operation_id", creation.operationId},
+                                {"name", creation.name},
+                                {"default_action", defaultActionWord(creation.defaultAction)}});
+    parameters["entries"] = entriesToJson(creation.entries);
+    return parameters;
 }
 
 } // namespace
@@ -101,7 +102,7 @@ Task<Json> RuleSubscriptionApi::call(QString action, Json parameters) {
 }
 
 Task<RuleSubscription> RuleSubscriptionApi::callForOne(QString action, Json parameters) {
-    const Json answer = co_await call(std::move(action), forPacks(std::move(parameters)));
+    const Json answer = co_await call(std::move(action), std::move(parameters));
     const Json* subscription = firstMember(answer, {"subscription"});
     co_return RuleSubscription::fromJson(subscription ? *subscription : answer);
 }
@@ -121,7 +122,7 @@ Task<RuleSubscription> RuleSubscriptionApi::add(QString url, RuleAction defaultA
     Json parameters = {{"url", url}, {"default_action", defaultActionWord(defaultAction)}, {"name", name}};
     if (!previewId.isEmpty())
         parameters["preview_id"] = previewId;
-    return callForOne(QStringLiteral("user.add_rule_subscription"), std::move(parameters));
+    return callForOne(QStringLiteral("user.add_rule_subscription"), forPacks(std::move(parameters)));
 }
 
 Task<> RuleSubscriptionApi::remove(QString id) {
@@ -141,11 +142,11 @@ Task<RefreshedRules> RuleSubscriptionApi::refresh(QStringList ids) {
 }
 
 Task<RuleSubscription> RuleSubscriptionApi::fork(QString id) {
-    return callForOne(QStringLiteral("user.fork_rule_subscription"), {{"id", id}});
+    return callForOne(QStringLiteral("user.fork_rule_subscription"), forPacks({{"id", id}}));
 }
 
 Task<RuleSubscription> RuleSubscriptionApi::forkDefaultGroup(QString groupId) {
-    return callForOne(QStringLiteral("user.fork_default_rule_group"), {{"group_id", groupId}});
+    return callForOne(QStringLiteral("user.fork_default_rule_group"), forPacks({{"group_id", groupId}}));
 }
 
 Task<RuleSubscription> RuleSubscriptionApi::create(PendingRuleCreation creation) {
@@ -162,11 +163,13 @@ Task<RuleSubscription> RuleSubscriptionApi::updateEntries(PendingRuleMutation mu
 }
 
 Task<RuleSubscription> RuleSubscriptionApi::setEnabled(QString id, bool isEnabled) {
-    return callForOne(QStringLiteral("user.update_rule_subscription"), {{"id", id}, {"enabled", isEnabled}});
+    return callForOne(QStringLiteral("user.update_rule_subscription"),
+                      forPacks({{"id", id}, {"enabled", isEnabled}}));
 }
 
 Task<RuleSubscription> RuleSubscriptionApi::setPriority(QString id, std::int64_t priority) {
-    return callForOne(QStringLiteral("user.update_rule_subscription"), {{"id", id}, {"priority", priority}});
+    return callForOne(QStringLiteral("user.update_rule_subscription"),
+                      forPacks({{"id", id}, {"priority", priority}}));
 }
 
 Task<> RuleSubscriptionApi::setDefaultGroupEnabled(QString groupId, bool isEnabled) {

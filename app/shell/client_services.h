@@ -23,6 +23,7 @@ public:
     std::optional<std::int64_t> nextEventSequence() override;
     Json recentFlows() const override;
     Task<bool> isTunnelConnected() override;
+    Json connection() const override;
     int socksPort() const override;
     int httpPort() const override;
 

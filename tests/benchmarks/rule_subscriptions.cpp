@@ -27,11 +27,6 @@ struct RulesClient {
         : client(place, clock, service, trust) {}
     ~RulesClient() { client.waitUntilQuiet(); }
 
-    template <class T>
-    static Task<T> given(T value) {
-        co_return value;
-    }
-
     ServiceClient client;
     AccountBoundList accountBound;
     RuleBlobDownloads downloads{

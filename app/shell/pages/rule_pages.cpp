@@ -22,20 +22,15 @@ void addRulePages(ShellPages& pages, PageSources sources) {
     pages[ShellSubPage::ruleSubscription] = {
         .name = "RuleSubscription",
         .title = &AppLocalizations::routingRules,
-        .make =
-            [&services](Navigation& navigation) {
-                return new RulePages(
-                    {.rules = services.rules.subscriptions,
-                     .settings = services.storage.settings,
-                     .chooseFile = [&services] { return chooseRuleFile(services.plugins); },
-                     .reload = [&services] { return reloadRules(services.tunnel.coreService); },
-                     .clock = services.clock,
-                     .log = services.log},
-                    navigation);
-            },
-        .offer = ShellPage::Offer::asButton,
-        .key = "rule_subscriptions",
-        .icon = Icon::rules};
+        .make = [&services](Navigation& navigation) {
+            return new RulePages({.rules = services.rules.subscriptions,
+                                  .settings = services.storage.settings,
+                                  .chooseFile = [&services] { return chooseRuleFile(services.plugins); },
+                                  .reload = [&services] { return reloadRules(services.tunnel.coreService); },
+                                  .clock = services.clock,
+                                  .log = services.log},
+                                 navigation);
+        }};
 }
 
 } // namespace vossik

@@ -7,6 +7,7 @@ ShellPages allPages(PageSources sources) {
     addAccountPages(pages, sources);
     addHomePages(pages, sources);
     addRulePages(pages, sources);
+    addSettingsPages(pages, sources);
     addShopPages(pages, sources);
     return pages;
 }

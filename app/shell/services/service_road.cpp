@@ -26,18 +26,19 @@ static bool hasNetwork(const QList<ConnectivityKind>& kinds) {
     return kinds != QList{ConnectivityKind::None};
 }
 
+std::vector<NetworkKind> networkKindsOf(const Connectivity& connectivity) {
+    static_assert(int(NetworkKind::wifi) == int(ConnectivityKind::Wifi));
+    std::vector<NetworkKind> kinds;
+    for (const ConnectivityKind kind : connectivity.kinds.value())
+        kinds.push_back(NetworkKind(kind));
+    return kinds;
+}
+
 // What the plugins tell of this machine.
 static DeviceFingerprint::Platform platformOf(const Plugins& plugins) {
-    static_assert(int(NetworkKind::wifi) == int(ConnectivityKind::Wifi));
     return {.machineIdentifier = [&device = plugins.deviceIdentifier] { return device.machineIdentifier(); },
             .screenResolution = [&displays = plugins.displays] { return displays.resolution(); },
-            .networkKinds =
-                [&connectivity = plugins.connectivity] {
-                    std::vector<NetworkKind> kinds;
-                    for (const ConnectivityKind kind : connectivity.kinds.value())
-                        kinds.push_back(NetworkKind(kind));
-                    return kinds;
-                }};
+            .networkKinds = [&connectivity = plugins.connectivity] { return networkKindsOf(connectivity); }};
 }
 
 ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, StorageServices& storage,

@@ -133,4 +133,7 @@ private:
         http.listenForUnreachable([this](const QUrl& url) { airportService.noteUnreachable(url); });
 };
 
+// By what this machine is connected now.
+std::vector<NetworkKind> networkKindsOf(const Connectivity& connectivity);
+
 } // namespace vossik

@@ -152,19 +152,6 @@ bool DialogBarrier::eventFilter(QObject*, QEvent* event) {
     return false;
 }
 
-// Has a dialog grow and shrink with what it shows.
-class ContentWatch : public QObject {
-public:
-    explicit ContentWatch(DialogSurface* surface)
-        : QObject(surface) {}
-
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() == QEvent::LayoutRequest)
-            static_cast<DialogSurface*>(parent())->updateGeometry();
-        return false;
-    }
-};
-
 DialogSurface::DialogSurface(QWidget* parent)
     : Panel(
           [](const AppPalette& palette) {
@@ -173,7 +160,7 @@ DialogSurface::DialogSurface(QWidget* parent)
           parent)
     , m_column(new ScrollColumn(this)) {
     m_column->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // drawn only where there is more to see
-    m_column->widget()->installEventFilter(new ContentWatch(this));
+    m_column->widget()->installEventFilter(this);
     setObjectName(QStringLiteral("app_dialog_surface"));
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);
@@ -185,6 +172,12 @@ void DialogSurface::resizeEvent(QResizeEvent*) {
     const int bar = m_column->verticalScrollBar()->sizeHint().width();
     const QRect inner = rect().adjusted(dialogPadding, dialogPadding, bar - dialogPadding, -dialogPadding);
     m_column->setGeometry(QStyle::visualRect(layoutDirection(), rect(), inner));
+}
+
+bool DialogSurface::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::LayoutRequest)
+        updateGeometry();
+    return false;
 }
 
 void DialogSurface::setPreferredWidth(int width) {

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "engine/plugins/window_manager.h"
+#include "foundation/redaction.h"
 
 namespace vossik {
 
@@ -131,6 +132,7 @@ void ShellWork::catchUp() {
         return; // the pages load all of it when they open
     m_entitlement.start();
     m_services.rules.routing.refresh(true).detach();
+    refreshRules().detach();
     account.refresh().detach();
 }
 
@@ -153,6 +155,7 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
     co_await m_services.connection.routeMode.probe();
     m_services.connection.routeMode.refresh();
     m_services.rules.routing.refresh(true).detach(); // the first connection needs them
+    refreshRules().detach();
     const Task<> data = account.load();
     co_await nodeLoader.loadFirst();
     co_await data;
@@ -164,6 +167,15 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
                                       "recovery is unresolved"));
+}
+
+Task<> ShellWork::refreshRules() {
+    try {
+        co_await m_services.rules.subscriptions.refresh();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[RootShell] rule subscription bootstrap refresh silently failed: ") +
+                       redactSensitiveText(std::current_exception()));
+    }
 }
 
 // The service may take a moment until a plan that was paid is in force.

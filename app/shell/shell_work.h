@@ -45,6 +45,7 @@ private:
 
     Task<> loadFirst(RequestScope scope);
     void enterAirport();
+    Task<> refreshRules();
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();

@@ -65,7 +65,7 @@ public:
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules rules{m_rules.routing};
+    ClientConnectionRules rules{m_rules};
     ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
     ClientServiceHosts serviceHosts{m_place, m_road};
     ClientServiceKillSwitch serviceKillSwitch{m_policies};
@@ -124,6 +124,9 @@ private:
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();
     });
+    // What the user changes is in force at once.
+    Subscription m_ruleChange =
+        m_rules.subscriptions.observeRules([this] { coreService.requestRoutingUpdate().detach(); });
 };
 
 } // namespace vossik

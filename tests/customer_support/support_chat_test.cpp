@@ -232,11 +232,11 @@ TEST_F(SupportChatTest, KeepsAWholePictureAndAsksAgainForABrokenOne) {
     service.conversation = QStringLiteral("a:b");
     await(chat->open());
     await(cache.savePicture(service.conversation, 3, {}));
-    const Task<QByteArray> asked = chat->picture(3);
+    const Task<QByteArray> asked = chat->picture({.number = 3});
     picture.complete(QByteArray("PNG"));
     EXPECT_EQ(await(asked), "PNG");
     settle();
-    EXPECT_EQ(await(chat->picture(3)), "PNG");
+    EXPECT_EQ(await(chat->picture({.number = 3})), "PNG");
     EXPECT_EQ(downloads, 1);
     EXPECT_TRUE(QFile::exists(folder.filePath(QStringLiteral("cs_cache/img_a_b_3"))));
 }

@@ -11,9 +11,9 @@
 #include "foundation/settings_service.h"
 #include "ui/common/branding.h"
 #include "ui/common/traffic_speed_text.h"
+#include "ui/common/usage_summary.h"
 #include "ui/home/connection_metrics.h"
 #include "ui/home/node_list_state.h"
-#include "ui/home/usage_summary.h"
 
 class QBoxLayout;
 class QHBoxLayout;

@@ -1,9 +1,9 @@
 #include "foundation/airport_config.h"
+#include "ui/common/usage_summary.h"
 #include "ui/home/connection_metrics.h"
 #include "ui/home/node_texts.h"
 #include "ui/home/policy_rows.h"
 #include "ui/home/session_texts.h"
-#include "ui/home/usage_summary.h"
 
 #include <QDateTime>
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-#include "ui/home/usage_summary.h"
+#include "ui/common/usage_summary.h"
 
 #include "base/text.h"
 

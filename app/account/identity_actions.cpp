@@ -1,6 +1,7 @@
 #include "account/identity_actions.h"
 
 #include "account/refusals.h"
+#include "api/action_catalogue.h"
 #include "foundation/crypto.h"
 #include "foundation/identifiers.h"
 #include "identity/account_identifier.h"
@@ -13,13 +14,6 @@ namespace vossik {
 namespace {
 
 const QString logoutAction = QStringLiteral("auth.logout");
-
-bool isKnown(const QString& action) {
-    static const std::array<QString, 4> actions = {QStringLiteral("auth.login"),
-                                                   QStringLiteral("auth.register"),
-                                                   QStringLiteral("auth.token_login"), logoutAction};
-    return std::ranges::find(actions, action) != actions.end();
-}
 
 // After these a repeat cannot succeed.
 bool isFinal(const EncryptedHttpException& error) {
@@ -56,7 +50,8 @@ IdentityActions::IdentityActions(ClientIdentity& identity, IdentityStorage& stor
     , m_log(std::move(log)) {}
 
 Task<Json> IdentityActions::run(QString action, Json parameters, std::uint64_t generation) {
-    if (!isKnown(action))
+    const ActionDescriptor* descriptor = actionDescriptor(key(action));
+    if (!descriptor || descriptor->effectClass != EffectClass::signIn)
         throw ArgumentError(QStringLiteral("unsupported identity action"));
     co_return co_await m_actions.add(
         [this, action, parameters, generation] { return runNow(action, parameters, generation); });
@@ -231,9 +226,7 @@ Task<Json> IdentityActions::send(Attempt attempt, Json entry) {
                           {"t", unixSeconds(m_clock.now())},
                           {"o", {{"id", id}, {"created_at", createdAt}}}};
     const Json answer = co_await m_service.query(
-        attempt.action == logoutAction ? QStringLiteral("/api/v3/client/query")
-                                       : QStringLiteral("/api/v3/client/pre-auth/query"),
-        request,
+        QString::fromLatin1(actionDescriptor(key(attempt.action))->path()), request,
         {{QStringLiteral("idempotency-key"), id},
          {QStringLiteral("x-client-operation-created-at"), QString::number(createdAt)}},
         attempt.key);

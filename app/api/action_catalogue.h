@@ -6,6 +6,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <ranges>
 #include <string_view>
 
 namespace vossik {
@@ -22,6 +23,9 @@ inline constexpr std::string_view telemetry = "/api/v3/client/telemetry";
 inline constexpr std::string_view crashReport = "/api/v3/client/crash-report";
 inline constexpr std::string_view customerServiceImage = "/api/v3/client/cs/image";
 inline constexpr std::string_view legacyQuery = "/api/v2/query";
+
+// What takes any action, sealed.
+inline constexpr std::array sealedQueries = {query, preAuthQuery, telemetry, crashReport};
 
 } // namespace apiPath
 
@@ -42,15 +46,30 @@ inline constexpr std::int64_t allowedClockDifference = 300; // seconds
 // Whether an action needs a signed-in account.
 enum class RouteClass { preAuth, session };
 
-// An effect changes something: it is kept until its outcome is known and repeated under the same identifier.
-// A check may be lost.
-enum class EffectClass { effect, check };
+enum class EffectClass {
+    read,   // changes nothing
+    check,  // tells or tries something; may be lost
+    effect, // changes something: kept until its outcome is known, and repeated under the same identifier
+    signIn, // the same, by IdentityActions
+};
 
+inline constexpr std::size_t mebibyte = 1'048'576;
+
+// One action with all its rules.
 struct ActionDescriptor {
     std::string_view action;
-    RouteClass routeClass;
-    EffectClass effectClass;
-    std::size_t maxRequestBytes = 32'768;
+    EffectClass effectClass = EffectClass::read;
+    RouteClass routeClass = RouteClass::session;
+    std::size_t maxRequestBytes = 32'768;  // of a change's parameters
+    std::size_t maxResponseBytes = 65'536; // of the opened answer
+    // Repeats stay with the key and session under which it was first sent, and nobody repeats it after the
+    // session's end.
+    bool isOfIdentity = false;
+    // Done twice, it changes nothing more than once: what it brings lives for minutes, or is there already.
+    // Or nobody repeats it after a long time, as with messages.
+    bool isHarmlessTwice = false;
+    // The service wants to know what the core can do with rules.
+    bool tellsGeoCapabilities = false;
     std::string_view ownPath = {};
 
     constexpr std::string_view path() const {
@@ -59,123 +78,144 @@ struct ActionDescriptor {
         return routeClass == RouteClass::preAuth ? apiPath::preAuthQuery : apiPath::query;
     }
     constexpr bool requiresSession() const { return routeClass == RouteClass::session; }
-    constexpr bool isDurable() const { return effectClass == EffectClass::effect; }
+    constexpr bool isRead() const { return effectClass == EffectClass::read; }
+    constexpr bool isDurable() const {
+        return effectClass == EffectClass::effect || effectClass == EffectClass::signIn;
+    }
+    constexpr bool isMutation() const {
+        return effectClass == EffectClass::effect || effectClass == EffectClass::check;
+    }
 };
 
-// For actions that carry lists.
-inline constexpr std::size_t largeRequestBytes = 1'048'576;
-
-// The changes that the client may ask for. The service's contract tells which of them it takes.
+// Everything that the client may ask for.
 inline constexpr auto actionCatalogue = [] {
     using enum RouteClass;
     using enum EffectClass;
+    // Around the rules that a user subscribes to or writes. Those that carry entries may be long.
+    constexpr auto ofRules = [](std::string_view action, EffectClass effectClass,
+                                std::size_t maxRequestBytes = 32'768) {
+        return ActionDescriptor{.action = action,
+                                .effectClass = effectClass,
+                                .maxRequestBytes = maxRequestBytes,
+                                .maxResponseBytes = 4 * mebibyte,
+                                .tellsGeoCapabilities = true};
+    };
+    constexpr std::size_t entries = 16 * mebibyte;
     return std::to_array<ActionDescriptor>({
-        {"auth.send_verify", preAuth, effect},
-        {"auth.forget", preAuth, effect},
-        {"airport.2fa_verify", preAuth, effect},
-        {"qr.init", preAuth, effect},
-        {"qr.status", preAuth, effect},
-        {"qr.from_panel", preAuth, effect},
-        {"auth.confirm_desktop", session, effect},
-        {"user.change_pwd", session, effect},
-        {"user.reset_sub", session, effect},
-        {"user.delete", session, effect},
-        {"device.register", session, effect},
-        {"device.remove", session, effect},
-        {"device.checkin", session, effect},
-        {"device.heartbeat", session, check},
-        {"entry.probe", session, check},
-        {"plan.order", session, effect},
-        {"plan.pay", session, effect},
-        {"order.cancel", session, effect},
-        {"coupon.check", session, effect},
-        {"user.redeem", session, effect},
-        {"invite.generate", session, effect},
-        {"cs.open", session, effect},
-        {"cs.send", session, effect},
-        {"cs.send_image", session, effect, 32'768, apiPath::customerServiceImage},
-        {"user.preview_rule_subscription", session, check},
-        {"user.add_rule_subscription", session, effect},
-        {"user.create_rule_subscription_from_entries", session, effect, largeRequestBytes},
-        {"user.update_rule_subscription", session, effect},
-        {"user.remove_rule_subscription", session, effect},
-        {"user.refresh_rule_subscriptions", session, effect},
-        {"user.set_default_rule_group_enabled", session, effect},
-        {"user.fork_rule_subscription", session, effect, largeRequestBytes},
-        {"user.fork_default_rule_group", session, effect, largeRequestBytes},
-        {"user.update_rule_entries", session, effect, largeRequestBytes},
-        {"kestril.entry_probe_report", session, check},
-        {"client.telemetry.ingest", session, check, largeRequestBytes, apiPath::telemetry},
-        {"client.telemetry.preauth", preAuth, check, largeRequestBytes, apiPath::telemetry},
-        {"client.crash.report", preAuth, check, largeRequestBytes, apiPath::crashReport},
+        {.action = "auth.login", .effectClass = signIn, .routeClass = preAuth},
+        {.action = "auth.register", .effectClass = signIn, .routeClass = preAuth},
+        {.action = "auth.token_login", .effectClass = signIn, .routeClass = preAuth},
+        {.action = "auth.logout", .effectClass = signIn},
+        {.action = "auth.send_verify",
+         .effectClass = effect,
+         .routeClass = preAuth,
+         .isOfIdentity = true,
+         .isHarmlessTwice = true},
+        {.action = "auth.forget", .effectClass = effect, .routeClass = preAuth, .isOfIdentity = true},
+        {.action = "auth.confirm_desktop", .effectClass = effect, .isOfIdentity = true},
+        {.action = "airport.2fa_verify", .effectClass = effect, .routeClass = preAuth, .isOfIdentity = true},
+        {.action = "qr.init",
+         .effectClass = effect,
+         .routeClass = preAuth,
+         .isOfIdentity = true,
+         .isHarmlessTwice = true},
+        {.action = "qr.status",
+         .effectClass = effect,
+         .routeClass = preAuth,
+         .isOfIdentity = true,
+         .isHarmlessTwice = true},
+        {.action = "qr.from_panel", .effectClass = effect, .routeClass = preAuth, .isOfIdentity = true},
+
+        {.action = "user.info"},
+        {.action = "user.change_pwd", .effectClass = effect, .isOfIdentity = true},
+        {.action = "user.reset_sub", .effectClass = effect, .isOfIdentity = true},
+        {.action = "user.delete", .effectClass = effect, .isOfIdentity = true},
+        {.action = "user.entitlement.watch"},
+        {.action = "system.caps"},
+        {.action = "mw.addresses"},
+        {.action = "app.check_update"},
+
+        {.action = "device.list"},
+        {.action = "device.register", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
+        {.action = "device.remove", .effectClass = effect, .isOfIdentity = true},
+        {.action = "device.checkin", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
+        {.action = "device.heartbeat", .effectClass = check},
+
+        {.action = "user.sub", .maxResponseBytes = 4 * mebibyte},
+        {.action = "user.bundle_runtime_fetch", .maxResponseBytes = 5 * mebibyte},
+        {.action = "entry.pool", .maxResponseBytes = 262'144},
+        {.action = "entry.pool.page", .maxResponseBytes = 262'144},
+        {.action = "entry.probe", .effectClass = check},
+        {.action = "kestril.entry_probe_report", .effectClass = check},
+
+        {.action = "plan.list"},
+        {.action = "plan.order", .effectClass = effect},
+        {.action = "plan.pay", .effectClass = effect},
+        {.action = "pay.methods"},
+        {.action = "order.list"},
+        {.action = "order.detail"},
+        {.action = "order.cancel", .effectClass = effect},
+        {.action = "coupon.check", .effectClass = effect, .isHarmlessTwice = true},
+        {.action = "user.redeem", .effectClass = effect},
+        {.action = "user.transfer"},
+        {.action = "invite.info"},
+        {.action = "invite.generate", .effectClass = effect},
+
+        {.action = "notice.list"},
+        {.action = "cs.history"},
+        {.action = "cs.open", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
+        {.action = "cs.send", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
+        {.action = "cs.send_image",
+         .effectClass = effect,
+         .isOfIdentity = true,
+         .isHarmlessTwice = true,
+         .ownPath = apiPath::customerServiceImage},
+
+        ofRules("user.routing_rules", read),
+        ofRules("user.list_rule_subscriptions", read),
+        ofRules("user.list_rule_entries", read),
+        ofRules("user.preview_rule_entries", read),
+        ofRules("user.preview_rule_subscription", check),
+        ofRules("user.add_rule_subscription", effect),
+        ofRules("user.create_rule_subscription_from_entries", effect, entries),
+        ofRules("user.update_rule_subscription", effect),
+        ofRules("user.remove_rule_subscription", effect),
+        {.action = "user.refresh_rule_subscriptions",
+         .effectClass = effect,
+         .maxResponseBytes = 4 * mebibyte,
+         .isHarmlessTwice = true,
+         .tellsGeoCapabilities = true},
+        ofRules("user.set_default_rule_group_enabled", effect),
+        ofRules("user.fork_rule_subscription", effect),
+        ofRules("user.fork_default_rule_group", effect),
+        ofRules("user.update_rule_entries", effect, entries),
+
+        {.action = "client.telemetry.ingest",
+         .effectClass = check,
+         .maxRequestBytes = mebibyte,
+         .ownPath = apiPath::telemetry},
+        {.action = "client.telemetry.preauth",
+         .effectClass = check,
+         .routeClass = preAuth,
+         .maxRequestBytes = mebibyte,
+         .ownPath = apiPath::telemetry},
+        {.action = "client.crash.report",
+         .effectClass = check,
+         .routeClass = preAuth,
+         .maxRequestBytes = mebibyte,
+         .ownPath = apiPath::crashReport},
     });
 }();
 
-// Null for an action that is no change.
+// The changes that the client may ask for. The service's contract tells which of them it takes.
+constexpr auto clientMutations() {
+    return actionCatalogue | std::views::filter(&ActionDescriptor::isMutation);
+}
+
+// Null for an unknown one.
 constexpr const ActionDescriptor* actionDescriptor(std::string_view action) {
     const auto found = std::ranges::find(actionCatalogue, action, &ActionDescriptor::action);
     return found == actionCatalogue.end() ? nullptr : &*found;
-}
-
-// What the client may ask for without changing anything, on `apiPath::query`.
-inline constexpr auto authenticatedReads = std::to_array<std::string_view>({
-    "user.info",
-    "mw.addresses",
-    "device.list",
-    "system.caps",
-    "user.entitlement.watch",
-    "user.sub",
-    "notice.list",
-    "app.check_update",
-    "plan.list",
-    "pay.methods",
-    "user.transfer",
-    "invite.info",
-    "order.list",
-    "order.detail",
-    "cs.history",
-    "user.bundle_runtime_fetch",
-    "user.routing_rules",
-    "user.preview_rule_entries",
-    "user.list_rule_subscriptions",
-    "user.list_rule_entries",
-    "entry.pool",
-    "entry.pool.page",
-});
-
-constexpr bool isAuthenticatedRead(std::string_view action) {
-    return std::ranges::find(authenticatedReads, action) != authenticatedReads.end();
-}
-
-// Everything around the rules that a user subscribes to or writes.
-constexpr bool isRuleSubscriptionAction(std::string_view action) {
-    constexpr auto actions = std::to_array<std::string_view>({
-        "user.preview_rule_subscription",
-        "user.preview_rule_entries",
-        "user.list_rule_subscriptions",
-        "user.list_rule_entries",
-        "user.add_rule_subscription",
-        "user.create_rule_subscription_from_entries",
-        "user.update_rule_subscription",
-        "user.remove_rule_subscription",
-        "user.refresh_rule_subscriptions",
-        "user.set_default_rule_group_enabled",
-        "user.fork_rule_subscription",
-        "user.fork_default_rule_group",
-        "user.update_rule_entries",
-    });
-    return std::ranges::find(actions, action) != actions.end();
-}
-
-// How long the opened answer to an action may be, in bytes.
-constexpr std::size_t maxResponseBytes(std::string_view action) {
-    if (action == "user.bundle_runtime_fetch")
-        return 5'242'880;
-    if (action == "entry.pool" || action == "entry.pool.page")
-        return 262'144;
-    if (action == "user.sub" || action == "user.routing_rules" || isRuleSubscriptionAction(action))
-        return 4'194'304;
-    return 65'536;
 }
 
 } // namespace vossik

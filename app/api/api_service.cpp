@@ -1,7 +1,5 @@
 #include "api/api_service.h"
 
-#include "api/routing_rule_actions.h"
-
 namespace vossik {
 
 ApiService::ApiService(Services services)
@@ -21,9 +19,10 @@ Task<Json> ApiService::requestFor(QString occasion, QString action, Json paramet
         scope.ensureCurrent();
         scope = RequestScope(m_services.session, m_services.airport);
     }
-    if (isAuthenticatedRead(key(action)))
-        co_return co_await read(std::move(action), std::move(parameters), scope);
-    if (!actionDescriptor(key(action)))
+    const ActionDescriptor* descriptor = actionDescriptor(key(action));
+    if (descriptor && descriptor->isRead())
+        co_return co_await read(*descriptor, std::move(parameters), scope);
+    if (!descriptor || !descriptor->isMutation())
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
     Json decided = co_await decision();
     scope.ensureCurrent();
@@ -31,17 +30,18 @@ Task<Json> ApiService::requestFor(QString occasion, QString action, Json paramet
                                                  std::move(decided), std::move(accept), std::move(occasion));
 }
 
-Task<Json> ApiService::read(QString action, Json parameters, RequestScope scope) {
+Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, RequestScope scope) {
+    const QString action = QString::fromLatin1(descriptor.action);
     const std::optional<QString> token = co_await m_services.sessionToken();
     scope.ensureCurrent();
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
-    if (isUserRoutingRuleAction(action))
+    if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     request["s"] = token ? Json(*token) : Json();
     request["t"] = unixSeconds(m_services.clock.now());
     const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
     Json answer = co_await m_services.client.query(
-        EncryptedHttpClient::Call{.path = QString::fromLatin1(apiPath::query),
+        EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
                                   .request = std::move(request),
                                   .scope = scope,
                                   .isRepeatable = true,

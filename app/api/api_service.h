@@ -33,7 +33,7 @@ public:
     Task<Json> requestFor(QString occasion, QString action, Json parameters, AcceptAnswer accept = {});
 
 private:
-    Task<Json> read(QString action, Json parameters, RequestScope scope);
+    Task<Json> read(ActionDescriptor descriptor, Json parameters, RequestScope scope);
     Task<Json> decision();
 
     const Services m_services;

@@ -1,6 +1,5 @@
 #include "api/client_mutation_sender.h"
 
-#include "api/routing_rule_actions.h"
 #include "foundation/identifiers.h"
 
 namespace vossik {
@@ -13,24 +12,8 @@ constexpr int invalidSession = 2001;
 // In a record: its change goes out under the session of whoever repeats it.
 constexpr auto unknownSession = QLatin1StringView("legacy-unknown");
 
-// These stay with the session under which they were first sent.
-bool isIdentityAction(std::string_view action) {
-    constexpr auto actions = std::to_array<std::string_view>(
-        {"auth.send_verify", "auth.forget", "auth.confirm_desktop", "airport.2fa_verify", "qr.init",
-         "qr.status", "qr.from_panel", "device.register", "device.remove", "device.checkin",
-         "user.change_pwd", "user.reset_sub", "user.delete", "cs.open", "cs.send", "cs.send_image"});
-    return std::ranges::find(actions, action) != actions.end();
-}
-
-// Done twice, these change nothing more than once: what they bring lives for minutes, or is there already.
-// And nobody repeats a message of long ago.
-bool isHarmlessTwice(const QString& action) {
-    constexpr auto actions = std::to_array<QLatin1StringView>(
-        {QLatin1StringView("auth.send_verify"), QLatin1StringView("qr.init"), QLatin1StringView("qr.status"),
-         QLatin1StringView("device.register"), QLatin1StringView("device.checkin"),
-         QLatin1StringView("coupon.check"), QLatin1StringView("cs.open"), QLatin1StringView("cs.send"),
-         QLatin1StringView("cs.send_image"), QLatin1StringView("user.refresh_rule_subscriptions")});
-    return std::ranges::find(actions, action) != actions.end();
+const ActionDescriptor* descriptorOf(const Json& record) {
+    return actionDescriptor(key(textOf(member(record, "action")).value_or(QString())));
 }
 
 // The oldest of the unresolved changes that nobody needs any more: whoever asks for the same again either
@@ -40,9 +23,9 @@ const std::pair<const QString, Json>* findOutdated(const std::map<QString, Json>
     std::int64_t oldestTime = std::numeric_limits<std::int64_t>::max();
     for (const auto& entry : journal) {
         const std::optional<std::int64_t> time = intOf(member(entry.second, "operation_created_at"));
-        const std::optional<QString> action = textOf(member(entry.second, "action"));
+        const ActionDescriptor* action = descriptorOf(entry.second);
         if (time && action && *time < oldestTime &&
-            (isHarmlessTwice(*action) || now - *time > longestRepeat.count())) {
+            (action->isHarmlessTwice || now - *time > longestRepeat.count())) {
             oldest = &entry;
             oldestTime = *time;
         }
@@ -74,7 +57,7 @@ ClientMutationSender::ClientMutationSender(Services services)
 Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestScope scope, Json decision,
                                       ServiceCalls::AcceptAnswer accept, QString occasion) {
     const ActionDescriptor* descriptor = actionDescriptor(key(action));
-    if (!descriptor)
+    if (!descriptor || !descriptor->isMutation())
         throw ArgumentError(QStringLiteral("not a client mutation"));
     if (!isMutationAdvertised(decision, action))
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
@@ -198,7 +181,8 @@ Task<> ClientMutationSender::leaveAccount() {
         return m_services.journal.revise(device, [](Json& record) {
             if (boolOf(member(record, "session_bound")) == true)
                 record["authority_session_token"] = unknownSession.data();
-            return !isIdentityAction(key(textOf(member(record, "action")).value_or(QString())));
+            const ActionDescriptor* action = descriptorOf(record);
+            return !action || !action->isOfIdentity;
         });
     });
 }
@@ -207,10 +191,10 @@ Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json paramete
                                       RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
     Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
-    if (isUserRoutingRuleAction(action))
+    if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     QString token = authority.sessionToken;
-    if (mutation && isIdentityAction(descriptor.action)) {
+    if (mutation && descriptor.isOfIdentity) {
         authority.key.id = mutation->keyId;
         authority.key.bytes = mutation->key;
         if (!mutation->sessionToken.isEmpty() && mutation->sessionToken != unknownSession)

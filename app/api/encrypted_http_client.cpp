@@ -124,11 +124,8 @@ bool isRetryableStatus(int status) {
 void checkPath(const QString& path) {
     if (path == QLatin1StringView(apiPath::legacyQuery))
         throw StateError(QStringLiteral("legacy query disabled in required V3 mode"));
-    for (const std::string_view known :
-         {apiPath::query, apiPath::preAuthQuery, apiPath::telemetry, apiPath::crashReport})
-        if (path == QLatin1StringView(known))
-            return;
-    throw ArgumentError(QStringLiteral("unsupported query route"));
+    if (std::ranges::find(apiPath::sealedQueries, key(path)) == apiPath::sealedQueries.end())
+        throw ArgumentError(QStringLiteral("unsupported query route"));
 }
 
 QString actionOf(const Json& request) {
@@ -185,10 +182,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     call->scope.ensureCurrent();
     noteEntryPoolVersion(answer.response);
     const qsizetype size = answer.response.body.size();
-    const auto largestOfAction =
-        static_cast<qsizetype>(maxResponseBytes(vossik::key(actionOf(call->request))));
+    const ActionDescriptor* action = actionDescriptor(vossik::key(actionOf(call->request)));
     if (call->key && !member(call->request, "o") && size > largestUnjournaledAnswer &&
-        largestOfAction < largestUnjournaledAnswer)
+        (!action || action->maxResponseBytes < largestUnjournaledAnswer))
         throw EnvelopeRefused(QStringLiteral("identity response exceeds size limit"),
                               EnvelopeRefused::Reason::integrity);
     log(QStringLiteral("v3 query -> %1, status=%2").arg(answer.url).arg(answer.response.status));

@@ -100,7 +100,7 @@ void PersistedMutation::validate() const {
         throw ArgumentError(QStringLiteral("pre-auth authoritySessionToken"));
 
     const ActionDescriptor* descriptor = actionDescriptor(vossik::key(action));
-    require(descriptor, "unknown persisted mutation action");
+    require(descriptor && descriptor->isMutation(), "unknown persisted mutation action");
     require(descriptor->isDurable(), "non-durable action must not be persisted");
     require(isSessionBound == descriptor->requiresSession(), "persisted mutation route class mismatch");
     require(isOperationId(operationId) && createdAt > 0, "invalid pending client mutation operation");

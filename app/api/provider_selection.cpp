@@ -73,7 +73,10 @@ std::optional<QString> mutationManifest(const Json& contract) {
 // What the core says of an answer with status 200. May be called on a worker.
 void checkAnswer(const CoreLibrary& library, const QString& action, const QByteArray& text) {
     const QByteArray name = action.toUtf8();
-    if (text.size() > static_cast<qsizetype>(maxResponseBytes(name.toStdString())))
+    const ActionDescriptor* descriptor = actionDescriptor(name.toStdString());
+    const std::size_t largest =
+        descriptor ? descriptor->maxResponseBytes : ActionDescriptor().maxResponseBytes;
+    if (text.size() > static_cast<qsizetype>(largest))
         refuse("provider_v3_response_too_large");
     if (name.isEmpty() || name.size() > longestAction)
         refuse("provider_v3_response_input_invalid");
@@ -160,7 +163,7 @@ Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifes
     Json advertised = Json::array();
     if (!manifest)
         co_return advertised;
-    for (const ActionDescriptor& descriptor : actionCatalogue) {
+    for (const ActionDescriptor& descriptor : clientMutations()) {
         // The core reads the whole list each time: in one go that would hold up the screens.
         co_await afterOthers();
         Json answer = selectMutation(descriptor.action, *manifest);
@@ -219,11 +222,10 @@ bool ProviderSelection::accepts(const char* action, const Json& answer) {
 }
 
 bool isMutationAdvertised(const Json& decision, QStringView action) {
-    const std::string name = key(action);
-    const ActionDescriptor* descriptor = actionDescriptor(name);
+    const ActionDescriptor* descriptor = actionDescriptor(key(action));
     const Json* mutations = member(decision, "identity_mutations");
-    if (!descriptor || textOf(member(decision, "decision")) != u"use_v3" || !mutations ||
-        !mutations->is_array())
+    if (!descriptor || !descriptor->isMutation() || textOf(member(decision, "decision")) != u"use_v3" ||
+        !mutations || !mutations->is_array())
         return false;
     return std::ranges::any_of(*mutations, [&](const Json& entry) {
         return textOf(member(entry, "action")) == action &&
@@ -231,7 +233,7 @@ bool isMutationAdvertised(const Json& decision, QStringView action) {
                boolOf(member(entry, "requires_session")) == descriptor->requiresSession() &&
                boolOf(member(entry, "durable")) == descriptor->isDurable() &&
                intOf(member(entry, "max_response_bytes")) ==
-                   static_cast<std::int64_t>(maxResponseBytes(name));
+                   static_cast<std::int64_t>(descriptor->maxResponseBytes);
     });
 }
 

@@ -1,7 +1,6 @@
 #include "backend.h"
 #include "app/api/action_catalogue.h"
 #include "files.h"
-#include "rule_pack.h"
 #include <algorithm>
 
 namespace standin {
@@ -29,6 +28,10 @@ WebReply notTheService(const Json& fault) {
 }
 } // namespace
 
+WebReply notFound() {
+    return {R"({"message":"not found"})", 404};
+}
+
 std::string WebRequest::header(const std::string& name) const {
     const auto found = headers.find(name);
     return found == headers.end() ? std::string() : found->second;
@@ -43,21 +46,27 @@ Backend::Backend(const ServiceOptions& options, uint16_t itsPort)
     , origin("https://127.0.0.1:" + std::to_string(itsPort))
     , port(itsPort)
     , m_file(options.folder.empty() ? std::filesystem::path() : options.folder / "state.json") {
-    state = {{"nodes", demoNodes()}, {"rules", demoRules()}, {"notices", demoNotices(now())}};
-    for (const char* part : {"accounts", "sessions", "keys", "credentials", "operations", "codes",
-                             "login_tokens", "mail_codes"}) {
-        state[part] = Json::object();
-    }
-    state["transport"] = decode(*fromBase64(VOSSIK_API_TRANSPORT_DOCUMENT))["document"];
+    state["operations"] = Json::object();
+#define SUBJECT(name) add(subjects::name());
+#include "subjects.inc"
+#undef SUBJECT
     if (const std::string kept = m_file.empty() ? "" : contentOf(m_file); !kept.empty()) {
         state.update(decode(kept));
     }
-    rulePack = encodeRulePack(encode(state["rules"]), airport);
     startNodes();
-    addSignIn(m_handlers);
-    addAccount(m_handlers);
-    addSubscription(m_handlers);
-    addMessages(m_handlers);
+}
+
+void Backend::add(Subject subject) {
+    state.update(subject.state);
+    const auto take = [](auto& all, auto& some) {
+        all.merge(some);
+        if (!some.empty()) {
+            throw Failure("two subjects for " + some.begin()->first);
+        }
+    };
+    take(m_subjects.actions, subject.actions);
+    take(m_subjects.paths, subject.paths);
+    take(m_subjects.events, subject.events);
 }
 
 void Backend::startNodes() {
@@ -67,6 +76,13 @@ void Backend::startNodes() {
 
 int64_t Backend::now() const {
     return unixMilliseconds() / 1000 + m_clockSkew;
+}
+
+std::string Backend::accountOf(const WebRequest& request) const {
+    const std::string bearer = request.header("authorization");
+    const Json session = state["sessions"].value(bearer.substr(std::min<size_t>(bearer.size(), 7)), Json());
+    return bearer.starts_with("Bearer ") && textOf(session, "state") == "open" ? textOf(session, "email")
+                                                                               : "";
 }
 
 void Backend::complain(const std::string& about) {
@@ -148,9 +164,7 @@ Async<WebReply> Backend::reply(WebRequest request) {
     if (request.path.starts_with("/api/v3/client/") && request.header("x-airport-id") != airport) {
         co_return WebReply{R"({"message":"unknown airport"})", 404};
     }
-    const auto queries = {vossik::apiPath::query, vossik::apiPath::preAuthQuery, vossik::apiPath::telemetry,
-                          vossik::apiPath::crashReport};
-    if (request.method == "POST" && std::ranges::find(queries, request.path) != queries.end()) {
+    if (request.method == "POST" && std::ranges::count(vossik::apiPath::sealedQueries, request.path) > 0) {
         co_return co_await query(std::move(request));
     }
     if (const auto fault = m_faults.take({"plain_error", "status", "html"}, request.path)) {
@@ -159,23 +173,16 @@ Async<WebReply> Backend::reply(WebRequest request) {
         }
         co_return notTheService(*fault);
     }
-    if (request.method == "GET" && request.path == vossik::apiPath::bootstrap) {
-        co_return WebReply{encode(bootstrap())};
+    // The longest path that fits, whole or up to one of its slashes.
+    std::string path = request.method + " " + request.path;
+    while (!path.empty()) {
+        if (const auto handler = m_subjects.paths.find(path); handler != m_subjects.paths.end()) {
+            co_return handler->second(*this, request);
+        }
+        path.pop_back();
+        path.resize(path.rfind('/') + 1);
     }
-    if (request.method == "GET" && request.path == vossik::apiPath::contract) {
-        co_return WebReply{encode({{"code", 0}, {"data", contract()}})};
-    }
-    if (request.method == "GET" && request.path == "/api/v3/client/transport-config/" + airport + ".json") {
-        co_return WebReply{encode(state["transport"])};
-    }
-    if (request.method == "GET" && request.path == rulePackPath()) {
-        co_return sendRulePack(request);
-    }
-    if (request.method == "POST" &&
-        (request.path == vossik::apiPath::keyRegister || request.path == vossik::apiPath::keyRefresh)) {
-        co_return WebReply{encode({{"code", 0}, {"data", exchangeKey(request)}})};
-    }
-    co_return WebReply{R"({"message":"not found"})", 404};
+    co_return notFound();
 }
 
 Async<WebReply> Backend::query(WebRequest request) {
@@ -218,12 +225,12 @@ Async<WebReply> Backend::query(WebRequest request) {
         if (call.action == watchAction && !call.account.empty()) {
             co_await waitForChange(call);
         }
-        answer = business(0, "", perform(call, query));
+        answer = business(0, "", perform(call));
     } catch (const Refusal& refusal) {
         answer = business(refusal.code, refusal.message, Json::object(), receipt);
     }
     reply.body = encode(seal(key, answer, now()));
-    reply.headers["x-tolv-entry-pool-version"] = entryPoolVersion();
+    reply.headers["x-tolv-entry-pool-version"] = entryPoolVersion(*this);
     co_return reply;
 }
 
@@ -263,26 +270,20 @@ Call Backend::check(const WebRequest& request, const Json& query) {
     Call call{
         *this, textOf(query, "a"), request.header("x-device-id"), textOf(query, "s"), {}, Json::object(), {}};
     call.parameters = query.value("p", Json::object());
-    vossik::ActionDescriptor row{call.action, vossik::RouteClass::session, vossik::EffectClass::check};
-    if (call.action == "auth.login" || call.action == "auth.register" || call.action == "auth.token_login") {
-        row = {call.action, vossik::RouteClass::preAuth, vossik::EffectClass::effect};
-    } else if (call.action == "auth.logout") {
-        row.effectClass = vossik::EffectClass::effect;
-    } else if (const auto* known = vossik::actionDescriptor(call.action)) {
-        row = *known;
-    } else if (!vossik::isAuthenticatedRead(call.action)) {
+    const vossik::ActionDescriptor* row = vossik::actionDescriptor(call.action);
+    if (!row) {
         complain("an unknown action: " + call.action);
         throw Refusal{4001, "unknown action"};
     }
-    if (request.path != row.path() || numberOf(query, "v") != 2 || !call.parameters.is_object()) {
+    if (request.path != row->path() || numberOf(query, "v") != 2 || !call.parameters.is_object()) {
         complain(call.action + " in a wrong form or on a wrong path");
         throw Refusal{4001, "malformed request"};
     }
     const Json operation = query.value("o", Json());
-    if (row.isDurable() != operation.is_object() ||
-        (row.isDurable() && (textOf(operation, "id") != request.header("idempotency-key") ||
-                             std::to_string(numberOf(operation, "created_at")) !=
-                                 request.header("x-client-operation-created-at")))) {
+    if (row->isDurable() != operation.is_object() ||
+        (row->isDurable() && (textOf(operation, "id") != request.header("idempotency-key") ||
+                              std::to_string(numberOf(operation, "created_at")) !=
+                                  request.header("x-client-operation-created-at")))) {
         complain(call.action + " whose operation differs from its headers, or that should have none");
         throw Refusal{4001, "malformed operation"};
     }
@@ -291,7 +292,7 @@ Call Backend::check(const WebRequest& request, const Json& query) {
     const Json& session = state["sessions"].value(call.token, Json());
     // A repeated operation gets its first answer, also when its session has ended meanwhile.
     const bool mayBeSignedOut = call.action == "app.check_update" && call.token.empty();
-    if (row.requiresSession() && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
+    if (row->requiresSession() && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
         if (textOf(session, "state") == "kicked") {
             throw Refusal{3002, "此设备已被移除"};
         }
@@ -304,21 +305,20 @@ Call Backend::check(const WebRequest& request, const Json& query) {
 }
 
 // An operation that comes again gets the outcome of its first time.
-Json Backend::perform(const Call& call, const Json& query) {
-    const auto handler = m_handlers.find(call.action);
-    if (handler == m_handlers.end()) {
+Json Backend::perform(const Call& call) {
+    const auto handler = m_subjects.actions.find(call.action);
+    if (handler == m_subjects.actions.end()) {
         throw Refusal{4002, "the stand-in does not know this action yet"};
     }
     // Each look at a QR code is a new one, whatever operation it comes with.
     if (call.operation.empty() || call.action == "qr.status") {
         const Json data = handler->second(call);
-        if (!vossik::isAuthenticatedRead(call.action)) {
+        if (!vossik::actionDescriptor(call.action)->isRead()) {
             save();
         }
         return data;
     }
-    const std::string content =
-        toHex(sha256(call.action + encode(call.parameters) + encode(query.value("s", Json()))));
+    const std::string content = toHex(sha256(call.action + encode(call.parameters)));
     if (!state["operations"].contains(call.operation)) {
         Json outcome = {{"content", content}, {"action", call.action}};
         try {

@@ -7,7 +7,6 @@
 #include "nodes.h"
 #include "service.h"
 #include <deque>
-#include <functional>
 #include <map>
 #include <set>
 
@@ -60,8 +59,15 @@ struct Call {
     Json& user() const; // of the account
 };
 
-using Handler = std::function<Json(const Call&)>;
-using Handlers = std::map<std::string, Handler>;
+// What belongs together in the service, such as the shop. Each file in subjects/ makes one.
+struct Subject {
+    Json state = Json::object(); // its part of a new service's
+    std::map<std::string, Json (*)(const Call&)> actions;
+    // "GET /api/…"; one that ends with "/" stands for all below it.
+    std::map<std::string, WebReply (*)(Backend&, const WebRequest&)> paths;
+    // By which tests and developers make something happen.
+    std::map<std::string, Json (*)(Backend&, const Json& command)> events;
+};
 
 class Backend {
 public:
@@ -81,39 +87,32 @@ public:
     void endSessions(const std::string& email, const std::string& device, const std::string& state);
 
     void startNodes(); // afresh after each change of them
-    std::string entryPoolVersion() const;
-    std::string rulePackPath() const;
+    std::string keyOf(const std::string& device, const std::string& id) const; // empty when there is none
+    // The account that is signed in with the request's bearer token; empty when there is none.
+    std::string accountOf(const WebRequest& request) const;
+    Json& accountIn(const Json& command); // that it names, or the first one
 
     const std::string airport;
     const std::string origin;
     const uint16_t port;
-    // Everything that outlives a restart: "accounts" by e-mail, "sessions" by token, "keys" by device and key
-    // id, "credentials", "operations" by identifier, "codes" (QR sign-ins), "login_tokens",
-    // "mail_codes", "nodes", "rules", "notices" and "transport".
+    // Everything that outlives a restart: "accounts" by e-mail, "sessions" by token, "operations" by
+    // identifier, and what else the subjects keep.
     Json state;
-    std::string rulePack; // the rules in binary
     std::vector<std::string> complaints;
 
 private:
     Async<WebReply> reply(WebRequest request);
-    Json bootstrap() const;
-    Json contract() const;
-    WebReply sendRulePack(const WebRequest& request) const;
-    Json exchangeKey(const WebRequest& request);
-    Json registerKey(const WebRequest& request, const Json& body);
-    Json refreshKey(const WebRequest& request, const Json& body);
-    Json newKey(const std::string& device, const Json& body);
-    std::string keyOf(const std::string& device, const std::string& id) const; // empty when there is none
+    void add(Subject subject);
     Async<WebReply> query(WebRequest request);
     Json openQuery(const WebRequest& request, const std::string& key);
-    Json perform(const Call& call, const Json& query);
+    Json perform(const Call& call);
     Call check(const WebRequest& request, const Json& query);
     Async<> waitForChange(Call call);
     void checkTarget(const WebRequest& request);
     WebReply spoil(WebReply reply);
 
     const std::filesystem::path m_file;
-    Handlers m_handlers;
+    Subject m_subjects; // all in one
     Faults m_faults;
     int64_t m_clockSkew = 0;
     std::set<std::string> m_nonces;
@@ -124,16 +123,14 @@ private:
     std::optional<Nodes> m_nodes;
 };
 
-// What the actions of each subject do.
-void addSignIn(Handlers& handlers);
-void addAccount(Handlers& handlers);
-void addSubscription(Handlers& handlers);
-void addMessages(Handlers& handlers);
-
+WebReply notFound();
 Json newAccount(int64_t id, const std::string& email, const std::string& password, int64_t now);
-Json demoRules();
-Json demoNotices(int64_t now);
-// Signs it with the key that development builds trust.
-Json signedTransport(const std::string& payload);
+std::string entryPoolVersion(const Backend& backend);
+
+namespace subjects {
+#define SUBJECT(name) Subject name();
+#include "subjects.inc"
+#undef SUBJECT
+} // namespace subjects
 
 } // namespace standin

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr auto idleLimit = 300s;
-constexpr uint64_t largestBody = 12 * 1024 * 1024;
+constexpr uint64_t largestBody = 32 * 1024 * 1024;
 
 WebRequest read(const http::request<http::string_body>& message) {
     const std::string target(message.target());

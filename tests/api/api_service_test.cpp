@@ -34,12 +34,12 @@ public:
         AirportProfile profile;
         profile.airportId = airport.effectiveAirportId();
         Json mutationList = Json::array();
-        for (const ActionDescriptor& descriptor : actionCatalogue)
+        for (const ActionDescriptor& descriptor : clientMutations())
             mutationList.push_back({{"action", std::string(descriptor.action)},
                                     {"path", std::string(descriptor.path())},
                                     {"requires_session", descriptor.requiresSession()},
                                     {"durable", descriptor.isDurable()},
-                                    {"max_response_bytes", maxResponseBytes(descriptor.action)}});
+                                    {"max_response_bytes", descriptor.maxResponseBytes}});
         profile.providerApiSelection = {{"decision", "use_v3"}, {"identity_mutations", mutationList}};
         airport.acceptConfig(profile, QStringLiteral("https://a.example"));
     }

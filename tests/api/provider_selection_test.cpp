@@ -10,12 +10,12 @@ namespace {
 // What a service advertises that takes every change.
 Json fullContract() {
     Json mutations = Json::array();
-    for (const ActionDescriptor& descriptor : actionCatalogue)
+    for (const ActionDescriptor& descriptor : clientMutations())
         mutations.push_back({{"action", std::string(descriptor.action)},
                              {"path", std::string(descriptor.path())},
                              {"requires_session", descriptor.requiresSession()},
                              {"durable", descriptor.isDurable()},
-                             {"max_response_bytes", maxResponseBytes(descriptor.action)}});
+                             {"max_response_bytes", descriptor.maxResponseBytes}});
     return {{"identity", {{"mutations", std::move(mutations)}}}};
 }
 
@@ -47,7 +47,7 @@ TEST_F(ProviderSelectionTest, KnowsTheChangesThatTheServiceTakes) {
     const Json decision = decide(contract);
     EXPECT_EQ(decision["decision"], "use_v3") << decision.dump();
     EXPECT_EQ(decision["_client_installation_id"], "d");
-    for (const ActionDescriptor& descriptor : actionCatalogue)
+    for (const ActionDescriptor& descriptor : clientMutations())
         EXPECT_TRUE(isMutationAdvertised(decision, text(descriptor.action.data()))) << descriptor.action;
     EXPECT_FALSE(isMutationAdvertised(decision, u"user.info"));
 

@@ -1,17 +1,10 @@
 #include "api/api_error_texts.h"
 #include "api/geo_capabilities.h"
 #include "api/request_proof.h"
-#include "api/routing_rule_actions.h"
 #include "foundation/product_settings.h"
 #include "tests/api/fake_service.h"
 
 namespace vossik {
-
-TEST(RoutingRuleActions, AreKnownByTheirNames) {
-    EXPECT_TRUE(isUserRoutingRuleAction(u"user.routing_rules") &&
-                isUserRoutingRuleAction(u"user.add_rule_x"));
-    EXPECT_FALSE(isUserRoutingRuleAction(u"user.routing_rules_x") || isUserRoutingRuleAction(u"rule_x"));
-}
 
 TEST(RequestProof, CoversTheDomainAndTheBordersOfItsFields) {
     const QByteArray key =

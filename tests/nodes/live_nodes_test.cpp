@@ -10,6 +10,8 @@ namespace vossik {
 
 struct LiveNodesTest : LiveTest {
     struct Client {
+        ~Client() { client.waitUntilQuiet(); } // until the nodes are stored
+
         LiveClient& client;
         TolvV2CoreApi account{client.api, client.session, [] {}, client.log};
         SubscriptionService nodes{
@@ -36,7 +38,6 @@ TEST_F(LiveNodesTest, HasTheNodesOfTheAccountAlsoWithoutNetwork) {
         Client account{*client};
         fetched = await(account.nodes.fetchNodes());
         EXPECT_EQ(fetched.size(), 8);
-        settle(); // until they are stored
     }
 
     client = start();

@@ -161,6 +161,22 @@ Json changePassword(const Call& call) {
     call.user()["password"] = textOf(call.parameters, "new_password");
     return Json::object();
 }
+
+Json confirmQrCode(Backend& backend, const Json& command) {
+    const std::string sid = command.value("sid", textOf(backend.state, "last_code"));
+    if (!backend.state["codes"].contains(sid)) {
+        throw Failure("no such QR code");
+    }
+    backend.state["codes"][sid]["email"] = backend.accountIn(command)["email"];
+    backend.state["codes"][sid]["status"] = "confirmed";
+    return Json::object();
+}
+
+Json makeLoginLink(Backend& backend, const Json& command) {
+    const std::string token = toHex(randomBytes(24));
+    backend.state["login_tokens"][token] = backend.accountIn(command)["email"];
+    return {{"link", "tolvenarx://login?airport=" + backend.airport + "&token=" + token}};
+}
 } // namespace
 
 Json Backend::openSession(const std::string& email, const std::string& device) {
@@ -185,18 +201,23 @@ void Backend::endSessions(const std::string& email, const std::string& device, c
     }
 }
 
-void addSignIn(Handlers& handlers) {
-    handlers.insert({{"auth.login", login},
-                     {"auth.register", signUp},
-                     {"auth.token_login", loginWithToken},
-                     {"auth.logout", logout},
-                     {"auth.send_verify", sendMailCode},
-                     {"auth.forget", resetPassword},
-                     {"auth.confirm_desktop", confirmCode},
-                     {"qr.init", makeCode},
-                     {"qr.status", lookAtCode},
-                     {"user.info", userInfo},
-                     {"user.change_pwd", changePassword}});
+Subject subjects::sign_in() {
+    return {.state = {{"sessions", Json::object()},
+                      {"codes", Json::object()},
+                      {"login_tokens", Json::object()},
+                      {"mail_codes", Json::object()}},
+            .actions = {{"auth.login", login},
+                        {"auth.register", signUp},
+                        {"auth.token_login", loginWithToken},
+                        {"auth.logout", logout},
+                        {"auth.send_verify", sendMailCode},
+                        {"auth.forget", resetPassword},
+                        {"auth.confirm_desktop", confirmCode},
+                        {"qr.init", makeCode},
+                        {"qr.status", lookAtCode},
+                        {"user.info", userInfo},
+                        {"user.change_pwd", changePassword}},
+            .events = {{"confirm_qr", confirmQrCode}, {"login_link", makeLoginLink}}};
 }
 
 } // namespace standin

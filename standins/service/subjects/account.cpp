@@ -89,6 +89,46 @@ Json tellChange(const Call& call) {
             {"reason_code", user["access_reason"]},
             {"snapshot_required", generation > known}};
 }
+
+Json addAccount(Backend& backend, const Json& command) {
+    Json& accounts = backend.state["accounts"];
+    const std::string email = textOf(command, "email");
+    if (!accounts.contains(email)) {
+        accounts[email] =
+            newAccount(int64_t(accounts.size()) + 1, email, textOf(command, "password"), backend.now());
+        accounts[email].update(command.value("set", Json::object()));
+    }
+    return Json::object();
+}
+
+// Any members of an account, such as its "device_limit", "expired_at" or "access" with "access_reason".
+Json changeAccount(Backend& backend, const Json& command) {
+    Json& user = backend.accountIn(command);
+    user.update(command.at("set"));
+    backend.raiseGeneration(user);
+    return {{"generation", user["generation"]}};
+}
+
+// Nobody can sign in to it any more, and whoever is signed in learns of it.
+Json closeAccount(Backend& backend, const Json& command) {
+    Json& user = backend.accountIn(command);
+    user["password"] = randomHex(16);
+    backend.endSessions(textOf(user, "email"), {}, "closed");
+    backend.raiseGeneration(user);
+    return Json::object();
+}
+
+Json kickDevice(Backend& backend, const Json& command) {
+    Json& user = backend.accountIn(command);
+    const std::string device = textOf(command, "device"); // without one, all
+    if (device.empty()) {
+        user["devices"].clear();
+    } else {
+        user["devices"].erase(device);
+    }
+    backend.endSessions(textOf(user, "email"), device, "kicked");
+    return Json::object();
+}
 } // namespace
 
 Json newAccount(int64_t id, const std::string& email, const std::string& password, int64_t now) {
@@ -111,13 +151,18 @@ Json newAccount(int64_t id, const std::string& email, const std::string& passwor
             {"devices", Json::object()}};
 }
 
-void addAccount(Handlers& handlers) {
-    handlers.insert({{"device.register", registerDevice},
-                     {"device.heartbeat", beat},
-                     {"device.list", listDevices},
-                     {"device.remove", removeDevice},
-                     {"system.caps", capabilities},
-                     {"user.entitlement.watch", tellChange}});
+Subject subjects::account() {
+    return {.state = {{"accounts", Json::object()}},
+            .actions = {{"device.register", registerDevice},
+                        {"device.heartbeat", beat},
+                        {"device.list", listDevices},
+                        {"device.remove", removeDevice},
+                        {"system.caps", capabilities},
+                        {"user.entitlement.watch", tellChange}},
+            .events = {{"add_account", addAccount},
+                       {"change_account", changeAccount},
+                       {"close_account", closeAccount},
+                       {"kick_device", kickDevice}}};
 }
 
 } // namespace standin

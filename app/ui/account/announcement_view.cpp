@@ -83,6 +83,13 @@ ScopedTask AnnouncementView::load(QUrl link) {
     m_document->setPicture(link, m_pictures.value(link));
 }
 
+bool AnnouncementView::event(QEvent* event) {
+    const bool isTaken = QTextBrowser::event(event);
+    if (event->type() == QEvent::Polish)
+        m_document->setDocumentMargin(0); // the style gives texts the margin of a field
+    return isTaken;
+}
+
 void AnnouncementView::changeEvent(QEvent* event) {
     QTextBrowser::changeEvent(event);
     if (event->type() == QEvent::PaletteChange && m_document)

@@ -23,6 +23,7 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 protected:
+    bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

@@ -137,7 +137,7 @@ void SupportChatPage::layOutComposer() {
         return inputFieldSurface(palette, {m_editor->isEnabled(), m_editor->hasFocus(), false});
     });
     auto* inner = new QVBoxLayout(field);
-    inner->setContentsMargins(10, 8, 10, 8);
+    inner->setContentsMargins(4, 1, 4, 1);
     inner->addWidget(m_editor);
     m_send->setIcon(Icon::send, 20);
     m_send->setObjectName(QStringLiteral("cs_chat_send_button"));

@@ -36,7 +36,8 @@ struct ConnectionController::Attempt {
 };
 
 ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
-    : m_around(std::move(surroundings)) {}
+    : AccountBound(surroundings.accountBound)
+    , m_around(std::move(surroundings)) {}
 
 Task<> ConnectionController::leaveAccount() {
     ++m_attempts;

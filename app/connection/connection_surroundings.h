@@ -6,10 +6,12 @@
 #include "connection/node_list.h"
 #include "connection/startup_auto_connect.h"
 #include "core_bridge/core_traffic.h"
+#include "foundation/account_bound.h"
 
 namespace vossik {
 
 struct ConnectionSurroundings {
+    AccountBoundList& accountBound;
     Clock& clock;
     SettingsService& settings;
     PreferencesStore& preferences;

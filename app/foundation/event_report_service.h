@@ -5,7 +5,6 @@
 #include "base/async/clock.h"
 #include "base/log_line.h"
 #include "base/random.h"
-#include "foundation/account_bound.h"
 #include "foundation/client_event.h"
 #include "foundation/operational_error_outbox.h"
 #include "foundation/report_context.h"
@@ -25,7 +24,7 @@ struct OperationalError {
 };
 
 // Sends every five minutes what waits in memory, and after growing pauses what waits in the outbox.
-class EventReportService final : public AccountBound {
+class EventReportService {
 public:
     struct Services {
         Clock& clock;
@@ -59,7 +58,7 @@ public:
     // For an account that is about to end: sends what waits, for so long at most. Gives the connection
     // sessions of which the service has not learnt all.
     Task<QStringList> sendLast(std::chrono::milliseconds limit);
-    Task<> leaveAccount() override;
+    Task<> leaveAccount();
 
 private:
     // Whose an event is, beside who is signed in.

@@ -26,7 +26,8 @@ bool isRateLimit(const std::exception_ptr& failure) {
 } // namespace
 
 SubscriptionService::SubscriptionService(Services services)
-    : m_services(std::move(services))
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services))
     , m_cache(m_services.session, m_services.airport, m_services.clock, m_services.random)
     , m_storedNodes(m_services.readKeyBundle, m_services.storage, m_services.clock, m_services.log,
                     m_services.print)

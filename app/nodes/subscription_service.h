@@ -15,6 +15,7 @@ namespace vossik {
 class SubscriptionService final : public AccountBound {
 public:
     struct Services {
+        AccountBoundList& accountBound;
         // The data of "user.sub". One answer may serve several callers, unless a new one is forced.
         std::function<Task<Json>(bool isForced)> readSubscription;
         // Whose session the client holds; none before the client has a key.

@@ -7,7 +7,8 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 RoutingRules::RoutingRules(Services services)
-    : m_services(std::move(services))
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services))
     , m_cache(m_services.supportFolder, m_services.clock, m_services.log)
     , m_query({.calls = m_services.calls,
                .downloads = m_services.downloads,

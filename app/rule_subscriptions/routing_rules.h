@@ -11,6 +11,7 @@ namespace vossik {
 class RoutingRules final : public AccountBound {
 public:
     struct Services {
+        AccountBoundList& accountBound;
         ServiceCalls& calls;
         RuleBlobDownloads& downloads;
         GeoCapability& geo;

@@ -43,7 +43,7 @@ private:
 
 Task<TeardownResult> AccountBoundary::run(std::function<Task<>()> clear) {
     const Flag running(m_isRunning);
-    const TeardownMark mark(m_services.connectionEpoch);
+    const TeardownMark mark(m_services.tunnel.epoch);
     const TeardownResult result = co_await disconnect();
     if (!result.error && !result.isStillConnected)
         co_await clear();
@@ -52,7 +52,7 @@ Task<TeardownResult> AccountBoundary::run(std::function<Task<>()> clear) {
 
 Task<TeardownResult> AccountBoundary::disconnect() {
     constexpr auto limit = 12s;
-    const Task<bool> disconnecting = m_services.disconnect();
+    const Task<bool> disconnecting = m_services.connection.disconnect();
     if (!co_await LimitedAwaiter(m_services.clock, disconnecting, limit)) {
         disconnecting.ignoreFailure();
         co_return TeardownResult{QStringLiteral("disconnect timed out after 12s"), true};
@@ -60,40 +60,40 @@ Task<TeardownResult> AccountBoundary::disconnect() {
     try {
         // It goes on with what it could not finish in its own time.
         const bool isDown =
-            co_await disconnecting || co_await m_services.coreService.awaitCleanupConfirmed(limit);
-        co_return TeardownResult{{}, !isDown || m_services.coreService.state().isRunning};
+            co_await disconnecting || co_await m_services.tunnel.coreService.awaitCleanupConfirmed(limit);
+        co_return TeardownResult{{}, !isDown || m_services.tunnel.coreService.state().isRunning};
     } catch (const std::exception&) {
         co_return TeardownResult{errorText(std::current_exception()), true};
     }
 }
 
 Task<> AccountBoundary::leaveAccount(QString reason) {
-    m_services.connectionSessions.endAll(reason);
+    m_services.connection.sessions.endAll(reason);
     co_await step([this, reason] { return leaveReports(reason); }, "Connection telemetry cleanup failed: ");
-    co_await step([this] { return m_services.devices.unregister(); },
+    co_await step([this] { return m_services.account.devices.unregister(); },
                   "Device unregister failed during logout: ");
-    co_await step([this] { return m_services.auth.logout(); },
+    co_await step([this] { return m_services.account.auth.logout(); },
                   "Server logout failed; local session was cleared: ");
-    co_await step([this] { return m_services.auth.clearCredentials(); },
+    co_await step([this] { return m_services.account.auth.clearCredentials(); },
                   "Local auth fallback clear failed: ");
-    co_await step([this] { return m_services.mutations.leaveAccount(); },
+    co_await step([this] { return m_services.road.mutations.leaveAccount(); },
                   "Unresolved changes could not be left on logout: ");
-    co_await step([this] { return m_services.clearAccountCaches(); },
+    co_await step([this] { return m_services.storage.accountBound.leaveAccount(); },
                   "Account cache clear failed on logout: ");
 }
 
 Task<> AccountBoundary::signOut() {
     co_await leaveAccount(QStringLiteral("auth_logout"));
-    co_await m_services.settings.leaveAccount();
+    co_await m_services.storage.settings.leaveAccount();
 }
 
 // The service learns of the account's last connections while it still knows the session.
 Task<> AccountBoundary::leaveReports(QString reason) {
-    const QStringList untold = co_await m_services.events.sendLast(2s);
-    co_await m_services.events.leaveAccount();
+    const QStringList untold = co_await m_services.reports.events.sendLast(2s);
+    co_await m_services.reports.events.leaveAccount();
     for (const QString& session : untold) {
         const ClientEvent gap{.id = makeIdentifier(u"event", m_services.random),
-                              .deviceId = m_services.installation.current(),
+                              .deviceId = m_services.road.installation.current(),
                               .time = m_services.clock.now(),
                               .data = {{"source", "account_boundary_teardown"},
                                        {"connection_session_id", session},
@@ -101,7 +101,7 @@ Task<> AccountBoundary::leaveReports(QString reason) {
                                        {"lifecycle_incomplete", true},
                                        {"flow_incomplete", false}},
                               .traceId = session};
-        co_await m_services.events.enqueueOperationalEvent(gap.outboxRecord(), false);
+        co_await m_services.reports.events.enqueueOperationalEvent(gap.outboxRecord(), false);
     }
 }
 

@@ -18,18 +18,18 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
     , m_reports(reports)
     , m_prerequisites(std::move(prerequisites))
     , m_boundary(services)
-    , m_verification({.session = services.session,
-                      .identity = services.identity,
+    , m_verification({.session = services.account.session,
+                      .identity = services.road.identity,
                       .teardown = m_boundary,
-                      .httpReady = services.httpReady.task(),
-                      .trace = services.trace,
+                      .httpReady = services.road.httpReady.task(),
+                      .trace = services.storage.trace,
                       .clock = services.clock,
                       .log = services.log})
     , m_retry({.verification = m_verification,
-               .session = services.session,
-               .trace = services.trace,
+               .session = services.account.session,
+               .trace = services.storage.trace,
                .clock = services.clock,
-               .isOnline = services.isOnline,
+               .isOnline = services.road.isOnline,
                .isAppActive =
                    [&window = services.plugins.windowManager] {
                        return window.lifecycleState.value() != LifecycleState::Hidden;
@@ -68,13 +68,13 @@ ScopedTask AuthGate::check(std::uint64_t run) {
     mark("auth_gate.prerequisites.ready");
 
     mark("security.initialize.start");
-    if (!co_await passes(run, m_services.security.initialize(), true))
+    if (!co_await passes(run, m_services.account.security.initialize(), true))
         co_return;
     log(QStringLiteral("Security initialized successfully"));
     mark("security.initialize.success");
     // Who cannot be signed out now stays in, and is checked like everybody.
-    if (m_services.preferences.contains(signOutBegan) && co_await signOut()) {
-        m_services.trace.complete(QStringLiteral("startup.unauthenticated"));
+    if (m_services.storage.preferences.contains(signOutBegan) && co_await signOut()) {
+        m_services.storage.trace.complete(QStringLiteral("startup.unauthenticated"));
         co_return;
     }
 
@@ -169,15 +169,15 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
         co_return;
     m_isAuthenticated = result.isAuthenticated;
     show(m_isAuthenticated ? Screen::shell : Screen::signIn);
-    m_services.trace.complete(m_isAuthenticated ? QStringLiteral("startup.authenticated")
-                                                : QStringLiteral("startup.unauthenticated"));
+    m_services.storage.trace.complete(m_isAuthenticated ? QStringLiteral("startup.authenticated")
+                                                        : QStringLiteral("startup.unauthenticated"));
     if (!m_isAuthenticated || isRejected())
         co_return;
-    m_services.autoConnect.allow();
+    m_services.connection.autoConnect.allow();
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
         accountReady.emit({});
-        m_services.autoConnect.run().detach();
+        m_services.connection.autoConnect.run().detach();
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -193,8 +193,8 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
 // --- After a start that trusted the session ---
 
 ScopedTask AuthGate::verifyInBackground() {
-    const auto isCurrent = [this, run = m_run, generation = m_services.session.currentGeneration()] {
-        return run == m_run && generation == m_services.session.currentGeneration() && !isLeaving();
+    const auto isCurrent = [this, run = m_run, generation = m_services.account.session.currentGeneration()] {
+        return run == m_run && generation == m_services.account.session.currentGeneration() && !isLeaving();
     };
     const VerificationOutcome outcome = co_await m_verification.verifyInBackground(isCurrent);
     const bool isRejection =
@@ -229,13 +229,13 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
     if (!m_isAuthenticated || isLeaving())
         co_return;
     mark("auth.optimistic.post_verify_tasks.schedule");
-    const std::uint64_t generation = m_services.session.currentGeneration();
+    const std::uint64_t generation = m_services.account.session.currentGeneration();
     co_await restoreAccountOwner();
-    if (generation != m_services.session.currentGeneration())
+    if (generation != m_services.account.session.currentGeneration())
         co_return; // he has signed out meanwhile
     accountReady.emit({});
     if (mayConnect)
-        m_services.autoConnect.run().detach();
+        m_services.connection.autoConnect.run().detach();
 }
 
 // --- Signing in and out ---
@@ -246,10 +246,10 @@ Task<> AuthGate::completeLogin() {
         co_return;
     }
     stopBackgroundWork();
-    m_services.breadcrumbs.userAction(QStringLiteral("login_success"));
-    co_await m_services.preferences.remove(signOutBegan);
+    m_services.storage.breadcrumbs.userAction(QStringLiteral("login_success"));
+    co_await m_services.storage.preferences.remove(signOutBegan);
     try {
-        co_await m_services.clearAccountCaches(); // of the account before
+        co_await m_services.storage.accountBound.leaveAccount(); // of the account before
     } catch (const std::exception&) {
         log(QStringLiteral("cache clear on login failed (non-fatal): ") +
             redactSensitiveText(std::current_exception()));
@@ -268,7 +268,7 @@ Task<bool> AuthGate::logout() {
     show(Screen::checking);
     // Whoever starts the client next must not find the account open: not on a disk that takes nothing, and
     // not when the client ends before all is done.
-    if (!co_await m_services.preferences.write(signOutBegan, true)) {
+    if (!co_await m_services.storage.preferences.write(signOutBegan, true)) {
         if (isLeaving() || !m_isAuthenticated)
             co_return false; // the service has ended the session meanwhile
         show(Screen::shell);
@@ -283,7 +283,7 @@ Task<bool> AuthGate::logout() {
 
 Task<bool> AuthGate::signOut() {
     const bool isOut = co_await leave([this] { return m_boundary.signOut(); });
-    co_await m_services.preferences.remove(signOutBegan);
+    co_await m_services.storage.preferences.remove(signOutBegan);
     co_return isOut;
 }
 
@@ -294,11 +294,11 @@ Task<bool> AuthGate::leaveEndedSession() {
 Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
     if (isLeaving())
         co_return false;
-    m_services.breadcrumbs.userAction(QStringLiteral("logout"));
+    m_services.storage.breadcrumbs.userAction(QStringLiteral("logout"));
     const bool wasRetrying = m_retry.isRunning();
     stopBackgroundWork();
     show(Screen::checking);
-    m_services.session.reset();
+    m_services.account.session.reset();
     TeardownResult result;
     try {
         result = co_await m_boundary.run(std::move(clear));
@@ -328,19 +328,19 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
 
 Task<> AuthGate::enterAccount() {
     co_await restoreAccountOwner();
-    if (const QString account = m_services.session.accountId(); !account.isEmpty())
-        co_await m_services.settings.enterAccount(account);
+    if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
+        co_await m_services.storage.settings.enterAccount(account);
 }
 
 // For a session that nobody has signed in to since the client was started.
 Task<> AuthGate::restoreAccountOwner() {
-    if (!m_services.session.accountId().isEmpty())
+    if (!m_services.account.session.accountId().isEmpty())
         co_return;
-    const std::uint64_t generation = m_services.session.currentGeneration();
+    const std::uint64_t generation = m_services.account.session.currentGeneration();
     try {
-        const std::optional<QString> owner = co_await m_services.identity.readAccountOwner();
+        const std::optional<QString> owner = co_await m_services.road.identity.readAccountOwner();
         if (owner && !owner->trimmed().isEmpty() &&
-            m_services.session.adoptAccount(owner->trimmed(), generation))
+            m_services.account.session.adoptAccount(owner->trimmed(), generation))
             mark("auth.account_owner.restored");
     } catch (const std::exception&) {
         log(QStringLiteral("Durable account owner restore failed: ") +
@@ -349,7 +349,7 @@ Task<> AuthGate::restoreAccountOwner() {
 }
 
 void AuthGate::stopBackgroundWork() {
-    m_services.autoConnect.cancel();
+    m_services.connection.autoConnect.cancel();
     m_retry.stop();
     m_retry.releaseAutoConnect();
 }
@@ -359,7 +359,7 @@ void AuthGate::show(Screen screen) {
 }
 
 void AuthGate::mark(const char* stage, const QString& detail) const {
-    m_services.trace.markStartupStage(QString::fromLatin1(stage), detail);
+    m_services.storage.trace.markStartupStage(QString::fromLatin1(stage), detail);
 }
 
 void AuthGate::log(const QString& line) const {

@@ -16,22 +16,22 @@ DeviceRegistration::DeviceRegistration(ClientServices& services, AuthGate& gate,
     , m_reports(reports)
     , m_window(window)
     , m_accountReady(gate.accountReady.listen([this](const auto&) { registerDevice().detach(); }))
-    , m_connectivity(services.isOnline.observe([this](bool isOnline) {
+    , m_connectivity(services.road.isOnline.observe([this](bool isOnline) {
         if (isOnline && m_nextAttempt.isActive())
             comeBack();
     })) {
-    services.devices.onKicked = [this](const QString& reason) { handleKick(reason).detach(); };
-    services.devices.onDeviceLimit = [this](const QString& message) { showLimit(message).detach(); };
+    services.account.devices.onKicked = [this](const QString& reason) { handleKick(reason).detach(); };
+    services.account.devices.onDeviceLimit = [this](const QString& message) { showLimit(message).detach(); };
 }
 
 DeviceRegistration::~DeviceRegistration() {
-    m_services.devices.onKicked = {};
-    m_services.devices.onDeviceLimit = {};
+    m_services.account.devices.onKicked = {};
+    m_services.account.devices.onDeviceLimit = {};
 }
 
 ScopedTask DeviceRegistration::registerDevice() {
     m_nextAttempt.cancel();
-    AirportService& airport = m_services.airportService;
+    AirportService& airport = m_services.road.airportService;
     // First, since a new configuration cuts short what is under way.
     const bool isOutdated = airport.isServedFromCache();
     const bool isCurrent = !isOutdated || !co_await airport.reload();
@@ -61,7 +61,7 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
     mark("device.register.request.start");
     std::exception_ptr failure;
     try {
-        const Task<RegistrationResult> registering = m_services.devices.registerDevice(userId);
+        const Task<RegistrationResult> registering = m_services.account.devices.registerDevice(userId);
         const auto result = co_await waitAtMost(m_services.clock, registering, 15s);
         if (!result) {
             registering.ignoreFailure();
@@ -92,12 +92,12 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
 }
 
 Task<QString> DeviceRegistration::resolveUserId() {
-    const QString airportId = m_services.airport.effectiveAirportId();
+    const QString airportId = m_services.road.airport.effectiveAirportId();
     const auto isUser = [&](const QString& id) { return !id.isEmpty() && id != airportId; };
-    if (const QString known = m_services.session.accountId(); isUser(known))
+    if (const QString known = m_services.account.session.accountId(); isUser(known))
         co_return known;
     try {
-        const Task<Json> asking = m_services.session.userInfo();
+        const Task<Json> asking = m_services.account.session.userInfo();
         const std::optional<Json> user = co_await waitAtMost(m_services.clock, asking, 5s);
         if (!user)
             asking.ignoreFailure();
@@ -113,7 +113,7 @@ Task<QString> DeviceRegistration::resolveUserId() {
 }
 
 ScopedTask DeviceRegistration::handleKick(QString reason) {
-    m_services.breadcrumbs.state(QStringLiteral("device_kicked"));
+    m_services.storage.breadcrumbs.state(QStringLiteral("device_kicked"));
     log(QStringLiteral("Device kicked, logging out... reason=") + reason);
     reason = reason.trimmed();
     showAppSnackBar(
@@ -148,7 +148,7 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
 }
 
 void DeviceRegistration::mark(const char* stage, const QString& detail) const {
-    m_services.trace.markStartupStage(QString::fromLatin1(stage), detail);
+    m_services.storage.trace.markStartupStage(QString::fromLatin1(stage), detail);
 }
 
 void DeviceRegistration::log(const QString& line) const {

@@ -67,15 +67,15 @@ ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
                     .cancelLabel = &AppLocalizations::cancel});
     if (!isConfirmed || m_gate.isLeaving())
         co_return;
-    if (parsed.airportId != m_services.airport.effectiveAirportId()) {
+    if (parsed.airportId != m_services.road.airport.effectiveAirportId()) {
         tell(u"当前客户端不支持跨机场登录，请使用对应机场客户端",
              u"This link belongs to the client of another provider.");
         co_return;
     }
-    const Json user = co_await m_services.auth.tokenLogin(parsed.token, parsed.airportId);
+    const Json user = co_await m_services.account.auth.tokenLogin(parsed.token, parsed.airportId);
     if (m_gate.isLeaving())
         co_return;
-    m_services.refreshAirportConfig().detach();
+    m_services.road.airportService.reload().detach();
     m_lastHandled = link;
     co_await m_gate.completeLogin();
     const QString email = textOf(member(user, "email")).value_or(QString());
@@ -102,7 +102,7 @@ ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
          .cancelLabel = &AppLocalizations::cancel});
     if (!isConfirmed || m_gate.isLeaving())
         co_return;
-    co_await m_services.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);
+    co_await m_services.account.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);
     if (m_gate.isLeaving())
         co_return;
     m_lastHandled = link;

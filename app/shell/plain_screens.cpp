@@ -9,9 +9,9 @@ namespace vossik {
 
 QWidget* makeAccountScreen(ClientServices& services, AuthGate& gate) {
     auto* page = new PageColumn;
-    const Json* user = services.session.cachedUserInfo();
+    const Json* user = services.account.session.cachedUserInfo();
     const std::optional<QString> email = user ? textOf(member(*user, "email")) : std::nullopt;
-    page->add(new TextLabel(appTextTheme::titleLarge, email.value_or(services.session.accountId())));
+    page->add(new TextLabel(appTextTheme::titleLarge, email.value_or(services.account.session.accountId())));
     auto* leave = new AppButton(ButtonKind::outlined, &AppLocalizations::logout);
     QObject::connect(leave, &AppButton::clicked, page, [&gate] { gate.logout().detach(); });
     page->add(leave);

@@ -14,8 +14,9 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     , m_work(work)
     , m_setTitleVisible(std::move(window.setTitleVisible)) {
     m_frame = new ShellFrame(allPages({services, work, gate}),
-                             {services.settings, services.airport, services.branding, services.fetchImage,
-                              services.breadcrumbs, services.plugins.windowManager, services.clock});
+                             {services.storage.settings, services.road.airport, services.branding,
+                              services.fetchImage, services.storage.breadcrumbs,
+                              services.plugins.windowManager, services.clock});
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_frame);
@@ -25,23 +26,23 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
             reloadUserData();
     });
 
-    services.connection.setView(this);
+    services.connection.controller.setView(this);
     services.tray.init({.show = std::move(window.show),
                         .quit = std::move(window.quit),
-                        .connect = [this] { m_services.connection.toggle().detach(); },
-                        .disconnect = [this] { m_services.connection.disconnect().detach(); }});
+                        .connect = [this] { m_services.connection.controller.toggle().detach(); },
+                        .disconnect = [this] { m_services.connection.controller.disconnect().detach(); }});
     const auto showInTray = [this](const ShownConnection& shown) {
         m_services.tray.setConnected(shown.status == ConnectionStatus::connected);
     };
-    showInTray(services.connection.shown());
-    m_changes.push_back(services.connection.observe(showInTray));
+    showInTray(services.connection.controller.shown());
+    m_changes.push_back(services.connection.controller.observe(showInTray));
     m_changes.push_back(work.notices.listen([this](const ShellNotice& notice) {
         showAppSnackBar(this, notice.text, notice.kind);
         // He may go on without a connection and not know it.
         if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)
             m_services.notifyDesktop(m_services.branding.displayName(), notice.text).detach();
     }));
-    m_changes.push_back(services.settings.hasUnsaved().observe([this](bool hasUnsaved) {
+    m_changes.push_back(services.storage.settings.hasUnsaved().observe([this](bool hasUnsaved) {
         if (hasUnsaved)
             showAppSnackBar(this,
                             {u"更改无法写入磁盘，退出后可能会丢失。请释放磁盘空间",
@@ -55,7 +56,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
 RootShell::~RootShell() {
     m_changes.clear();
     m_setTitleVisible(true);
-    m_services.connection.setView(nullptr);
+    m_services.connection.controller.setView(nullptr);
     m_services.tray.leaveAccount();
     m_work.close();
 }

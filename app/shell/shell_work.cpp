@@ -14,75 +14,77 @@ static std::optional<SubscriptionAccessReason> refusalOf(AccessState access) {
 }
 
 ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
-    : nodeLoader({.session = services.sessionGeneration,
-                  .airport = services.airport,
-                  .settings = services.settings,
-                  .nodes = services.nodes,
-                  .errors = services.errorDisplay,
+    : nodeLoader({.session = services.road.session,
+                  .airport = services.road.airport,
+                  .settings = services.storage.settings,
+                  .nodes = services.nodes.list,
+                  .errors = services.reports.errorDisplay,
                   .notices = notices,
                   .clock = services.clock,
                   .log = services.log,
-                  .loadCached = [this] { return m_services.subscriptions.fastLoad(); },
-                  .fetch = [this] { return m_services.subscriptions.fetchNodes(true); },
-                  .fetchFailure = [this] { return m_services.subscriptions.fetchFailure(); },
+                  .loadCached = [this] { return m_services.nodes.subscriptions.fastLoad(); },
+                  .fetch = [this] { return m_services.nodes.subscriptions.fetchNodes(true); },
+                  .fetchFailure = [this] { return m_services.nodes.subscriptions.fetchFailure(); },
                   .refreshAirport = [this] { return refreshAirport(); },
                   .reloadAccount = [this] { return account.load(); },
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },
                   .revokeAccess = [this] { return revokeAccess(); },
                   .sessionEnded = [this] { leaveSession(); }})
-    , account({.session = services.sessionGeneration,
-               .airport = services.airport,
-               .clock = services.clock,
-               .log = services.log,
-               .fetchSubscription = [this] { return fetchSubscription(); },
-               .fetchPlans =
-                   [this] { return m_services.api.request(QStringLiteral("plan.list"), Json::object()); },
-               .reloadNodes = [this] { return reloadNodes(); }})
-    , actions({.session = services.sessionGeneration,
-               .airport = services.airport,
-               .epoch = services.connectionEpoch,
-               .settings = services.settings,
-               .nodes = services.nodes,
-               .routeMode = services.routeMode,
-               .latencyTest = services.latencyTest,
+    , account(
+          {.session = services.road.session,
+           .airport = services.road.airport,
+           .clock = services.clock,
+           .log = services.log,
+           .fetchSubscription = [this] { return fetchSubscription(); },
+           .fetchPlans =
+               [this] { return m_services.road.api.request(QStringLiteral("plan.list"), Json::object()); },
+           .reloadNodes = [this] { return reloadNodes(); }})
+    , actions({.session = services.road.session,
+               .airport = services.road.airport,
+               .epoch = services.tunnel.epoch,
+               .settings = services.storage.settings,
+               .nodes = services.nodes.list,
+               .routeMode = services.connection.routeMode,
+               .latencyTest = services.tunnel.latencyTest,
                .connection = m_connecting,
-               .errors = services.errorDisplay,
+               .errors = services.reports.errorDisplay,
                .notices = notices,
                .clock = services.clock,
                .log = services.log,
                .isPlanExpired = [this] { return account.isPlanExpired(); }})
-    , connection(services.coreService.state())
+    , connection(services.tunnel.coreService.state())
     , m_services(services)
     , m_gate(gate)
     , m_connecting(services)
-    , m_entitlement({.calls = services.api,
-                     .api = services.accountApi,
-                     .session = services.sessionGeneration,
-                     .airport = services.airport,
+    , m_entitlement({.calls = services.road.api,
+                     .api = services.account.api,
+                     .session = services.road.session,
+                     .airport = services.road.airport,
                      .clock = services.clock,
                      .random = services.random,
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
                      .authenticationLost = [this] { leaveSession(); },
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
-        [this](const auto& reason) { m_services.refusedAccess = reason; }));
-    m_watches.push_back(services.coreService.observe([this](const ConnectionState& state) {
+        [this](const auto& reason) { m_services.nodes.refusedAccess = reason; }));
+    m_watches.push_back(services.tunnel.coreService.observe([this](const ConnectionState& state) {
         connection.set(state);
-        m_services.routeMode.probe().detach();
+        m_services.connection.routeMode.probe().detach();
     }));
-    m_watches.push_back(services.outboundRates.rates().observe([this](const CoredTrafficRate::Rates& rates) {
-        LiveSpeeds shown;
-        for (const auto& [tag, rate] : rates)
-            shown[tag] = {rate.upload, rate.download};
-        speeds.set(std::move(shown));
-    }));
+    m_watches.push_back(
+        services.core.outboundRates.rates().observe([this](const CoredTrafficRate::Rates& rates) {
+            LiveSpeeds shown;
+            for (const auto& [tag, rate] : rates)
+                shown[tag] = {rate.upload, rate.download};
+            speeds.set(std::move(shown));
+        }));
 }
 
 void ShellWork::open() {
-    m_services.connectionEpoch.bump();
-    m_airportId = m_services.airport.effectiveAirportId();
-    m_changes.push_back(m_services.airport.listen([this](const AirportProfile&) { enterAirport(); }));
-    m_changes.push_back(m_services.subscriptions.observeVersion([this](const QString&) {
+    m_services.tunnel.epoch.bump();
+    m_airportId = m_services.road.airport.effectiveAirportId();
+    m_changes.push_back(m_services.road.airport.listen([this](const AirportProfile&) { enterAirport(); }));
+    m_changes.push_back(m_services.nodes.subscriptions.observeVersion([this](const QString&) {
         m_services.log(QStringLiteral(
             "[RootShell] subscription_version changed → proactive refresh (nodes + user data)"));
         account.refresh().detach();
@@ -105,16 +107,16 @@ void ShellWork::open() {
     if (m_gate.isRejected())
         return; // he can only sign out
     m_entitlement.start();
-    loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
+    loadFirst({m_services.road.session, m_services.road.airport}).detach();
 }
 
 void ShellWork::close() {
     m_changes.clear();
-    m_services.connectionEpoch.bump();
-    m_services.autoConnect.cancel();
+    m_services.tunnel.epoch.bump();
+    m_services.connection.autoConnect.cancel();
     m_entitlement.stop();
-    m_services.nodes.clear();
-    m_services.refusedAccess.reset(); // the next account may have access
+    m_services.nodes.list.clear();
+    m_services.nodes.refusedAccess.reset(); // the next account may have access
     account.clear();
 }
 
@@ -122,34 +124,34 @@ void ShellWork::catchUp() {
     if (m_changes.empty())
         return; // the pages load all of it when they open
     m_entitlement.start();
-    m_services.routingRules.refresh(true).detach();
+    m_services.rules.routing.refresh(true).detach();
     account.refresh().detach();
 }
 
 // Another airport has other nodes and plans.
 void ShellWork::enterAirport() {
-    const QString id = m_services.airport.effectiveAirportId();
+    const QString id = m_services.road.airport.effectiveAirportId();
     if (id == std::exchange(m_airportId, id))
         return;
-    m_services.connectionEpoch.bump();
+    m_services.tunnel.epoch.bump();
     m_entitlement.start();
-    m_services.nodes.clear();
+    m_services.nodes.list.clear();
     account.clear();
-    m_services.routingRules.resetForAirportChange();
-    loadFirst({m_services.sessionGeneration, m_services.airport}).detach();
+    m_services.rules.routing.resetForAirportChange();
+    loadFirst({m_services.road.session, m_services.road.airport}).detach();
 }
 
 Task<> ShellWork::loadFirst(RequestScope scope) {
-    co_await m_services.routeMode.probe();
-    m_services.routeMode.refresh();
-    m_services.routingRules.refresh(true).detach(); // the first connection needs them
+    co_await m_services.connection.routeMode.probe();
+    m_services.connection.routeMode.refresh();
+    m_services.rules.routing.refresh(true).detach(); // the first connection needs them
     const Task<> data = account.load();
     co_await nodeLoader.loadFirst();
     co_await data;
     if (!scope.isCurrent())
         co_return;
-    const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
-    if (co_await m_services.tunnel.recoverEgress(nodes))
+    const QList<ServerNode> nodes = m_services.nodes.list.shown().nodes.value_or(QList<ServerNode>());
+    if (co_await m_services.connection.tunnel.recoverEgress(nodes))
         co_await actions.restorePendingReconnect();
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
@@ -157,13 +159,13 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
 }
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {
-    co_await m_services.session.fetchUserInfo(m_services.sessionGeneration.current());
-    co_await m_services.accountApi.userSubscription(true);
-    co_return co_await m_services.accountApi.loadSubscriptionSummary();
+    co_await m_services.account.session.fetchUserInfo(m_services.road.session.current());
+    co_await m_services.account.api.userSubscription(true);
+    co_return co_await m_services.account.api.loadSubscriptionSummary();
 }
 
 Task<> ShellWork::refreshAirport() {
-    if (const AirportService::Outcome failure = co_await m_services.airportService.reload())
+    if (const AirportService::Outcome failure = co_await m_services.road.airportService.reload())
         throw EncryptedHttpException(0, QStringLiteral("获取服务配置失败，请稍后重试"));
 }
 
@@ -172,19 +174,19 @@ Task<> ShellWork::reloadNodes() {
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {
-    m_services.connectionEpoch.beginTeardown();
+    m_services.tunnel.epoch.beginTeardown();
     TeardownResult result;
     try {
         result = co_await m_gate.boundary().disconnect();
     } catch (const std::exception&) {
         result = {errorText(std::current_exception()), true};
     }
-    m_services.connectionEpoch.endTeardown();
+    m_services.tunnel.epoch.endTeardown();
     co_return result;
 }
 
 void ShellWork::leaveSession() {
-    m_services.connectionEpoch.bump();
+    m_services.tunnel.epoch.bump();
     notices.emit({SnackBarKind::error, &AppLocalizations::loginSessionExpired});
     m_gate.leaveEndedSession().detach();
 }
@@ -192,20 +194,21 @@ void ShellWork::leaveSession() {
 // --- The connection, as the actions see it ---
 
 Task<> ShellWork::Connecting::connectTo(ServerNode node) {
-    return m_services.connection.connectTo(std::move(node));
+    return m_services.connection.controller.connectTo(std::move(node));
 }
 
 std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {
     // As the node list has it: the core may dial it at another address.
-    return m_services.tunnel.isConnected() ? m_services.tunnel.lastConnectedNode() : std::nullopt;
+    return m_services.connection.tunnel.isConnected() ? m_services.connection.tunnel.lastConnectedNode()
+                                                      : std::nullopt;
 }
 
 bool ShellWork::Connecting::isBusy() const {
-    return m_services.connection.shown().isBusy;
+    return m_services.connection.controller.shown().isBusy;
 }
 
 Task<std::optional<Json>> ShellWork::Connecting::takePendingReconnect(std::function<bool()> isWelcome) {
-    return m_services.coreService.takePendingTunReconnect(std::move(isWelcome));
+    return m_services.tunnel.coreService.takePendingTunReconnect(std::move(isWelcome));
 }
 
 } // namespace vossik

@@ -19,15 +19,15 @@ using namespace std::chrono_literals;
 Startup::Startup(Engine& engine, ClientServices& services)
     : m_engine(engine)
     , m_services(services)
-    , m_window(services.plugins.windowManager, engine.messenger(), services.preferences,
+    , m_window(services.plugins.windowManager, engine.messenger(), services.storage.preferences,
                services.assetFolder() + QStringLiteral("/icons/app_icon.ico"), services.clock, services.log)
     , m_exit({.clock = services.clock,
               .log = services.log,
-              .epoch = services.connectionEpoch,
-              .disconnect = services.disconnect,
+              .epoch = services.tunnel.epoch,
+              .disconnect = [&services] { return services.connection.disconnect(); },
               .awaitTeardownConfirmed =
                   [&services](std::chrono::milliseconds limit) {
-                      return services.coreService.awaitCleanupConfirmed(limit);
+                      return services.tunnel.coreService.awaitCleanupConfirmed(limit);
                   },
               .showWindow = [this] { m_window.showAndFocus(); },
               .finishWriting = [this] { return finishWriting(); },
@@ -41,7 +41,7 @@ Startup::~Startup() {
 }
 
 void Startup::run() {
-    m_services.trace.begin([this] {
+    m_services.storage.trace.begin([this] {
         m_reports
             .recordStartupIssue(QStringLiteral("startup_timeout"),
                                 QStringLiteral("Startup did not complete before watchdog timeout"))
@@ -66,7 +66,7 @@ void Startup::run() {
 
 Task<> Startup::prepareHttp() {
     co_await nextTurn();
-    const Task<QSslConfiguration> trust = m_services.trust.configuration();
+    const Task<QSslConfiguration> trust = m_services.road.trust.configuration();
     try {
         if (!co_await LimitedAwaiter(m_services.clock, trust, 2s))
             throw TimeoutError(QStringLiteral("no answer within 2s"));
@@ -76,17 +76,17 @@ Task<> Startup::prepareHttp() {
         mark(QStringLiteral("http_overrides.init.error"), errorText(std::current_exception()));
     }
     co_await trust.end();
-    m_services.httpReady.complete();
+    m_services.road.httpReady.complete();
 }
 
 Task<> Startup::finishWriting() {
     co_await m_window.finishSaving();
-    co_await m_services.finishWriting();
+    co_await m_services.storage.finishWriting();
 }
 
 void Startup::buildScreens() {
     QWidget& view = m_engine.view().root();
-    m_root = new RootApp(m_services.settings, m_services.airport, m_services.branding, &view);
+    m_root = new RootApp(m_services.storage.settings, m_services.road.airport, m_services.branding, &view);
     auto* layout = new QVBoxLayout(&view);
     layout->setContentsMargins({});
     layout->setSpacing(0);
@@ -97,7 +97,7 @@ void Startup::buildScreens() {
     QWidget& window = *view.window();
     setTitleBar(window, [this] { return new TitleStrip(m_services.plugins.windowManager); });
     showTitle(true);
-    setErrorDisplay(window, m_services.errorDisplay);
+    setErrorDisplay(window, m_services.reports.errorDisplay);
     m_services.screen = m_root;
     m_services.quit = [this] { return quit(); };
 
@@ -129,11 +129,11 @@ ScopedTask Startup::releasePicture() {
 }
 
 QWidget* Startup::makeSignInScreen() {
-    auto* screen = new SignInScreen({.api = m_services.auth,
-                                     .qrLogin = m_services.qrLogin,
-                                     .remembered = m_services.rememberedCredentials,
-                                     .airport = m_services.airport,
-                                     .capabilities = m_services.session.capabilities(),
+    auto* screen = new SignInScreen({.api = m_services.account.auth,
+                                     .qrLogin = m_services.account.qrLogin,
+                                     .remembered = m_services.account.rememberedCredentials,
+                                     .airport = m_services.road.airport,
+                                     .capabilities = m_services.account.session.capabilities(),
                                      .clock = m_services.clock});
     QObject::connect(screen, &SignInScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
     return screen;
@@ -167,7 +167,7 @@ ScopedTask Startup::finishAfterFirstFrame() {
     }
     const Task<> subscriptions = loadUserSubscriptions();
     co_await openWindow();
-    if (m_services.preferences.isInMemory())
+    if (m_services.storage.preferences.isInMemory())
         showAppSnackBar(
             m_root,
             {u"设置文件已损坏且无法替换：本次的更改在退出后会丢失",
@@ -181,7 +181,7 @@ Task<> Startup::loadUserSubscriptions() {
     mark(QStringLiteral("user_subscription.init.start"));
     std::exception_ptr failure;
     try {
-        co_await m_services.userSubscriptions.ensureInitialized();
+        co_await m_services.nodes.userSubscriptions.ensureInitialized();
         mark(QStringLiteral("user_subscription.init.ready"));
         co_return;
     } catch (const std::exception&) {
@@ -225,7 +225,7 @@ void Startup::listenForPowerEvents() {
     MethodChannel(m_engine.messenger(), "com.tolvenarx.app/desktop_power")
         .setMethodCallHandler([this](const MethodCall& call, MethodResult& result) {
             if (call.method == "systemDidWake")
-                m_services.coreService.checkSoon();
+                m_services.tunnel.coreService.checkSoon();
             result.success();
         });
     m_services.plugins.windowManager.beforeSessionEnds = [this] {
@@ -239,7 +239,7 @@ Task<bool> Startup::quit() {
 }
 
 void Startup::mark(const QString& stage, const QString& detail) {
-    m_services.trace.markStartupStage(stage, detail);
+    m_services.storage.trace.markStartupStage(stage, detail);
 }
 
 } // namespace vossik

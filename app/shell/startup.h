@@ -49,9 +49,9 @@ private:
 
     Engine& m_engine;
     ClientServices& m_services;
-    StartupReports m_reports{m_services.trace, m_services.crashReports, m_services.clock};
-    ErrorHandlers m_errorHandlers{m_services.breadcrumbs, m_services.crashReports, [this] {
-                                      return m_services.settings.current().crashReport.value_or(true);
+    StartupReports m_reports{m_services.storage.trace, m_services.reports.crashes, m_services.clock};
+    ErrorHandlers m_errorHandlers{m_services.storage.breadcrumbs, m_services.reports.crashes, [this] {
+                                      return m_services.storage.settings.current().crashReport.value_or(true);
                                   }};
     StartupPrerequisites m_prerequisiteSteps{m_services, m_reports};
     std::optional<Task<>> m_prerequisites;

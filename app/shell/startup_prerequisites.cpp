@@ -8,8 +8,8 @@ Task<> StartupPrerequisites::run() {
     std::exception_ptr failure;
     try {
         co_await prepareData();
-        m_services.events.resetDrainTimer();
-        m_services.events.drainOperationalEvents().detach();
+        m_services.reports.events.resetDrainTimer();
+        m_services.reports.events.drainOperationalEvents().detach();
         mark("startup.prerequisites.ready");
         co_return;
     } catch (const std::exception&) {
@@ -57,13 +57,14 @@ Task<> StartupPrerequisites::runStage(QString name, std::function<Task<>()> step
 
 Task<> StartupPrerequisites::recoverPreferences() {
     mark("prefs.recovery.start");
-    const std::optional<QString> quarantined = co_await m_services.preferencesRecovery.recoverPreferences();
+    const std::optional<QString> quarantined =
+        co_await m_services.storage.preferencesRecovery.recoverPreferences();
     if (!quarantined) {
         mark("prefs.recovery.clean");
         co_return;
     }
-    m_services.trace.markStartupStage(QStringLiteral("prefs.recovery.recovered | quarantined=") +
-                                      *quarantined);
+    m_services.storage.trace.markStartupStage(QStringLiteral("prefs.recovery.recovered | quarantined=") +
+                                              *quarantined);
     co_await m_reports.recordStartupIssue(
         QStringLiteral("startup_prefs_corruption_recovered"),
         QStringLiteral(
@@ -74,13 +75,13 @@ Task<> StartupPrerequisites::recoverPreferences() {
 
 Task<> StartupPrerequisites::readSettings() {
     mark("settings.init.start");
-    co_await m_services.settings.init();
+    co_await m_services.storage.settings.init();
     mark("settings.init.ready");
 }
 
 Task<> StartupPrerequisites::prepareSecureStorage() {
     mark("secure_storage.init.start");
-    co_await m_services.secureStorage.initializeKeyState();
+    co_await m_services.storage.secureStorage.initializeKeyState();
     mark("secure_storage.init.ready");
 }
 
@@ -88,7 +89,7 @@ Task<> StartupPrerequisites::prepareSecureStorage() {
 Task<> StartupPrerequisites::migrateSecureStorage() {
     std::exception_ptr failure;
     try {
-        co_await m_services.secureStorage.ensureInitialized();
+        co_await m_services.storage.secureStorage.ensureInitialized();
         mark("secure_storage.migration.ready");
         co_return;
     } catch (const std::exception&) {
@@ -103,9 +104,9 @@ Task<> StartupPrerequisites::migrateSecureStorage() {
 // Also for users who do not sign in: their browser may still ask a proxy that is gone.
 Task<> StartupPrerequisites::restoreSystemRoute() {
     mark("system_route.stale_sweep.start");
-    const Task<bool> recovery = m_services.systemProxy.recover(m_services.localPorts());
+    const Task<bool> recovery = m_services.tunnel.systemProxy.recover(m_services.tunnel.localPorts());
     co_await recovery.end();
-    const bool isSwept = co_await m_services.systemRoute.sweepStaleProxies();
+    const bool isSwept = co_await m_services.tunnel.systemRoute.sweepStaleProxies();
     const bool isRecovered = co_await recovery;
     if (isRecovered)
         m_services.log(QStringLiteral("[NativeCore] Recovering desktop proxy state from previous session"));
@@ -116,12 +117,13 @@ Task<> StartupPrerequisites::recoverTunnel(Task<> prerequisites) {
     co_await prerequisites;
     co_await nextTurn(); // the window comes first
     co_await runStage(
-        QStringLiteral("tunnel-recovery"), [this] { return m_services.coreService.recoverDesktopNetwork(); },
+        QStringLiteral("tunnel-recovery"),
+        [this] { return m_services.tunnel.coreService.recoverDesktopNetwork(); },
         "startup_system_route_stale_sweep_failure", "Recovery of the former tunnel failed");
 }
 
 void StartupPrerequisites::mark(const char* stage, const QString& detail) {
-    m_services.trace.markStartupStage(QString::fromLatin1(stage), detail);
+    m_services.storage.trace.markStartupStage(QString::fromLatin1(stage), detail);
 }
 
 } // namespace vossik

@@ -48,7 +48,8 @@ Json SupportContext::parameters() const {
 }
 
 SupportChat::SupportChat(Services services)
-    : m_services(std::move(services)) {}
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services)) {}
 
 // --- The page ---
 

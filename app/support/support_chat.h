@@ -29,6 +29,7 @@ struct SupportContext {
 class SupportChat final : public AccountBound {
 public:
     struct Services {
+        AccountBoundList& accountBound;
         ServiceCalls& calls;
         SupportCache& cache;
         const SessionGeneration& session;

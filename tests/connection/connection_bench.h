@@ -43,9 +43,11 @@ public:
 
 class ConnectionBench : public TunnelBench {
 protected:
+    AccountBoundList accountBound;
     explicit ConnectionBench(const QString& programFolder = builtCoreFolder())
         : TunnelBench(programFolder) {
         controller = std::make_unique<ConnectionController>(ConnectionSurroundings{
+            .accountBound = accountBound,
             .clock = clock,
             .settings = settings,
             .preferences = preferences,

@@ -65,6 +65,7 @@ struct SupportChatTest : testing::Test {
     void start() {
         chat.reset();
         chat.emplace(SupportChat::Services{
+            .accountBound = accountBound,
             .calls = service,
             .cache = cache,
             .session = session,
@@ -119,6 +120,7 @@ struct SupportChatTest : testing::Test {
     QList<SupportMessage> sent;
     Completer<QByteArray> picture;
     int downloads = 0;
+    AccountBoundList accountBound;
     std::optional<SupportChat> chat;
 };
 

@@ -61,7 +61,7 @@ protected:
         // The nodes are there.
         person->waitFor("home_selected_route");
         person->waitForText(QStringLiteral("Hong Kong 01"));
-        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
+        await(client->services.storage.settings.setLocalProxyPorts(ports.socks, ports.http));
     }
 
     void connect() {
@@ -73,12 +73,12 @@ protected:
     // What the screen says, what the core says, and what a program on this computer finds.
     void checkConnected() {
         EXPECT_TRUE(person->sees(QStringLiteral("Connected")));
-        EXPECT_EQ(client->services.coreService.state().phase(), ConnectionPhase::connected);
+        EXPECT_EQ(client->services.tunnel.coreService.state().phase(), ConnectionPhase::connected);
         EXPECT_TRUE(isListening());
     }
     void checkDisconnected() {
         EXPECT_FALSE(person->sees(QStringLiteral("Connected")));
-        EXPECT_EQ(client->services.coreService.state().phase(), ConnectionPhase::disconnected);
+        EXPECT_EQ(client->services.tunnel.coreService.state().phase(), ConnectionPhase::disconnected);
         EXPECT_FALSE(isListening());
     }
     bool isListening() const {

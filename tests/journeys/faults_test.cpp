@@ -11,8 +11,9 @@ struct Fault : ClientLife {
         connect();
     }
     void waitUntilDisconnected() {
-        runUntil(
-            [this] { return client->services.coreService.state().phase() == ConnectionPhase::disconnected; });
+        runUntil([this] {
+            return client->services.tunnel.coreService.state().phase() == ConnectionPhase::disconnected;
+        });
     }
     void changeAccount(const nlohmann::json& changes) {
         service.control({{"event", "change_account"}, {"email", email}, {"set", changes}});
@@ -22,8 +23,8 @@ struct Fault : ClientLife {
 };
 
 TEST_F(Fault, ADeadCoreComesBack) {
-    await(client->services.core.callOnWorker({"vlk_end"}));
-    client->services.coreService.checkSoon();
+    await(client->services.core.bindings.callOnWorker({"vlk_end"}));
+    client->services.tunnel.coreService.checkSoon();
     person->waitForText(QStringLiteral("Connecting"));
     person->takePicture(QStringLiteral("fault core died"));
     person->waitForText(QStringLiteral("Connected"));
@@ -32,11 +33,11 @@ TEST_F(Fault, ADeadCoreComesBack) {
 }
 
 TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
-    await(client->services.settings.setKillSwitch(true));
-    await(client->services.core.callOnWorker({"vlk_end"}));
+    await(client->services.storage.settings.setKillSwitch(true));
+    await(client->services.core.bindings.callOnWorker({"vlk_end"}));
     QTcpServer other; // keeps the core from coming back
     EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(ports.http)));
-    client->services.coreService.checkSoon();
+    client->services.tunnel.coreService.checkSoon();
     person->waitForText(QStringLiteral("Kill switch active"));
     person->takePicture(QStringLiteral("fault kill switch"));
     person->clickText(QStringLiteral("Disconnect (go online)"));
@@ -135,7 +136,8 @@ TEST_F(Fault, AClosedAccountIsSignedOut) {
     person->takePicture(QStringLiteral("fault account closed"));
     checkDisconnected();
     EXPECT_TRUE(person->sees(QStringLiteral("Login session expired, please login again")));
-    EXPECT_FALSE(client->services.settings.current().lastUsedNode.isEmpty()) << "he may sign in again";
+    EXPECT_FALSE(client->services.storage.settings.current().lastUsedNode.isEmpty())
+        << "he may sign in again";
 }
 
 } // namespace vossik

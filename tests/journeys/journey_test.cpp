@@ -44,7 +44,7 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
     person->click("home_selected_route");
     person->clickText(QStringLiteral("Tokyo 02"));
     runUntil([this] {
-        const ConnectionState& state = client->services.coreService.state();
+        const ConnectionState& state = client->services.tunnel.coreService.state();
         return state.phase() == ConnectionPhase::connected && state.node->name().contains(u"Tokyo 02");
     });
     person->waitForText(QStringLiteral("Connected"));
@@ -62,7 +62,7 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
     person->click("sidebar_connection_history");
     person->waitFor("connection_history_desktop_table");
     person->takePicture(QStringLiteral("7 history"));
-    EXPECT_EQ(client->services.settings.current().connectionHistory.size(), 2);
+    EXPECT_EQ(client->services.storage.settings.current().connectionHistory.size(), 2);
 
     quit();
     start();

@@ -19,8 +19,8 @@ struct NextAccount : ClientLife {
     // All files of the client, and what is sealed in them.
     QByteArray everythingStored() const {
         ClientServices& services = client->services;
-        await(services.finishWriting());
-        const QByteArray journalKey = await(services.errorJournal.journalKey());
+        await(services.storage.finishWriting());
+        const QByteArray journalKey = await(services.storage.errorJournal.journalKey());
         QByteArray all;
         for (QDirIterator files(folder.path(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
              files.hasNext();) {
@@ -30,12 +30,13 @@ struct NextAccount : ClientLife {
                 all += openRecord(journalKey, line).value_or(QByteArray()) + '\n';
         }
         const QString sealed = QStringLiteral("secure_");
-        for (const QString& key : services.preferences.keys())
+        for (const QString& key : services.storage.preferences.keys())
             if (key.startsWith(sealed))
-                all += await(services.secureStorage.read(storedNames::sealed(key.sliced(sealed.size()))))
-                           .value_or(QString())
-                           .toUtf8() +
-                       '\n';
+                all +=
+                    await(services.storage.secureStorage.read(storedNames::sealed(key.sliced(sealed.size()))))
+                        .value_or(QString())
+                        .toUtf8() +
+                    '\n';
         return all;
     }
 
@@ -74,7 +75,7 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
     start();
     person->waitForText(QStringLiteral("Hong Kong 01"));
-    EXPECT_EQ(client->services.settings.current().connectionHistory.size(), 1);
+    EXPECT_EQ(client->services.storage.settings.current().connectionHistory.size(), 1);
     EXPECT_THAT(tracesIn(everythingStored()), testing::SizeIs(traces.size() - 1)) << "all but the password";
     quit();
 

@@ -14,8 +14,10 @@ struct LiveNodesTest : LiveTest {
 
         LiveClient& client;
         TolvV2CoreApi account{client.api, client.session, [] {}, client.log};
+        AccountBoundList accountBound;
         SubscriptionService nodes{
-            {.readSubscription = [this](bool isForced) { return account.userSubscription(isForced); },
+            {.accountBound = accountBound,
+             .readSubscription = [this](bool isForced) { return account.userSubscription(isForced); },
              .readKeyBundle = [this] { return client.identity.readBundle(); },
              .http = client.http,
              .storage = client.storage,

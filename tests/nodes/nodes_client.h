@@ -77,7 +77,9 @@ struct NodesClient {
     int calls = 0;
     std::optional<Completer<>> answered; // set: the service answers when it is completed
 
-    SubscriptionService nodes{{.readSubscription = [this](bool) { return readSubscription(); },
+    AccountBoundList accountBound;
+    SubscriptionService nodes{{.accountBound = accountBound,
+                               .readSubscription = [this](bool) { return readSubscription(); },
                                .readKeyBundle = [this] { return readKeyBundle(); },
                                .http = web,
                                .storage = storage,

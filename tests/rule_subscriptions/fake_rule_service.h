@@ -64,7 +64,8 @@ struct RulesClient {
     }
     void start(bool isLegacy = false) {
         settle();
-        rules.emplace(RoutingRules::Services{.calls = calls,
+        rules.emplace(RoutingRules::Services{.accountBound = accountBound,
+                                             .calls = calls,
                                              .downloads = downloads,
                                              .geo = geo,
                                              .airport = airport,
@@ -122,6 +123,7 @@ struct RulesClient {
          .accessToken = accessToken,
          .serviceAddresses = [] { return QStringList(QStringLiteral("https://API.test/")); },
          .log = log}};
+    AccountBoundList accountBound;
     std::optional<RoutingRules> rules;
 
 private:

@@ -18,13 +18,13 @@ struct AuthGateTest : WholeClientTest {
         passTimeUntil([this] { return screen() != Screen::checking; });
     }
     void signIn() {
-        await(
-            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(client->services.account.auth.login(QStringLiteral("first@example.com"),
+                                                  QStringLiteral("pass word 1")));
         await(gate().completeLogin());
-        await(client->services.session.userInfo());
+        await(client->services.account.session.userInfo());
         client->finishRequests();
     }
-    bool hasSession() { return await(client->services.identity.readSessionToken()).has_value(); }
+    bool hasSession() { return await(client->services.road.identity.readSessionToken()).has_value(); }
     void fail(const char* place) {
         service.control({{"fault", "status"}, {"for", place}, {"status", 503}, {"times", -1}});
     }
@@ -48,10 +48,10 @@ struct AuthGateTest : WholeClientTest {
 
 TEST_F(AuthGateTest, ChecksAnewWhenASlowStepHasEnded) {
     makeClient();
-    StartupReports reports(client->services.trace, client->services.crashReports, clock);
+    StartupReports reports(client->services.storage.trace, client->services.reports.crashes, clock);
     const Completer<> prerequisites;
     AuthGate gate(client->services, reports, prerequisites.task());
-    client->services.httpReady.complete();
+    client->services.road.httpReady.complete();
     gate.checkAuth().detach();
     clock.advance(20s);
     EXPECT_EQ(gate.state(), (AuthGateState{.screen = Screen::issue, .isSlow = true, .isRetryable = true}));
@@ -95,18 +95,18 @@ TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
     EXPECT_EQ(screen(), Screen::signIn);
     EXPECT_FALSE(hasSession());
     // That the service cannot be told holds up nothing of what comes after it.
-    EXPECT_TRUE(await(client->services.subscriptions.getCachedNodes(true)).isEmpty());
+    EXPECT_TRUE(await(client->services.nodes.subscriptions.getCachedNodes(true)).isEmpty());
 }
 
 TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     start();
     signIn();
-    SettingsService& settings = client->services.settings;
+    SettingsService& settings = client->services.storage.settings;
     ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
     await(settings.setAutoConnect(true));
-    await(settings.setLastUsedNode(await(client->services.subscriptions.fetchNodes()).last().name()));
+    await(settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
     start();
-    ConnectionController& connection = client->services.connection;
+    ConnectionController& connection = client->services.connection.controller;
     passTimeUntil([&] { return connection.shown().status == ConnectionStatus::connected; });
     const Task<> ending = connection.toggle();
     passTimeUntil([&] { return ending.isFinished(); });
@@ -116,19 +116,19 @@ TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     start();
     signIn();
     const Completer<bool> down;
-    client->services.disconnect = [down] { return down.task(); };
+    client->services.connection.disconnect = [down] { return down.task(); };
     const Task<bool> leaving = gate().logout();
     EXPECT_EQ(screen(), Screen::checking);
     clock.advance(12s);
     EXPECT_FALSE(await(leaving));
     EXPECT_EQ(screen(), Screen::shell);
     EXPECT_TRUE(hasSession());
-    EXPECT_FALSE(client->services.session.accountId().isEmpty());
+    EXPECT_FALSE(client->services.account.session.accountId().isEmpty());
 
-    client->services.nodes.select(fromLinkTrojan(QStringLiteral("trojan://secret@127.0.0.1:443#Oslo")));
+    client->services.nodes.list.select(fromLinkTrojan(QStringLiteral("trojan://secret@127.0.0.1:443#Oslo")));
     down.complete(true);
     EXPECT_TRUE(await(gate().logout()));
-    EXPECT_FALSE(client->services.nodes.shown().selected);
+    EXPECT_FALSE(client->services.nodes.list.shown().selected);
     EXPECT_FALSE(hasSession());
 }
 
@@ -154,7 +154,7 @@ TEST_F(AuthGateTest, ShowsNoAccountAgainThatTheServiceHasEnded) {
     ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("shared_preferences.json"))));
     const Completer<bool> down;
     down.complete(true);
-    client->services.disconnect = [down] { return down.task(); };
+    client->services.connection.disconnect = [down] { return down.task(); };
     QList<Screen> screens;
     const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
     const Task<bool> leaving = gate().logout();
@@ -167,11 +167,11 @@ TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
     start();
     signIn();
     // What a client leaves that ends meanwhile.
-    EXPECT_TRUE(await(client->services.preferences.write(QStringLiteral("sign_out_began"), true)));
+    EXPECT_TRUE(await(client->services.storage.preferences.write(QStringLiteral("sign_out_began"), true)));
     start();
     EXPECT_EQ(screen(), Screen::signIn);
     EXPECT_FALSE(hasSession());
-    EXPECT_TRUE(client->services.trace.isComplete()) << "later it reports a start that did not end";
+    EXPECT_TRUE(client->services.storage.trace.isComplete()) << "later it reports a start that did not end";
     signIn();
     start();
     EXPECT_EQ(screen(), Screen::shell);

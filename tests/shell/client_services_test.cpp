@@ -12,50 +12,51 @@ TEST_F(ClientServicesTest, SignInTwoClientsSideBySide) {
         {&makeClient().services, QStringLiteral("first@example.com")},
         {&other.services, QStringLiteral("second@example.com")}};
     for (const auto& [services, email] : clients) {
-        EXPECT_EQ(await(services->security.initialize()), std::nullopt);
-        await(services->auth.login(email, QStringLiteral("pass word 1")));
+        EXPECT_EQ(await(services->account.security.initialize()), std::nullopt);
+        await(services->account.auth.login(email, QStringLiteral("pass word 1")));
     }
     for (const auto& [services, email] : clients)
-        EXPECT_EQ(textOf(member(await(services->session.userInfo()), "email")), email);
+        EXPECT_EQ(textOf(member(await(services->account.session.userInfo()), "email")), email);
 }
 
 TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
     {
         ClientServices& services = makeClient().services;
-        await(services.security.initialize());
-        await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(services.account.security.initialize());
+        await(
+            services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
         service.control({{"fault", "tampered"}, {"for", ".rlrb"}});
-        EXPECT_EQ(await(services.routingRules.refresh(true)), std::nullopt);
+        EXPECT_EQ(await(services.rules.routing.refresh(true)), std::nullopt);
         clock.advance(std::chrono::minutes(1));
-        EXPECT_TRUE(await(services.routingRules.refresh(true)));
+        EXPECT_TRUE(await(services.rules.routing.refresh(true)));
     }
     const std::optional<RoutingRulesPack> rules =
-        await(makeClient().services.connectionRules.load()); // of the next start
+        await(makeClient().services.tunnel.rules.load()); // of the next start
     ASSERT_TRUE(rules);
     EXPECT_THAT(rules->proxyDomains, testing::Contains("domain:google.com"));
 }
 
 TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     ClientServices& services = makeClient().services;
-    await(services.settings.init());
-    ASSERT_TRUE(await(services.settings.setLocalProxyPorts(ports.socks, ports.http)));
-    await(services.security.initialize());
-    await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(services.storage.settings.init());
+    ASSERT_TRUE(await(services.storage.settings.setLocalProxyPorts(ports.socks, ports.http)));
+    await(services.account.security.initialize());
+    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
     const auto press = [&] {
-        const Task<> pressed = services.connection.toggle();
+        const Task<> pressed = services.connection.controller.toggle();
         passTimeUntil([&pressed] { return pressed.isFinished(); });
-        return services.connection.shown();
+        return services.connection.controller.shown();
     };
     const ShownConnection connected = press();
     EXPECT_EQ(connected.status, ConnectionStatus::connected) << connected.text.in(nullptr).toStdString();
     EXPECT_TRUE(services.reportContext.connectionSessionId());
     // Its row in the node list shows how fast it is.
     passTimeUntil([&] {
-        return services.outboundRates.rates().value().contains(
-            outboundTagForNode(*services.nodes.shown().selected));
+        return services.core.outboundRates.rates().value().contains(
+            outboundTagForNode(*services.nodes.list.shown().selected));
     });
     EXPECT_EQ(press().status, ConnectionStatus::disconnected);
-    EXPECT_FALSE(services.coreService.state().isRunning);
+    EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
 }
 
 } // namespace vossik

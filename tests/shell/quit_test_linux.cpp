@@ -21,12 +21,13 @@ struct QuitTest : WholeClientTest {
     void startConnecting() {
         signIn();
         client->windowsSettings.userSets(settingsOfUser());
-        client->services.connection.toggle().detach();
+        client->services.connection.controller.toggle().detach();
     }
     void connect() {
         startConnecting();
-        liveUntil(
-            [this] { return client->services.connection.shown().status == ConnectionStatus::connected; });
+        liveUntil([this] {
+            return client->services.connection.controller.shown().status == ConnectionStatus::connected;
+        });
     }
 
     static WinInetConnectionConfig settingsOfUser() {
@@ -55,9 +56,10 @@ struct QuitTest : WholeClientTest {
         const auto begin = clock.steady();
         client->startup->quit().detach();
         liveUntil([this] { return isClosed(); });
-        const char* const fault = clock.steady() - begin > 40s                     ? "It takes too long."
-                                  : client->fakes.windowManager.preventClose       ? "The window stays."
-                                  : client->services.coreService.state().isRunning ? "The core still runs."
+        const char* const fault = clock.steady() - begin > 40s               ? "It takes too long."
+                                  : client->fakes.windowManager.preventClose ? "The window stays."
+                                  : client->services.tunnel.coreService.state().isRunning
+                                      ? "The core still runs."
                                   : isProxySet() ? "The user has lost his settings."
                                                  : nullptr;
         client->isLastOfProcess = true;
@@ -75,7 +77,7 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
          [this] {
              silenceService();
              start();
-             runUntil([this] { return client->services.connections.isLending(); });
+             runUntil([this] { return client->services.road.connections.isLending(); });
          }},
         {"while signing in",
          [this] {
@@ -83,9 +85,10 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
              passTimeUntil(
                  [this] { return client->startup->gate().state().screen == AuthGate::Screen::signIn; });
              silenceService();
-             client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1"))
+             client->services.account.auth
+                 .login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1"))
                  .ignoreFailure();
-             runUntil([this] { return client->services.connections.isLending(); });
+             runUntil([this] { return client->services.road.connections.isLending(); });
          }},
         {"at the begin of connecting", [this] { startConnecting(); }},
         {"while the system's proxy is set",
@@ -96,14 +99,14 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
         {"while disconnecting",
          [this] {
              connect();
-             client->services.connection.disconnect().detach();
+             client->services.connection.controller.disconnect().detach();
          }},
         {"while connected, during a refresh",
          [this] {
              connect();
              silenceService();
-             client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
-             runUntil([this] { return client->services.connections.isLending(); });
+             client->services.nodes.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
+             runUntil([this] { return client->services.road.connections.isLending(); });
          }},
     };
     for (const auto& [moment, reach] : moments) {

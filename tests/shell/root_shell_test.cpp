@@ -15,15 +15,15 @@ struct RootShellTest : WholeClientTest {
         shell()->findChild<QPushButton*>(QString::fromLatin1(name))->click();
     }
     bool isConnected() const {
-        return client->services.connection.shown().status == ConnectionStatus::connected;
+        return client->services.connection.controller.shown().status == ConnectionStatus::connected;
     }
 };
 
 TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
     signIn();
-    const ShownNodes& nodes = client->services.nodes.shown();
+    const ShownNodes& nodes = client->services.nodes.list.shown();
     ASSERT_TRUE(nodes.selected);
-    passTimeUntil([this] { return client->services.routingRules.currentPack().has_value(); });
+    passTimeUntil([this] { return client->services.rules.routing.currentPack().has_value(); });
     press("home_connect_button");
     passTimeUntil([this] { return isConnected(); });
     const QList<TrayMenuItem>& menu = client->fakes.tray.menu;
@@ -31,15 +31,15 @@ TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
 
     const Task<bool> leaving = gate().logout();
     passTimeUntil([&] { return leaving.isFinished(); });
-    EXPECT_FALSE(client->services.coreService.state().isRunning);
-    EXPECT_FALSE(client->services.nodes.shown().nodes);
+    EXPECT_FALSE(client->services.tunnel.coreService.state().isRunning);
+    EXPECT_FALSE(client->services.nodes.list.shown().nodes);
     EXPECT_FALSE(std::ranges::any_of(menu, [](const auto& item) { return item.label == u"Connect"; }));
 }
 
 TEST_F(RootShellTest, AsksForTheAccountAgainAfterAnOrder) {
     signIn();
     auto* frame = shell()->findChild<ShellFrame*>();
-    const auto isAsking = [this] { return client->services.connections.isLending(); };
+    const auto isAsking = [this] { return client->services.road.connections.isLending(); };
     Q_EMIT frame->subPageLeft(ShellSubPage::tools);
     settle();
     EXPECT_FALSE(isAsking());
@@ -55,20 +55,20 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
                      {"email", "first@example.com"},
                      {"set", {{"subscription_expired", true}}}});
     client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
-    client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
-    passTimeUntil([this] { return !client->services.coreService.state().isRunning; });
-    EXPECT_EQ(client->services.refusedAccess, SubscriptionAccessReason::expired);
+    client->services.nodes.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
+    passTimeUntil([this] { return !client->services.tunnel.coreService.state().isRunning; });
+    EXPECT_EQ(client->services.nodes.refusedAccess, SubscriptionAccessReason::expired);
     passTimeUntil([this] { return !client->fakes.localNotifications.titles.isEmpty(); });
     EXPECT_TRUE(gate().isSignedIn());
 }
 
 TEST_F(RootShellTest, ShowsNoNodesOfAFormerAirport) {
     signIn();
-    const ShownNodes& nodes = client->services.nodes.shown();
+    const ShownNodes& nodes = client->services.nodes.list.shown();
     ASSERT_TRUE(nodes.nodes);
-    client->services.subscriptions.notifySubscriptionVersion(QStringLiteral("2")); // loads them again
-    runUntil([this] { return client->services.connections.isLending(); });
-    AirportConfig& airport = client->services.airport;
+    client->services.nodes.subscriptions.notifySubscriptionVersion(QStringLiteral("2")); // loads them again
+    runUntil([this] { return client->services.road.connections.isLending(); });
+    AirportConfig& airport = client->services.road.airport;
     airport.setCurrentAirportId(QStringLiteral("AIRPORT_2"));
     airport.setConfig(AirportProfile(*airport.current()));
     EXPECT_FALSE(nodes.nodes);

@@ -46,7 +46,7 @@ TEST_F(StartupTest, LeadsToTheSignInScreenAndLaterToTheAccount) {
     EXPECT_EQ(stages, expected);
 
     ClientServices& services = client->services;
-    await(services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
     await(client->startup->gate().completeLogin());
     EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
 
@@ -72,7 +72,8 @@ TEST_F(StartupTest, ShowsTheWindowAfterFiveSecondsInAnyCase) {
 TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     makeClient().start();
     settledScreen();
-    await(client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    await(client->services.account.auth.login(QStringLiteral("first@example.com"),
+                                              QStringLiteral("pass word 1")));
     await(client->startup->gate().completeLogin());
     client->finishRequests();
 
@@ -81,7 +82,7 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     client->start();
     EXPECT_EQ(settledScreen(), AuthGate::Screen::shell);
     passTimeUntil([this] { return client->hasPrinted("device.register.failed"); });
-    EXPECT_TRUE(services.airportService.isServedFromCache());
+    EXPECT_TRUE(services.road.airportService.isServedFromCache());
 
     const auto plans = [this] {
         return service.control({{"report", true}}).at("calls").value("plan.list", 0);
@@ -90,8 +91,8 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     service.control({{"clear_faults", true}});
     keepNewsBack();
     clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
-    passTimeUntil([&] { return services.devices.isRegistered() && plans() > before; });
-    EXPECT_FALSE(services.airportService.isServedFromCache());
+    passTimeUntil([&] { return services.account.devices.isRegistered() && plans() > before; });
+    EXPECT_FALSE(services.road.airportService.isServedFromCache());
 }
 
 // The user's settings cannot be read: he can sign in all the same.

@@ -78,7 +78,7 @@ struct WholeClient {
             return;
         finishRequests();
         startup.reset();
-        await(services.finishWriting());
+        await(services.storage.finishWriting());
         clock.stop();
     }
 
@@ -91,8 +91,8 @@ struct WholeClient {
 
     // Those that are under way, and what follows from them.
     void finishRequests() {
-        for (settle(); services.connections.isLending(); settle())
-            runUntil([this] { return !services.connections.isLending(); });
+        for (settle(); services.road.connections.isLending(); settle())
+            runUntil([this] { return !services.road.connections.isLending(); });
     }
 
     void print(const QString& line) {
@@ -104,7 +104,7 @@ struct WholeClient {
     // The stages of the start in their order, without their times.
     QStringList stages() const {
         QStringList names;
-        for (const QString& line : services.trace.lines())
+        for (const QString& line : services.storage.trace.lines())
             names += line.section(QStringLiteral(" | "), 1);
         return names;
     }
@@ -157,10 +157,10 @@ struct WholeClientTest : testing::Test {
         makeClient().start();
         AuthGate& gate = client->startup->gate();
         passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
-        await(
-            client->services.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        await(client->services.account.auth.login(QStringLiteral("first@example.com"),
+                                                  QStringLiteral("pass word 1")));
         await(gate.completeLogin());
-        await(client->services.settings.setLocalProxyPorts(ports.socks, ports.http));
+        await(client->services.storage.settings.setLocalProxyPorts(ports.socks, ports.http));
         client->finishRequests();
     }
 

@@ -7,7 +7,7 @@ namespace vossik {
 
 static HomeActions homeActions(PageSources sources, Navigation& navigation) {
     ConnectionActions& actions = sources.work.actions;
-    return {.toggleConnection = [sources] { sources.services.connection.toggle().detach(); },
+    return {.toggleConnection = [sources] { sources.services.connection.controller.toggle().detach(); },
             .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
             .selectNode = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
             .refreshNodes = [sources] { sources.work.nodeLoader.refreshAll().detach(); },
@@ -34,17 +34,18 @@ namespace {
 class ClientHome : public HomeScreen {
 public:
     ClientHome(PageSources sources, Navigation& navigation)
-        : HomeScreen({sources.services.settings, sources.services.airport, sources.services.branding,
-                      sources.services.fetchImage, sources.work.speeds, sources.services.clock},
-                     {sources.services.connection, sources.work.connection, sources.services.nodes,
-                      sources.services.routeMode, sources.services.latencyTest.isRunning()},
-                     homeActions(sources, navigation)) {
+        : HomeScreen(
+              {sources.services.storage.settings, sources.services.road.airport, sources.services.branding,
+               sources.services.fetchImage, sources.work.speeds, sources.services.clock},
+              {sources.services.connection.controller, sources.work.connection, sources.services.nodes.list,
+               sources.services.connection.routeMode, sources.services.tunnel.latencyTest.isRunning()},
+              homeActions(sources, navigation)) {
         const auto showUsage = [this](const ShownAccount& account) { setUsage(usageOf(account)); };
         showUsage(sources.work.account.shown());
         m_accountChange = sources.work.account.observe(showUsage);
         m_latencyChange = sources.work.actions.latenciesChanged.listen([this](const auto&) { showNodes(); });
         new StatusNotices(this, sources.work.connection,
-                          [sources] { sources.services.connection.disconnect().detach(); });
+                          [sources] { sources.services.connection.controller.disconnect().detach(); });
     }
 
 private:
@@ -65,7 +66,8 @@ void addHomePages(ShellPages& pages, PageSources sources) {
     pages[ShellSubPage::connectionHistory] = {
         .name = "ConnectionHistory",
         .title = &AppLocalizations::connectionHistoryTitle,
-        .make = [sources](Navigation&) { return new ConnectionHistoryPage(sources.services.settings); },
+        .make =
+            [sources](Navigation&) { return new ConnectionHistoryPage(sources.services.storage.settings); },
         .offer = ShellPage::Offer::asButton,
         .key = "connection_history",
         .icon = Icon::history};

@@ -4,7 +4,7 @@
 
 #include "account/auth_api.h"
 #include "account/qr_login_flow.h"
-#include "ui/account/remembered_credentials.h"
+#include "account/remembered_credentials.h"
 #include "ui/common/page_column.h"
 #include "ui/common/text_label.h"
 

@@ -1,4 +1,4 @@
-#include "ui/account/remembered_credentials.h"
+#include "account/remembered_credentials.h"
 
 #include "base/error.h"
 

@@ -1,0 +1,20 @@
+#include "shell/services/connection_services.h"
+
+namespace vossik {
+
+void ConnectionServices::sendEvent(ClientEvent event) {
+    event.deviceId = m_road.installation.current();
+    event.userId = m_reports.context.userId();
+    m_reports.events.enqueueOperationalEvent(event.outboxRecord()).detach();
+}
+
+Task<> ConnectionServices::ensureRulesReady() {
+    co_await m_tunnel.rules.load();
+}
+
+Task<bool> ConnectionServices::probeTunRules() {
+    co_await m_core.bindings.initialize();
+    co_return routingCapabilities(m_core.capabilities.runtimeCapabilities(false)).tunRuleRouting;
+}
+
+} // namespace vossik

@@ -1,0 +1,58 @@
+#include "shell/services/report_services.h"
+
+#include "api/api_error_texts.h"
+
+namespace vossik {
+
+QList<ErrorSources::EntryLabel> ClientErrorSources::entryLabels() const {
+    QList<EntryLabel> labels;
+    for (const auto& [host, alias] : middlewareHostAliases())
+        labels += {host, alias};
+    return labels;
+}
+
+std::optional<EntryAttemptSummary> ClientErrorSources::lastEntryAttemptSummary() const {
+    const std::optional<FailoverSummary> summary = m_http.lastFailoverSummary();
+    if (!summary)
+        return std::nullopt;
+    return EntryAttemptSummary{summary->candidates, summary->dnsFailures, summary->failedAttempts,
+                               summary->recordedAt};
+}
+
+std::optional<QString> ClientErrorSources::traceIdOf(const std::exception_ptr& error) const {
+    const QString id = errorTraceId(error);
+    return id.isEmpty() ? std::nullopt : std::optional(id);
+}
+
+QString ClientErrorSources::userFacingApiMessage(const std::exception_ptr& error,
+                                                 const std::optional<EntryAttemptSummary>& attempts,
+                                                 bool withErrorPrefix, const QString& rawText,
+                                                 const QString& shownDetail) const {
+    std::optional<FailoverSummary> summary;
+    if (attempts)
+        summary = FailoverSummary{attempts->totalEntries, attempts->dnsFailures, attempts->attemptedEntries,
+                                  attempts->recordedAt};
+    return userFacingApiErrorText(error, summary, withErrorPrefix, rawText, shownDetail);
+}
+
+void ClientErrorSources::appendErrorJournalLine(const QString& tag, const QString& text) {
+    m_journal(tag, text);
+}
+
+void ClientErrorSources::reportErrorEvent(const QString& traceId, const QString& context,
+                                          const QString& errorType, const QString& message) {
+    m_events
+        .reportOperationalError(
+            {.context = context, .type = errorType, .message = message, .traceId = traceId, .details = {}})
+        .detach();
+}
+
+Task<> ReportServices::sendCrashReports() {
+    if (!isAllowed())
+        co_return;
+    // First, or a client that was not started for a week would lose them.
+    co_await crashes.uploadPendingReports();
+    co_await crashes.cleanUpOldCrashFiles();
+}
+
+} // namespace vossik

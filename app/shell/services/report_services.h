@@ -1,0 +1,78 @@
+// What the service learns of failures, and what the user is told of them.
+#pragma once
+
+#include "foundation/crash_reporter.h"
+#include "foundation/event_report_service.h"
+#include "shell/services/service_road.h"
+#include "ui/common/error_display.h"
+
+namespace vossik {
+
+class ClientErrorSources final : public ErrorSources {
+public:
+    ClientErrorSources(EncryptedHttpClient& http, JournalLine journal, EventReportService& events)
+        : m_http(http)
+        , m_journal(std::move(journal))
+        , m_events(events) {}
+
+    QList<EntryLabel> entryLabels() const override;
+    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override;
+    std::optional<QString> traceIdOf(const std::exception_ptr& error) const override;
+    QString userFacingApiMessage(const std::exception_ptr& error,
+                                 const std::optional<EntryAttemptSummary>& attempts, bool withErrorPrefix,
+                                 const QString& rawText, const QString& shownDetail) const override;
+    void appendErrorJournalLine(const QString& tag, const QString& text) override;
+    void reportErrorEvent(const QString& traceId, const QString& context, const QString& errorType,
+                          const QString& message) override;
+
+private:
+    EncryptedHttpClient& m_http;
+    const JournalLine m_journal;
+    EventReportService& m_events;
+};
+
+struct ReportServices {
+private:
+    const ClientPlace& m_place;
+    StorageServices& m_storage;
+    ServiceRoad& m_road;
+
+public:
+    ReportServices(const ClientPlace& place, StorageServices& storage, ServiceRoad& road,
+                   ReportContext& context)
+        : m_place(place)
+        , m_storage(storage)
+        , m_road(road)
+        , context(context) {}
+
+    // Those that lie on the disk, unless the user does not want that.
+    Task<> sendCrashReports();
+
+    ReportContext& context;
+    CrashDumpEncryptor crashDumps{m_storage.secureStorage, m_storage.random, m_storage.log};
+    CrashReporter crashes{{.clock = m_storage.clock,
+                           .service = m_road.api,
+                           .context = context,
+                           .encryptor = crashDumps,
+                           .breadcrumbs = m_storage.breadcrumbs,
+                           .log = m_storage.log,
+                           .isAllowed = [this] { return isAllowed(); },
+                           .operatingSystemVersion = QSysInfo::prettyProductName(),
+                           .reportFolder = m_place.supportFolder + QStringLiteral("/crash_logs"),
+                           .coreFolder = m_place.supportFolder + QStringLiteral("/vlk_crash")}};
+    OperationalErrorOutbox errorOutbox{m_storage.clock, m_storage.random, m_storage.journalKey,
+                                       m_place.logFolder, m_storage.print};
+    EventReportService events{{.clock = m_storage.clock,
+                               .random = m_storage.random,
+                               .service = m_road.api,
+                               .outbox = errorOutbox,
+                               .context = context,
+                               .log = m_storage.log}};
+    ClientErrorSources errorSources{m_road.encryptedHttp, m_storage.journal, events};
+    ErrorDisplay errorDisplay{errorSources, m_storage.clock, m_storage.random};
+
+private:
+    bool isAllowed() const { return m_storage.settings.current().crashReport.value_or(true); }
+};
+
+} // namespace vossik

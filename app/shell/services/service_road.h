@@ -1,0 +1,136 @@
+// The road to the service: finding it, telling it who the client is, and asking it.
+#pragma once
+
+#include "api/airport_key_server.h"
+#include "api/api_host_resolver.h"
+#include "api/api_http_client.h"
+#include "api/api_reality_service.h"
+#include "api/api_service.h"
+#include "api/direct_http_client.h"
+#include "api/name_resolver.h"
+#include "api/server_connector.h"
+#include "engine/plugins/plugins.h"
+#include "identity/device_fingerprint.h"
+#include "shell/services/core_services.h"
+
+namespace vossik {
+
+struct ServiceRoad {
+private:
+    const ClientPlace& m_place;
+    StorageServices& m_storage;
+    CoreServices& m_core;
+    Clock& m_clock = m_storage.clock;
+    RandomSource& m_random = m_storage.random;
+    const LogLine& m_log = m_storage.log;
+
+public:
+    // `reportWrongCertificate` is told of a server that is not the one it should be.
+    ServiceRoad(const ClientPlace& place, const Plugins& plugins, StorageServices& storage,
+                CoreServices& core, std::function<Task<>(Json)> reportWrongCertificate);
+
+    AirportConfig airport;
+    SessionGeneration session;
+    Notifier<bool> isOnline;
+
+private:
+    Subscription m_connectivity;
+
+public:
+    SecureSocketContextProvider trust;
+    CertificatePinning pinning;
+    NameResolver nameResolver{airport, m_clock, m_random, m_log};
+    ServerConnector connector{[this](QString host) { return nameResolver.resolve(std::move(host)); },
+                              trust,
+                              pinning,
+                              m_clock,
+                              m_random,
+                              m_log};
+    ConnectionPool connections{
+        [this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); }, m_clock, m_log};
+    DirectHttpClient directHttp{connections, m_clock, m_log};
+    ApiHostResolver hostResolver{[this](QString host) { return nameResolver.resolve(std::move(host)); },
+                                 directHttp, product::dnsOverHttpsAddress.toString(), m_clock};
+    NativeApiTransport coreTransport{m_core.bindings};
+    ApiRealityService reality{product::apiTransportDocument.toString(),
+                              product::defaultAirportId.toString(),
+                              coreTransport,
+                              [this](QString host, std::chrono::milliseconds limit) {
+                                  return hostResolver.lookUp(std::move(host), limit);
+                              },
+                              directHttp,
+                              m_storage.secureStorage,
+                              m_clock,
+                              m_random};
+    ApiHttpClient http{reality, directHttp, m_clock};
+    Completer<> httpReady; // once requests can be sent
+
+    // --- Who the client is for the service ---
+
+    DeviceFingerprint fingerprint;
+    InstallationIdentifier installation{m_storage.secureStorage, m_random,
+                                        [this] { return fingerprint.machineIds(); }, m_log};
+    IdentityStorage identityStorage{m_storage.secureStorage, m_storage.preferences, m_log};
+    AirportKeyServer keyServer{http, airport};
+    ClientIdentity identity{identityStorage,
+                            m_storage.secureStorage,
+                            installation,
+                            airport,
+                            session,
+                            keyServer,
+                            m_clock,
+                            m_random,
+                            m_log};
+    const std::function<Task<QString>()> readDeviceId = [this] { return identity.deviceId(); };
+
+    // --- Requests ---
+
+    KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, m_clock, m_log};
+    ProviderSelection selection{m_core.bindings, m_clock};
+    BootstrapClient bootstrap{http, m_clock, m_place.serviceAddresses};
+    AirportService airportService{transportModeOf(product::transportMode),
+                                  airport,
+                                  bootstrap,
+                                  selection,
+                                  m_storage.secureStorage,
+                                  readDeviceId,
+                                  m_clock,
+                                  m_log};
+    EncryptedHttpClient encryptedHttp{{.http = http,
+                                       .keys = keys,
+                                       .airport = airport,
+                                       .session = session,
+                                       .deviceId = readDeviceId,
+                                       .candidateBaseUrls = [this] { return serviceOrigins(); },
+                                       .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
+                                       .clock = m_clock,
+                                       .random = m_random,
+                                       .log = m_log}};
+    ClientMutationJournal mutationJournal{identityStorage};
+    const std::function<Json()> geoCapabilities = [this] { return m_core.geo.block(); };
+    ClientMutationSender mutations{
+        {.client = encryptedHttp,
+         .journal = mutationJournal,
+         .selection = selection,
+         .airport = airport,
+         .deviceId = readDeviceId,
+         .authority = [this](bool isForSession) { return identity.requestAuthority(isForSession); },
+         .geoCapabilities = geoCapabilities,
+         .clock = m_clock,
+         .random = m_random}};
+    ApiService api{{.client = encryptedHttp,
+                    .mutations = mutations,
+                    .selection = selection,
+                    .airportService = airportService,
+                    .airport = airport,
+                    .session = session,
+                    .deviceId = readDeviceId,
+                    .sessionToken = [this] { return identity.readSessionToken(); },
+                    .geoCapabilities = geoCapabilities,
+                    .clock = m_clock}};
+
+private:
+    QStringList serviceOrigins() const;
+};
+
+} // namespace vossik

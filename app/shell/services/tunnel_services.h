@@ -1,0 +1,119 @@
+// The core at work: the tunnel, the system's proxy settings, and latency tests.
+#pragma once
+
+#include "nodes/latency_test.h"
+#include "shell/services/node_services.h"
+#include "shell/services/tunnel_surroundings.h"
+#include "system_proxy/system_route.h"
+#include "tunnel/rust_core_service.h"
+
+namespace vossik {
+
+struct TunnelServices {
+private:
+    const ClientPlace& m_place;
+    StorageServices& m_storage;
+    CoreServices& m_core;
+    ServiceRoad& m_road;
+    AccountServices& m_account;
+    NodeServices& m_nodes;
+    RuleServices& m_rules;
+    ReportServices& m_reports;
+    Clock& m_clock = m_storage.clock;
+    const LogLine& m_log = m_storage.log;
+
+public:
+    TunnelServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
+                   AccountServices& account, NodeServices& nodes, RuleServices& rules,
+                   ReportServices& reports)
+        : m_place(place)
+        , m_storage(storage)
+        , m_core(core)
+        , m_road(road)
+        , m_account(account)
+        , m_nodes(nodes)
+        , m_rules(rules)
+        , m_reports(reports) {}
+
+    // On which a connection takes the traffic of this computer's programs.
+    LocalPorts localPorts() const;
+
+    SystemProxy systemProxy{{.windows = m_place.windowsSettings,
+                             .commands = m_storage.commands,
+                             .preferences = m_storage.preferences,
+                             .clock = m_clock,
+                             .apiUrls = [this] { return m_place.serviceAddresses; },
+                             .log = m_log,
+                             .journal = m_storage.journal}};
+    SystemRoute systemRoute{
+        {.system = m_place.windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,
+         .commands = m_storage.commands,
+         .storage = m_storage.secureStorage,
+         .clock = m_clock,
+         .log = m_log,
+         .journal = m_storage.journal,
+         .findDesktopUser = findDesktopUser}};
+    ProxyConfig proxyConfig{
+        {.clock = m_clock,
+         .log = m_log,
+         .print = m_storage.print,
+         .customDnsServers = [this] { return m_storage.settings.current().customDnsServers; },
+         .airportDnsServers = [this] { return airportDnsServers(); }}};
+    ConnectionEpoch epoch;
+    RealSystemProxyControl systemProxyControl{systemProxy};
+    ClientConnectionRules rules{m_rules.routing};
+    ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
+    ClientServiceHosts serviceHosts{m_place, m_road};
+    ClientServiceKillSwitch serviceKillSwitch;
+    ClientConnectionReports reports{m_reports};
+    RustCoreService coreService{
+        {.clock = m_clock,
+         .random = m_storage.random,
+         .log = m_log,
+         .journal = m_storage.journal,
+         .breadcrumbs = m_storage.breadcrumbs,
+         .settings = m_storage.settings,
+         .preferences = m_storage.preferences,
+         .secureStorage = m_storage.secureStorage,
+         .airport = m_road.airport,
+         .session = m_road.session,
+         .epoch = epoch,
+         .place = m_core.place,
+         .core = m_core.bindings,
+         .capabilities = m_core.capabilities,
+         .traffic = m_core.traffic,
+         .outboundRates = m_core.outboundRates,
+         .isDebugLoggingGranted = [this] { return m_storage.debugLog.isEnabled().value(); },
+         .serviceConfiguration = [this] { return m_account.api.knownSubscription(); },
+         .proxyConfig = proxyConfig,
+         .service = m_road.api,
+         .systemProxy = systemProxyControl,
+         .rules = rules,
+         .nodeRoutes = nodeRoutes,
+         .serviceHosts = serviceHosts,
+         .serviceKillSwitch = serviceKillSwitch,
+         .reports = reports}};
+
+    NodeAddresses nodeAddresses{[this](QString host) { return m_road.nameResolver.resolve(std::move(host)); },
+                                m_clock, m_storage.random, m_storage.print};
+    LatencyTest latencyTest{
+        {.prepareCore = [this] { return coreService.ensureInitialized(); },
+         .coreLibraryPath = [this] { return m_core.bindings.libraryPath(); },
+         .mapToEntry = [this](ServerNode node) { return nodeRoutes.mapToEntry(std::move(node)); },
+         .openTunnel =
+             [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
+         .addresses = nodeAddresses,
+         .airport = m_road.airport,
+         .clock = m_clock,
+         .print = m_storage.print}};
+
+private:
+    QStringList airportDnsServers() const;
+
+    Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
+        if (state.isRunning)
+            m_rules.routing.checkReferences().detach();
+    });
+};
+
+} // namespace vossik

@@ -1,0 +1,89 @@
+#include "shell/services/tunnel_surroundings.h"
+
+#include "foundation/redaction.h"
+#include "nodes/chain_exit.h"
+#include "tunnel/connect_diagnosis.h"
+
+namespace vossik {
+
+// --- ClientNodeRoutes ---
+
+std::optional<QString> ClientNodeRoutes::entrySelection() {
+    return kestrilConfigOf(m_account.knownSubscription());
+}
+
+Task<std::optional<ServerNode>> ClientNodeRoutes::chainExit(OutboundChainCapabilities capabilities) {
+    return m_userSubscriptions.resolveChainExit(std::move(capabilities));
+}
+
+// --- ClientServiceHosts ---
+
+Task<QStringList> ClientServiceHosts::entryHosts() {
+    m_knownEntries = co_await m_road.reality.entryAddresses(std::chrono::seconds(10));
+    co_return m_knownEntries;
+}
+
+Task<QStringList> ClientServiceHosts::resolve(QString host) {
+    return m_road.nameResolver.resolve(std::move(host));
+}
+
+Task<QStringList> ClientServiceHosts::lookUp(QString host) {
+    QStringList addresses;
+    for (const QHostAddress& address : co_await NameResolver::lookUpWithSystem(std::move(host)))
+        addresses += address.toString();
+    co_return addresses;
+}
+
+Subscription ClientServiceHosts::observe(std::function<void(const QString&)> observer) {
+    return m_road.reality.changes().observe(
+        [observer = std::move(observer)](int) { observer(QStringLiteral("ApiRealityService")); });
+}
+
+// --- ClientConnectionReports ---
+
+void ClientConnectionReports::coreFailure(QString type, QString message) {
+    m_reports.crashes.recordCoreFailure(std::move(type), std::move(message)).detach();
+}
+
+void ClientConnectionReports::unexpectedStop(QString message, Json details) {
+    m_reports.crashes.recordUnexpectedCoreStop(std::move(message), std::move(details)).detach();
+}
+
+void ClientConnectionReports::crash(QString type, QString message, QString stack, Json details) {
+    m_reports.crashes.recordCrash(std::move(type), std::move(message), std::move(stack), std::move(details))
+        .detach();
+}
+
+void ClientConnectionReports::connectFailure(ConnectFailure failure) {
+    Json details = {{"tunnel_mode", failure.tunnelMode}, {"protocol", failure.node.type()}};
+    if (failure.duration)
+        details["duration_ms"] = failure.duration->count();
+    if (failure.coreVersion)
+        details["core_version"] = *failure.coreVersion;
+    m_reports.events
+        .reportOperationalError({.context = QStringLiteral("connect"),
+                                 .type = failure.kind,
+                                 .message = redactSensitiveText(failure.error.value_or(QString())),
+                                 .traceId = failure.traceId,
+                                 .details = std::move(details),
+                                 .source = QStringLiteral("connection")})
+        .detach();
+}
+
+void ClientConnectionReports::recoveryEvent(QString event, QString message, Json context) {
+    m_reports.events
+        .reportOperationalError({.context = QStringLiteral("tunnel_recovery"),
+                                 .type = std::move(event),
+                                 .message = std::move(message),
+                                 .traceId = {},
+                                 .details = std::move(context),
+                                 .source = QStringLiteral("tunnel")})
+        .detach();
+}
+
+QString ClientConnectionReports::describeStartFailure(std::optional<QString> coreError, QString fallback,
+                                                      std::optional<Json> runtimeStatus) {
+    return describeCoreStartFailure(coreError, fallback, runtimeStatus);
+}
+
+} // namespace vossik

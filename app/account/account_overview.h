@@ -10,6 +10,7 @@ namespace vossik {
 struct AccountFigures {
     SubscriptionSummary plan;
     double balance = 0; // yuan
+    bool canChangePassword = false;
 
     bool operator==(const AccountFigures&) const = default;
 };

@@ -74,8 +74,10 @@ struct LiveSupportTest : testing::Test {
                               .authority = [this] { return client.identity.requestAuthority(true); },
                               .clock = clock}};
     SupportCache cache{client.preferences, folder.path(), []() -> Task<QString> { co_return QString(); }};
+    AccountBoundList accountBound;
     SupportChat chat{
-        {.calls = client.api,
+        {.accountBound = accountBound,
+         .calls = client.api,
          .cache = cache,
          .session = client.generation,
          .airport = client.airport,

@@ -108,6 +108,10 @@ Task<QByteArray> fetchPicture(QUrl) {
     co_return somePicture();
 }
 
+struct NoHttp final : HttpClient {
+    Task<HttpResponse> send(HttpRequest) override { co_return HttpResponse(); }
+};
+
 struct Demo : QObject {
     explicit Demo(Service kind)
         : QObject(qApp) // the disk is at work for longer than the page is shown
@@ -145,12 +149,13 @@ struct Demo : QObject {
     SystemClock clock;
     SecureRandom random;
     DemoCalls calls;
+    NoHttp http;
     PreferencesStore preferences{folder.filePath(QStringLiteral("preferences.json")), log};
     SettingsService settings{preferences, clock, log, log};
     SessionGeneration generation;
     AirportConfig airport;
     AccountSession session{generation, calls, preferences, clock, [] {}};
-    Announcements announcements{{calls, preferences, generation, airport, clock}};
+    Announcements announcements{{calls, http, preferences, generation, airport, clock}};
     AccountOverview overview{session, [this] { return fetchDevices(); }, generation, airport};
     struct NoCore : CoreVersionSource {
         Task<bool> ensureLoaded() override { co_return false; }
@@ -160,7 +165,9 @@ struct Demo : QObject {
     } core;
     AppRuntimeInfo versions{{QStringLiteral("2.0.0"), QStringLiteral("741"), {}}, core, log};
     SupportCache cache{preferences, folder.path(), []() -> Task<QString> { co_return QString(); }};
-    SupportChat chat{{.calls = calls,
+    AccountBoundList accountBound;
+    SupportChat chat{{.accountBound = accountBound,
+                      .calls = calls,
                       .cache = cache,
                       .session = generation,
                       .airport = airport,

@@ -6,6 +6,7 @@ ShellPages allPages(PageSources sources) {
     ShellPages pages;
     addAccountPages(pages, sources);
     addHomePages(pages, sources);
+    addSupportPages(pages, sources);
     return pages;
 }
 

@@ -15,6 +15,7 @@ struct PageSources {
 
 void addAccountPages(ShellPages& pages, PageSources sources);
 void addHomePages(ShellPages& pages, PageSources sources);
+void addSupportPages(ShellPages& pages, PageSources sources);
 
 ShellPages allPages(PageSources sources);
 

@@ -244,7 +244,7 @@ SectionCard* ProfileContent::makeAccountActions() {
     if (m_actions.openOrders)
         addTile(section, new SettingRow(Icon::orders, &AppLocalizations::orderHistoryTitle),
                 m_actions.openOrders);
-    if (m_actions.changePassword)
+    if (m_actions.changePassword && m_data.figures->canChangePassword)
         addTile(section, new SettingRow(Icon::key, {u"修改密码", u"Change Password"}),
                 m_actions.changePassword, "profile_change_password");
     if (m_actions.openNetworkSettings && m_isCompact)

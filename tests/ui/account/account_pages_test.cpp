@@ -61,6 +61,10 @@ struct AccountPagesTest : AccountBench {
                            .print = logLine}};
 };
 
+struct NoHttp final : HttpClient {
+    Task<HttpResponse> send(HttpRequest) override { throw StateError(QStringLiteral("nobody asked")); }
+};
+
 struct NoCore final : CoreVersionSource {
     Task<bool> ensureLoaded() override { co_return version.has_value(); }
     std::optional<Json> capabilities() override { return std::nullopt; }
@@ -73,7 +77,8 @@ struct NoCore final : CoreVersionSource {
 
 TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
     await(client.preferences.open());
-    Announcements announcements({calls, client.preferences, client.session, client.airport, clock});
+    NoHttp http;
+    Announcements announcements({calls, http, client.preferences, client.session, client.airport, clock});
     calls.answers[QStringLiteral("notice.list")] = {
         {"items",
          {{{"id", 1},

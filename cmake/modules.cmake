@@ -43,17 +43,36 @@ function(vossik_module name)
   register_module(${name} ${folder} USES ${arg_USES})
 endfunction()
 
-# vossik_tests(NAME [USES modules] [LIBRARIES outside libraries]): one test program for a folder.
+# vossik_tests(NAME [PARTS n] [SETS_PROXY] [USES modules] [LIBRARIES outside libraries]): one test program for a
+# folder. A slow one runs in several parts side by side; those that set the system's proxy on Windows take turns there.
 function(vossik_tests name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "SETS_PROXY" "PARTS" "USES;LIBRARIES")
   find_sources(sources)
   add_executable(${name}_tests ${sources})
   set_target_properties(${name}_tests PROPERTIES AUTOMOC ON)
   target_precompile_headers(${name}_tests REUSE_FROM precompiled_widgets)
   target_link_libraries(${name}_tests PRIVATE vossik_common_widgets ${arg_USES} ${arg_LIBRARIES} test_main)
-  # The whole program is one test, since starting it costs more than most of its cases.
-  add_test(NAME ${name} COMMAND ${name}_tests)
-  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+  # A whole program is one test, since starting it costs more than most of its cases.
+  if(NOT arg_PARTS)
+    set(arg_PARTS 1)
+  endif()
+  foreach(part RANGE 1 ${arg_PARTS})
+    set(test ${name})
+    if(arg_PARTS GREATER 1)
+      set(test ${name}.${part})
+    endif()
+    add_test(NAME ${test} COMMAND ${name}_tests)
+    # Only what hangs may reach the time limit, however busy the machine is.
+    set_tests_properties(${test} PROPERTIES TIMEOUT 1800)
+    if(arg_PARTS GREATER 1)
+      math(EXPR index "${part} - 1")
+      set_tests_properties(${test} PROPERTIES
+        ENVIRONMENT "GTEST_TOTAL_SHARDS=${arg_PARTS};GTEST_SHARD_INDEX=${index}")
+    endif()
+    if(WIN32 AND arg_SETS_PROXY)
+      set_tests_properties(${test} PROPERTIES RESOURCE_LOCK system_proxy)
+    endif()
+  endforeach()
 endfunction()
 
 function(write_module_list)

@@ -175,8 +175,23 @@ Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
                                      mutation.toJson());
 }
 
+Task<DeviceScope> ClientMutationSender::deviceScope() {
+    const QString airportId = m_services.airport.effectiveAirportId();
+    co_return DeviceScope{airportId, co_await m_services.deviceId()};
+}
+
+Task<bool> ClientMutationSender::isUnresolved(QString action, Json parameters) {
+    const std::map<QString, Json> journal = co_await m_services.journal.read(co_await deviceScope());
+    const QByteArray wanted = canonicalJsonBytes(parameters);
+    co_return std::ranges::any_of(journal, [&](const auto& entry) {
+        const Json* sent = member(entry.second, "params");
+        return textOf(member(entry.second, "action")) == action && sent &&
+               canonicalJsonBytes(*sent) == wanted;
+    });
+}
+
 Task<> ClientMutationSender::leaveAccount() {
-    const DeviceScope device{m_services.airport.effectiveAirportId(), co_await m_services.deviceId()};
+    const DeviceScope device = co_await deviceScope();
     co_await m_journalSteps.add([this, device] {
         return m_services.journal.revise(device, [](Json& record) {
             if (boolOf(member(record, "session_bound")) == true)

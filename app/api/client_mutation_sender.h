@@ -36,10 +36,14 @@ public:
                                            QString deviceId, RequestAuthority authority, QString occasion);
     Task<> clearResolved(PersistedMutation mutation);
 
+    // Whether the service may have got this change of the account, and its outcome is not known.
+    Task<bool> isUnresolved(QString action, Json parameters);
+
     // For the end of a session. An order without an outcome stays, so that its repeat is not a second one.
     Task<> leaveAccount();
 
 private:
+    Task<DeviceScope> deviceScope();
     Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
                            RequestAuthority authority, ServiceCalls::AcceptAnswer accept, QString occasion);
     Task<PersistedMutation> persistNow(ActionDescriptor descriptor, Json parameters, RequestScope scope,

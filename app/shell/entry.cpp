@@ -1,3 +1,4 @@
+#include "base/async/task_life.h"
 #include "base/files.h"
 #include "engine/application.h"
 #include "shell/startup.h"
@@ -38,6 +39,7 @@ private:
 #endif
     }
 
+    const TaskLife m_life;
     SystemClock m_clock;
     SecureRandom m_random;
     ClientServices m_services;

@@ -45,9 +45,12 @@ private:
 struct ServiceClient {
     ServiceClient(const QString& place, Clock& clock, const standin::Service& service,
                   SecureSocketContextProvider& trust)
-        : folder(place)
+        : ServiceClient(place, clock, QString::fromStdString(service.origin()), trust) {}
+    // For a service in another process.
+    ServiceClient(QString place, Clock& clock, QString origin, SecureSocketContextProvider& trust)
+        : folder(std::move(place))
         , clock(clock)
-        , origin(QString::fromStdString(service.origin()))
+        , origin(std::move(origin))
         , trust(trust) {}
     ~ServiceClient() { waitUntilQuiet(); }
 

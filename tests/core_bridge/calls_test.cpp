@@ -10,9 +10,10 @@ using namespace vossik;
 
 namespace {
 
-std::optional<ProbeResult> probe(const Bridge& bridge, std::function<bool()> isCancelled = {}) {
-    return await(onWorker([path = bridge.bindings.libraryPath(), isCancelled] {
-        return probeNode(CoreLibrary(path), QStringLiteral("{}"), 50, isCancelled);
+std::optional<ProbeResult> probe(const Bridge& bridge, std::uint32_t milliseconds = 50,
+                                 std::function<bool()> isCancelled = {}) {
+    return await(onWorker([path = bridge.bindings.libraryPath(), milliseconds, isCancelled] {
+        return probeNode(CoreLibrary(path), QStringLiteral("{}"), milliseconds, isCancelled);
     }));
 }
 
@@ -119,9 +120,7 @@ TEST(LatencyProbe, GivesUpASecondAfterItsTimeOrWhenCancelled) {
     EXPECT_GE(time.elapsed(), 1050);
     EXPECT_EQ(bridge.calls("vlk_ping_ex_cancel"), 1);
     EXPECT_EQ(bridge.calls("vlk_ping_ex_forget"), 1);
-    time.restart();
-    EXPECT_FALSE(probe(bridge, [] { return true; }));
-    EXPECT_LT(time.elapsed(), 1000);
+    EXPECT_FALSE(probe(bridge, 3'600'000, [] { return true; }));
 }
 
 TEST(HealthWaitWorker, TellsEachFaultUntilItIsStopped) {

@@ -84,7 +84,7 @@ protected:
     bool isListening() const {
         QTcpSocket socket;
         socket.connectToHost(QHostAddress::LocalHost, quint16(ports.http));
-        return socket.waitForConnected(2000);
+        return socket.waitForConnected();
     }
 
     // As a browser would on this computer.

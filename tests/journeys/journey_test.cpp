@@ -1,13 +1,14 @@
 // The way of a user through the client, from the first start to the last.
 #include "tests/journeys/client_life.h"
 #include "tests/support/http_server.h"
+#include "tests/support/patience.h"
 
 namespace vossik {
 
 struct Journey : ClientLife {
     // The screen shows what flowed in the last second.
     void loadUntilSpeedShows(const QUrl& page, const QByteArray& content) {
-        const QDeadlineTimer patience(30'000);
+        const QDeadlineTimer patience(longestWait);
         const QRegularExpression speed(QStringLiteral("[1-9][0-9.]* MB/s"));
         do
             ASSERT_EQ(load(page), content);

@@ -48,13 +48,13 @@ TEST_F(NodesTest, KilledDuringARefreshAreTheOldOnesOrTheNewOnes) {
                     {QStringLiteral("--gtest_filter=NodesTest.KilledDuring*")});
         QByteArray told;
         while (!told.contains("refresh takes") || !told.endsWith('\n')) {
-            ASSERT_TRUE(child.waitForReadyRead()) << told.toStdString();
+            ASSERT_TRUE(child.waitForReadyRead(-1)) << told.toStdString();
             told += child.readAllStandardOutput();
         }
         const int time = told.trimmed().split(' ').last().toInt();
         QThread::msleep(random.below(std::uint64_t(time) + 1));
         child.kill();
-        child.waitForFinished();
+        child.waitForFinished(-1);
 
         const QStringList names = namesOf(await(start()->nodes.getCachedNodes(true)));
         EXPECT_EQ(names.size(), nodeCount);

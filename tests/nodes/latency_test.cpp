@@ -1,5 +1,6 @@
 #include "nodes/latency_test.h"
 #include "tests/nodes/nodes_client.h"
+#include "tests/support/patience.h"
 
 #include <QUdpSocket>
 #include <semaphore>
@@ -56,6 +57,7 @@ struct NodeLatencyTest : testing::Test {
 
 TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
     static std::binary_semaphore hanging{0};
+    std::optional<StuckWorkers> stuck(1);
     probe = [](const QString&, const QString& node, auto, const auto&) -> std::optional<ProbeResult> {
         if (node.contains(u"10.0.0.2"))
             hanging.acquire();
@@ -73,6 +75,7 @@ TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
     await(batch);
     EXPECT_FALSE(test.isRunning().value());
     hanging.release();
+    stuck.reset();
     settle();
     EXPECT_EQ(nodes[1].probeResults().latencyMs, 33);
     EXPECT_EQ(told.size(), 1);

@@ -13,7 +13,7 @@ namespace vossik {
 namespace {
 
 template <class Condition>
-bool soon(Condition condition, int milliseconds = 15000) {
+bool soon(Condition condition, int milliseconds = 180'000) {
     QElapsedTimer time;
     time.start();
     while (!condition()) {
@@ -57,7 +57,7 @@ public:
         return soon([&] { return report().contains(line); });
     }
     // -1 when it does not end.
-    int exitCode(int milliseconds = 15000) {
+    int exitCode(int milliseconds = 180'000) {
         return m_process.waitForFinished(milliseconds) ? m_process.exitCode() : -1;
     }
 

@@ -1,5 +1,6 @@
 // Starts at bad moments: there is always a screen that works or says what is wrong.
 #include "tests/shell/whole_client.h"
+#include "tests/support/patience.h"
 
 #include <fstream>
 #include <sys/stat.h>
@@ -62,9 +63,9 @@ TEST_F(HardStartsTest, TellOnceOfAStageThatHangs) {
     QFile::remove(preferencesFile());
     ASSERT_EQ(mkfifo(preferencesFile().toLocal8Bit().constData(), 0600), 0);
     makeClient().start();
-    settle();
-    clock.advance(26s);
     {
+        const StuckWorkers stuck(1);
+        clock.advance(26s);
         std::ofstream answer(preferencesFile().toStdString());
         writeFileDurably(preferencesFile(), "{}"); // the next who reads it finds a plain file
         answer << "{}";

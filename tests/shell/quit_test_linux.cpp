@@ -3,6 +3,7 @@
 // it.
 #include "base/error.h"
 #include "tests/shell/whole_client.h"
+#include "tests/support/patience.h"
 
 #include <QDeadlineTimer>
 #include <iostream>
@@ -37,10 +38,10 @@ struct QuitTest : WholeClientTest {
 
     // Time goes by as it does, also while something is under way.
     void liveUntil(const std::function<bool()>& condition) {
-        const QDeadlineTimer patience(60s);
+        const QDeadlineTimer patience(longestWait);
         while (!condition()) {
             if (patience.hasExpired())
-                throw TimeoutError(QStringLiteral("nothing came within a minute"));
+                throw TimeoutError(QStringLiteral("nothing came for minutes"));
             const QDeadlineTimer step(100ms);
             runUntil([&] { return condition() || step.hasExpired(); });
             clock.advance(100ms);

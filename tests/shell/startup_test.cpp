@@ -21,29 +21,22 @@ TEST_F(StartupTest, LeadsToTheSignInScreenAndLaterToTheAccount) {
     settle();
     EXPECT_TRUE(client->fakes.windowManager.visible);
 
-    const QStringList expected = {
-        QStringLiteral("startup.begin"),
-        QStringLiteral("main.enter"),
-        startupStage::toolkitReady,
-        QStringLiteral("startup.error_handlers.ready"),
-        QStringLiteral("http_overrides.init.schedule"),
-        QStringLiteral("prefs.recovery.start"),
-        startupStage::screenBuilt,
-        startupStage::firstFrame,
-        QStringLiteral("prefs.recovery.clean"),
-        QStringLiteral("settings.init.start"),
-        QStringLiteral("settings.init.ready"),
-        QStringLiteral("secure_storage.init.start"),
-        QStringLiteral("secure_storage.init.ready"),
-        QStringLiteral("system_route.stale_sweep.start"),
-        QStringLiteral("system_route.stale_sweep.clean"),
-        QStringLiteral("startup.prerequisites.data_ready"),
-        QStringLiteral("startup.prerequisites.ready"),
-        QStringLiteral("startup.unauthenticated"),
-    };
-    QStringList stages = client->stages();
-    stages.removeIf([&](const QString& stage) { return !expected.contains(stage); });
-    EXPECT_EQ(stages, expected);
+    // The screen and what it waits for come side by side, each in its own order.
+    const QStringList orders[] = {
+        {QStringLiteral("startup.begin"), QStringLiteral("main.enter"), startupStage::toolkitReady,
+         QStringLiteral("startup.error_handlers.ready"), QStringLiteral("http_overrides.init.schedule"),
+         startupStage::screenBuilt, startupStage::firstFrame, QStringLiteral("startup.unauthenticated")},
+        {QStringLiteral("main.enter"), QStringLiteral("prefs.recovery.start"),
+         QStringLiteral("prefs.recovery.clean"), QStringLiteral("settings.init.start"),
+         QStringLiteral("settings.init.ready"), QStringLiteral("secure_storage.init.start"),
+         QStringLiteral("secure_storage.init.ready"), QStringLiteral("system_route.stale_sweep.start"),
+         QStringLiteral("system_route.stale_sweep.clean"), QStringLiteral("startup.prerequisites.data_ready"),
+         QStringLiteral("startup.prerequisites.ready"), QStringLiteral("startup.unauthenticated")}};
+    for (const QStringList& order : orders) {
+        QStringList stages = client->stages();
+        stages.removeIf([&](const QString& stage) { return !order.contains(stage); });
+        EXPECT_EQ(stages, order);
+    }
 
     ClientServices& services = client->services;
     await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));

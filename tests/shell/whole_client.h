@@ -2,6 +2,7 @@
 // the next start.
 #pragma once
 
+#include "base/async/task_life.h"
 #include "base/files.h"
 #include "engine/engine.h"
 #include "engine/view.h"
@@ -33,39 +34,9 @@ struct FreePorts {
     int http = 0;
 };
 
-// Shows the world's time, and stands still when its client has ended: as in a process that is gone, nothing
-// that still waits goes on.
-class ClientClock final : public Clock {
-public:
-    explicit ClientClock(Clock& world)
-        : m_world(world) {}
-
-    std::chrono::system_clock::time_point now() const override { return m_world.now(); }
-    std::chrono::nanoseconds steady() const override { return m_world.steady(); }
-    void stop() {
-        m_isStopped = true;
-        m_next.cancel();
-    }
-
-private:
-    void nextDueChanged() override {
-        const auto due = nextDue();
-        m_next.cancel();
-        if (due && !m_isStopped)
-            m_next =
-                m_world.after(std::max(std::chrono::ceil<std::chrono::milliseconds>(*due - steady()), {}),
-                              [this] { callNext(); });
-    }
-
-    Clock& m_world;
-    Timer m_next;
-    bool m_isStopped = false;
-};
-
 struct WholeClient {
-    WholeClient(const QString& folder, Clock& world, const standin::Service& service)
-        : clock(*clocks().emplace_back(std::make_unique<ClientClock>(world)))
-        , services(
+    WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
+        : services(
               {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
@@ -79,7 +50,6 @@ struct WholeClient {
         finishRequests();
         startup.reset();
         await(services.storage.finishWriting());
-        clock.stop();
     }
 
     // As the runner starts it.
@@ -111,14 +81,8 @@ struct WholeClient {
 
     // The process ends with it, as that of a real client does: what is under way then is never finished.
     bool isLastOfProcess = false;
-    // They outlive their clients, or those who sleep would wake up.
-    static std::vector<std::unique_ptr<ClientClock>>& clocks() {
-        static std::vector<std::unique_ptr<ClientClock>>& all =
-            *new std::vector<std::unique_ptr<ClientClock>>;
-        return all;
-    }
 
-    ClientClock& clock;
+    const TaskLife life;
     QStringList printed;
     QString breaksAt; // a line that cannot be printed, for a failure that nothing foresees
     FakeWindowsSettings windowsSettings;

@@ -2,22 +2,20 @@
 
 #include "base/async/worker.h"
 #include "base/error.h"
+#include "tests/support/patience.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QEventLoop>
 #include <QThread>
 #include <QTimer>
-#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace vossik {
 
 namespace {
 
-// Only what hangs may reach it, however busy the machine is.
-constexpr qint64 longestWait = 60'000;
-constexpr qint64 longestWork = 5'000;
+int stuckWorkers = 0;
 
 bool processEvents(QEventLoop::ProcessEventsFlags flags) {
     const bool hadEvents = QEventLoop().processEvents(flags);
@@ -34,24 +32,17 @@ void runUntil(const std::function<bool()>& condition) {
     waking.start(50);
     while (!condition()) {
         if (deadline.hasExpired())
-            throw TimeoutError(QStringLiteral("nothing came within a minute"));
+            throw TimeoutError(QStringLiteral("nothing came for minutes"));
         processEvents(QEventLoop::WaitForMoreEvents);
     }
 }
 
 void settle() {
-    static int stuckWorkers = 0;
     const QDeadlineTimer deadline(longestWait);
-    QDeadlineTimer patience(longestWork);
-    for (int lastOut = 0;;) {
-        const int out = workersOut();
-        if (out < lastOut)
-            patience.setRemainingTime(longestWork);
-        lastOut = out;
-        stuckWorkers = patience.hasExpired() ? out : std::min(stuckWorkers, out);
-
+    for (;;) {
+        const bool areWorkersBack = workersOut() <= stuckWorkers;
         const bool hadEvents = processEvents(QEventLoop::AllEvents);
-        if (!hadEvents && out <= stuckWorkers)
+        if (!hadEvents && areWorkersBack)
             return;
         if (!hadEvents)
             QThread::usleep(100);
@@ -60,6 +51,15 @@ void settle() {
             return;
         }
     }
+}
+
+StuckWorkers::StuckWorkers(int count)
+    : m_count(count) {
+    stuckWorkers += count;
+}
+
+StuckWorkers::~StuckWorkers() {
+    stuckWorkers -= m_count;
 }
 
 } // namespace vossik

@@ -7,7 +7,7 @@
 
 namespace vossik {
 
-// Runs the event loop until the condition holds. Throws a TimeoutError after a minute of real time.
+// Runs the event loop until the condition holds. Throws a TimeoutError after `longestWait`.
 void runUntil(const std::function<bool()>& condition);
 
 // Runs the event loop until the task ends, then gives its value or throws its exception.
@@ -17,8 +17,8 @@ T await(Task<T> task) {
     return std::move(task).result();
 }
 
-// Runs the event loop until nothing is ready and no worker is out. One that stays out for five seconds
-// counts as stuck and is not waited for again.
+// Runs the event loop until nothing is ready and no worker is out but those that a test has declared stuck:
+// see tests/support/patience.h.
 void settle();
 
 } // namespace vossik

@@ -48,7 +48,10 @@ TEST_F(RecoveryTest, GetsTheConnectionBackOrGivesUp) {
 
 TEST_F(RecoveryTest, GivesUpOnACoreThatDiesAgainAndAgain) {
     ASSERT_TRUE(connect());
-    control({{"engine_dies_after_ms", 1}});
+    const Subscription death = service->observe([this](const ConnectionState& state) {
+        if (state.isRunning)
+            core.functions().vlk_end();
+    });
     killEngine();
     clock.advance(2min);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);

@@ -105,7 +105,7 @@ int TunnelBench::calls(const char* function) const {
 bool TunnelBench::isListening(int port) const {
     QTcpSocket socket;
     socket.connectToHost(QStringLiteral("127.0.0.1"), quint16(port));
-    return socket.waitForConnected(1000);
+    return socket.waitForConnected();
 }
 
 } // namespace vossik

@@ -367,7 +367,7 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("waiting"), waiting},
                      {QStringLiteral("menu"), menu},
                      {QStringLiteral("boot"), boot}} +
-        homeSheets() + homeNoticeSheets() + accountSheets();
+        homeSheets() + homeNoticeSheets() + accountSheets() + shopSheets();
     return sheets;
 }
 

@@ -1,6 +1,7 @@
 #include "base/async/run_queue.h"
 
 #include "base/async/task.h"
+#include "base/async/task_life.h"
 #include "base/error.h"
 
 #include <QCoreApplication>
@@ -18,6 +19,17 @@ namespace {
 // The values, and how many event loops ran within each other when they were set.
 thread_local LocalValues t_localValues;
 thread_local int t_loopLevel = 0;
+
+// The outermost value, without a key, of all that the event loop starts while a TaskLife lasts.
+thread_local LocalValues t_life;
+int livesUnderWay = 0;
+
+bool isOutlived(const LocalValues& values) {
+    const LocalValue* outermost = values.get();
+    while (outermost && outermost->outer)
+        outermost = outermost->outer.get();
+    return outermost && !outermost->key && outermost != t_life.get();
+}
 
 class PostedCall final : public Continuation {
 public:
@@ -100,6 +112,10 @@ private:
         const auto pause = Steady::now() + std::chrono::milliseconds(5);
         while (m_ready.isLinked()) {
             auto& continuation = static_cast<Continuation&>(m_ready.next());
+            if (isOutlived(continuation.m_values)) {
+                continuation.moveBefore(m_outlived);
+                continue;
+            }
             continuation.unlink();
             // What goes on may run an event loop of its own, in which the others must go on too.
             if (m_ready.isLinked())
@@ -115,6 +131,7 @@ private:
 
     const std::thread::id m_thread = std::this_thread::get_id();
     Link m_ready;
+    Link m_outlived; // they stay for ever
     bool m_isWoken = false;
     std::mutex m_inboxMutex;
     Link m_inbox;
@@ -122,9 +139,18 @@ private:
 };
 
 const LocalValues& currentLocalValues() {
-    static const LocalValues none;
-    const bool isInnerLoop = t_localValues && QThread::currentThread()->loopLevel() != t_loopLevel;
-    return isInnerLoop ? none : t_localValues;
+    const bool isOurs = t_localValues && QThread::currentThread()->loopLevel() == t_loopLevel;
+    return isOurs ? t_localValues : t_life;
+}
+
+TaskLife::TaskLife() {
+    if (livesUnderWay++ == 0)
+        t_life = std::make_shared<LocalValue>();
+}
+
+TaskLife::~TaskLife() {
+    if (--livesUnderWay == 0)
+        t_life.reset();
 }
 
 LocalValuesScope::LocalValuesScope(LocalValues values)

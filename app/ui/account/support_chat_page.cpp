@@ -139,6 +139,7 @@ void SupportChatPage::layOutComposer() {
     auto* inner = new QVBoxLayout(field);
     inner->setContentsMargins(4, 1, 4, 1);
     inner->addWidget(m_editor);
+    m_editor->setObjectName(QStringLiteral("cs_chat_editor"));
     m_send->setIcon(Icon::send, 20);
     m_send->setObjectName(QStringLiteral("cs_chat_send_button"));
     m_send->setFixedSize(48, 48);

@@ -12,7 +12,7 @@ static bool containsAny(const QString& text, std::initializer_list<QStringView> 
     return std::ranges::any_of(parts, [&text](QStringView part) { return text.contains(part); });
 }
 
-QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings) {
+std::optional<QString> knownNetworkError(const std::exception_ptr& error, const AppLocalizations& strings) {
     const QString text = errorText(error).toLower();
     const QString type = errorTypeName(error);
     if (containsAny(text, {u"timed out", u"timeout"}))
@@ -23,7 +23,11 @@ QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizati
         return strings.networkError();
     if (type == u"FormatError" || containsAny(text, {u"formatexception", u"unexpected character", u"http 5"}))
         return strings.serverError();
-    return strings.networkErrorTryLater();
+    return std::nullopt;
+}
+
+QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings) {
+    return knownNetworkError(error, strings).value_or(strings.networkErrorTryLater());
 }
 
 QString sessionAwareErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings) {

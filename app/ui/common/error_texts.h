@@ -5,9 +5,12 @@
 #include "l10n/app_localizations.h"
 
 #include <exception>
+#include <optional>
 
 namespace vossik {
 
+// None for a failure that does not look like one of the network or of the service's answer.
+std::optional<QString> knownNetworkError(const std::exception_ptr& error, const AppLocalizations& strings);
 QString networkErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings);
 // The same, but tells first when the user has to sign in again.
 QString sessionAwareErrorMessage(const std::exception_ptr& error, const AppLocalizations& strings);

@@ -57,18 +57,13 @@ Json removeDevice(const Call& call) {
     return Json::object();
 }
 
-Json capabilities(const Call&) {
-    return {{"caps",
-             {{"send_verify", true},
-              {"forget_password", true},
-              {"change_pwd", true},
-              {"order_cancel", true},
-              {"plan_order_idempotency", true},
-              {"entitlement_watch",
-               {{"schema_version", 1},
-                {"transport", "long_poll"},
-                {"default_wait_ms", 12000},
-                {"max_wait_ms", 15000}}}}}};
+Json capabilities(const Call& call) {
+    Json all = call.backend.state["capabilities"];
+    all["entitlement_watch"] = {{"schema_version", 1},
+                                {"transport", "long_poll"},
+                                {"default_wait_ms", 12000},
+                                {"max_wait_ms", 15000}};
+    return {{"caps", all}};
 }
 
 // The backend calls it when something has changed or the time is over.
@@ -118,6 +113,12 @@ Json closeAccount(Backend& backend, const Json& command) {
     return Json::object();
 }
 
+// What the airport's panel can do: {"set": {"order_cancel": false}}.
+Json changeCapabilities(Backend& backend, const Json& command) {
+    backend.state["capabilities"].update(command.at("set"));
+    return Json::object();
+}
+
 Json kickDevice(Backend& backend, const Json& command) {
     Json& user = backend.accountIn(command);
     const std::string device = textOf(command, "device"); // without one, all
@@ -152,7 +153,9 @@ Json newAccount(int64_t id, const std::string& email, const std::string& passwor
 }
 
 Subject subjects::account() {
-    return {.state = {{"accounts", Json::object()}},
+    const Json panel = {{"send_verify", true},  {"forget_password", true}, {"change_pwd", true},
+                        {"order_cancel", true}, {"coupon_check", true},    {"plan_order_idempotency", true}};
+    return {.state = {{"accounts", Json::object()}, {"capabilities", panel}},
             .actions = {{"device.register", registerDevice},
                         {"device.heartbeat", beat},
                         {"device.list", listDevices},
@@ -161,6 +164,7 @@ Subject subjects::account() {
                         {"user.entitlement.watch", tellChange}},
             .events = {{"add_account", addAccount},
                        {"change_account", changeAccount},
+                       {"change_capabilities", changeCapabilities},
                        {"close_account", closeAccount},
                        {"kick_device", kickDevice}}};
 }

@@ -185,12 +185,7 @@ Json Backend::openSession(const std::string& email, const std::string& device) {
     return {{"s", token},
             {"refresh_credential", newRefreshCredential(device)},
             {"u", userOf(state["accounts"][email])},
-            {"caps",
-             {{"send_verify", true},
-              {"forget_password", true},
-              {"change_pwd", true},
-              {"order_cancel", true},
-              {"plan_order_idempotency", true}}}};
+            {"caps", state["capabilities"]}};
 }
 
 void Backend::endSessions(const std::string& email, const std::string& device, const std::string& how) {

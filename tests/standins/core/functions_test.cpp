@@ -8,12 +8,6 @@ using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 namespace {
-template <class Condition>
-bool soon(Condition condition) {
-    for (int i = 0; i < 500 && !condition(); ++i)
-        std::this_thread::sleep_for(10ms);
-    return condition();
-}
 
 PlainJson control(const char* function, const PlainJson& step) {
     return {{"calls", {{function, step}}}};

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
+#include <thread>
 #ifdef _WIN32
 #include <windows.h>
 #else
@@ -55,6 +56,14 @@ private:
     }
     void* m_handle;
 };
+
+// False when it does not come to hold in three minutes, however busy the machine is.
+template <class Condition>
+bool soon(Condition condition) {
+    for (int i = 0; i < 18'000 && !condition(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return condition();
+}
 
 // An outbound as the client makes it.
 inline PlainJson nodeAt(int port, const PlainJson& more = PlainJson::object()) {

@@ -1,0 +1,149 @@
+#include "commerce/plan_order_fence.h"
+
+#include "base/text.h"
+#include "commerce/payment_records.h"
+#include "foundation/crypto.h"
+#include "foundation/secure_storage.h"
+
+#include <QRegularExpression>
+
+namespace vossik {
+
+namespace {
+
+constexpr std::size_t mostFences = 256;
+
+void require(bool condition, const char* text) {
+    if (!condition)
+        throw FormatError(QLatin1StringView(text));
+}
+
+PlanOrderFence& fenceOf(std::map<QString, PlanOrderFence>& records, const QString& scope,
+                        const QString& attemptId) {
+    const auto found = records.find(scope);
+    if (found == records.end() || found->second.attemptId != attemptId)
+        throw StateError(QStringLiteral("plan order fence mismatch"));
+    return found->second;
+}
+
+} // namespace
+
+PlanOrderFence PlanOrderFence::fromJson(const Json& record) {
+    require(record.is_object(), "plan order fence record is not an object");
+    const auto text = [&record](const char* name, qsizetype shortest, qsizetype longest, const char* error) {
+        const Json* value = member(record, name);
+        const QString text = textOf(value).value_or(QString());
+        const bool isAbsent = !value || value->is_null();
+        require((isAbsent || value->is_string()) && isPlainText(text, shortest, longest), error);
+        return text;
+    };
+    PlanOrderFence fence;
+    fence.attemptId = text("attempt_id", 16, 128, "invalid plan order attempt id");
+    fence.period = text("period", 1, 64, "invalid plan order period");
+    fence.createdAtUnixMs = intOf(member(record, "created_at_unix_ms")).value_or(0);
+    require(fence.createdAtUnixMs > 0, "invalid plan order creation time");
+    fence.couponCode = text("coupon_code", 0, 512, "invalid plan order coupon code");
+    fence.orderId = text("order_id", 0, 512, "invalid plan order id");
+    return fence;
+}
+
+Json PlanOrderFence::toJson() const {
+    return {{"attempt_id", attemptId},
+            {"period", period},
+            {"created_at_unix_ms", createdAtUnixMs},
+            {"coupon_code", couponCode},
+            {"order_id", orderId}};
+}
+
+PlanOrderPending::PlanOrderPending(PlanOrderFence pending)
+    : Error(QStringLiteral("a plan order submission is already armed"))
+    , fence(std::move(pending)) {}
+
+PlanOrderFences::PlanOrderFences(SecureStorageService& storage)
+    : m_storage(storage) {}
+
+QString PlanOrderFences::scopeKey(const QString& airport, const QString& account, std::int64_t planId) {
+    const QString airportScope = trimmed(airport);
+    const QString accountScope = trimmed(account).toLower();
+    if (!isPlainText(airportScope, 1, 512))
+        throw ArgumentError(QStringLiteral("airport scope"));
+    if (!isPlainText(accountScope, 1, 512))
+        throw ArgumentError(QStringLiteral("account scope"));
+    if (planId <= 0)
+        throw ArgumentError(QStringLiteral("planId"));
+    return QString::fromLatin1(
+        CryptoService::sha256(jsonBytes(Json::array({airportScope, accountScope, planId}))).toHex());
+}
+
+Task<std::optional<PlanOrderFence>> PlanOrderFences::read(QString scope) {
+    const Records records = co_await m_steps.add([this] { return load(); });
+    const auto found = records.find(scope);
+    co_return found == records.end() ? std::nullopt : std::optional(found->second);
+}
+
+Task<> PlanOrderFences::reserve(QString scope, PlanOrderFence fence) {
+    return change([scope, fence](Records& records) {
+        if (const auto found = records.find(scope); found != records.end())
+            throw PlanOrderPending(found->second);
+        if (records.size() >= mostFences)
+            throw StateError(QStringLiteral("too many unresolved plan order submissions"));
+        records.emplace(scope, fence);
+    });
+}
+
+Task<> PlanOrderFences::commitOrderId(QString scope, QString attemptId, QString orderId) {
+    const QString id = trimmed(orderId);
+    if (!isPlainText(id, 1, 512))
+        throw ArgumentError(QStringLiteral("order id"));
+    co_await change(
+        [scope, attemptId, id](Records& records) { fenceOf(records, scope, attemptId).orderId = id; });
+}
+
+Task<> PlanOrderFences::clear(QString scope, QString attemptId) {
+    return change([scope, attemptId](Records& records) {
+        if (records.contains(scope)) {
+            fenceOf(records, scope, attemptId);
+            records.erase(scope);
+        }
+    });
+}
+
+Task<> PlanOrderFences::change(std::function<void(Records&)> change) {
+    return m_steps.add([this, change] { return changeNow(change); });
+}
+
+Task<> PlanOrderFences::changeNow(std::function<void(Records&)> change) {
+    Records records = co_await load();
+    change(records);
+    if (records.empty()) {
+        co_await m_storage.remove(storedNames::paymentPlanOrderSubmissionFences);
+        co_return;
+    }
+    Json entries = Json::object();
+    for (const auto& [scope, fence] : records)
+        entries[key(scope)] = fence.toJson();
+    co_await m_storage.write(storedNames::paymentPlanOrderSubmissionFences,
+                             jsonText({{"version", 2}, {"records", std::move(entries)}}));
+}
+
+Task<PlanOrderFences::Records> PlanOrderFences::load() {
+    static const QRegularExpression scopeForm(QStringLiteral("\\A[a-f0-9]{64}\\z"));
+    const std::optional<QString> stored =
+        co_await m_storage.read(storedNames::paymentPlanOrderSubmissionFences);
+    Records records;
+    if (!stored)
+        co_return records;
+    const Json document = parseJson(*stored).value_or(Json());
+    require(intOf(member(document, "version")) == 2, "invalid plan order fence document");
+    const Json* entries = member(document, "records");
+    require(entries && entries->is_object() && entries->size() <= mostFences,
+            "invalid plan order fence record map");
+    for (const auto& [name, record] : entries->items()) {
+        const QString scope = QString::fromStdString(name);
+        require(scopeForm.match(scope).hasMatch(), "invalid plan order fence scope key");
+        records.emplace(scope, PlanOrderFence::fromJson(record));
+    }
+    co_return records;
+}
+
+} // namespace vossik

@@ -1,0 +1,124 @@
+// Buys plans so that each wish to buy leads to one order and one payment, whatever happens on the way: an
+// answer that gets lost, the end of the client, a closed window, a second click. What was begun here goes on
+// without the screen that asked for it.
+#pragma once
+
+#include "base/random.h"
+#include "commerce/commerce_service.h"
+#include "commerce/plan_order_fence.h"
+
+#include <set>
+
+namespace vossik {
+
+// All amounts here are in currency units.
+struct PlanChoice {
+    std::int64_t planId = 0;
+    QString period;
+    QString coupon;
+    double price = 0;
+    std::optional<double> balance; // as far as it is known
+};
+
+// How a payment went: either there is a page where to go on, or it is told whether the order is paid.
+struct OrderPayment {
+    std::optional<QUrl> page;
+    std::optional<bool> isPaid; // none when nobody can tell
+    std::exception_ptr failure;
+};
+
+struct PlanPurchase {
+    enum class Stage {
+        none,    // the plan can be bought
+        ordered, // there is an order that is not paid
+        unknown, // nobody can tell whether there is one
+        paid,
+    };
+    enum class Step { coupon, fence, order };
+
+    Stage stage = Stage::none;
+    std::exception_ptr failure; // why it went no further
+    Step failedStep = Step::fence;
+
+    // Of the order that was made now.
+    QString orderId;
+    std::optional<double> amountDue;
+    std::optional<double> balance;
+    bool needsRecharge = false;
+    std::vector<PaymentMethodRecord> methods;
+    std::optional<OrderPayment> payment; // from the balance
+};
+
+class PlanPurchases {
+public:
+    struct Services {
+        CommerceService& commerce;
+        SecureStorageService& storage;
+        AccountSession& session;
+        const SessionGeneration& generation;
+        const AirportConfig& airport;
+        Clock& clock;
+        RandomSource& random;
+        // Whether the service may have got this change, and its outcome is not known.
+        std::function<Task<bool>(QString action, Json parameters)> isUnresolved;
+        LogLine log;
+    };
+    explicit PlanPurchases(Services services);
+
+    // The name under which purchases of the account are remembered. Fails as ServiceCalls does: without it
+    // nobody can tell what was bought before.
+    Task<QString> accountScope();
+
+    // None of these fails.
+
+    // How an earlier purchase of the plan stands, after it was settled as far as that can be done.
+    Task<PlanPurchase> restore(std::int64_t planId);
+    // Orders the plan, and pays it where the balance suffices.
+    Task<PlanPurchase> buy(PlanChoice choice);
+    // For orders of whatever origin; the plan may be unknown. Who asks again for the same order meanwhile
+    // gets the same payment.
+    Task<OrderPayment> pay(QString orderId, std::optional<std::int64_t> planId, Json methodId);
+    // Whether the service says that the order is paid; none when it says nothing about that.
+    Task<std::optional<bool>> askPaid(QString orderId, std::optional<std::int64_t> planId);
+
+    // Told once of each order that is found to be paid.
+    [[nodiscard]] Subscription observePaid(std::function<void(const QString& orderId)> observer) const {
+        return m_paid.listen(std::move(observer));
+    }
+
+private:
+    // One plan of one account.
+    struct Scope {
+        RequestScope request;
+        std::int64_t planId;
+        QString key;
+    };
+
+    Task<Scope> scopeOf(std::int64_t planId);
+    Task<PlanPurchase> order(Scope scope, PlanChoice choice, PlanOrderFence fence);
+    Task<PlanPurchase> submit(Scope scope, PlanOrderFence fence, const char* failureText);
+    Task<CheckoutReply> sendOrder(Scope scope, PlanOrderFence fence);
+    Task<> commitOrderId(Scope scope, PlanOrderFence fence, QString orderId);
+    Task<bool> isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure);
+    Task<PlanPurchase> resolve(Scope scope, PlanOrderFence fence);
+    Task<std::optional<QString>> findOrder(Scope scope, PlanOrderFence fence);
+    Task<PlanPurchase> checkOrder(Scope scope, PlanOrderFence fence);
+    Task<OrderRecord> verifiedOrder(QString orderId);
+    Task<OrderPayment> payNow(QString orderId, std::optional<std::int64_t> planId, Json methodId);
+    Task<> clearFence(Scope scope, PlanOrderFence fence, const char* failureText);
+    Task<> clearFenceOf(QString orderId, std::int64_t planId);
+    void tellPaid(const QString& orderId);
+    void log(const char* text, const std::exception_ptr& failure) const;
+
+    const Services m_services;
+    PlanOrderFences m_fences;
+    std::map<QString, Lock> m_turns;                          // one purchase of a plan at a time
+    std::map<QString, SingleFlight<OrderPayment>> m_payments; // by order
+    std::set<QString> m_told;
+    Stream<QString> m_paid;
+};
+
+// Whether the service has, or may have, carried out what it seems to refuse.
+bool isUncertainOutcome(const std::exception_ptr& failure);
+
+} // namespace vossik

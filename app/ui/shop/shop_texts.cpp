@@ -1,0 +1,96 @@
+#include "ui/shop/shop_texts.h"
+
+#include "base/error_as.h"
+#include "base/text.h"
+#include "foundation/failures.h"
+#include "ui/common/error_texts.h"
+
+#include <cmath>
+
+namespace vossik {
+
+static QString rounded(double value, int decimals) {
+    return fixedDecimals(value, value == std::trunc(value) ? 0 : decimals);
+}
+
+QString formatPrice(double amount) {
+    return u'¥' + rounded(amount, 2);
+}
+
+QString formatAmount(double amount) {
+    return u'¥' + fixedDecimals(amount, 2);
+}
+
+QString formatOrderAmount(const std::optional<double>& hundredths) {
+    return hundredths ? formatAmount(*hundredths / 100) : QStringLiteral("¥--");
+}
+
+QString formatOrderDate(const OrderRecord& order) {
+    if (const std::optional<QDateTime> time = order.creationTime())
+        return time->toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm"));
+    return readOptionalText(&order.createdAt).value_or(QStringLiteral("--"));
+}
+
+UiText periodName(QStringView key) {
+    static const std::pair<QStringView, UiText> names[] = {
+        {u"month", &AppLocalizations::periodMonthly},
+        {u"quarter", &AppLocalizations::periodQuarterly},
+        {u"half_year", &AppLocalizations::periodHalfYearly},
+        {u"year", &AppLocalizations::periodYearly},
+        {u"two_year", &AppLocalizations::periodTwoYears},
+        {u"three_year", &AppLocalizations::periodThreeYears},
+        {u"onetime", &AppLocalizations::periodOneTime},
+        {u"one_time", &AppLocalizations::periodOneTime},
+    };
+    QString name = trimmed(key).toLower();
+    if (name.endsWith(u"_price"))
+        name.chop(6);
+    for (const auto& [known, text] : names)
+        if (known == name)
+            return text;
+    return {};
+}
+
+UiText periodName(const PlanRecord& plan, QStringView key) {
+    if (key != fixedPeriod)
+        return periodName(key);
+    const std::int64_t days = plan.durationDays.value_or(0);
+    if (days < 1)
+        return &AppLocalizations::subscriptionPeriod;
+    return [days](const AppLocalizations& strings) { return QString::number(days) + strings.daysSuffix(); };
+}
+
+QString formatAllowance(std::int64_t gigabytes) {
+    if (gigabytes < 1024)
+        return QStringLiteral("%1 GB").arg(std::max<std::int64_t>(gigabytes, 0));
+    return rounded(double(gigabytes) / 1024, 1) + QStringLiteral(" TB");
+}
+
+QString formatTrafficGb(double gigabytes) {
+    if (gigabytes >= 1024)
+        return fixedDecimals(gigabytes / 1024, 1) + QStringLiteral("TB");
+    if (gigabytes >= 1)
+        return fixedDecimals(gigabytes, 1) + QStringLiteral("GB");
+    return fixedDecimals(gigabytes * 1024, 0) + QStringLiteral("MB");
+}
+
+// Empty when the service says nothing.
+static QString refusalText(const std::exception_ptr& failure) {
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    return refusal && refusal->isBusinessError ? refusal->message() : QString();
+}
+
+UiText paymentErrorText(const std::exception_ptr& failure) {
+    const QString refusal = refusalText(failure);
+    return refusal.isEmpty() ? UiText(&AppLocalizations::paymentFailed) : UiText(refusal);
+}
+
+UiText purchaseErrorText(const std::exception_ptr& failure, const UiText& fallback) {
+    if (const QString refusal = refusalText(failure); !refusal.isEmpty())
+        return refusal;
+    return [failure, fallback](const AppLocalizations& strings) {
+        return knownNetworkError(failure, strings).value_or(fallback.in(strings));
+    };
+}
+
+} // namespace vossik

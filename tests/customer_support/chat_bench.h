@@ -1,6 +1,7 @@
 // A support chat whose service does what the test says, in virtual time.
 #pragma once
 
+#include "base/error.h"
 #include "support/support_chat.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"

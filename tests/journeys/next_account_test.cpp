@@ -61,7 +61,7 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     signIn();
     person->click("sidebar_customer_service");
     person->type("cs_chat_editor", QStringLiteral("It fails at my bank"));
-    person->press(Qt::Key_Return, QStringLiteral("\r"));
+    person->click("cs_chat_send_button");
     person->waitForText(QStringLiteral("Which node do you use?"));
     person->click("sidebar_nav_connect");
     connect();

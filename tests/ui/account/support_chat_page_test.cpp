@@ -40,7 +40,6 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     EXPECT_FALSE(sendButton().isEnabled());
     editor().setPlainText(QStringLiteral("hello"));
     sendButton().click();
-    editor().insertPlainText(QString()); // where the user goes on
     editor().appendPlainText(QStringLiteral("and more"));
     settle();
     EXPECT_EQ(sent.last().text, QStringLiteral("hello"));

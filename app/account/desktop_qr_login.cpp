@@ -35,6 +35,20 @@ QrLoginFailure failure(const char16_t* message, const char16_t* english,
     return {kind, QString::fromUtf16(message), QString::fromUtf16(english)};
 }
 
+// A time of expiry that has passed tells of a clock that is wrong, not of a code that is old.
+std::chrono::seconds lifetimeIn(const Json& answer, std::chrono::system_clock::time_point now) {
+    const QDateTime end =
+        QDateTime::fromString(textOf(member(answer, "expires_at")).value_or(QString()), Qt::ISODateWithMs);
+    if (end.isValid()) {
+        const auto left = std::chrono::ceil<std::chrono::seconds>(
+            std::chrono::system_clock::time_point(std::chrono::milliseconds(end.toMSecsSinceEpoch())) - now);
+        if (left > 0s)
+            return left;
+    }
+    return std::chrono::seconds(
+        asInt(member(answer, "expires_in_seconds")).value_or(std::chrono::seconds(usualLifetime).count()));
+}
+
 QrLoginFailure superseded() {
     return failure(u"二维码所属设备、机场或登录代际已变化，请重新生成",
                    u"The device, airport or session of this QR code has changed. Generate a new one.",
@@ -166,8 +180,7 @@ Task<QrLoginOperation> DesktopQrLogin::requestCode(DeviceScope scope, RequestSco
         {{"dn", deviceName.isEmpty() ? QStringLiteral("Windows PC") : deviceName}, {"pf", "windows"}},
         {text("init_id"), text("init_created_at")});
     QrLoginOperation operation = operationIn(answer, scope, begun);
-    operation.lifetime = std::chrono::seconds(
-        asInt(member(answer, "expires_in_seconds")).value_or(std::chrono::seconds(usualLifetime).count()));
+    operation.lifetime = lifetimeIn(answer, now);
     stored["sid"] = operation.sid;
     stored["qr_content"] = operation.content;
     stored["channel_secret"] = operation.channelSecret;

@@ -1,7 +1,5 @@
 #include "account/entitlement_watch.h"
 
-#include "account/refusals.h"
-
 #include <algorithm>
 #include <array>
 
@@ -147,7 +145,10 @@ Task<> EntitlementWatch::askOnce(std::uint64_t run) {
         co_return;
     }
     m_failures = 0;
-    const bool isNews = change->isChanged && change->generation > *m_cursor;
+    // An account can lose its access without a new generation.
+    const bool isRevocation = change->access != AccessState::active && change->generation != m_revoked;
+    const bool isNews = change->isChanged &&
+                        (change->generation > *m_cursor || (change->generation == *m_cursor && isRevocation));
     if (isNews)
         accept(*change, run);
     // Somebody on the way may answer at once, each time.
@@ -157,7 +158,7 @@ Task<> EntitlementWatch::askOnce(std::uint64_t run) {
 
 Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr failure) {
     std::int64_t code = 0;
-    bool isSessionOver = false;
+    std::optional<SessionEnd> end;
     try {
         std::rethrow_exception(failure);
     } catch (const ProviderV3ContractIncompatibility&) {
@@ -165,7 +166,7 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
         co_return;
     } catch (const EncryptedHttpException& error) {
         code = error.code();
-        isSessionOver = endsSession(error);
+        end = sessionEndIn(error);
     } catch (const std::exception&) {
         // Without a code.
     }
@@ -175,9 +176,9 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
         stopWith("Entitlement watch is unavailable for this account; using legacy refresh signals.");
     } else if (code == 4009) {
         co_await wait(run, longestWait);
-    } else if (isSessionOver) {
+    } else if (end) {
         stop();
-        m_services.authenticationLost();
+        m_services.authenticationLost(*end);
     } else {
         m_services.log(
             QStringLiteral("[EntitlementWatch] Entitlement watch transient failure%1: %2")

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "account/core_api.h"
+#include "account/refusals.h"
 #include "account/session_verification.h"
 
 #include <list>
@@ -36,7 +37,7 @@ public:
         // Told what the service can do for the account.
         std::function<void(const Json& capabilities)> capabilitiesRead;
         // The service no longer takes the session.
-        std::function<void()> authenticationLost;
+        std::function<void(SessionEnd)> authenticationLost;
         LogLine log;
     };
 

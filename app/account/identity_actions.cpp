@@ -63,9 +63,31 @@ Task<Json> IdentityActions::runNow(QString action, Json parameters, std::uint64_
         throw SessionGenerationChanged();
     if (!m_airport.serviceOrigin())
         throw StateError(QStringLiteral("V3 identity scope unavailable"));
-    if (action != logoutAction)
+    if (action == logoutAction)
+        co_await noteLogout(current);
+    else
         co_await finishLogout(current);
     co_return co_await perform(action, parameters, current);
+}
+
+Task<> IdentityActions::finishLogout() {
+    return m_actions.add([this] { return finishLogout(RequestScope(m_session, m_airport)); });
+}
+
+// Written down under the key that there is: a new one may not be had, and the session must end all the same.
+Task<> IdentityActions::noteLogout(RequestScope current) {
+    const std::optional<KeyBundle> bundle = co_await m_identity.readBundle();
+    if (!bundle || !bundle->sessionToken)
+        co_return;
+    const Attempt attempt{.action = logoutAction,
+                          .parameters = Json::object(),
+                          .session = *bundle->sessionToken,
+                          .owner = bundle->accountOwner,
+                          .key = bundle->key};
+    const DeviceScope scope = co_await m_identity.deviceScope();
+    current.ensureSameConfiguration();
+    co_await findStoredAnswer(attempt, bundle, scope);
+    co_await journal(attempt, scope);
 }
 
 // The user signed out while the service could not be told.

@@ -24,6 +24,9 @@ public:
     // False when there is none.
     Task<bool> replaceKey();
 
+    // Tells the service of a sign-out that it has not heard of, before somebody else signs in.
+    Task<> finishLogout();
+
     // Ends a session that the client was given but never began to use.
     Task<> revoke(QString sessionToken);
 
@@ -40,6 +43,7 @@ private:
     };
 
     Task<Json> runNow(QString action, Json parameters, std::uint64_t generation);
+    Task<> noteLogout(RequestScope current);
     Task<> finishLogout(RequestScope current);
     Task<Json> perform(QString action, Json parameters, RequestScope current);
     Task<std::optional<Json>> findStoredAnswer(Attempt attempt, std::optional<KeyBundle> bundle,

@@ -74,6 +74,7 @@ Task<> QrLoginFlow::generateCode(std::uint64_t panel) {
     std::exception_ptr failure;
     try {
         co_await m_services.identity.clearTheWay();
+        co_await m_services.actions.finishLogout();
         const QrLoginOperation operation =
             co_await m_services.codes.init(co_await m_services.devices.deviceName());
         if (panel != m_panel)

@@ -34,10 +34,4 @@ std::optional<QuickLoginLink> QuickLoginLink::parse(const QString& text) {
     return std::nullopt;
 }
 
-QString desktopConfirmQuestion(const QuickLoginLink& link) {
-    return link.deviceName.isEmpty()
-               ? QStringLiteral("是否允许当前已登录账号在桌面端完成登录？")
-               : QStringLiteral("是否允许当前已登录账号在 %1 上完成登录？").arg(link.deviceName);
-}
-
 } // namespace vossik

@@ -21,7 +21,4 @@ struct QuickLoginLink {
     static std::optional<QuickLoginLink> parse(const QString& link);
 };
 
-// What the user is asked before another computer signs in.
-QString desktopConfirmQuestion(const QuickLoginLink& link);
-
 } // namespace vossik

@@ -11,4 +11,16 @@ bool isSealedRefusal(const EncryptedHttpException& error);
 // The service no longer takes this session or this device.
 bool endsSession(const EncryptedHttpException& error);
 
+// What the service said when it ended the session.
+struct SessionEnd {
+    std::int64_t code = 0;
+    QString message;
+
+    // The device was removed, or another one has taken its place.
+    bool isDeviceRefused() const { return code == deviceRefused; }
+    static constexpr std::int64_t deviceRefused = 3002;
+};
+// None when the session goes on.
+std::optional<SessionEnd> sessionEndIn(const EncryptedHttpException& error);
+
 } // namespace vossik

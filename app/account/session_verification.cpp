@@ -96,7 +96,6 @@ Task<VerificationOutcome> SessionVerification::verifySession(Options options) {
         co_return VerificationOutcome::superseded;
     case Attempt::accepted:
         m_isTeardownPending = false;
-        m_lastValidated.set(m_services.session.currentGeneration());
         co_await m_services.session.noteValidation();
         co_return VerificationOutcome::accepted;
     case Attempt::rejected:

@@ -69,8 +69,8 @@ public:
 
     // The service rejected the session, but the tunnel would not end. The user stays in, to try again.
     bool isTeardownPending() const { return m_isTeardownPending; }
-    // The session generation of the last accepted verification.
-    const Notifier<std::optional<std::uint64_t>>& lastValidated() const { return m_lastValidated; }
+    // That session is gone, or another one has begun.
+    void forgetRejection() { m_isTeardownPending = false; }
 
 private:
     enum class Attempt { accepted, rejected, inconclusive, superseded };
@@ -85,7 +85,6 @@ private:
 
     const Services m_services;
     bool m_isTeardownPending = false;
-    Notifier<std::optional<std::uint64_t>> m_lastValidated;
 };
 
 } // namespace vossik

@@ -134,8 +134,13 @@ void ConnectionDisplay::follow() {
             showDisconnecting();
             m_isEndUnasked = isUnasked;
         }
-        if (const auto obstacle = cleanupObstacle(core); obstacle && !m_shown.failure)
+        const auto obstacle = cleanupObstacle(core);
+        if (obstacle == std::exchange(m_obstacle, obstacle))
+            return;
+        if (obstacle)
             showReason(ConnectionStatus::disconnecting, *obstacle, QStringLiteral("disconnect"));
+        else
+            showDisconnecting();
     } else if (core.isConnecting) {
         // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
     } else if (core.isRunning) {
@@ -178,7 +183,8 @@ void ConnectionDisplay::endConnection() {
     m_around.sessions.endCurrent(before == connected    ? QStringLiteral("unexpected_disconnect")
                                  : before == connecting ? QStringLiteral("auto_reconnect_failed")
                                                         : QStringLiteral("disconnected"));
-    if (before == disconnected || before == error)
+    const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
+    if (before == disconnected || (before == error && !wasObstructed))
         return;
     if (wasConnected && (before != disconnecting || reason))
         tellWhenHidden().detach();

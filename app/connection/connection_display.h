@@ -64,7 +64,8 @@ private:
     std::optional<LastConnectFailure> m_lastFailure;
     bool m_isCoreRunning = false;
     bool m_isWorking = false;
-    bool m_isEndUnasked = false; // the client itself ends the connection
+    std::optional<QString> m_obstacle; // that keeps the connection from ending, as it is shown
+    bool m_isEndUnasked = false;       // the client itself ends the connection
     bool m_isMeasuring = false;
     LiveTraffic m_traffic;
     LiveTrafficSample m_carried;

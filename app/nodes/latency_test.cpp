@@ -99,16 +99,26 @@ bool LatencyTest::hasRecentResults() const {
 Task<> LatencyTest::runBatch(QList<ServerNode> nodes, OnResult onResult) {
     if (nodes.isEmpty() || m_isRunning.value())
         co_return;
-    struct Running {
-        Notifier<bool>& isRunning;
-        ~Running() { isRunning.set(false); }
-    } const running{m_isRunning};
+    const int run = ++m_run;
     m_isRunning.set(true);
-    co_await testAll(std::move(nodes), std::move(onResult));
-    m_finishedAt = m_services.clock.steady();
+    const Task<> testing = testAll(std::move(nodes), std::move(onResult), run);
+    co_await testing.end();
+    if (run == m_run) {
+        m_isRunning.set(false);
+        co_await testing;
+        m_finishedAt = m_services.clock.steady();
+    }
+    testing.ignoreFailure();
 }
 
-Task<> LatencyTest::testAll(QList<ServerNode> nodes, OnResult onResult) {
+void LatencyTest::cancel() {
+    ++m_run;
+    if (const auto batch = std::exchange(m_batch, nullptr))
+        batch->isOver = true;
+    m_isRunning.set(false);
+}
+
+Task<> LatencyTest::testAll(QList<ServerNode> nodes, OnResult onResult, int run) {
     if (!co_await m_services.prepareCore()) {
         print(QStringLiteral("Ormic FFI initialization failed, cannot batch test"));
         throw StateError(QStringLiteral("Ormic FFI initialization failed for latency test"));
@@ -140,7 +150,13 @@ Task<> LatencyTest::testAll(QList<ServerNode> nodes, OnResult onResult) {
         batch->workers.push_back(std::make_unique<Batch::Worker>(chunk));
     batch->nodes = nodes;
     batch->onResult = std::move(onResult);
+    if (run != m_run)
+        co_return;
+    m_batch = batch;
     co_await runWorkers(batch);
+    if (run != m_run)
+        co_return;
+    m_batch.reset();
     print(QStringLiteral("Batch test completed. Tested %1 nodes").arg(nodes.size()));
 }
 

@@ -38,6 +38,8 @@ public:
     // the core cannot be used.
     Task<> runBatch(QList<ServerNode> nodes, std::function<void(const ServerNode&)> onResult = {});
     const Notifier<bool>& isRunning() const { return m_isRunning; }
+    // Ends a running test, of which nothing more is heard. Its nodes may belong to nobody any more.
+    void cancel();
     // Whether the results are fresh enough to choose a node by them.
     bool hasRecentResults() const;
 
@@ -62,7 +64,7 @@ private:
     using OnResult = std::function<void(const ServerNode&)>;
     struct Batch;
 
-    Task<> testAll(QList<ServerNode> nodes, OnResult onResult);
+    Task<> testAll(QList<ServerNode> nodes, OnResult onResult, int run);
     Task<QList<ServerNode>> mapToEntries(QList<ServerNode> nodes);
     Task<> runWorkers(std::shared_ptr<Batch> batch);
     void take(const Batch& batch, qsizetype index, const std::optional<ProbeResult>& result) const;
@@ -72,6 +74,8 @@ private:
 
     const Services m_services;
     Notifier<bool> m_isRunning{false};
+    int m_run = 0;
+    std::shared_ptr<Batch> m_batch; // while its workers test
     std::optional<std::chrono::nanoseconds> m_finishedAt;
 };
 

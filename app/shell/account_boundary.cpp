@@ -68,22 +68,28 @@ Task<TeardownResult> AccountBoundary::disconnect() {
 }
 
 Task<> AccountBoundary::leaveAccount(QString reason) {
+    co_await forgetAccount(std::move(reason));
+}
+
+// Whether the disk no longer has the session.
+Task<bool> AccountBoundary::forgetAccount(QString reason) {
     m_services.connection.sessions.endAll(reason);
     co_await step([this, reason] { return leaveReports(reason); }, "Connection telemetry cleanup failed: ");
     co_await step([this] { return m_services.account.devices.unregister(); },
                   "Device unregister failed during logout: ");
     co_await step([this] { return m_services.account.auth.logout(); },
                   "Server logout failed; local session was cleared: ");
-    co_await step([this] { return m_services.account.auth.clearCredentials(); },
-                  "Local auth fallback clear failed: ");
+    const bool isForgotten = co_await step([this] { return m_services.account.auth.clearCredentials(); },
+                                           "Local auth fallback clear failed: ");
     co_await step([this] { return m_services.road.mutations.leaveAccount(); },
                   "Unresolved changes could not be left on logout: ");
     co_await step([this] { return m_services.storage.accountBound.leaveAccount(); },
                   "Account cache clear failed on logout: ");
+    co_return isForgotten;
 }
 
-Task<> AccountBoundary::signOut() {
-    co_await leaveAccount(QStringLiteral("auth_logout"));
+Task<> AccountBoundary::signOut(std::shared_ptr<bool> isForgotten) {
+    *isForgotten = co_await forgetAccount(QStringLiteral("auth_logout"));
     co_await m_services.storage.settings.leaveAccount();
 }
 
@@ -105,13 +111,15 @@ Task<> AccountBoundary::leaveReports(QString reason) {
     }
 }
 
-Task<> AccountBoundary::step(std::function<Task<>()> function, const char* failureText) {
+Task<bool> AccountBoundary::step(std::function<Task<>()> function, const char* failureText) {
     try {
         co_await function();
+        co_return true;
     } catch (const std::exception&) {
         m_services.log(QStringLiteral("[AuthGate] ") + QString::fromUtf8(failureText) +
                        redactSensitiveText(std::current_exception()));
     }
+    co_return false;
 }
 
 } // namespace vossik

@@ -19,13 +19,16 @@ public:
     // Takes one step after the other, also when the one before has failed.
     Task<> leaveAccount(QString reason) override;
     // The same for a user who wants it. Otherwise he finds what he has used when he signs in again.
-    Task<> signOut();
+    // Tells whether the disk no longer has his session.
+    Task<> signOut(std::shared_ptr<bool> isForgotten);
 
     // The same end of the connection for an account that stays signed in.
     Task<TeardownResult> disconnect();
 
 private:
-    Task<> step(std::function<Task<>()> function, const char* failureText);
+    Task<bool> forgetAccount(QString reason);
+    // False when it failed.
+    Task<bool> step(std::function<Task<>()> function, const char* failureText);
     Task<> leaveReports(QString reason);
 
     ClientServices& m_services;

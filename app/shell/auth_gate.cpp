@@ -257,6 +257,7 @@ Task<> AuthGate::completeLogin() {
     co_await enterAccount();
     if (isLeaving())
         co_return;
+    m_verification.forgetRejection(); // that was another session
     m_isAuthenticated = true;
     show(Screen::shell);
     accountReady.emit({});
@@ -282,12 +283,17 @@ Task<bool> AuthGate::logout() {
 }
 
 Task<bool> AuthGate::signOut() {
-    const bool isOut = co_await leave([this] { return m_boundary.signOut(); });
-    co_await m_services.storage.preferences.remove(signOutBegan);
+    const auto isForgotten = std::make_shared<bool>(false);
+    const bool isOut = co_await leave([this, isForgotten] { return m_boundary.signOut(isForgotten); });
+    // A session that the disk would keep ends at the next start.
+    if (!isOut || *isForgotten)
+        co_await m_services.storage.preferences.remove(signOutBegan);
     co_return isOut;
 }
 
-Task<bool> AuthGate::leaveEndedSession() {
+Task<bool> AuthGate::leaveEndedSession(SessionEnd end) {
+    if (!isLeaving() && m_isAuthenticated)
+        sessionEnded.emit(end);
     return leave([this] { return m_boundary.leaveAccount(QStringLiteral("auth_logout")); });
 }
 
@@ -307,6 +313,7 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
     }
     if (!result.error && !result.isStillConnected) {
         m_isAuthenticated = false;
+        m_verification.forgetRejection();
         show(Screen::signIn);
         co_return true;
     }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "account/background_retry.h"
+#include "account/refusals.h"
 #include "base/async/scoped_task.h"
 #include "l10n/ui_text.h"
 #include "shell/account_boundary.h"
@@ -50,8 +51,9 @@ public:
     // Ends with the user signed out, or still in when the tunnel would not end or the disk would keep the
     // session: then it gives false.
     Task<bool> logout();
-    // The same when the service has ended the session.
-    Task<bool> leaveEndedSession();
+    // The same when the service has ended the session. Whoever notices it first tells the user why.
+    Task<bool> leaveEndedSession(SessionEnd end);
+    Stream<SessionEnd> sessionEnded;
 
     // Told each time when the account was found to be good and its background work can begin.
     Stream<std::monostate> accountReady;

@@ -18,13 +18,16 @@ public:
 
 private:
     void show(const AuthGateState& state);
+    void tell(const SessionEnd& end);
 
     RootApp& m_root;
     ClientServices& m_services;
     AuthGate& m_gate;
     const Screens m_screens;
+    bool m_isShellShown = false;
     Subscription m_gateChange;
     Subscription m_logoutFailure;
+    Subscription m_sessionEnd;
 };
 
 } // namespace vossik

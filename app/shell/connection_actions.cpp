@@ -77,8 +77,11 @@ Task<> ConnectionActions::testLatency() {
         co_return;
     }
     log(QStringLiteral("[RootShellNew] Starting latency test for %1 nodes").arg(nodes.size()));
+    const RequestScope scope(m_services.session, m_services.airport);
     try {
         co_await runTest(nodes);
+        if (!scope.isCurrent())
+            co_return; // he has signed out meanwhile
         const auto answered = std::ranges::count_if(
             nodes, [](const ServerNode& node) { return node.probeResults().latencyMs.value_or(0) > 0; });
         log(QStringLiteral("[RootShellNew] Latency test completed — %1/%2 ok")

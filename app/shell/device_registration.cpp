@@ -115,21 +115,14 @@ Task<QString> DeviceRegistration::resolveUserId() {
 ScopedTask DeviceRegistration::handleKick(QString reason) {
     m_services.storage.breadcrumbs.state(QStringLiteral("device_kicked"));
     log(QStringLiteral("Device kicked, logging out... reason=") + reason);
-    reason = reason.trimmed();
-    showAppSnackBar(
-        &m_window,
-        [reason](const AppLocalizations& strings) {
-            const QString text = strings.loggedInElsewhere();
-            return reason.isEmpty() ? text : text + QStringLiteral(" (") + reason + u')';
-        },
-        SnackBarKind::warning);
-    co_await m_gate.leaveEndedSession();
+    co_await m_gate.leaveEndedSession({SessionEnd::deviceRefused, reason});
 }
 
 ScopedTask DeviceRegistration::showLimit(QString message) {
     if (m_isLimitShown)
         co_return;
     m_isLimitShown = true;
+    const std::uint64_t generation = m_services.road.session.current();
     const UiText explanation{u"请移除一台不再使用的设备后重试。",
                              u"Remove a device that you no longer use, then try again."};
     const bool isRemoved = co_await askToConfirm(
@@ -143,7 +136,7 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
                     .confirmLabel = &AppLocalizations::retry,
                     .cancelLabel = &AppLocalizations::cancel});
     m_isLimitShown = false;
-    if (isRemoved)
+    if (isRemoved && generation == m_services.road.session.current())
         registerDevice().detach();
 }
 

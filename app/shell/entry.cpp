@@ -1,10 +1,17 @@
 #include "base/async/task_life.h"
 #include "base/files.h"
 #include "engine/application.h"
+#include "engine/engine.h"
+#include "engine/plugins/window_manager.h"
+#include "engine/view.h"
+#include "shell/folder_lock.h"
 #include "shell/startup.h"
+#include "ui/home/startup_issue_screen.h"
 
 #include <QCoreApplication>
+#include <QPointer>
 #include <QStandardPaths>
+#include <QVBoxLayout>
 
 namespace vossik {
 
@@ -13,12 +20,36 @@ namespace {
 class Client final : public Application {
 public:
     Client(Engine& engine, const Plugins& plugins, const std::vector<std::string>& arguments)
-        : m_services(placeOf(arguments), plugins, m_clock, m_random, print)
-        , m_startup(engine, m_services) {
-        m_startup.run();
+        : m_engine(engine)
+        , m_plugins(plugins)
+        , m_place(placeOf(arguments))
+        , m_folder(m_place.supportFolder) {
+        start();
     }
 
 private:
+    // Two clients on the same files would undo each other's changes.
+    void start() {
+        delete std::exchange(m_notice, nullptr);
+        if (const std::optional<QString> other = m_folder.lock()) {
+            m_notice = new StartupIssueScreen({.otherClient = other}, [this] {
+                QMetaObject::invokeMethod(m_notice, [this] { start(); }, Qt::QueuedConnection);
+            });
+            auto* layout = m_engine.view().root().layout();
+            if (!layout) {
+                layout = new QVBoxLayout(&m_engine.view().root());
+                layout->setContentsMargins({});
+            }
+            layout->addWidget(m_notice);
+            m_engine.afterNextFrame([this] { showWindow().detach(); });
+            return;
+        }
+        delete m_engine.view().root().layout();
+        m_services.emplace(m_place, m_plugins, m_clock, m_random, print);
+        m_startup.emplace(m_engine, *m_services);
+        m_startup->run();
+    }
+
     static ClientPlace placeOf([[maybe_unused]] const std::vector<std::string>& arguments) {
         ClientPlace place{.programFolder = QCoreApplication::applicationDirPath(),
                           .supportFolder = QStandardPaths::writableLocation(QStandardPaths::AppDataLocation)};
@@ -39,11 +70,25 @@ private:
 #endif
     }
 
+    Task<> showWindow() {
+        m_plugins.windowManager.ensureInitialized();
+        co_await m_plugins.windowManager.waitUntilReadyToShow({.size = {1000, 720},
+                                                               .minimumSize = {800, 600},
+                                                               .center = true,
+                                                               .title = QStringLiteral("vossik")});
+        m_plugins.windowManager.show();
+    }
+
+    Engine& m_engine;
+    const Plugins m_plugins;
+    const ClientPlace m_place;
+    FolderLock m_folder;
+    QPointer<QWidget> m_notice;
     const TaskLife m_life;
     SystemClock m_clock;
     SecureRandom m_random;
-    ClientServices m_services;
-    Startup m_startup;
+    std::optional<ClientServices> m_services;
+    std::optional<Startup> m_startup;
 };
 
 } // namespace

@@ -54,18 +54,30 @@ ScopedTask LoginLinks::handle(QString link) {
     m_isAsking = false;
 }
 
+LoginLinks::Session LoginLinks::session() const {
+    return {m_services.road.session.current(), m_services.account.session.accountId()};
+}
+
+bool LoginLinks::hasChanged(const Session& before) {
+    if (before == session())
+        return false;
+    tell(u"登录状态已变化，请重新打开链接", u"The sign-in has changed meanwhile. Open the link again.");
+    return true;
+}
+
 ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
     if (m_gate.isSignedIn()) {
         tell(u"当前已登录，请先退出当前账号后再使用扫码登录",
              u"You are signed in. Sign out before you sign in with a code.");
         co_return;
     }
+    const Session before = session();
     const bool isConfirmed = co_await askToConfirm(
         &m_window, {.title = {u"确认登录", u"Confirm sign-in"},
                     .message = {u"是否通过此链接登录当前账号？", u"Sign in with this link?"},
                     .confirmLabel = &AppLocalizations::confirm,
                     .cancelLabel = &AppLocalizations::cancel});
-    if (!isConfirmed || m_gate.isLeaving())
+    if (!isConfirmed || m_gate.isLeaving() || hasChanged(before))
         co_return;
     if (parsed.airportId != m_services.road.airport.effectiveAirportId()) {
         tell(u"当前客户端不支持跨机场登录，请使用对应机场客户端",
@@ -86,21 +98,33 @@ ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
                     SnackBarKind::success);
 }
 
+static UiText questionFor(const QuickLoginLink& link) {
+    QStringList description{link.deviceName, link.platform};
+    description.removeAll(QString());
+    const QString device = u'\n' + description.join(QStringLiteral(" · "));
+    if (link.deviceName.isEmpty())
+        return {QString(QStringLiteral("是否允许当前已登录账号在桌面端完成登录？") + device),
+                QString(QStringLiteral("Let another computer sign in with your account?") + device)};
+    return {QString(QStringLiteral("是否允许当前已登录账号在 %1 上完成登录？").arg(link.deviceName) + device),
+            QString(QStringLiteral("Let %1 sign in with your account?").arg(link.deviceName) + device)};
+}
+
 ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
     if (!m_gate.isSignedIn()) {
         tell(u"请先登录手机端账号后再确认桌面登录",
              u"Sign in first, then confirm the sign-in of the other computer.");
         co_return;
     }
-    QStringList description{parsed.deviceName, parsed.platform};
-    description.removeAll(QString());
-    const bool isConfirmed = co_await askToConfirm(
-        &m_window,
-        {.title = {u"确认登录", u"Confirm sign-in"},
-         .message = QString(desktopConfirmQuestion(parsed) + u'\n' + description.join(QStringLiteral(" · "))),
-         .confirmLabel = &AppLocalizations::confirm,
-         .cancelLabel = &AppLocalizations::cancel});
-    if (!isConfirmed || m_gate.isLeaving())
+    if (parsed.airportId != m_services.road.airport.effectiveAirportId()) {
+        tell(u"当前登录机场与二维码不匹配", u"This code belongs to the client of another provider.");
+        co_return;
+    }
+    const Session before = session();
+    const bool isConfirmed = co_await askToConfirm(&m_window, {.title = {u"确认登录", u"Confirm sign-in"},
+                                                               .message = questionFor(parsed),
+                                                               .confirmLabel = &AppLocalizations::confirm,
+                                                               .cancelLabel = &AppLocalizations::cancel});
+    if (!isConfirmed || m_gate.isLeaving() || hasChanged(before))
         co_return;
     co_await m_services.account.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);
     if (m_gate.isLeaving())

@@ -22,6 +22,14 @@ private:
     ScopedTask handle(QString link);
     ScopedTask signIn(QuickLoginLink parsed, QString link);
     ScopedTask confirmOther(QuickLoginLink parsed, QString link);
+    // Whose session it is. Somebody may sign in or out while a question stands.
+    struct Session {
+        std::uint64_t generation;
+        QString account;
+        bool operator==(const Session&) const = default;
+    };
+    Session session() const;
+    bool hasChanged(const Session& before);
     void tell(const char16_t* chinese, const char16_t* english);
 
     ClientServices& m_services;

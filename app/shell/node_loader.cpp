@@ -1,6 +1,5 @@
 #include "shell/node_loader.h"
 
-#include "account/refusals.h"
 #include "connection/connect_failure_message.h"
 #include "foundation/redaction.h"
 
@@ -14,7 +13,7 @@ namespace {
 struct Meaning {
     bool isCancellation = false;
     std::optional<SubscriptionAccessReason> refusal;
-    bool endsSession = false;
+    std::optional<SessionEnd> sessionEnd;
 };
 
 Meaning meaningOf(const std::exception_ptr& failure) {
@@ -27,7 +26,7 @@ Meaning meaningOf(const std::exception_ptr& failure) {
     } catch (const SubscriptionUnavailable& unavailable) {
         return {.refusal = unavailable.reason};
     } catch (const EncryptedHttpException& refused) {
-        return {.endsSession = endsSession(refused)};
+        return {.sessionEnd = sessionEndIn(refused)};
     } catch (const std::exception&) {
         return {};
     }
@@ -177,8 +176,8 @@ Task<> NodeLoader::refreshBehind() {
         co_return;
     }
     log(QStringLiteral("Background refresh failed: ") + redactSensitiveText(failure));
-    if (meaning.endsSession)
-        m_services.sessionEnded();
+    if (meaning.sessionEnd)
+        m_services.sessionEnded(*meaning.sessionEnd);
 }
 
 Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
@@ -195,8 +194,8 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
     if (!hasNodes())
         m_services.nodes.showLoadError(m_failure.message, visible.traceId);
     log(QStringLiteral("Failed to load nodes: ") + redactSensitiveText(failure));
-    if (meaning.endsSession)
-        m_services.sessionEnded();
+    if (meaning.sessionEnd)
+        m_services.sessionEnded(*meaning.sessionEnd);
 }
 
 Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason) {

@@ -1,6 +1,7 @@
 // Keeps the list of the account's nodes up to date: at first from the cache, then from the service.
 #pragma once
 
+#include "account/refusals.h"
 #include "account/session_verification.h"
 #include "base/async/flow.h"
 #include "connection/node_list.h"
@@ -35,7 +36,7 @@ public:
         // Ends a connection that the account may no longer have.
         std::function<Task<TeardownResult>()> revokeAccess;
         // The service no longer knows the session.
-        std::function<void()> sessionEnded;
+        std::function<void(SessionEnd)> sessionEnded;
     };
     explicit NodeLoader(Services services);
 

@@ -50,6 +50,10 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
                              u"some space."},
                             SnackBarKind::warning);
     }));
+    m_changes.push_back(services.branding.observe([this] {
+        if (const AppLocalizations* strings = appStringsOf(this))
+            retranslate(*strings); // the tray's menu has the name
+    }));
     work.open();
 }
 

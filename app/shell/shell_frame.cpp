@@ -4,6 +4,7 @@
 #include "ui/common/system_look.h"
 
 #include <QPainter>
+#include <QShortcut>
 #include <QStackedWidget>
 #include <QVBoxLayout>
 
@@ -76,6 +77,12 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
             closeSubPage();
         showNavigation();
     });
+    for (const QKeySequence& key : {QKeySequence(Qt::Key_Escape), QKeySequence(Qt::ALT | Qt::Key_Left)})
+        connect(new QShortcut(key, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut),
+                &QShortcut::activated, this, [this] {
+                    if (m_subPage != ShellSubPage::none)
+                        goBack();
+                });
     showPage();
 }
 
@@ -166,6 +173,8 @@ void ShellFrame::showPage() {
             m_subPageArea->deleteLater(); // it may be what closes it
         }
         m_subPageArea = m_subPage == ShellSubPage::none ? nullptr : makeSubPage(m_subPage);
+        if (m_subPageArea)
+            m_subPageArea->setFocus(); // so that a key leads back
     }
     m_content->setCurrentWidget(m_subPageArea ? m_subPageArea : tabPage(m_tab));
     m_curtain->raise();

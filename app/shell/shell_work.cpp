@@ -30,7 +30,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .reloadAccount = [this] { return account.load(); },
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },
                   .revokeAccess = [this] { return revokeAccess(); },
-                  .sessionEnded = [this] { leaveSession(); }})
+                  .sessionEnded = [this](SessionEnd end) { leaveSession(std::move(end)); }})
     , account(
           {.session = services.road.session,
            .airport = services.road.airport,
@@ -66,7 +66,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
                      .capabilitiesRead =
                          [this](const Json& flags) { m_services.account.session.setCapabilities(flags); },
-                     .authenticationLost = [this] { leaveSession(); },
+                     .authenticationLost = [this](SessionEnd end) { leaveSession(std::move(end)); },
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
         [this](const auto& reason) { m_services.nodes.refusedAccess = reason; }));
@@ -117,6 +117,7 @@ void ShellWork::close() {
     m_changes.clear();
     m_services.tunnel.epoch.bump();
     m_services.connection.autoConnect.cancel();
+    m_services.tunnel.latencyTest.cancel();
     m_entitlement.stop();
     m_services.nodes.list.clear();
     m_services.nodes.refusedAccess.reset(); // the next account may have access
@@ -137,6 +138,7 @@ void ShellWork::enterAirport() {
     if (id == std::exchange(m_airportId, id))
         return;
     m_services.tunnel.epoch.bump();
+    m_services.tunnel.latencyTest.cancel();
     m_entitlement.start();
     m_services.nodes.list.clear();
     account.clear();
@@ -202,10 +204,9 @@ Task<TeardownResult> ShellWork::revokeAccess() {
     co_return result;
 }
 
-void ShellWork::leaveSession() {
+void ShellWork::leaveSession(SessionEnd end) {
     m_services.tunnel.epoch.bump();
-    notices.emit({SnackBarKind::error, &AppLocalizations::loginSessionExpired});
-    m_gate.leaveEndedSession().detach();
+    m_gate.leaveEndedSession(std::move(end)).detach();
 }
 
 // --- The connection, as the actions see it ---

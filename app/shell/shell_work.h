@@ -50,7 +50,7 @@ private:
     Task<> refreshAirport();
     Task<> reloadNodes();
     Task<TeardownResult> revokeAccess();
-    void leaveSession();
+    void leaveSession(SessionEnd end);
 
     ClientServices& m_services;
     AuthGate& m_gate;

@@ -196,8 +196,9 @@ ScopedTask Startup::openWindow() {
     std::exception_ptr failure;
     try {
         listenForPowerEvents();
-        const auto& brand = m_services.branding.brand();
-        co_await m_window.open(brand ? brand->appName : QStringLiteral("vossik"), [this] { beginTray(); });
+        co_await m_window.open(m_services.branding.displayName(), [this] { beginTray(); });
+        m_brandChange = m_services.branding.observe(
+            [this] { m_services.plugins.windowManager.setTitle(m_services.branding.displayName()); });
         mark(QStringLiteral("desktop_window.init.ready"));
         co_return;
     } catch (const std::exception&) {
@@ -208,13 +209,12 @@ ScopedTask Startup::openWindow() {
 }
 
 void Startup::beginTray() {
-    const auto& brand = m_services.branding.brand();
-    m_services.plugins.localNotifications.setUp(brand ? brand->appName : QStringLiteral("vossik"));
+    m_services.plugins.localNotifications.setUp(m_services.branding.displayName());
     m_services.tray.initAtStart(
         {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit().detach(); }});
     // The user still sees the client's window go, and its icon stay.
     m_window.onClose([this] {
-        if (m_gate->isSignedIn())
+        if (m_gate->isSignedIn() && m_services.plugins.tray.isAvailable())
             m_window.hide().detach();
         else
             quit().detach();

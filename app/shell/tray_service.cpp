@@ -4,7 +4,7 @@
 
 namespace vossik {
 
-TrayService::TrayService(Tray& tray, const BrandingStore& branding, QString assetFolder, Clock& clock)
+TrayService::TrayService(Tray& tray, BrandingStore& branding, QString assetFolder, Clock& clock)
     : m_tray(tray)
     , m_branding(branding)
     , m_assetFolder(std::move(assetFolder))
@@ -48,6 +48,7 @@ void TrayService::refresh() {
             else if (const auto show = actions().show)
                 show();
         });
+        m_brandChange = m_branding.observe([this] { refreshIcon(); });
         m_menuClicks = m_tray.menuClicks.listen([this](int id) { onMenuItemClick(id); });
     }
     refreshIcon();
@@ -71,8 +72,7 @@ void TrayService::refreshIcon() {
         m_iconAgain = m_clock.after(std::chrono::seconds(1), setIcon);
     }
     setIcon();
-    const QString name = m_branding.brand() ? m_branding.brand()->appName : QStringLiteral("vossik");
-    m_tray.setToolTip(name + QStringLiteral(" - ") +
+    m_tray.setToolTip(m_branding.displayName() + QStringLiteral(" - ") +
                       (m_isConnected ? m_labels.connected : m_labels.disconnected));
 }
 

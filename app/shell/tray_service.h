@@ -25,7 +25,7 @@ public:
     };
 
     // `assetFolder` holds the icons that the product ships.
-    TrayService(Tray& tray, const BrandingStore& branding, QString assetFolder, Clock& clock);
+    TrayService(Tray& tray, BrandingStore& branding, QString assetFolder, Clock& clock);
 
     // What the icon does while nobody is signed in. The icon appears with the first call of either.
     void initAtStart(Actions actions);
@@ -44,7 +44,7 @@ private:
     void onMenuItemClick(int id);
 
     Tray& m_tray;
-    const BrandingStore& m_branding;
+    BrandingStore& m_branding;
     const QString m_assetFolder;
     Clock& m_clock;
     Actions m_actions;
@@ -57,6 +57,7 @@ private:
     QList<TrayMenuItem> m_menu;
     int m_lastId = 0;
     Subscription m_events;
+    Subscription m_brandChange;
     Subscription m_menuClicks;
 };
 

@@ -27,6 +27,8 @@ public:
                          });
     }
 
+    bool isAvailable() const override { return QSystemTrayIcon::isSystemTrayAvailable(); }
+
     void setIcon(const QString& path) override {
         const QIcon icon(path);
         if (icon.availableSizes().isEmpty())

@@ -21,6 +21,8 @@ enum class TrayEvent { LeftPress, RightPress };
 
 class Tray : public Plugin {
 public:
+    // Some desktops have none, and a window that hides there is lost.
+    virtual bool isAvailable() const = 0;
     // The icon appears with its first picture. Throws when the file holds none.
     virtual void setIcon(const QString& path) = 0;
     virtual void setToolTip(const QString& text) = 0;

@@ -42,6 +42,7 @@ public:
     virtual bool isMaximized() const = 0;
     virtual bool isFullScreen() const = 0;
 
+    virtual void setTitle(const QString& title) = 0;
     virtual void show() = 0;
     virtual void hide() = 0;
     virtual void focus() = 0;

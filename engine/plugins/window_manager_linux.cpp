@@ -41,8 +41,10 @@ public:
 
     Task<> waitUntilReadyToShow(WindowOptions options) override {
         m_window->setWindowTitle(options.title);
-        m_window->setMinimumSize(options.minimumSize);
-        m_window->resize(options.size);
+        // No window may be larger than what the screen shows.
+        const QSize room = m_window->screen()->availableGeometry().size();
+        m_window->setMinimumSize(options.minimumSize.boundedTo(room));
+        m_window->resize(options.size.boundedTo(room));
         setTitleBarStyle(options.titleBarStyle);
         if (options.center)
             center();
@@ -53,6 +55,8 @@ public:
     bool isMinimized() const override { return m_window->isMinimized(); }
     bool isMaximized() const override { return m_window->isMaximized(); }
     bool isFullScreen() const override { return m_window->isFullScreen(); }
+
+    void setTitle(const QString& title) override { m_window->setWindowTitle(title); }
 
     void show() override { m_window->show(); }
     void hide() override { m_window->hide(); }

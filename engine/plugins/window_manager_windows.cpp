@@ -40,7 +40,7 @@ public:
         SetWindowTextW(m_window, reinterpret_cast<const wchar_t*>(options.title.utf16()));
         m_minimumSize = options.minimumSize;
         setTitleBarStyle(options.titleBarStyle);
-        const QSize size = physical(m_window, options.size);
+        const QSize size = physical(m_window, options.size).boundedTo(workAreaSize());
         SetWindowPos(m_window, nullptr, 0, 0, size.width(), size.height(),
                      SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
         if (options.center)
@@ -57,6 +57,10 @@ public:
         GetWindowRect(m_window, &window);
         const RECT whole = monitor().rcMonitor;
         return !isMaximized() && EqualRect(&window, &whole);
+    }
+
+    void setTitle(const QString& title) override {
+        SetWindowTextW(m_window, reinterpret_cast<const wchar_t*>(title.utf16()));
     }
 
     void show() override { ShowWindow(m_window, SW_SHOW); }
@@ -153,7 +157,7 @@ private:
         case WM_GETMINMAXINFO: {
             if (m_minimumSize.isEmpty())
                 break;
-            const QSize size = physical(window, m_minimumSize);
+            const QSize size = physical(window, m_minimumSize).boundedTo(workAreaSize());
             reinterpret_cast<MINMAXINFO*>(lparam)->ptMinTrackSize = {size.width(), size.height()};
             return 0;
         }
@@ -167,6 +171,12 @@ private:
             break;
         }
         return std::nullopt;
+    }
+
+    // No window may be larger than what the screen shows.
+    QSize workAreaSize() const {
+        const RECT area = monitor().rcWork;
+        return {int(area.right - area.left), int(area.bottom - area.top)};
     }
 
     // The other three borders stay with the system, which resizes the window by them and draws its shadow.

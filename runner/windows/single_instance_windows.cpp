@@ -140,10 +140,17 @@ HWND FindSiblingWindow() {
 }
 
 void bringToFront(HWND window) {
-    ShowWindow(window, IsIconic(window) ? SW_RESTORE : SW_SHOW);
+    ShowWindowAsync(window, IsIconic(window) ? SW_RESTORE : SW_SHOW); // it may not answer
     if (!MonitorFromWindow(window, MONITOR_DEFAULTTONULL))
         moveOntoPrimaryDisplay(window);
     SetForegroundWindow(window);
+}
+
+static bool answers(HWND window) {
+    constexpr UINT patienceMs = 5000;
+    DWORD_PTR result = 0;
+    return SendMessageTimeoutW(window, WM_NULL, 0, 0, SMTO_NORMAL, patienceMs, &result) ||
+           GetLastError() == ERROR_ACCESS_DENIED; // one that runs as administrator
 }
 
 UINT bringToFrontMessage() {
@@ -155,6 +162,13 @@ bool becomeOnlyInstance(const std::vector<std::string>& arguments) {
     if (isOnlyInstance())
         return true;
     if (const HWND sibling = FindSiblingWindow()) {
+        if (!answers(sibling)) {
+            MessageBoxW(nullptr,
+                        L"The client is running but does not answer. Wait a moment, or end it in the Task "
+                        L"Manager, then start it again.",
+                        WindowTitle, MB_ICONWARNING | MB_SETFOREGROUND);
+            return false;
+        }
         bringToFront(sibling);
         // A window that runs as administrator does not let us move it, but it can be asked.
         AllowSetForegroundWindow(ASFW_ANY);

@@ -55,7 +55,7 @@ struct EntitlementWatchTest : AccountBench {
                                 return done.task();
                             },
                             .capabilitiesRead = [](const Json&) {},
-                            .authenticationLost = [this] { ++lostSessions; },
+                            .authenticationLost = [this](const SessionEnd&) { ++lostSessions; },
                             .log = logLine}};
 };
 
@@ -66,7 +66,10 @@ TEST_F(EntitlementWatchTest, EndsTheConnectionOfABannedAccount) {
     EXPECT_EQ(questionsIn(999ms), 0);
     EXPECT_EQ(questionsIn(1ms), 1);
 
-    answer(6, "banned", "abuse");
+    answer(6);
+    questionsIn(1s);
+    EXPECT_TRUE(revoked.isEmpty());
+    answer(6, "banned", "abuse"); // without a new generation
     calls.answers[subscription] = {{"entitlement_generation", 6}};
     questionsIn(1s);
     EXPECT_EQ(revoked, QStringList(QStringLiteral("Access revoked: banned (abuse)")));

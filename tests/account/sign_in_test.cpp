@@ -105,17 +105,25 @@ TEST_F(SignInTest, OpensOneSessionHoweverOftenAnAnswerIsLost) {
 
 TEST_F(SignInTest, TellsTheServiceLaterThatTheUserLeft) {
     const auto client = start();
-    login(*client);
-    client->http.isOffline = true;
-    EXPECT_THROW(await(client->auth.logout()), HttpNetworkException);
-    EXPECT_FALSE(await(client->identity.readSessionToken()));
-    EXPECT_FALSE(await(client->identity.readBundle())->refreshCredential);
-    EXPECT_EQ(openSessions(), 1);
+    for (const bool isKeyExpired : {false, true}) {
+        SCOPED_TRACE(isKeyExpired);
+        login(*client);
+        client->http.isOffline = true;
+        const auto now = clock.now();
+        if (isKeyExpired)
+            clock.setNow(now + std::chrono::days(400));
+        EXPECT_ANY_THROW(await(client->auth.logout()));
+        clock.setNow(now);
+        EXPECT_FALSE(await(client->identity.readSessionToken()));
+        EXPECT_FALSE(await(client->identity.readBundle())->refreshCredential);
+        EXPECT_EQ(openSessions(), 1);
 
-    client->http.isOffline = false;
-    service.control({{"event", "forget_keys"}});
-    login(*client, QStringLiteral("second@example.com"));
-    EXPECT_EQ(openSessions(), 1);
+        client->http.isOffline = false;
+        service.control({{"event", "forget_keys"}});
+        login(*client, QStringLiteral("second@example.com"));
+        EXPECT_EQ(openSessions(), 1);
+        await(client->auth.logout());
+    }
 }
 
 // The service repeats its answer to an operation that it has settled.
@@ -199,8 +207,6 @@ TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
         const auto link = QuickLoginLink::parse(QString::fromUtf8(c.link));
         EXPECT_EQ(link ? std::optional(link->kind) : std::nullopt, c.kind) << c.link;
     }
-    EXPECT_EQ(desktopConfirmQuestion(*QuickLoginLink::parse(QString::fromUtf8(cases[2].link))),
-              QStringLiteral("是否允许当前已登录账号在 My PC 上完成登录？"));
 }
 
 } // namespace vossik

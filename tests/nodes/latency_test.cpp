@@ -81,6 +81,29 @@ TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
     EXPECT_EQ(told.size(), 1);
 }
 
+TEST_F(NodeLatencyTest, LetsTheNextAccountTestWhenItIsCancelled) {
+    static std::binary_semaphore begun{0};
+    probe = [](const QString&, const QString&, auto, const auto& isCancelled) -> std::optional<ProbeResult> {
+        begun.release();
+        while (!isCancelled())
+            std::this_thread::yield();
+        return success(1);
+    };
+    int results = 0;
+    const QList<ServerNode> former{nodeAt(QStringLiteral("10.0.0.1"))},
+        next{nodeAt(QStringLiteral("10.0.0.3"))};
+    const Task<> cancelled = test.runBatch(former, [&results](const ServerNode&) { ++results; });
+    runUntil([] { return begun.try_acquire(); });
+    test.cancel();
+    EXPECT_FALSE(test.isRunning().value());
+    probe = [](auto...) { return success(7); };
+    await(test.runBatch(next));
+    await(cancelled);
+    EXPECT_EQ(next[0].probeResults().latencyMs, 7);
+    EXPECT_EQ(results, 0);
+    EXPECT_FALSE(former[0].probeResults().latencyMs);
+}
+
 TEST_F(NodeLatencyTest, DialsNodesAtTheirRealAddresses) {
     probe = [](const QString&, const QString& node, auto, const auto&) -> std::optional<ProbeResult> {
         return node.contains(u"203.0.113.7") ? std::optional(success(5)) : std::nullopt;

@@ -158,9 +158,28 @@ TEST_F(AuthGateTest, ShowsNoAccountAgainThatTheServiceHasEnded) {
     QList<Screen> screens;
     const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
     const Task<bool> leaving = gate().logout();
-    EXPECT_TRUE(await(gate().leaveEndedSession()));
+    EXPECT_TRUE(await(gate().leaveEndedSession({})));
     EXPECT_FALSE(await(leaving));
     EXPECT_THAT(screens, testing::ElementsAre(Screen::checking, Screen::signIn));
+}
+
+TEST_F(AuthGateTest, ShowsNoAccountAgainThatTheDiskHasKept) {
+    start();
+    signIn();
+    const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
+    QByteArray stored;
+    client->services.connection.disconnect = [&]() -> Task<bool> {
+        stored = readFile(path);
+        EXPECT_TRUE(refuseFile(path));
+        co_return true;
+    };
+    EXPECT_TRUE(await(gate().logout()));
+    client.reset();
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, stored);
+    start();
+    EXPECT_EQ(screen(), Screen::signIn);
+    EXPECT_FALSE(hasSession());
 }
 
 TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
@@ -197,12 +216,31 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     EXPECT_EQ(service.control({{"report", true}}).at("calls").value("auth.token_login", 0), 1);
 }
 
+TEST_F(AuthGateTest, SignsNobodyInOverSomebodyElse) {
+    start();
+    const QString link =
+        QString::fromStdString(service.control({{"event", "login_link"}}).at("link").get<std::string>());
+    service.control({{"event", "add_account"}, {"email", "second@example.com"}, {"password", "pass word 1"}});
+    client->fakes.deepLinks.links.emit(link);
+    settle();
+    await(client->services.account.auth.login(QStringLiteral("second@example.com"),
+                                              QStringLiteral("pass word 1")));
+    await(gate().completeLogin());
+    const QString account = client->services.account.session.accountId();
+    press("Confirm");
+    client->finishRequests();
+    EXPECT_TRUE(shows("The sign-in has changed meanwhile"));
+    EXPECT_EQ(client->services.account.session.accountId(), account);
+}
+
 TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {
     start();
     signIn();
+    // Whoever hears of it first.
     service.control({{"event", "kick_device"}});
     passTimeUntil([this] { return screen() == Screen::signIn; });
     EXPECT_FALSE(hasSession());
+    EXPECT_TRUE(shows("signed in on another device") || shows("another device")) << "it says why";
 }
 
 } // namespace vossik

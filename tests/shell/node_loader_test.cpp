@@ -57,7 +57,7 @@ protected:
                        .reloadAccount = [this] { return loadAccount(); },
                        .repeatAccountRefresh = [] {},
                        .revokeAccess = [this] { return revoke(); },
-                       .sessionEnded = [this] { ++sessionEnds; }}};
+                       .sessionEnded = [this](const SessionEnd&) { ++sessionEnds; }}};
 };
 
 TEST_F(NodeLoaderTest, TriesOnceMoreWhenThereWasNothingAtFirst) {

@@ -62,6 +62,21 @@ TEST_F(StartupTest, ShowsTheWindowAfterFiveSecondsInAnyCase) {
     EXPECT_EQ(client->fakes.tray.menu.size(), 3);
 }
 
+TEST_F(StartupTest, HidesOnlyWhereATrayBringsTheWindowBack) {
+    signIn();
+    FakeWindowManager& window = client->fakes.windowManager;
+    window.ready.complete();
+    runUntil([&] { return window.visible; });
+    window.events.emit(WindowEvent::Close);
+    runUntil([&] { return !window.visible; });
+    EXPECT_FALSE(window.calls.contains(QStringLiteral("close")));
+
+    window.visible = true;
+    client->fakes.tray.isThere = false;
+    window.events.emit(WindowEvent::Close);
+    passTimeUntil([&] { return window.calls.contains(QStringLiteral("close")); });
+}
+
 TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     makeClient().start();
     settledScreen();

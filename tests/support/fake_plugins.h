@@ -63,6 +63,8 @@ struct FakeTray final : Tray {
     QString toolTip;
     QList<TrayMenuItem> menu;
     int popUps = 0;
+    bool isThere = true;
+    bool isAvailable() const override { return isThere; }
     void setIcon(const QString& path) override { icon = path; }
     void setToolTip(const QString& text) override { toolTip = text; }
     void setMenu(const QList<TrayMenuItem>& items) override { menu = items; }
@@ -98,6 +100,7 @@ struct FakeWindowManager final : WindowManager {
     bool isMinimized() const override { return minimized; }
     bool isMaximized() const override { return maximized; }
     bool isFullScreen() const override { return fullScreen; }
+    void setTitle(const QString& title) override { options.title = title; }
     void show() override { visible = true; }
     void hide() override { visible = false; }
     void focus() override { calls << QStringLiteral("focus"); }

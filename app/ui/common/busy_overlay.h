@@ -9,6 +9,7 @@
 
 #include "ui/common/text_label.h"
 
+#include <QApplication>
 #include <QPointer>
 
 namespace vossik {
@@ -18,6 +19,8 @@ class BusyOverlay : public QWidget {
 
 public:
     explicit BusyOverlay(QWidget* page);
+    // The keyboard moves on while it goes.
+    ~BusyOverlay() override { qApp->disconnect(this); }
 
     void setBusy(bool isBusy);
     void setText(const UiText& text, PaletteColor color = &AppPalette::textPrimary);

@@ -1,6 +1,7 @@
 #include "ui/common/home_connect_button.h"
 
 #include "ui/common/icons.h"
+#include "ui/common/painted_part.h"
 #include "ui/common/system_look.h"
 
 #include <QPainter>
@@ -16,6 +17,10 @@ HomeConnectButton::HomeConnectButton(QWidget* parent)
     , m_ring(new ProgressRing(24, 2.2, &AppPalette::textSecondary, this)) {
     setObjectName(QStringLiteral("home_connect_button"));
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    auto* face =
+        new PaintedPart(new PaintedPart(this, "node_action_toggle_connection"), "connection_primary_action");
+    m_retryIcon = new PaintedPart(face, "cleanup_retry_icon");
+    m_retryIcon->hide();
     m_ring->hide();
     m_ring->setTrack(&AppPalette::border);
     m_slide.setStartValue(0.0);
@@ -35,6 +40,7 @@ void HomeConnectButton::setState(const HomeConnectState& state) {
     m_state = state;
     setEnabled(!isBusy() || isRetry());
     m_ring->setVisible(isBusy() && !isRetry());
+    m_retryIcon->setVisible(isRetry());
     if (const AppLocalizations* strings = appStringsOf(this))
         retranslate(*strings);
     update();

@@ -46,6 +46,7 @@ private:
     int m_width = 280;
     ShadowLayer* m_glow;
     ProgressRing* m_ring;
+    QWidget* m_retryIcon;
     QVariantAnimation m_slide; // of the switch: 0 not connected, 1 connected
 };
 

@@ -30,7 +30,7 @@ void ServiceImage::show(const QString& imageLink, const QString& name) {
     if (imageLink == m_link)
         return;
     m_link = imageLink;
-    m_image = {};
+    setPicture({});
     const QUrl link(imageLink, QUrl::StrictMode);
     if (link.isValid() && !link.host().isEmpty() && (link.scheme() == u"https" || link.scheme() == u"http"))
         load(link);
@@ -59,8 +59,13 @@ ScopedTask ServiceImage::load(QUrl link) {
     }
     if (asked != m_link)
         co_return;
-    m_image = image;
+    setPicture(image);
+}
+
+void ServiceImage::setPicture(QImage image) {
+    m_image = std::move(image);
     update();
+    Q_EMIT pictureChanged(!m_image.isNull());
 }
 
 void ServiceImage::paintEvent(QPaintEvent*) {

@@ -31,10 +31,15 @@ public:
     void show(const QString& link, const QString& name);
     TaskScope& taskScope() { return m_scope; }
 
+Q_SIGNALS:
+    // It shows a picture now, or the letter again.
+    void pictureChanged(bool hasPicture);
+
 protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void setPicture(QImage image);
     ScopedTask load(QUrl link);
 
     FetchImage m_fetch;

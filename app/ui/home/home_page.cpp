@@ -3,6 +3,7 @@
 #include "ui/common/app_button.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/notices.h"
+#include "ui/common/painted_part.h"
 #include "ui/home/home_status.h"
 #include "ui/home/node_picker.h"
 #include "ui/home/route_section.h"
@@ -50,8 +51,15 @@ HomePage::HomePage(Services services, HomeActions actions, QWidget* parent)
     , m_warnings(new QWidget) {
     m_header->setFixedHeight(52);
     m_logo->setObjectName(QStringLiteral("home_brand_mark"));
+    auto* picture = new PaintedPart(m_logo, "home_brand_logo");
+    auto* letter = new PaintedPart(m_logo, "home_brand_fallback");
+    new PaintedPart(letter, "home_brand_fallback_surface");
+    picture->hide();
+    connect(m_logo, &ServiceImage::pictureChanged, picture, &QWidget::setVisible);
+    connect(m_logo, &ServiceImage::pictureChanged, letter, &QWidget::setHidden);
     m_history->setObjectName(QStringLiteral("mobile_home_history"));
     m_brand->setMaximumLines(2);
+    new PaintedPart(m_header, "sidebar_service_status");
     auto* header = new QHBoxLayout(m_header);
     header->setContentsMargins({});
     header->setSpacing(12);
@@ -130,7 +138,8 @@ void HomePage::setNodes(HomeNodes nodes) {
 }
 
 void HomePage::showNode() {
-    m_route->setNode(m_nodes.content().nodes.current, m_services.airport);
+    const HomeNodes& nodes = m_nodes.content().nodes;
+    m_route->setNode(nodes.current, nodes.isLoading, m_services.airport);
 }
 
 void HomePage::setMetrics(const std::optional<ConnectionMetricsSample>& sample) {

@@ -87,7 +87,7 @@ HomeStatus::HomeStatus(QWidget* parent)
     state->addWidget(
         new TextLabel({14, 500, 1.4, &AppPalette::textSecondary}, &AppLocalizations::serviceStatus));
     m_title->setMaximumLines(2);
-    m_detail->setMaximumLines(6); // the longest ends with the code that support needs
+    m_detail->setMaximumLines(0); // the longest ends with the code that support needs
     m_detail->setMaximumWidth(320);
     connect(m_button, &QPushButton::clicked, this, &HomeStatus::connectPressed);
 

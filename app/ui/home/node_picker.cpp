@@ -9,6 +9,7 @@
 #include "ui/home/node_picker_header.h"
 #include "ui/home/node_row.h"
 
+#include <QKeyEvent>
 #include <QPointer>
 #include <QScrollBar>
 #include <QVBoxLayout>
@@ -88,6 +89,7 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
         m_list->verticalScrollBar()->setValue(0);
         refresh();
     });
+    m_header->search().editor().installEventFilter(this);
     connect(&state, &NodeListState::listRevised, this, &NodePicker::refresh);
     refresh();
 
@@ -102,6 +104,20 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
                     [state](int position) { state->scrollPosition = position; });
         },
         Qt::QueuedConnection);
+}
+
+// From the search into its results.
+bool NodePicker::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::KeyPress || m_shown.isEmpty())
+        return false;
+    const int key = static_cast<QKeyEvent*>(event)->key();
+    if (key == Qt::Key_Down)
+        m_list->goTo(0);
+    else if (key == Qt::Key_Return || key == Qt::Key_Enter)
+        Q_EMIT m_list->activated(0);
+    else
+        return false;
+    return true;
 }
 
 void NodePicker::refresh() {

@@ -30,6 +30,9 @@ public:
 Q_SIGNALS:
     void closeRequested();
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void refresh();
     void showBody(const NodeListContent& content);

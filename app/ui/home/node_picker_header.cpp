@@ -112,6 +112,8 @@ void NodePickerHeader::addIcons(QBoxLayout& row) {
             m_actions.testLatency);
         const int left = isRightToLeft() ? 0 : more->width() - menu->sizeHint().width();
         menu->popup(more->mapToGlobal(QPoint(left, more->height())));
+        if (more->hasFocus())
+            menu->setActiveAction(menu->actions().first());
     });
     row.addWidget(refresh);
     row.addWidget(more);

@@ -1,5 +1,6 @@
 #include "ui/home/route_section.h"
 
+#include "ui/common/painted_part.h"
 #include "ui/common/text_label.h"
 #include "ui/home/node_texts.h"
 
@@ -46,6 +47,7 @@ RouteSection::RouteSection(const HomeActions& actions, QWidget* parent)
     , m_name(new TextLabel({16, 600, 1.35}))
     , m_about(new TextLabel({12, 400, 1.4, &AppPalette::textSecondary, 0, true}))
     , m_modes(new ChoiceGroup(ChoiceLook::segments, &AppLocalizations::routingRules)) {
+    new PaintedPart(m_node, "home_selected_route_surface");
     m_name->setMaximumLines(2);
     m_node->texts().addWidget(m_name);
     m_node->texts().addWidget(m_about);
@@ -75,8 +77,11 @@ RouteSection::RouteSection(const HomeActions& actions, QWidget* parent)
     }
 }
 
-void RouteSection::setNode(const std::optional<ServerNode>& node, const AirportConfig& airport) {
-    const UiText name = node ? UiText(node->name()) : &AppLocalizations::noNodeSelected;
+void RouteSection::setNode(const std::optional<ServerNode>& node, bool isLoading,
+                           const AirportConfig& airport) {
+    const UiText name = node        ? UiText(node->name())
+                        : isLoading ? UiText(u"正在加载节点…", u"Loading nodes…")
+                                    : &AppLocalizations::noNodeSelected;
     const auto about = [node, latency = node ? latencyLabel(*node, airport, u" ms").text
                                              : UiText()](const AppLocalizations& strings) {
         return node ? protocolLine(*node, latency.in(strings)) : QString();

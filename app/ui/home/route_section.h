@@ -31,7 +31,7 @@ class RouteSection : public QWidget {
 public:
     RouteSection(const HomeActions& actions, QWidget* parent = nullptr);
 
-    void setNode(const std::optional<ServerNode>& node, const AirportConfig& airport);
+    void setNode(const std::optional<ServerNode>& node, bool isLoading, const AirportConfig& airport);
     void setRouteMode(const HomeRouteMode& mode);
 
 Q_SIGNALS:

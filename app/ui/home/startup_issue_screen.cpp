@@ -27,6 +27,16 @@ static IssueTexts textsOf(const StartupIssue& issue) {
              u"Connection stays disabled to avoid racing configuration migration or system-route recovery. "
              u"Try again shortly."},
             checkAgain};
+    if (issue.otherClient)
+        return {
+            Icon::shieldAlert,
+            {u"客户端已在运行", u"The client is already running"},
+            {QString(QStringLiteral("另一个客户端（%1）正在使用您的设置。请先退出它，然后点「重试」。")
+                         .arg(*issue.otherClient)),
+             QString(QStringLiteral("Another client of yours (%1) uses your settings. Quit it first, then "
+                                    "press Retry.")
+                         .arg(*issue.otherClient))},
+            {u"重试", u"Retry"}};
     if (issue.isServerUnreachable)
         return {
             Icon::noWifi,

@@ -8,6 +8,7 @@ namespace vossik {
 struct StartupIssue {
     bool areChecksRunning = false; // they only take long
     bool isServerUnreachable = false;
+    std::optional<QString> otherClient = {}; // that uses the same files
 };
 
 class StartupIssueScreen : public QWidget, public Backdrop {

@@ -164,6 +164,10 @@ TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
     page->openNodePicker();
     settle();
     EXPECT_THAT(shownNodes(), ElementsAre("D")) << "the search was forgotten";
+    selected.clear();
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QApplication::sendEvent(&window.findChild<SearchField*>()->editor(), &enter);
+    EXPECT_EQ(selected, u"D") << "the first result";
 }
 
 TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {

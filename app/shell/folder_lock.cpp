@@ -1,0 +1,24 @@
+#include "shell/folder_lock.h"
+
+#include <QDir>
+
+namespace vossik {
+
+FolderLock::FolderLock(const QString& folder)
+    : m_file(folder + QStringLiteral("/client.lock")) {
+    QDir().mkpath(folder);
+    m_file.setStaleLockTime(0); // a client may run for weeks
+}
+
+std::optional<QString> FolderLock::lock() {
+    // One that is about to end, as before a restart, is waited for.
+    constexpr int patienceMs = 3000;
+    if (m_file.isLocked() || m_file.tryLock(patienceMs) || m_file.error() != QLockFile::LockFailedError)
+        return std::nullopt;
+    qint64 process = 0;
+    QString computer, program;
+    m_file.getLockInfo(&process, &computer, &program);
+    return QStringLiteral("%1, %2 %3").arg(computer, program).arg(process);
+}
+
+} // namespace vossik

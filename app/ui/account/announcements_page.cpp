@@ -28,23 +28,27 @@ AnnouncementsPage::AnnouncementsPage(Announcements& announcements, FetchImage fe
     column->setContentsMargins({});
     column->addWidget(m_page);
     const auto show = [this](const QList<Notice>& notices) { return makeList(notices); };
-    if (const auto known = announcements.known(); known && !known->isEmpty()) {
+    // What is known stands there while it is asked anew.
+    if (const auto known = announcements.known(); known && !known->isEmpty() && !announcements.fresh())
         m_page->load([known] { return given(*known); }, show);
-        m_isFilled = !announcements.fresh();
-    }
     m_page->load([this] { return load(); }, show);
 }
 
 Task<QList<Notice>> AnnouncementsPage::load() {
     const auto known = m_announcements.fresh();
-    const bool isEnough = known && !known->isEmpty() && !m_isFilled;
-    m_isFilled = true;
-    return isEnough ? given(*known) : m_announcements.fetch();
+    if (std::exchange(m_asksAnyway, false) || !known || known->isEmpty())
+        return m_announcements.fetch();
+    return given(*known);
 }
 
 void AnnouncementsPage::showEvent(QShowEvent*) {
-    if (!m_page->isLoading() && !m_announcements.fresh())
+    if (std::exchange(m_wasSeen, false))
         m_page->reload();
+}
+
+void AnnouncementsPage::hideEvent(QHideEvent*) {
+    m_wasSeen = true;
+    m_new.clear();
 }
 
 QWidget* AnnouncementsPage::makeList(const QList<Notice>& notices) {
@@ -53,7 +57,10 @@ QWidget* AnnouncementsPage::makeList(const QList<Notice>& notices) {
     auto* title = new TextLabel(appTextTheme::titleLarge, &AppLocalizations::systemAnnouncements);
     auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refresh);
     refresh->setObjectName(QStringLiteral("announcement_refresh_button"));
-    connect(refresh, &QPushButton::clicked, m_page, &LoadedPage::reload);
+    connect(refresh, &QPushButton::clicked, this, [this] {
+        m_asksAnyway = true;
+        m_page->reload();
+    });
     connect(m_page, &LoadedPage::loadingChanged, refresh, &AppButton::setBusy);
     auto* top = new QWidget;
     auto* row = new QHBoxLayout(top);
@@ -73,16 +80,18 @@ QWidget* AnnouncementsPage::makeList(const QList<Notice>& notices) {
 }
 
 QWidget* AnnouncementsPage::makeCard(const Notice& notice) {
-    const bool isNew = m_announcements.isNew(notice);
+    if (m_announcements.isNew(notice)) {
+        m_new += notice.id;
+        m_announcements.markSeen(notice.id).detach();
+    }
+    const bool isNew = m_new.contains(notice.id);
     const PaletteColor tone = isNew ? &AppPalette::accent : &AppPalette::textSecondary;
     auto* title = new TextLabel({17, 700, 1.35}, notice.title);
     auto* titleRow = new QHBoxLayout;
     titleRow->setSpacing(8);
     titleRow->addWidget(title, 1);
-    if (isNew) {
+    if (isNew)
         titleRow->addWidget(new StatusChip(QStringLiteral("NEW"), tone));
-        m_announcements.markSeen(notice.id).detach();
-    }
     auto* dateRow = new QHBoxLayout;
     dateRow->setSpacing(6);
     if (notice.createdAt) {

@@ -17,6 +17,7 @@ public:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 
 private:
     QWidget* makeList(const QList<Notice>& notices);
@@ -27,7 +28,9 @@ private:
     const FetchImage m_fetchPicture;
     const AnnouncementView::OpenLink m_openLink;
     LoadedPage* m_page;
-    bool m_isFilled = false; // so that the next load asks the service
+    bool m_asksAnyway = false; // because the user wants it
+    bool m_wasSeen = false;
+    QSet<std::int64_t> m_new; // for as long as the page is seen
 };
 
 } // namespace vossik

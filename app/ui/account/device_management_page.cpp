@@ -42,7 +42,9 @@ QString formatLastActivity(std::int64_t lastActive, std::chrono::system_clock::t
 DeviceManagementPage::DeviceManagementPage(Services services, QWidget* parent)
     : QWidget(parent)
     , m_services(std::move(services))
-    , m_page(new LoadedPage({.scenario = QStringLiteral("device-list"), .key = QStringLiteral("device")})) {
+    , m_page(new LoadedPage({.scenario = QStringLiteral("device-list"),
+                             .failedMessage = &AppLocalizations::deviceListFetchFailed,
+                             .key = QStringLiteral("device")})) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_page);

@@ -20,6 +20,7 @@ void addHomePages(ShellPages& pages, PageSources sources);
 void addRulePages(ShellPages& pages, PageSources sources);
 void addSettingsPages(ShellPages& pages, PageSources sources);
 void addShopPages(ShellPages& pages, PageSources sources);
+void addSupportPages(ShellPages& pages, PageSources sources);
 
 ShellPages allPages(PageSources sources);
 

@@ -44,6 +44,7 @@ private:
     };
 
     Task<> loadFirst(RequestScope scope);
+    Task<> preloadPages();
     void enterAirport();
     Task<> refreshRules();
     Task<SubscriptionSummary> fetchSubscription();

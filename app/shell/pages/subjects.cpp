@@ -9,6 +9,7 @@ ShellPages allPages(PageSources sources) {
     addRulePages(pages, sources);
     addSettingsPages(pages, sources);
     addShopPages(pages, sources);
+    addSupportPages(pages, sources);
     return pages;
 }
 

@@ -17,6 +17,8 @@ namespace {
 
 class NoNavigation final : public Navigation {
 public:
+    bool has(ShellTab) const override { return false; }
+    bool has(ShellSubPage) const override { return false; }
     void showTab(ShellTab) override {}
     void openSubPage(ShellSubPage) override {}
     void closeSubPage() override {}

@@ -5,6 +5,7 @@
 #include "tests/api/service_client.h"
 #include "tests/benchmarks/stall_watch.h"
 
+#include <QElapsedTimer>
 #include <benchmark/benchmark.h>
 
 using namespace vossik;

@@ -54,8 +54,8 @@ bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMut
     return thing && changed && *thing == *changed;
 }
 
-void checkSize(const ActionDescriptor& descriptor, const QByteArray& parameters) {
-    if (parameters.size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
+void checkSize(const ActionDescriptor& descriptor, qsizetype size) {
+    if (size > static_cast<qsizetype>(descriptor.maxRequestBytes))
         throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
 }
 
@@ -93,7 +93,7 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
     if (descriptor->isDurable())
         co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
                                        std::move(accept), std::move(occasion));
-    checkSize(*descriptor, canonicalJsonBytes(parameters));
+    checkSize(*descriptor, canonicalJsonBytes(parameters).size());
     const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
     scope.ensureSameConfiguration();
     co_return dataOf(answer);
@@ -155,10 +155,6 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
                                                          RequestAuthority authority, QString occasion) {
     if (!descriptor.isDurable())
         throw StateError(QStringLiteral("non-durable action does not take a receipt"));
-    const QByteArray text = descriptor.isLong()
-                                ? co_await onWorker([parameters] { return canonicalJsonBytes(*parameters); })
-                                : canonicalJsonBytes(*parameters);
-    checkSize(descriptor, text);
     PersistedMutation mutation{.airportId = scope.airportId(),
                                .deviceId = deviceId,
                                .accountOwner = authority.accountOwner,
@@ -169,7 +165,13 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
                                .keyId = authority.key.id,
                                .key = authority.key.bytes,
                                .sessionToken = authority.sessionToken};
-    mutation.fingerprint = mutation.requestFingerprint(text);
+    const auto read = [mutation, parameters] {
+        const QByteArray text = canonicalJsonBytes(*parameters);
+        return std::pair(text.size(), mutation.requestFingerprint(text));
+    };
+    const auto [size, fingerprint] = descriptor.isLong() ? co_await onWorker(read) : read();
+    checkSize(descriptor, size);
+    mutation.fingerprint = fingerprint;
     mutation.createdAt = unixSeconds(m_services.clock.now());
 
     const DeviceScope device{mutation.airportId, deviceId};
@@ -244,7 +246,10 @@ Task<> ClientMutationSender::leaveAccount() {
 Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                       RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
-    Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
+    Json request = {{"v", 2}, {"a", action}};
+    // An object that grows copies its members, and the parameters may be long.
+    request.get_ref<Json::object_t&>().reserve(10);
+    request["p"] = std::move(parameters);
     if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     QString token = authority.sessionToken;

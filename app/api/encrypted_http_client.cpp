@@ -143,6 +143,11 @@ QString actionOf(const Json& request) {
     return textOf(member(request, "a")).value_or(QString());
 }
 
+bool isLong(const Json& request) {
+    const ActionDescriptor* action = actionDescriptor(key(actionOf(request)));
+    return action && action->isLong();
+}
+
 } // namespace
 
 EncryptedHttpClient::EncryptedHttpClient(Services services)
@@ -165,9 +170,8 @@ Task<Json> EncryptedHttpClient::query(Call call) {
     call.request["trace_id"] = traceId;
     // The last to let go of long parameters waits until all is freed.
     const auto release = [](Call* done) { releaseOnWorker(std::unique_ptr<Call>(done)); };
-    const ActionDescriptor* action = actionDescriptor(vossik::key(actionOf(call.request)));
-    const SharedCall shared = action && action->isLong() ? SharedCall(new Call(std::move(call)), release)
-                                                         : std::make_shared<const Call>(std::move(call));
+    const SharedCall shared = isLong(call.request) ? SharedCall(new Call(std::move(call)), release)
+                                                   : std::make_shared<const Call>(std::move(call));
     try {
         const IdentityKey key = shared->key ? *shared->key : co_await m_services.keys.getMasterKey();
         std::exception_ptr refusal;
@@ -283,10 +287,8 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Share
                        now = unixSeconds(m_services.clock.now())] {
         return HttpRequest::postJson(QUrl(url), sealMessage(call->request, key, nonce, now), headers);
     };
-    const ActionDescriptor* action = actionDescriptor(vossik::key(actionOf(call->request)));
-    const bool isLong = action && action->isLong();
-    HttpRequest request = isLong ? co_await onWorker(seal) : seal();
-    if (isLong)
+    HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
+    if (isLong(call->request))
         request.timeLimit = longestUpload;
     HttpResponse response = co_await m_services.http.send(std::move(request));
     call->scope.ensureCurrent();

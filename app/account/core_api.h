@@ -20,6 +20,7 @@ struct SubscriptionSummary {
     // none.
     static SubscriptionSummary fromUserInfo(const Json& user);
     bool isUnexpired(std::chrono::system_clock::time_point now) const;
+    bool operator==(const SubscriptionSummary&) const = default;
 };
 
 class TolvV2CoreApi {

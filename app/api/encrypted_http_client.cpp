@@ -153,6 +153,15 @@ bool isLong(const Json& request) {
 EncryptedHttpClient::EncryptedHttpClient(Services services)
     : m_services(std::move(services)) {}
 
+Json EncryptedHttpClient::requestFor(const QString& action, Json parameters) {
+    Json request = Json::object();
+    request.get_ref<Json::object_t&>().reserve(16); // or a member that is added later would copy all others
+    request["v"] = 2;
+    request["a"] = action;
+    request["p"] = std::move(parameters);
+    return request;
+}
+
 Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Headers headers,
                                       IdentityKey key) {
     return query(Call{.path = std::move(path),
@@ -168,10 +177,11 @@ Task<Json> EncryptedHttpClient::query(Call call) {
     call.scope.ensureCurrent();
     const QString traceId = makeIdentifier(actionOf(call.request), m_services.random, 48);
     call.request["trace_id"] = traceId;
-    // The last to let go of long parameters waits until all is freed.
-    const auto release = [](Call* done) { releaseOnWorker(std::unique_ptr<Call>(done)); };
-    const SharedCall shared = isLong(call.request) ? SharedCall(new Call(std::move(call)), release)
-                                                   : std::make_shared<const Call>(std::move(call));
+    const SharedCall shared(new Call(std::move(call)), [](Call* done) {
+        if (isLong(done->request))
+            releaseOnWorker(std::move(done->request));
+        delete done;
+    });
     try {
         const IdentityKey key = shared->key ? *shared->key : co_await m_services.keys.getMasterKey();
         std::exception_ptr refusal;

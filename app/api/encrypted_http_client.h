@@ -42,6 +42,9 @@ public:
 
     explicit EncryptedHttpClient(Services services);
 
+    // With version, action and parameters, and room for the other members.
+    static Json requestFor(const QString& action, Json parameters);
+
     // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service
     // refuses or its answer is not genuine, and with what HttpClient::send() lists. Failures carry the
     // request's trace identifier.

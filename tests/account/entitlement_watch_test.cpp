@@ -54,6 +54,7 @@ struct EntitlementWatchTest : AccountBench {
                                 done.complete(TeardownResult());
                                 return done.task();
                             },
+                            .capabilitiesRead = [](const Json&) {},
                             .authenticationLost = [this](const SessionEnd&) { ++lostSessions; },
                             .log = logLine}};
 };

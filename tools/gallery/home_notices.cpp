@@ -18,7 +18,10 @@ namespace {
 QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
     page->add(reconnectingBanner());
+    page->add(silentNodeBanner());
     page->add(killSwitchBanner(true, [] {}));
+    page->add(killSwitchBanner(false, [] {}));
+    page->add(lostProxyEntriesNotice({QStringLiteral("Office VPN"), QStringLiteral("Modem")}));
     page->add(manualProxyNotice({21081, 21080, QStringLiteral("registry access denied")}));
     page->add(manualProxyNotice({}));
     return page;

@@ -55,7 +55,7 @@ bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMut
         return action->action == "user.add_rule_subscription" ||
                action->action == "user.fork_rule_subscription" ||
                action->action == "user.fork_default_rule_group";
-    if (!action || action->changedThing.empty() || nameOf(*action) != change.action)
+    if (!action || action->changedThing.empty() || !change.parameters || nameOf(*action) != change.action)
         return false;
     const Json* parameters = member(record, "params");
     const Json* thing = parameters ? member(*parameters, action->changedThing) : nullptr;
@@ -63,8 +63,8 @@ bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMut
     return thing && changed && *thing == *changed;
 }
 
-void checkSize(const ActionDescriptor& descriptor, const QByteArray& parameters) {
-    if (parameters.size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
+void checkSize(const ActionDescriptor& descriptor, qsizetype size) {
+    if (size > static_cast<qsizetype>(descriptor.maxRequestBytes))
         throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
 }
 
@@ -102,7 +102,7 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
     if (descriptor->isDurable())
         co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
                                        std::move(accept), std::move(occasion));
-    checkSize(*descriptor, canonicalJsonBytes(parameters));
+    checkSize(*descriptor, canonicalJsonBytes(parameters).size());
     const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
     scope.ensureSameConfiguration();
     co_return dataOf(answer);
@@ -164,10 +164,6 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
                                                          RequestAuthority authority, QString occasion) {
     if (!descriptor.isDurable())
         throw StateError(QStringLiteral("non-durable action does not take a receipt"));
-    const QByteArray text = descriptor.isLong()
-                                ? co_await onWorker([parameters] { return canonicalJsonBytes(*parameters); })
-                                : canonicalJsonBytes(*parameters);
-    checkSize(descriptor, text);
     PersistedMutation mutation{.airportId = scope.airportId(),
                                .deviceId = deviceId,
                                .accountOwner = authority.accountOwner,
@@ -178,7 +174,13 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
                                .keyId = authority.key.id,
                                .key = authority.key.bytes,
                                .sessionToken = authority.sessionToken};
-    mutation.fingerprint = mutation.requestFingerprint(text);
+    const auto read = [mutation, parameters] {
+        const QByteArray text = canonicalJsonBytes(*parameters);
+        return std::pair(text.size(), mutation.requestFingerprint(text));
+    };
+    const auto [size, fingerprint] = descriptor.isLong() ? co_await onWorker(read) : read();
+    checkSize(descriptor, size);
+    mutation.fingerprint = fingerprint;
     mutation.createdAt = unixSeconds(m_services.clock.now());
 
     const DeviceScope device{mutation.airportId, deviceId};

@@ -15,6 +15,10 @@ HttpConnection::HttpConnection()
     QObject::connect(m_socket, &QSslSocket::connected, &m_context, [this] { goOn(); });
     QObject::connect(m_socket, &QSslSocket::encrypted, &m_context, [this] { goOn(); });
     QObject::connect(m_socket, &QSslSocket::readyRead, &m_context, [this] { takeBytes(); });
+    const auto goOnSending = [this] { sendMore(); };
+    QObject::connect(m_socket, &QSslSocket::bytesWritten, &m_context, goOnSending, Qt::QueuedConnection);
+    QObject::connect(m_socket, &QSslSocket::encryptedBytesWritten, &m_context, goOnSending,
+                     Qt::QueuedConnection);
     QObject::connect(m_socket, &QSslSocket::errorOccurred, &m_context, [this] { takeError(); });
     QObject::connect(m_socket, &QSslSocket::disconnected, &m_context, [this] {
         if (m_failure)
@@ -64,7 +68,19 @@ void HttpConnection::send(const QByteArray& bytes) {
     if (m_received.hasEnded())
         throw SocketError(QStringLiteral("Connection reset by peer"), std::nullopt, false);
     m_isAsked = true;
-    m_socket->write(bytes);
+    m_message = bytes;
+    m_sent = 0;
+    sendMore();
+}
+
+// A long message goes out piece by piece: encrypting it in one go would hold up the event loop.
+void HttpConnection::sendMore() {
+    constexpr qsizetype longestPiece = 256 * 1024;
+    const qsizetype piece = std::min(m_message.size() - m_sent, longestPiece);
+    if (piece == 0 || m_socket->encryptedBytesToWrite() + m_socket->bytesToWrite() > longestPiece)
+        return;
+    m_socket->write(m_message.constData() + m_sent, piece);
+    m_sent += piece;
     m_socket->flush();
 }
 
@@ -111,8 +127,8 @@ void HttpConnection::fail(std::exception_ptr failure) {
 }
 
 bool HttpConnection::isReusable() const {
-    return !m_failure && !m_received.hasEnded() && m_received.size() == 0 && m_socket->bytesToWrite() == 0 &&
-           m_socket->encryptedBytesToWrite() == 0;
+    return !m_failure && !m_received.hasEnded() && m_sent == m_message.size() && m_received.size() == 0 &&
+           m_socket->bytesToWrite() == 0 && m_socket->encryptedBytesToWrite() == 0;
 }
 
 } // namespace vossik

@@ -45,6 +45,7 @@ public:
 
 private:
     Task<> wait();
+    void sendMore();
     void goOn();
     void takeBytes();
     void takeError();
@@ -54,6 +55,8 @@ private:
     QString m_host;
     enum { connecting, handshaking, isOpen } m_phase = connecting;
     bool m_isAsked = false;
+    QByteArray m_message;
+    qsizetype m_sent = 0; // of the message
     ReceivedBytes m_received;
     std::exception_ptr m_failure;
     std::optional<Completer<>> m_waiting;

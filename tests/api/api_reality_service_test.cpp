@@ -261,6 +261,7 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
 
     // Documents come through the core where the last one names a way.
     EXPECT_EQ(core.documentRequest["max_response_bytes"], 100'000);
+    EXPECT_EQ(core.documentRequest["headers"]["X-Airport-ID"], "AIRPORT_1");
     // The next start begins with the newest.
     start(disabled);
     EXPECT_EQ(get(), "core");

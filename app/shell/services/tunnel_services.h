@@ -131,6 +131,15 @@ private:
             if (std::exchange(wasRunning, state.isRunning) && !state.isRunning)
                 flowReports.upload().detach();
         });
+    // A switch for one node counts too when a running connection goes over to that node.
+    Subscription m_nodeChange = coreService.observe([this](const ConnectionState& state) {
+        if (!state.isRunning || state.isConnecting || !state.effectiveNode)
+            return;
+        const QString node =
+            QStringLiteral("%1:%2").arg(state.effectiveNode->server()).arg(state.effectiveNode->port());
+        if (node != m_policies.runtime.nodeId())
+            serviceKillSwitch.identify(node, m_road.airport.effectiveAirportId());
+    });
     Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();

@@ -31,9 +31,7 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
 
     person->click("home_selected_route");
     person->click("node_action_more");
-    person->press(Qt::Key_Down);
-    person->press(Qt::Key_Down);
-    person->press(Qt::Key_Return);
+    person->choose(QStringLiteral("Test Latency"));
     person->waitForText(QStringLiteral("(8/8)"));
     person->takePicture(QStringLiteral("3 latencies"));
     person->press(Qt::Key_Escape);

@@ -7,8 +7,10 @@ ShellPages allPages(PageSources sources) {
     addAccountPages(pages, sources);
     addHomePages(pages, sources);
     addPolicyPages(pages, sources);
+    addRulePages(pages, sources);
     addSettingsPages(pages, sources);
     addShopPages(pages, sources);
+    addSupportPages(pages, sources);
     return pages;
 }
 

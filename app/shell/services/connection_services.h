@@ -61,8 +61,7 @@ public:
                    .settings = m_storage.settings,
                    .random = m_storage.random,
                    .log = m_log,
-                   .ensureRulesReady = [this] { return ensureRulesReady(); },
-                   .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); }}};
+                   .ensureRulesReady = [this] { return ensureRulesReady(); }}};
     StartupAutoConnect autoConnect{
         {.settings = m_storage.settings,
          .tunnel = tunnel,

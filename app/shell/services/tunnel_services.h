@@ -66,7 +66,7 @@ public:
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules rules{m_rules.routing};
+    ClientConnectionRules rules{m_rules};
     ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
     ClientServiceHosts serviceHosts{m_place, m_road};
     ClientServiceKillSwitch serviceKillSwitch{m_policies};
@@ -75,6 +75,7 @@ public:
         {.clock = m_clock,
          .random = m_storage.random,
          .log = m_log,
+         .print = m_storage.print,
          .journal = m_storage.journal,
          .breadcrumbs = m_storage.breadcrumbs,
          .settings = m_storage.settings,
@@ -89,6 +90,10 @@ public:
          .traffic = m_core.traffic,
          .outboundRates = m_core.outboundRates,
          .isDebugLoggingGranted = [this] { return m_storage.debugLog.isEnabled().value(); },
+         .isOnline = [this] { return m_road.isOnline.value(); },
+         .probeNode = [this](ServerNode node) { return latencyTest.probeLiveness(std::move(node)); },
+         .egressScope = [this] { return egressScope(); },
+         .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); },
          .serviceConfiguration = [this] { return m_account.api.knownSubscription(); },
          .proxyConfig = proxyConfig,
          .service = m_road.api,
@@ -125,6 +130,7 @@ public:
 
 private:
     QStringList airportDnsServers() const;
+    Task<std::optional<EgressScope>> egressScope();
 
     Subscription m_connectionEnd =
         coreService.observe([this, wasRunning = false](const ConnectionState& state) mutable {
@@ -140,10 +146,15 @@ private:
         if (node != m_policies.runtime.nodeId())
             serviceKillSwitch.identify(node, m_road.airport.effectiveAirportId());
     });
+    Subscription m_debugging = m_storage.debugLog.isEnabled().observe(
+        [this](bool isOn) { coreService.logBridge().syncCoreDebugLogging(isOn).detach(); });
     Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();
     });
+    // What the user changes is in force at once.
+    Subscription m_ruleChange =
+        m_rules.subscriptions.observeRules([this] { coreService.requestRoutingUpdate().detach(); });
 };
 
 } // namespace vossik

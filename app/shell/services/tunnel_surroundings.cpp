@@ -1,10 +1,25 @@
 #include "shell/services/tunnel_surroundings.h"
 
 #include "foundation/redaction.h"
-#include "nodes/chain_exit.h"
+#include "proxy_config/service_documents.h"
 #include "tunnel/connect_diagnosis.h"
 
 namespace vossik {
+
+// --- ClientConnectionRules ---
+
+Task<std::optional<RoutingRulesPack>> ClientConnectionRules::load() {
+    const std::optional<RoutingRulesPack> pack = co_await m_rules.routing.rulesForConnect();
+    const QSet<QString> disabled = co_await m_rules.subscriptions.disabledDefaultGroups();
+    co_return pack ? std::optional(pack->withoutDisabledAirportGroups(disabled)) : std::nullopt;
+}
+
+Task<QList<UserRuleGroup>> ClientConnectionRules::userGroups() {
+    QList<UserRuleGroup> groups;
+    for (const RuleSnapshot& rules : co_await m_rules.subscriptions.enabledRules())
+        groups += {rules.subscription.id, rules.pack};
+    co_return groups;
+}
 
 // --- ClientNodeRoutes ---
 
@@ -14,6 +29,11 @@ std::optional<QString> ClientNodeRoutes::entrySelection() {
 
 Task<std::optional<ServerNode>> ClientNodeRoutes::chainExit(OutboundChainCapabilities capabilities) {
     return m_userSubscriptions.resolveChainExit(std::move(capabilities));
+}
+
+std::optional<bool> ClientNodeRoutes::isChainExitActive() const {
+    return m_userSubscriptions.isInitialized() ? std::optional(m_userSubscriptions.isChainExitActive())
+                                               : std::nullopt;
 }
 
 // --- ClientServiceHosts ---

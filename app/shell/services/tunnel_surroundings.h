@@ -47,14 +47,16 @@ private:
 
 class ClientConnectionRules final : public ConnectionRules {
 public:
-    explicit ClientConnectionRules(RoutingRules& rules)
+    explicit ClientConnectionRules(RuleServices& rules)
         : m_rules(rules) {}
 
-    Task<std::optional<RoutingRulesPack>> load() override { return m_rules.rulesForConnect(); }
-    Task<QList<UserRuleGroup>> userGroups() override { co_return QList<UserRuleGroup>(); }
+    // Before a connection is made. Fails when there must be none.
+    Task<> ensureReady() { return m_rules.subscriptions.ensureReadyForConnect(); }
+    Task<std::optional<RoutingRulesPack>> load() override;
+    Task<QList<UserRuleGroup>> userGroups() override;
 
 private:
-    RoutingRules& m_rules;
+    RuleServices& m_rules;
 };
 
 class ClientNodeRoutes final : public NodeRoutes {
@@ -67,6 +69,7 @@ public:
     Task<bool> isPoolMember(ServerNode) override { co_return false; }
     std::optional<QString> entrySelection() override;
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) override;
+    std::optional<bool> isChainExitActive() const override;
 
 private:
     TolvV2CoreApi& m_account;

@@ -77,17 +77,15 @@ Task<> BundleAccount::restored() const {
 
 // Never fails: what cannot be read is asked for again from the beginning.
 Task<> BundleAccount::restore(std::uint64_t generation) {
-    std::optional<Envelopes> stored = co_await m_files.read(m_scope);
-    if (generation != m_generation)
-        co_return;
-    if (stored) {
-        std::erase_if(*stored, [this](const Json& envelope) { return !isLive(envelope, m_clock.now()); });
-        m_journal = std::move(*stored);
+    try {
+        Envelopes stored = (co_await m_files.read(m_scope)).value_or(Envelopes());
+        if (generation != m_generation)
+            co_return;
+        std::erase_if(stored, [this](const Json& envelope) { return !isLive(envelope, m_clock.now()); });
+        m_journal = std::move(stored);
         for (const Json& envelope : m_journal)
             if (stopsClient(envelope))
                 m_runtime.applyJournaledKillSwitch(envelope);
-    }
-    try {
         co_await m_preferences.open();
         if (generation != m_generation) {
             log(QStringLiteral("discarded cursor restore from superseded auth scope"));

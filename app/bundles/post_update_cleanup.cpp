@@ -25,6 +25,11 @@ const QStringList& runtimeKeys() {
     return keys;
 }
 
+Task<int> counted(Task<> removal) {
+    co_await removal;
+    co_return 1;
+}
+
 } // namespace
 
 PostUpdateCleanup::PostUpdateCleanup(Services services)
@@ -46,18 +51,10 @@ Task<CleanupResult> PostUpdateCleanup::run() {
 }
 
 Task<CleanupResult> PostUpdateCleanup::sweep(QString previousBuild) {
-    const auto counted = [](std::function<Task<>()> clear) {
-        return [clear = std::move(clear)] {
-            return [](std::function<Task<>()> clear) -> Task<int> {
-                co_await clear();
-                co_return 1;
-            }(clear);
-        };
-    };
     const std::pair<const char*, std::function<Task<int>()>> steps[] = {
-        {"memory cache", counted(m_services.clearMemoryCaches)},
-        {"subscription cache", counted(m_services.clearSubscriptionCache)},
-        {"routing rules cache", counted(m_services.clearRoutingRules)},
+        {"memory cache", [this] { return counted(m_services.clearMemoryCaches()); }},
+        {"subscription cache", [this] { return counted(m_services.clearSubscriptionCache()); }},
+        {"routing rules cache", [this] { return counted(m_services.clearRoutingRules()); }},
         {"shared preferences runtime keys", [this] { return removeRuntimeKeys(); }},
         {"rule subscription blob cache", [this] { return deleteRuleBlobs(); }},
         {"legacy vlk config temp dirs", [] { return onWorker(sweepLegacyConfigFoldersCounted); }},

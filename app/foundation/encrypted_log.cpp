@@ -1,6 +1,7 @@
 #include "foundation/encrypted_log.h"
 
 #include "base/async/clock.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
 
@@ -36,6 +37,26 @@ std::optional<QByteArray> openRecord(QByteArrayView key, QByteArrayView record) 
     const std::optional<QByteArray> nonce = decodeBase64Url(parts[1]);
     const std::optional<QByteArray> sealed = decodeBase64Url(parts[2]);
     return nonce && sealed ? openAesGcm(key, *nonce, *sealed) : std::nullopt;
+}
+
+void finishReplacement(const QString& path, QByteArrayView key) {
+    const QString written = path + QStringLiteral(".tmp");
+    const QString former = path + QStringLiteral(".bak");
+    if (!QFile::exists(path) && QFile::exists(written)) {
+        QList<QByteArray> lines = readFile(written).split('\n');
+        const bool isComplete =
+            lines.takeLast().isEmpty() && std::ranges::all_of(lines, [&key](const QByteArray& line) {
+                return openRecord(key, line).has_value();
+            });
+        if (isComplete)
+            QFile::rename(written, path);
+    }
+    if (!QFile::exists(path))
+        QFile::rename(former, path);
+    if (QFile::exists(path)) {
+        QFile::remove(written);
+        QFile::remove(former);
+    }
 }
 
 QString timedLine(std::chrono::system_clock::time_point now, const QString& text) {

@@ -16,6 +16,10 @@ QByteArray sealRecord(QByteArrayView key, QByteArrayView nonce, QByteArrayView p
 // None when the record is damaged or sealed with another key.
 std::optional<QByteArray> openRecord(QByteArrayView key, QByteArrayView record);
 
+// Earlier releases replaced a file of records in two steps, and may have ended in between: the newer copy
+// takes its place if it is whole, else the former one.
+void finishReplacement(const QString& path, QByteArrayView key);
+
 // "[2026-01-01T12:00:00.000Z] text"
 QString timedLine(std::chrono::system_clock::time_point now, const QString& text);
 

@@ -91,26 +91,6 @@ std::optional<Json> openLine(const QByteArray& line, const QByteArray& key) {
     return text ? parseJson(*text) : std::nullopt;
 }
 
-// Earlier releases wrote the journal anew in two steps, and may have ended in between.
-void finishReplacement(const QString& path, const QByteArray& key) {
-    const QString written = path + QStringLiteral(".tmp");
-    const QString former = path + QStringLiteral(".bak");
-    if (!QFile::exists(path) && QFile::exists(written)) {
-        QList<QByteArray> lines = readFile(written).split('\n');
-        const bool isComplete =
-            lines.takeLast().isEmpty() &&
-            std::ranges::all_of(lines, [&key](const auto& line) { return openLine(line, key).has_value(); });
-        if (isComplete)
-            QFile::rename(written, path);
-    }
-    if (!QFile::exists(path))
-        QFile::rename(former, path);
-    if (QFile::exists(path)) {
-        QFile::remove(written);
-        QFile::remove(former);
-    }
-}
-
 std::vector<Json> readJournal(const QString& path, const QByteArray& key) {
     std::vector<Json> events;
     if (!QFile::exists(path))

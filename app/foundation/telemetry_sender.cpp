@@ -65,6 +65,10 @@ Task<Json> TelemetrySender::sendCrashReport(Json report) {
     return submit(crashReportKind, std::move(report));
 }
 
+Task<Json> TelemetrySender::sendFlows(Json batch) {
+    return submit(QStringLiteral("client.telemetry.ingest"), std::move(batch));
+}
+
 Json TelemetrySender::telemetryBatch(const Json& input) {
     const Json* const listed = firstMember(input, {"events"});
     if (listed && !listed->is_array())
@@ -90,6 +94,7 @@ Task<Json> TelemetrySender::submit(QString kind, Json payload) {
     if (transportModeOf(product::transportMode) != ClientBootstrapTransportMode::v3Required)
         throw failure("client observation V3 not selected");
     const Json* const events = member(payload, "events");
+    const bool isFlows = textOf(member(payload, "kind")) == u"flow";
     const auto sent = static_cast<std::int64_t>(events ? events->size() : 0);
     Json answer;
     try {
@@ -113,7 +118,7 @@ Task<Json> TelemetrySender::submit(QString kind, Json payload) {
     const std::int64_t rejected = intOf(member(answer, "rejected")).value_or(-1);
     if (rejected < 0 || rejected != sent - accepted || (rejected > 0 && !isTrue("permanently_rejected")))
         throw failure("client observation partial acknowledgement invalid");
-    if (rejected > 0)
+    if (rejected > 0 && !isFlows)
         throw ObservationRejected(QStringLiteral("client observation event batch was partially rejected"));
     co_return answer;
 }

@@ -25,6 +25,8 @@ public:
     // An object with "events".
     Task<Json> sendEventBatch(Json batch);
     Task<Json> sendCrashReport(Json report);
+    // Closed connections, as the service takes them. Those that it refuses for good are settled too.
+    Task<Json> sendFlows(Json batch);
 
     // What is sent for one event or an object with "events"; a StateError when the service would not take it.
     static Json telemetryBatch(const Json& input);

@@ -59,4 +59,11 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
 }
 
+TEST_F(ClientServicesTest, CopyTheCoresLogWhileTheUserLooksForAFault) {
+    ClientServices& services = makeClient().services;
+    ASSERT_TRUE(await(services.tunnel.coreService.ensureInitialized()));
+    services.storage.debugLog.openLocalSession(std::chrono::hours(1));
+    passTimeUntil([this] { return client->hasPrinted("setCoreFileLogEnabled(true) -> 0"); });
+}
+
 } // namespace vossik

@@ -2,7 +2,6 @@
 #include "sheets.h"
 #include "ui/common/page_column.h"
 #include "ui/home/connection_history_page.h"
-#include "ui/home/policy_rows.h"
 #include "ui/home/session_detail.h"
 #include "ui/home/startup_issue_screen.h"
 #include "ui/home/status_banners.h"
@@ -118,17 +117,6 @@ QWidget* detail(QWidget* window) {
     return page;
 }
 
-QWidget* policies(QWidget* window) {
-    auto* page = new PageColumn(window);
-    const ActivePolicy policy{QStringLiteral("persona-7f3a"), 3, 42, 1000};
-    page->add(flowPersonaRow(
-        {policy, QStringLiteral("low_latency"), {QStringLiteral("proxy"), QStringLiteral("p_2f91")}}, 4600));
-    page->add(packetTemplateRow({policy, QStringLiteral("tls13"), {}, {QStringLiteral("vless")}}, 4600));
-    page->add(protocolTemplateRow({policy, {QStringLiteral("reality"), QStringLiteral("utls")}}, 4600));
-    page->add(scenarioPolicyRow({policy, QStringLiteral("kestril_bandit"), 5}, 4600));
-    return page;
-}
-
 } // namespace
 
 QList<Sheet> homeNoticeSheets() {
@@ -139,8 +127,7 @@ QList<Sheet> homeNoticeSheets() {
             {QStringLiteral("page-update-required"), [](QWidget* window) { return update(window, true); }},
             {QStringLiteral("page-history"), [](QWidget* window) { return history(window, 28); }},
             {QStringLiteral("page-history-empty"), [](QWidget* window) { return history(window, 0); }},
-            {QStringLiteral("page-history-detail"), detail},
-            {QStringLiteral("page-policies"), policies}};
+            {QStringLiteral("page-history-detail"), detail}};
 }
 
 } // namespace vossik

@@ -1,6 +1,8 @@
 // The settings with their dialogs, and the tools page.
 #include "base/random.h"
 #include "sheets.h"
+#include "ui/common/expandable_card.h"
+#include "ui/settings/bundle_status_page.h"
 #include "ui/settings/settings_page.h"
 #include "ui/settings/tools_page.h"
 
@@ -123,6 +125,35 @@ QWidget* debuggedTools(QWidget* window) {
     return demo->toolsPage(window);
 }
 
+QWidget* policies(QWidget* window) {
+    const auto active = [](const char* id) {
+        return ActivePolicy{QString::fromLatin1(id), 3, 42, unixSeconds(demo().clock.now()) - 4600};
+    };
+    static const Notifier<BundleRuntimeStatus> status(
+        {.running = true,
+         .activeBundleId = QStringLiteral("persona-7f3a"),
+         .lkgLoaded = true,
+         .lkgAgeSeconds = 300000,
+         .lastActivationResult = QStringLiteral("Ok"),
+         .protocolTemplates = QList<ProtocolTemplateStatus>{{active("reality-a"), {QStringLiteral("utls")}}},
+         .packetTemplates = QList<PacketTemplateStatus>{},
+         .flowPersonas = QList<FlowPersonaStatus>{{active("persona-7f3a"),
+                                                   QStringLiteral("low_latency"),
+                                                   {QStringLiteral("proxy"), QStringLiteral("p_2f91")}}},
+         .scenarioPolicies =
+             QList<ScenarioPolicyStatus>{{active("s1"), QStringLiteral("kestril_bandit"), 5}}});
+    auto* page = new BundleStatusPage(
+        {.status = status,
+         .refresh = [] {},
+         .payloadKinds = {QStringLiteral("protocol_template"), QStringLiteral("packet_template"),
+                          QStringLiteral("flow_persona"), QStringLiteral("scenario_policy")},
+         .clock = demo().clock},
+        window);
+    for (auto* card : page->findChildren<ExpandableCard*>())
+        card->setExpanded(true);
+    return page;
+}
+
 } // namespace
 
 QList<Sheet> settingsPageSheets() {
@@ -134,7 +165,8 @@ QList<Sheet> settingsPageSheets() {
             {key("settings-colors"), after({key("settings_theme_colors")}), 1100},
             {key("settings-chain"), chainProxy, 900},
             {key("tools"), [](QWidget* window) { return demo().toolsPage(window); }, 1700},
-            {key("tools-debug"), debuggedTools, 2500}};
+            {key("tools-debug"), debuggedTools, 2500},
+            {key("bundle-status"), policies, 1100}};
 }
 
 } // namespace vossik

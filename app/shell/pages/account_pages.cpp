@@ -40,6 +40,7 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
         .openSupport = toSubPage(ShellSubPage::customerService),
         .openLink = [&services](const QString& name,
                                 const QString& link) { openLink(&services, name, link).detach(); },
+        .checkForUpdate = [sources] { sources.updates.check(); },
         .logOut = [sources] { sources.gate.logout().detach(); }};
     if (navigation.has(ShellTab::settings))
         actions.openNetworkSettings = [&navigation] { navigation.showTab(ShellTab::settings); };

@@ -57,6 +57,13 @@ public:
         auto* section = new SectionCard(&AppLocalizations::toolsTitle);
         section->addRow(rules);
         section->addRow(tools);
+        auto* policies =
+            new SettingRow(Icon::shield, {u"订阅运行时详情", u"Bundle Runtime Details"},
+                           {u"服务下发的策略及其状态", u"The service's policies and how they stand"});
+        policies->setObjectName(QStringLiteral("settings_bundle_runtime"));
+        connect(policies, &SettingRow::clicked, this,
+                [&navigation] { navigation.openSubPage(ShellSubPage::bundleRuntimeDetails); });
+        section->addRow(policies);
         add(section);
         learnCoreFeatures(sources.services);
     }

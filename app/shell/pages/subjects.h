@@ -17,6 +17,7 @@ struct PageSources {
 
 void addAccountPages(ShellPages& pages, PageSources sources);
 void addHomePages(ShellPages& pages, PageSources sources);
+void addPolicyPages(ShellPages& pages, PageSources sources);
 void addRulePages(ShellPages& pages, PageSources sources);
 void addSettingsPages(ShellPages& pages, PageSources sources);
 void addShopPages(ShellPages& pages, PageSources sources);

@@ -47,7 +47,7 @@ public:
          .random = m_storage.random,
          .send = [this](ClientEvent event) { sendEvent(std::move(event)); },
          .recentFlows = [this](const auto& time) { return m_core.flows.summariesSince(time); },
-         .sendFlows = [] {}}};
+         .sendFlows = [this] { m_tunnel.flowReports.upload().detach(); }}};
     TunPreflight tunPreflight{{.platform = systemTunPlatform(),
                                .commands = m_storage.commands,
                                .clock = m_clock,

@@ -1,6 +1,7 @@
 // The core at work: the tunnel, the system's proxy settings, and latency tests.
 #pragma once
 
+#include "connection/flow_observability.h"
 #include "nodes/latency_test.h"
 #include "shell/services/node_services.h"
 #include "shell/services/tunnel_surroundings.h"
@@ -103,6 +104,17 @@ public:
          .serviceKillSwitch = serviceKillSwitch,
          .reports = reports}};
 
+    FlowObservability flowReports{{.accountBound = m_storage.accountBound,
+                                   .calls = m_road.api,
+                                   .core = m_core.flows,
+                                   .airport = m_road.airport,
+                                   .userId = [this] { return m_account.session.accountId(); },
+                                   .clock = m_clock,
+                                   .random = m_storage.random,
+                                   .journalKey = m_storage.journalKey,
+                                   .logFolder = m_place.logFolder,
+                                   .log = m_log}};
+
     NodeAddresses nodeAddresses{[this](QString host) { return m_road.nameResolver.resolve(std::move(host)); },
                                 m_clock, m_storage.random, m_storage.print};
     LatencyTest latencyTest{
@@ -120,6 +132,22 @@ private:
     QStringList airportDnsServers() const;
     Task<std::optional<EgressScope>> egressScope();
 
+    Subscription m_connectionEnd =
+        coreService.observe([this, wasRunning = false](const ConnectionState& state) mutable {
+            if (std::exchange(wasRunning, state.isRunning) && !state.isRunning)
+                flowReports.upload().detach();
+        });
+    // A switch for one node counts too when a running connection goes over to that node.
+    Subscription m_nodeChange = coreService.observe([this](const ConnectionState& state) {
+        if (!state.isRunning || state.isConnecting || !state.effectiveNode)
+            return;
+        const QString node =
+            QStringLiteral("%1:%2").arg(state.effectiveNode->server()).arg(state.effectiveNode->port());
+        if (node != m_policies.runtime.nodeId())
+            serviceKillSwitch.identify(node, m_road.airport.effectiveAirportId());
+    });
+    Subscription m_debugging = m_storage.debugLog.isEnabled().observe(
+        [this](bool isOn) { coreService.logBridge().syncCoreDebugLogging(isOn).detach(); });
     Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();

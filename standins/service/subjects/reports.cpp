@@ -10,6 +10,9 @@ Json takeEvents(const Call& call) {
         call.backend.complain(call.action + " without 1 to 200 events");
         throw Refusal{4001, "malformed events"};
     }
+    if (textOf(call.parameters, "kind") == "flow") { // the same again counts once
+        call.backend.state["flows"][textOf(call.parameters, "payload_id")] = events;
+    }
     return {{"acknowledged", true},
             {"retryable", false},
             {"accepted", events.size()},
@@ -23,7 +26,8 @@ Json takeCrash(const Call&) {
 } // namespace
 
 Subject subjects::reports() {
-    return {.actions = {{"client.telemetry.ingest", takeEvents},
+    return {.state = {{"flows", Json::object()}},
+            .actions = {{"client.telemetry.ingest", takeEvents},
                         {"client.telemetry.preauth", takeEvents},
                         {"client.crash.report", takeCrash}}};
 }

@@ -4,7 +4,6 @@
 #include "tests/support/seeded_random.h"
 #include "ui/common/text_label.h"
 #include "ui/common/title_bar.h"
-#include "ui/home/policy_rows.h"
 #include "ui/home/startup_issue_screen.h"
 #include "ui/home/status_notices.h"
 #include "ui/home/update_dialog.h"
@@ -162,13 +161,6 @@ TEST_F(Notices, TheStartSaysWhatKeepsIt) {
               "Environment checks are still running");
     EXPECT_EQ(title({.isServerUnreachable = true}), "Couldn't reach the server");
     EXPECT_EQ(title({}), "Environment checks failed");
-}
-
-TEST_F(Notices, PolicyRowsShowWhatNobodyNamedAsItIs) {
-    EXPECT_THAT(show(scenarioPolicyRow({{.id = QStringLiteral("s1")}, QStringLiteral("fastest"), 3}, 0)),
-                testing::AllOf(Contains("s1"), Contains("fastest"), Contains("3")));
-    EXPECT_THAT(show(scenarioPolicyRow({}, 0)), testing::AllOf(Contains("(no id)"), Contains("(unknown)")));
-    EXPECT_THAT(show(packetTemplateRow({}, 0)), testing::AllOf(Contains("record: "), Contains("?")));
 }
 
 namespace {

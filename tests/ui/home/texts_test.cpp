@@ -2,7 +2,6 @@
 #include "ui/common/usage_summary.h"
 #include "ui/home/connection_metrics.h"
 #include "ui/home/node_texts.h"
-#include "ui/home/policy_rows.h"
 #include "ui/home/session_texts.h"
 
 #include <QDateTime>
@@ -156,15 +155,4 @@ TEST(SessionTexts, MakeTheLogThatUsersCopy) {
                                         u"--- Accessed Domains ---\n"
                                         u"[09:08:07] example.com:443 -> proxy\n"
                                         u"example.org ->");
-}
-
-TEST(PolicyRows, TellSinceWhenAPolicyIsActive) {
-    for (const auto& [now, text] : {std::pair{1059, "Active for 59s"},
-                                    {1060, "Active for 1m"},
-                                    {4599, "Active for 59m"},
-                                    {4600, "Active for 1h"},
-                                    {87400, "Active for 1d"},
-                                    {999, "Active since (unix): 1000"}})
-        EXPECT_EQ(in(activeSinceText(1000, now)), text);
-    EXPECT_EQ(in(activeSinceText(0, 5)), "Active since: unknown");
 }

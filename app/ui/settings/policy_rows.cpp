@@ -1,4 +1,4 @@
-#include "ui/home/policy_rows.h"
+#include "ui/settings/policy_rows.h"
 
 #include "ui/common/flow_layout.h"
 #include "ui/common/icons.h"
@@ -83,7 +83,7 @@ public:
         m_column->setContentsMargins(10, 10, 10, 10);
         m_column->setSpacing(6);
         m_column->addLayout(top);
-        addChips({labeledChip(QStringLiteral("v"), QString::number(policy.version)),
+        addChips({labeledChip(QStringLiteral("v"), QString::number(policy.schemaVersion)),
                   labeledChip(QStringLiteral("seq"), QString::number(policy.sequence))});
         m_column->addWidget(mutedText(activeSinceText(policy.activeSince, now)));
     }
@@ -118,34 +118,34 @@ private:
     QVBoxLayout* m_column;
 };
 
-TappableSurface* flowPersonaRow(const FlowPersona& persona, std::int64_t now) {
-    const KnownName* kind = find(personaKinds, persona.kind);
-    auto* row =
-        new PolicyRow(persona, QStringLiteral("flow_persona_row_"), now, kind, nameOf(kind, persona.kind));
-    row->addValues({u"绑定到出站:", u"Bound to outbounds:"}, persona.boundOutbounds);
+TappableSurface* flowPersonaRow(const FlowPersonaStatus& persona, std::int64_t now) {
+    const KnownName* kind = find(personaKinds, persona.personaKind);
+    auto* row = new PolicyRow(persona, QStringLiteral("flow_persona_row_"), now, kind,
+                              nameOf(kind, persona.personaKind));
+    row->addValues({u"绑定到出站:", u"Bound to outbounds:"}, persona.appliesToOutboundTags);
     return row;
 }
 
-TappableSurface* packetTemplateRow(const PacketTemplate& packets, std::int64_t now) {
+TappableSurface* packetTemplateRow(const PacketTemplateStatus& packets, std::int64_t now) {
     const auto known = [](const QString& text) { return text.isEmpty() ? QStringLiteral("?") : text; };
     auto* row = new PolicyRow(packets, QStringLiteral("packet_template_row_"), now);
-    row->addChips({labeledChip({u"记录", u"record"}, known(packets.record)),
-                   labeledChip({u"填充", u"padding"}, known(packets.padding))});
+    row->addChips({labeledChip({u"记录", u"record"}, known(packets.recordSizeMode)),
+                   labeledChip({u"填充", u"padding"}, known(packets.paddingMode))});
     row->addValues({u"适用于:", u"Applies to:"}, packets.appliesTo);
     return row;
 }
 
-TappableSurface* protocolTemplateRow(const ProtocolTemplate& protocol, std::int64_t now) {
+TappableSurface* protocolTemplateRow(const ProtocolTemplateStatus& protocol, std::int64_t now) {
     auto* row = new PolicyRow(protocol, QStringLiteral("protocol_template_row_"), now);
     row->addValues({u"所需能力:", u"Required capabilities:"}, protocol.requiredCapabilities);
     return row;
 }
 
-TappableSurface* scenarioPolicyRow(const ScenarioPolicy& scenario, std::int64_t now) {
+TappableSurface* scenarioPolicyRow(const ScenarioPolicyStatus& scenario, std::int64_t now) {
     auto* row = new PolicyRow(scenario, QStringLiteral("scenario_policy_row_"), now);
     row->addChips({labeledChip({u"调度", u"scheduler"},
-                               nameOf(find(schedulers, scenario.scheduler), scenario.scheduler)),
-                   labeledChip({u"候选", u"candidates"}, QString::number(scenario.candidates))});
+                               nameOf(find(schedulers, scenario.schedulerKind), scenario.schedulerKind)),
+                   labeledChip({u"候选", u"candidates"}, QString::number(scenario.candidateCount))});
     return row;
 }
 

@@ -1,0 +1,229 @@
+#include "connection/flow_observability.h"
+
+#include "base/text.h"
+#include "connection/flow_records.h"
+#include "foundation/crypto.h"
+#include "foundation/identifiers.h"
+
+#include <algorithm>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int mostFlows = 200;
+constexpr qsizetype largestPayload = 512 << 10;
+
+const Json* flowsIn(const std::optional<Json>& answer) {
+    const Json* const flows = answer ? member(*answer, "flows") : nullptr;
+    return flows && flows->is_array() && !flows->empty() ? flows : nullptr;
+}
+
+Json payloadOf(const FlowBatch& batch) {
+    return {{"kind", "flow"},
+            {"payload_id", batch.payloadId},
+            {"batch_seq", 0},
+            {"batch_total", 1},
+            {"events", batch.events},
+            {"delivery_health",
+             {{"version", 2},
+              {"source_kind", "desktop"},
+              {"flow_outbox_pending", batch.pendingTotal},
+              {"flow_ring_dropped_total", batch.ringDroppedTotal},
+              {"flow_outbox_healthy", batch.exactAckSupported}}}};
+}
+
+void keepNewest(QStringList& keys) {
+    keys.removeDuplicates();
+    if (keys.size() > FlowOutbox::mostKeys)
+        keys.remove(0, keys.size() - FlowOutbox::mostKeys);
+}
+
+} // namespace
+
+FlowObservability::FlowObservability(Services services)
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services))
+    , m_sender(m_services.calls)
+    , m_outbox(m_services.random, m_services.journalKey, m_services.logFolder) {}
+
+QString FlowObservability::accountScope() const {
+    const QByteArray user = trimmed(m_services.userId()).toUtf8();
+    const QByteArray airport = trimmed(m_services.airport.effectiveAirportId()).toUtf8();
+    if (user.isEmpty() || airport.isEmpty())
+        return {};
+    const QByteArray label = QByteArrayLiteral("tolvenar/flow-observability/account/v2");
+    return QString::fromLatin1(CryptoService::sha256(label + '\0' + airport + '\0' + user).toHex().first(32));
+}
+
+Task<> FlowObservability::upload() {
+    return m_run.run([this] { return run(); });
+}
+
+Task<> FlowObservability::leaveAccount() {
+    ++m_generation;
+    m_run.forget();
+    m_next.cancel();
+    m_state.reset();
+    m_uploaded.clear();
+    m_hasForeignFlows = !drainCore();
+    return m_outbox.clear();
+}
+
+Task<> FlowObservability::run() {
+    const std::uint64_t generation = m_generation;
+    bool hasMore = false;
+    try {
+        hasMore = co_await sendAll(generation);
+    } catch (const std::exception&) {
+        log(QStringLiteral("upload deferred: ") + errorText(std::current_exception()));
+    }
+    if (generation != m_generation || accountScope().isEmpty())
+        co_return;
+    // Not at the same time as all other clients.
+    const std::chrono::milliseconds pause =
+        hasMore ? 500ms + std::chrono::milliseconds(m_services.random.below(2501))
+                : 90s + std::chrono::seconds(m_services.random.below(121));
+    m_next = m_services.clock.after(pause, [this] { upload().detach(); });
+}
+
+Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
+    constexpr int mostBatches = 8;
+    if (accountScope().isEmpty() || (m_hasForeignFlows && !drainCore()))
+        co_return false;
+    m_hasForeignFlows = false;
+    if (!m_state && !co_await load(generation))
+        co_return false;
+    for (int i = 0; i < mostBatches; ++i) {
+        if (!acknowledge(m_uploaded))
+            co_return true;
+        if (!m_state->pending) {
+            FlowOutboxState next = *m_state;
+            next.pending = makeBatch();
+            next.accountScope = accountScope();
+            if (!next.pending)
+                co_return false;
+            co_await m_outbox.write(next);
+            if (generation != m_generation)
+                co_return false;
+            m_state = std::move(next);
+        }
+        const FlowBatch batch = *m_state->pending;
+        co_await send(batch);
+        if (generation != m_generation)
+            co_return false;
+        FlowOutboxState next = *m_state;
+        next.pending.reset();
+        next.acknowledgedKeys += batch.recordKeys();
+        keepNewest(next.acknowledgedKeys);
+        co_await m_outbox.write(next);
+        if (generation != m_generation)
+            co_return false;
+        m_state = std::move(next);
+        m_uploaded += batch.recordKeys();
+        keepNewest(m_uploaded);
+        if (!acknowledge(batch.recordKeys()))
+            co_return batch.exactAckSupported;
+        if (batch.pendingTotal <= std::int64_t(batch.events.size()))
+            co_return false;
+        co_await afterOthers();
+    }
+    co_return true;
+}
+
+// False when the account has changed meanwhile.
+Task<bool> FlowObservability::load(std::uint64_t generation) {
+    FlowOutboxState state = co_await m_outbox.read();
+    if (generation != m_generation)
+        co_return false;
+    if (!state.accountScope.isEmpty() && state.accountScope != accountScope()) {
+        co_await m_outbox.clear();
+        if (generation != m_generation)
+            co_return false;
+        state = {};
+    }
+    if (state.pending) {
+        // An earlier version may have kept more than may be sent; then it is another batch.
+        Json events = Json::array();
+        for (const Json& event : state.pending->events)
+            if (std::optional<Json> flow = cleanedFlow(event))
+                events.push_back(std::move(*flow));
+        if (events.empty())
+            state.pending.reset();
+        else if (canonicalJsonBytes(events) != canonicalJsonBytes(state.pending->events))
+            state.pending->payloadId = randomUuid(m_services.random);
+        if (state.pending)
+            state.pending->events = std::move(events);
+    }
+    m_uploaded = state.acknowledgedKeys;
+    m_state = std::move(state);
+    co_return true;
+}
+
+std::optional<FlowBatch> FlowObservability::makeBatch() {
+    const std::optional<Json> answer = m_services.core.pendingFlowsJson(mostFlows);
+    const Json* const flows = flowsIn(answer);
+    if (!flows)
+        return std::nullopt;
+    const std::int64_t told = flowCount(member(*answer, "pending"));
+    FlowBatch batch{.payloadId = randomUuid(m_services.random),
+                    .pendingTotal = std::clamp<std::int64_t>(told, std::int64_t(flows->size()), 0xFFFFFFFF),
+                    .ringDroppedTotal = flowCount(member(*answer, "dropped")),
+                    .exactAckSupported = m_services.core.canAcknowledge()};
+    qsizetype size = jsonBytes(payloadOf(batch)).size();
+    QStringList keys = m_uploaded;
+    for (const Json& record : *flows) {
+        const std::optional<Json> flow = cleanedFlow(record);
+        if (!flow || keys.contains(flowRecordKey(*flow)))
+            continue;
+        size += jsonBytes(*flow).size() + 1;
+        if (size > largestPayload || batch.events.size() == std::size_t(mostFlows))
+            break;
+        keys += flowRecordKey(*flow);
+        batch.events.push_back(*flow);
+    }
+    return batch.events.empty() ? std::nullopt : std::optional(batch);
+}
+
+// Ends when the service is done with all of it, also with what it has refused for good.
+Task<> FlowObservability::send(FlowBatch batch) {
+    const Json answer = co_await m_sender.sendFlows(payloadOf(batch));
+    log(QStringLiteral("uploaded %1 close summaries; permanently rejected %2")
+            .arg(intOf(member(answer, "accepted")).value_or(0))
+            .arg(intOf(member(answer, "rejected")).value_or(0)));
+}
+
+// True when the core has forgotten them, or never forgets any.
+bool FlowObservability::acknowledge(QStringList keys) {
+    constexpr qsizetype mostAtOnce = 500;
+    if (!m_services.core.canAcknowledge())
+        return true;
+    for (; !keys.isEmpty(); keys.remove(0, std::min(mostAtOnce, keys.size()))) {
+        const QStringList some = keys.first(std::min(mostAtOnce, keys.size()));
+        if (!m_services.core.acknowledgeUploadedFlows(some))
+            return false;
+        m_uploaded.removeIf([&some](const QString& key) { return some.contains(key); });
+    }
+    return true;
+}
+
+// True when the core holds no flow any more.
+bool FlowObservability::drainCore() {
+    constexpr int mostRounds = 64;
+    for (int i = 0; i < mostRounds; ++i) {
+        const std::optional<Json> answer = m_services.core.pendingFlowsJson(mostFlows);
+        const Json* const flows = flowsIn(answer);
+        if (!flows)
+            return true;
+        QStringList keys;
+        for (const Json& flow : *flows)
+            keys += flowRecordKey(flow);
+        if (!m_services.core.acknowledgeUploadedFlows(keys))
+            return false;
+    }
+    return false;
+}
+
+} // namespace vossik

@@ -1,0 +1,57 @@
+// Tells the service of the core's closed connections, each once. The core forgets them only when the disk
+// knows that the service has them.
+#pragma once
+
+#include "connection/flow_outbox.h"
+#include "core_bridge/core_flows.h"
+#include "foundation/account_bound.h"
+#include "foundation/airport_config.h"
+#include "foundation/telemetry_sender.h"
+
+namespace vossik {
+
+class FlowObservability final : public AccountBound {
+public:
+    struct Services {
+        AccountBoundList& accountBound;
+        ServiceCalls& calls;
+        CoreFlows& core;
+        const AirportConfig& airport;
+        std::function<QString()> userId; // empty when nobody is signed in
+        Clock& clock;
+        RandomSource& random;
+        StoredKey& journalKey;
+        QString logFolder;
+        LogLine log;
+    };
+    explicit FlowObservability(Services services);
+
+    // Sends what there is, and from then on again and again. Never fails; callers side by side share one run.
+    Task<> upload();
+    // No flow of this account is ever sent for the next one.
+    Task<> leaveAccount() override;
+
+private:
+    Task<> run();
+    // Gives whether there is more to do soon.
+    Task<bool> sendAll(std::uint64_t generation);
+    Task<bool> load(std::uint64_t generation);
+    std::optional<FlowBatch> makeBatch();
+    Task<> send(FlowBatch batch);
+    bool acknowledge(QStringList keys);
+    bool drainCore();
+    QString accountScope() const;
+    void log(const QString& line) const { m_services.log(QStringLiteral("[FlowObservability] ") + line); }
+
+    const Services m_services;
+    TelemetrySender m_sender;
+    FlowOutbox m_outbox;
+    std::uint64_t m_generation = 0;         // of the account
+    std::optional<FlowOutboxState> m_state; // as on the disk
+    QStringList m_uploaded;                 // the service has them, and the core does not know it yet
+    bool m_hasForeignFlows = false;         // the core may hold some of the account before
+    SingleFlight<> m_run;
+    Timer m_next;
+};
+
+} // namespace vossik

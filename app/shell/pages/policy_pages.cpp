@@ -1,0 +1,24 @@
+#include "shell/pages/subjects.h"
+#include "ui/settings/bundle_status_page.h"
+
+namespace vossik {
+
+void addPolicyPages(ShellPages& pages, PageSources sources) {
+    pages[ShellSubPage::bundleRuntimeDetails] = {
+        .name = "BundleRuntimeDetails",
+        .title = {u"订阅运行时详情", u"Bundle Runtime Details"},
+        .make = [sources](Navigation&) {
+            PolicyServices& policies = sources.services.policies;
+            return new BundleStatusPage(
+                {.status = policies.runtime.status(),
+                 .refresh =
+                     [&policies] {
+                         policies.runtime.refreshStatus();
+                         policies.fetcher.fetch().detach();
+                     },
+                 .payloadKinds = policies.fetcher.supportedPayloadKinds().value_or(QStringList()),
+                 .clock = sources.services.clock});
+        }};
+}
+
+} // namespace vossik

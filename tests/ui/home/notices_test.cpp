@@ -91,7 +91,8 @@ TEST_F(Notices, FollowTheConnection) {
     EXPECT_THAT(seen(), testing::Contains(testing::HasSubstr("blocked to prevent leaks until you connect")));
     core.set({.lostProxyEntries = {QStringLiteral("Office VPN")}});
     EXPECT_THAT(seen().back(), testing::EndsWith("Please check them in Windows: Office VPN"));
-
+    core.set({.isRunning = true, .isNodeSilent = true});
+    EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
     core.set({.isReconnecting = true});
     EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
     showInLocale(window, {QStringLiteral("zh"), {}});

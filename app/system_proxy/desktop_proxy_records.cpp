@@ -146,7 +146,12 @@ Task<> DesktopProxyRecords::write(InternetSettingsSnapshot snapshot, LocalPorts 
                      {"snapshot", {{"platform", "windows"}, {"windows", snapshot.toJson()}}}};
     co_await store(stateKey, jsonText(state));
     m_copy = jsonText(state);
-    co_await onWorker([path = m_copyPath, content = m_copy.toUtf8()] { writeFileDurably(path, content); });
+    try {
+        co_await onWorker(
+            [path = m_copyPath, content = m_copy.toUtf8()] { writeFileDurably(path, content); });
+    } catch (const std::exception&) {
+        // The preferences have it.
+    }
 }
 
 Task<> DesktopProxyRecords::mark(InterruptedWrite write) {

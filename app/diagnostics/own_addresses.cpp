@@ -10,13 +10,13 @@ namespace vossik {
 
 QList<LocalAddress> readLocalAddresses() {
     QList<LocalAddress> addresses;
-    for (const QNetworkInterface& interface : QNetworkInterface::allInterfaces()) {
-        if (!interface.flags().testFlag(QNetworkInterface::IsUp) ||
-            interface.flags().testFlag(QNetworkInterface::IsLoopBack))
+    for (const QNetworkInterface& adapter : QNetworkInterface::allInterfaces()) {
+        if (!adapter.flags().testFlag(QNetworkInterface::IsUp) ||
+            adapter.flags().testFlag(QNetworkInterface::IsLoopBack))
             continue;
-        for (const QNetworkAddressEntry& entry : interface.addressEntries())
+        for (const QNetworkAddressEntry& entry : adapter.addressEntries())
             if (entry.ip().protocol() == QAbstractSocket::IPv4Protocol)
-                addresses += {interface.humanReadableName(), entry.ip().toString()};
+                addresses += {adapter.humanReadableName(), entry.ip().toString()};
     }
     return addresses;
 }
@@ -27,11 +27,11 @@ std::optional<QString> lanAddress(const QList<LocalAddress>& addresses) {
               u"tailscale|tun|utun|tap|zerotier|bridge|awdl|llw)(?![a-z])",
               QRegularExpression::CaseInsensitiveOption);
     std::optional<QString> other;
-    for (const auto& [interface, address] : addresses) {
+    for (const auto& [adapter, address] : addresses) {
         if (address.startsWith(u"127.") || address.startsWith(u"169.254.") || address.startsWith(u"0.") ||
             address == u"255.255.255.255")
             continue;
-        if (!virtualAdapter.match(interface).hasMatch())
+        if (!virtualAdapter.match(adapter).hasMatch())
             return address;
         if (!other)
             other = address;

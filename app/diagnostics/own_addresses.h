@@ -6,8 +6,8 @@
 namespace vossik {
 
 struct LocalAddress {
-    QString interface; // as the user knows it: "Ethernet", "vEthernet (WSL)"
-    QString address;   // IPv4
+    QString adapter; // as the user knows it: "Ethernet", "vEthernet (WSL)"
+    QString address; // IPv4
 };
 
 // Those of all interfaces that are up, in the system's order. May take a while: call it on a worker.

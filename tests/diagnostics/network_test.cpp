@@ -38,8 +38,8 @@ TEST(NetworkTools, NeverHandPingAHostThatReadsAsAnOption) {
 
 TEST(NetworkTools, FindTheAddressThatOthersInTheLocalNetworkCanReach) {
     using Addresses = QList<LocalAddress>;
-    const auto at = [](const char16_t* interface, const char16_t* address) {
-        return LocalAddress{QString::fromUtf16(interface), QString::fromUtf16(address)};
+    const auto at = [](const char16_t* adapter, const char16_t* address) {
+        return LocalAddress{QString::fromUtf16(adapter), QString::fromUtf16(address)};
     };
     const LocalAddress wsl = at(u"vEthernet (WSL)", u"172.20.0.1"), tunnel = at(u"utun3", u"10.9.0.2");
     const std::pair<Addresses, const char16_t*> cases[] = {

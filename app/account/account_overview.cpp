@@ -2,19 +2,21 @@
 
 namespace vossik {
 
-AccountOverview::AccountOverview(AccountSession& session, DeviceManager& devices,
+AccountOverview::AccountOverview(AccountSession& session, FetchDevices fetchDevices,
                                  const SessionGeneration& generation, const AirportConfig& airport)
     : m_session(session)
-    , m_manager(devices)
+    , m_fetchDevices(std::move(fetchDevices))
     , m_generation(generation)
-    , m_airport(airport) {}
+    , m_airport(airport)
+    , m_newFigures(session.observeUserInfo([this](const auto&) { m_changes.emit({}); })) {}
 
 std::optional<AccountFigures> AccountOverview::figures() const {
     const Json* user = m_session.cachedUserInfo();
     if (!user)
         return std::nullopt;
     return AccountFigures{SubscriptionSummary::fromUserInfo(*user),
-                          double(UserProfile::fromJson(*user).balance) / 100};
+                          double(UserProfile::fromJson(*user).balance) / 100,
+                          boolOf(member(m_session.capabilities(), "change_pwd")).value_or(false)};
 }
 
 const std::optional<DeviceList>& AccountOverview::devices() const {
@@ -31,11 +33,12 @@ Task<> AccountOverview::load() {
 
 Task<> AccountOverview::loadDevices() {
     const RequestScope scope(m_generation, m_airport);
-    DeviceList list = co_await m_manager.fetchDeviceList();
+    DeviceList list = co_await m_fetchDevices();
     if (!list.isOk || !scope.isCurrent())
         co_return;
     m_devices = std::move(list);
     m_toldTo = scope;
+    m_changes.emit({});
 }
 
 } // namespace vossik

@@ -49,6 +49,7 @@ struct DeviceList {
     int onlineDevices() const;
     // Whether the account may have as many devices as it likes.
     bool hasNoLimit() const;
+    bool operator==(const DeviceList&) const = default;
 };
 
 struct DeviceRemoval {

@@ -106,6 +106,8 @@ Task<bool> EntitlementWatch::isOffered(std::uint64_t run) {
         co_return false;
     }
     const Json* capabilities = member(answer, "caps");
+    if (capabilities && capabilities->is_object() && isCurrent(run))
+        m_services.capabilitiesRead(*capabilities);
     const Json* offer = capabilities ? member(*capabilities, "entitlement_watch") : nullptr;
     co_return isCurrent(run) && offer&& intOf(member(*offer, "schema_version")) == 1 &&
         textOf(member(*offer, "transport")) == QStringLiteral("long_poll") &&

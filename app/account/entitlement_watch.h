@@ -34,6 +34,8 @@ public:
         RandomSource& random;
         // Ends the connection, because the account may no longer use it.
         std::function<Task<TeardownResult>(QString reason)> revokeAccess;
+        // Told what the service can do for the account.
+        std::function<void(const Json& capabilities)> capabilitiesRead;
         // The service no longer takes the session.
         std::function<void(SessionEnd)> authenticationLost;
         LogLine log;

@@ -25,6 +25,28 @@ Task<QByteArray> ClientServices::downloadImage(QUrl link) {
     co_return std::move(response.body);
 }
 
+Task<SupportContext> ClientServices::supportContext() {
+    const ConnectionState& state = tunnel.coreService.state();
+    const std::optional<LastConnectFailure> failure = connection.controller.lastFailure();
+    SupportContext context{
+        .platform = QStringLiteral("windows"),
+        .networkType = textOf(member(road.fingerprint.networkMembers(), "network_type")).value_or(QString()),
+        .nodeName = failure      ? failure->node
+                    : state.node ? state.node->name()
+                                 : QString(),
+        .connectionStatus = failure ? name(ConnectionPhase::disconnected) : name(state.phase())};
+    if (failure) {
+        context.errorClass = failure->diagnosis.key;
+        context.errorMessage = failure->detail;
+        context.diagnosticCode = failure->diagnosis.code;
+        context.failedAt = unixSeconds(failure->time);
+    }
+    if (const Json flows = core.flows.summariesSince(); !flows.empty())
+        context.recentFlows = jsonText(flows);
+    context.systemVersion = (co_await storage.readMachine()).operatingSystemVersion;
+    co_return context;
+}
+
 Task<bool> ClientServices::isWindowVisible() {
     co_return plugins.windowManager.lifecycleState.value() != LifecycleState::Hidden;
 }

@@ -5,6 +5,7 @@
 #include "foundation/report_context.h"
 #include "shell/services/commerce_services.h"
 #include "shell/services/connection_services.h"
+#include "shell/services/support_services.h"
 #include "shell/tray_service.h"
 #include "ui/common/branding.h"
 
@@ -64,19 +65,23 @@ struct ClientServices {
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     CommerceServices commerce{storage, road, account};
     NodeServices nodes{place, storage, road, account};
-    RuleServices rules{place, storage, core, road};
-    TunnelServices tunnel{place, storage, core, road, account, nodes, rules, reports};
+    RuleServices rules{place, storage, core, road, account, reports};
+    PolicyServices policies{place,   storage, core,  road,
+                            account, nodes,   rules, [this] { return connection.disconnect(); }};
+    TunnelServices tunnel{place, storage, core, road, account, nodes, rules, policies, reports};
     ConnectionServices connection{
         storage,
         core,
         road,
         nodes,
+        policies,
         tunnel,
         reports,
         {.isWindowVisible = [this] { return isWindowVisible(); },
          .notify = [this](UiText title,
                           UiText text) { return notifyDesktop(std::move(title), std::move(text)); },
          .quit = [this] { return quit(); }}};
+    SupportServices support{place, storage, road, [this] { return supportContext(); }};
 
     // --- What all screens share ---
 
@@ -96,6 +101,7 @@ struct ClientServices {
 
 private:
     Task<QByteArray> downloadImage(QUrl link);
+    Task<SupportContext> supportContext();
     Task<bool> isWindowVisible();
     Task<> reportWrongCertificate(Json details);
     QString connectedNodeTag() const;

@@ -34,6 +34,8 @@ public:
     ShellTab tab() const { return m_tab; }
     ShellSubPage subPage() const { return m_subPage; }
 
+    bool has(ShellTab tab) const override { return m_pages.contains(tab); }
+    bool has(ShellSubPage page) const override { return m_pages.contains(page); }
     void showTab(ShellTab tab) override;
     void openSubPage(ShellSubPage page) override;
     void closeSubPage() override;

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "engine/plugins/window_manager.h"
+#include "foundation/redaction.h"
 
 namespace vossik {
 
@@ -65,6 +66,8 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .clock = services.clock,
                      .random = services.random,
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
+                     .capabilitiesRead =
+                         [this](const Json& flags) { m_services.account.session.setCapabilities(flags); },
                      .authenticationLost = [this](SessionEnd end) { leaveSession(std::move(end)); },
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
@@ -131,6 +134,7 @@ void ShellWork::catchUp() {
         return; // the pages load all of it when they open
     m_entitlement.start();
     m_services.rules.routing.refresh(true).detach();
+    refreshRules().detach();
     account.refresh().detach();
 }
 
@@ -145,6 +149,7 @@ void ShellWork::enterAirport() {
     m_services.nodes.list.clear();
     account.clear();
     m_services.rules.routing.resetForAirportChange();
+    m_services.policies.follow().detach();
     loadFirst({m_services.road.session, m_services.road.airport}).detach();
 }
 
@@ -152,17 +157,28 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
     co_await m_services.connection.routeMode.probe();
     m_services.connection.routeMode.refresh();
     m_services.rules.routing.refresh(true).detach(); // the first connection needs them
+    refreshRules().detach();
     const Task<> data = account.load();
     co_await nodeLoader.loadFirst();
     co_await data;
     if (!scope.isCurrent())
         co_return;
+    preloadPages().detach();
     const QList<ServerNode> nodes = m_services.nodes.list.shown().nodes.value_or(QList<ServerNode>());
     if (co_await m_services.connection.tunnel.recoverEgress(nodes))
         co_await actions.restorePendingReconnect();
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
                                       "recovery is unresolved"));
+}
+
+Task<> ShellWork::refreshRules() {
+    try {
+        co_await m_services.rules.subscriptions.refresh();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[RootShell] rule subscription bootstrap refresh silently failed: ") +
+                       redactSensitiveText(std::current_exception()));
+    }
 }
 
 // The service may take a moment until a plan that was paid is in force.
@@ -173,6 +189,19 @@ Task<> ShellWork::refreshAfterPurchase() {
             co_return; // the pages have closed
         co_await account.refresh();
     }
+}
+
+// What the pages need that the user may open next.
+Task<> ShellWork::preloadPages() {
+    const Task<> devices = m_services.account.overview.loadDevices();
+    try {
+        co_await m_services.support.announcements.fetch();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[RootShellNew] Preload notices failed: ") +
+                       redactSensitiveText(std::current_exception()));
+    }
+    co_await devices;
+    m_services.log(QStringLiteral("[RootShellNew] Other page data preloaded"));
 }
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {

@@ -44,7 +44,9 @@ private:
     };
 
     Task<> loadFirst(RequestScope scope);
+    Task<> preloadPages();
     void enterAirport();
+    Task<> refreshRules();
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();

@@ -55,21 +55,37 @@ AnnouncementDocument::AnnouncementDocument(const AnnouncementContent& content, c
         break;
     }
     // Before anything is laid out: the toolkit would look for files of these names.
-    removeForeignPictures();
+    settlePictures();
     restyle(look);
     restyleTables(*rootFrame(), look.border);
 }
 
-void AnnouncementDocument::removeForeignPictures() {
-    QList<int> places;
-    forEachFragment(*this, [&places](const QTextBlock&, const QTextFragment& fragment) {
+// Puts each picture into a paragraph of its own, and takes out what is not the service's own.
+void AnnouncementDocument::settlePictures() {
+    struct Picture {
+        int place;
+        bool isOwn;
+    };
+    QList<Picture> pictures;
+    forEachFragment(*this, [&pictures](const QTextBlock&, const QTextFragment& fragment) {
         const QTextImageFormat picture = fragment.charFormat().toImageFormat();
-        if (picture.isValid() && !isAnnouncementPicture(QUrl(picture.name())))
+        if (picture.isValid())
             for (int i = 0; i < fragment.length(); ++i)
-                places.prepend(fragment.position() + i);
+                pictures.prepend({fragment.position() + i, isAnnouncementPicture(QUrl(picture.name()))});
     });
-    for (const int place : places) // the last first, so that the others stay where they are
-        selection(*this, place, 1).insertText(refusedPictureText(), QTextCharFormat());
+    for (const auto& [place, isOwn] : pictures) { // the last first, so that the others stay where they are
+        QTextCursor cursor = selection(*this, place, 1);
+        if (!isOwn) {
+            cursor.insertText(refusedPictureText(), QTextCharFormat());
+            continue;
+        }
+        cursor.setPosition(place + 1);
+        if (!cursor.atBlockEnd())
+            cursor.insertBlock();
+        cursor.setPosition(place);
+        if (!cursor.atBlockStart())
+            cursor.insertBlock();
+    }
 }
 
 // Writes all formats anew, with nothing of the old ones but what is meant.
@@ -97,7 +113,9 @@ void AnnouncementDocument::restyle(const Look& look) {
             return;
         }
         QTextCharFormat format;
-        format.setFont(old.fontFixedPitch() || kindOf(block) == Kind::code ? look.code : look.body);
+        // Nothing else that is let through names a font.
+        const bool isMonospaced = old.fontFixedPitch() || old.hasProperty(QTextFormat::FontFamilies);
+        format.setFont(isMonospaced || kindOf(block) == Kind::code ? look.code : look.body);
         if (level > 0)
             format.setProperty(QTextFormat::FontPixelSize, headings[level - 1].size);
         format.setFontWeight(level > 0 ? QFont::Bold : old.fontWeight());
@@ -124,7 +142,9 @@ void AnnouncementDocument::restyle(const Look& look) {
         const QTextBlockFormat old = block.blockFormat();
         const Kind kind = kindOf(block);
         QTextBlockFormat format;
-        format.setLineHeight(160, QTextBlockFormat::ProportionalHeight);
+        format.setObjectIndex(old.objectIndex()); // the list that it belongs to
+        if (!block.begin().fragment().charFormat().isImageFormat())
+            format.setLineHeight(160, QTextBlockFormat::ProportionalHeight);
         format.setBottomMargin(block.textList() || QTextCursor(block).currentTable() ? 0 : 8);
         const int level = std::min(old.headingLevel(), 6);
         if (level > 0) {

@@ -40,7 +40,7 @@ protected:
 private:
     enum class Kind { text = 1, code, quote };
 
-    void removeForeignPictures();
+    void settlePictures();
     void restyle(const Look& look);
     void restyleTables(const QTextFrame& frame, const QColor& border);
     QList<QRectF> areasOf(Kind kind) const;

@@ -62,6 +62,18 @@ Task<QList<Notice>> Announcements::fetch() {
     co_return notices;
 }
 
+Task<QByteArray> Announcements::fetchPicture(QUrl link) {
+    if (!isAnnouncementPicture(link))
+        throw ArgumentError(QStringLiteral("no picture of the service"));
+    HttpRequest request = HttpRequest::get(std::move(link));
+    request.largestAnswer = 4 * 1024 * 1024;
+    request.followsRedirects = false; // it could lead anywhere
+    HttpResponse response = co_await m_services.http.send(std::move(request));
+    if (response.status != 200)
+        throw SystemError(QStringLiteral("HTTP %1").arg(response.status));
+    co_return std::move(response.body);
+}
+
 QStringList& Announcements::seen() {
     if (!m_seen) {
         const Json* stored = m_services.preferences.value(seenEntry);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/async/clock.h"
+#include "foundation/http_client.h"
 #include "foundation/preferences_store.h"
 #include "foundation/service_calls.h"
 #include "identity/request_scope.h"
@@ -23,6 +24,7 @@ class Announcements {
 public:
     struct Services {
         ServiceCalls& calls;
+        HttpClient& http;
         PreferencesStore& preferences;
         const SessionGeneration& session;
         const AirportConfig& airport;
@@ -37,6 +39,8 @@ public:
     std::optional<QList<Notice>> fresh() const;
     // Asks the service. Fails as ServiceCalls does.
     Task<QList<Notice>> fetch();
+    // From where the service keeps its own, and nowhere else.
+    Task<QByteArray> fetchPicture(QUrl link);
 
     // Not yet shown on this machine. One without a date is never new.
     bool isNew(const Notice& notice);

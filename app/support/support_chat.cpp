@@ -168,6 +168,7 @@ void SupportChat::enter(const QString& session) {
 void SupportChat::forget() {
     enter({});
     m_messages.clear();
+    draft.clear();
     m_isReady = false;
     m_isSending = false;
     m_failedPolls = 0;
@@ -292,8 +293,11 @@ Task<std::exception_ptr> SupportChat::send(SupportMessage message) {
     co_return failure;
 }
 
-Task<QByteArray> SupportChat::picture(std::int64_t number) {
+Task<QByteArray> SupportChat::picture(SupportMessage message) {
+    if (message.hasFailed())
+        co_return message.picture;
     const QString session = m_session;
+    const std::int64_t number = message.number;
     QByteArray picture = co_await m_services.cache.picture(session, number);
     if (!picture.isEmpty())
         co_return picture;

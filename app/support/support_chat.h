@@ -72,10 +72,12 @@ public:
     Task<std::exception_ptr> sendPicture(QByteArray picture);
     Task<std::exception_ptr> sendAgain(SupportMessage failed);
 
-    // Of a message that the service has; empty when there is none. Fails as the service does.
-    Task<QByteArray> picture(std::int64_t number);
+    // Of a message; empty when it has none. Fails as the service does.
+    Task<QByteArray> picture(SupportMessage message);
 
     Task<> leaveAccount() override;
+
+    QString draft; // what the user has typed and not sent
 
 private:
     Task<> showCached(int visit);

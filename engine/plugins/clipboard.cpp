@@ -1,5 +1,6 @@
 #include "engine/plugins/clipboard.h"
 
+#include "base/async/worker.h"
 #include "engine/plugins/register_plugins.h"
 #include "engine/registrar.h"
 #include <QBuffer>
@@ -17,13 +18,13 @@ public:
 
     QString text() const override { return QGuiApplication::clipboard()->text(); }
 
-    QByteArray image() const override {
-        const QImage image = QGuiApplication::clipboard()->image();
-        if (image.isNull())
-            return {};
-        QBuffer png;
-        image.save(&png, "PNG");
-        return png.data();
+    Task<QByteArray> image() const override {
+        // A picture of the whole screen takes a while.
+        return onWorker([image = QGuiApplication::clipboard()->image()] {
+            QBuffer png;
+            image.save(&png, "PNG");
+            return png.data();
+        });
     }
 };
 

@@ -1,6 +1,7 @@
 // The system's clipboard: texts to put there and to read, and images to read.
 #pragma once
 
+#include "base/async/task.h"
 #include "engine/plugins/plugin.h"
 #include <QByteArray>
 #include <QString>
@@ -12,7 +13,7 @@ public:
     virtual void setText(const QString& text) = 0;
     virtual QString text() const = 0;
     // A PNG file's bytes, or none.
-    virtual QByteArray image() const = 0;
+    virtual Task<QByteArray> image() const = 0;
 };
 
 } // namespace vossik

@@ -1,4 +1,5 @@
 #include "account/account_overview.h"
+#include "account/device_manager.h"
 
 #include "tests/account/account_bench.h"
 
@@ -157,7 +158,8 @@ TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
     calls.answers[user] = {{"email", "a@example.com"}, {"balance", 1250}, {"total", 5}};
     calls.answers[QStringLiteral("device.list")] = {
         {"max_devices", 5}, {"devices", {{{"is_online", true}}, {{"is_online", false}}, Json::object()}}};
-    AccountOverview overview(session, devices, client.session, client.airport);
+    AccountOverview overview(
+        session, [this] { return devices.fetchDeviceList(); }, client.session, client.airport);
     await(overview.load());
     EXPECT_EQ(overview.figures()->balance, 12.5);
     EXPECT_EQ(overview.devices()->onlineDevices(), 1);

@@ -91,6 +91,16 @@ TEST(AnnouncementDocument, AsksOnlyForPicturesOfTheService) {
     }
 }
 
+struct RedirectingHttp final : HttpClient {
+    Task<HttpResponse> send(HttpRequest request) override {
+        EXPECT_FALSE(request.followsRedirects);
+        asked += request.url.toString();
+        co_return HttpResponse{
+            .status = 302, .headers = {{QStringLiteral("location"), QStringLiteral("https://evil.test")}}};
+    }
+    QStringList asked;
+};
+
 struct AnnouncementsTest : testing::Test {
     void TearDown() override { settle(); }
 
@@ -101,7 +111,8 @@ struct AnnouncementsTest : testing::Test {
     SessionGeneration session;
     AirportConfig airport;
     PreferencesStore preferences{folder.filePath(QStringLiteral("preferences.json")), log};
-    Announcements announcements{{calls, preferences, session, airport, clock}};
+    RedirectingHttp http;
+    Announcements announcements{{calls, http, preferences, session, airport, clock}};
 };
 
 TEST_F(AnnouncementsTest, KeepsTheListForAnHourAndForOneAccount) {
@@ -117,6 +128,14 @@ TEST_F(AnnouncementsTest, KeepsTheListForAnHourAndForOneAccount) {
 
     calls.answers[QStringLiteral("notice.list")] = {{"items", "none"}};
     EXPECT_THAT(await(announcements.fetch()), IsEmpty());
+}
+
+TEST_F(AnnouncementsTest, FetchesPicturesFromTheServiceAlone) {
+    for (const char16_t* link :
+         {u"https://evil.test/a.png", u"http://localhost/a.png", u"https://localhost.evil.test/",
+          u"https://localhost@evil.test/", u"file:///etc/passwd", u"https://localhost/a.png"})
+        EXPECT_THROW(await(announcements.fetchPicture(QUrl(QString::fromUtf16(link)))), Error);
+    EXPECT_EQ(http.asked, QStringList(QStringLiteral("https://localhost/a.png")));
 }
 
 TEST_F(AnnouncementsTest, ShowsAsNewOnceWhatHasADate) {
@@ -137,7 +156,7 @@ TEST_F(AnnouncementsTest, ShowsAsNewOnceWhatHasADate) {
         }
     EXPECT_THAT(fresh, ElementsAre(1, 2, 3));
     await(announcements.markSeen(2));
-    Announcements next({calls, preferences, session, airport, clock});
+    Announcements next({calls, http, preferences, session, airport, clock});
     EXPECT_FALSE(next.isNew(notices[1]));
     EXPECT_TRUE(next.isNew(notices[2]));
 }

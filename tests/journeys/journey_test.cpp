@@ -31,10 +31,8 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
 
     person->click("home_selected_route");
     person->click("node_action_more");
-    person->press(Qt::Key_Down);
-    person->press(Qt::Key_Down);
-    person->press(Qt::Key_Return);
-    person->waitForText(QStringLiteral("(8/8)"));
+    person->choose(QStringLiteral("Test Latency"));
+    person->waitForText(QStringLiteral("(9/9)"));
     person->takePicture(QStringLiteral("3 latencies"));
     person->press(Qt::Key_Escape);
 

@@ -59,13 +59,18 @@ struct NextAccount : ClientLife {
 TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     start();
     signIn();
+    person->click("sidebar_customer_service");
+    person->type("cs_chat_editor", QStringLiteral("It fails at my bank"));
+    person->click("cs_chat_send_button");
+    person->waitForText(QStringLiteral("Which node do you use?"));
+    person->click("sidebar_nav_connect");
     connect();
     // No shorter connection is filed.
     const std::chrono::system_clock::time_point since = clock.now();
     runUntil([&] { return clock.now() - since > std::chrono::seconds(1); });
     const nlohmann::json state = service.control({{"report", true}}).at("state");
     const nlohmann::json& account = state.at("accounts").at(email);
-    traces = {email, password, "Hong Kong", "Tokyo", "hk.example.com"};
+    traces = {email, password, "my bank", "Hong Kong", "Tokyo", "hk.example.com"};
     traces += QByteArray::fromStdString(account.at("uuid"));
     for (const auto& [token, session] : state.at("sessions").items())
         traces += QByteArray::fromStdString(token);
@@ -99,6 +104,8 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     person->press(Qt::Key_Return, QStringLiteral("\r"));
     person->waitForText(QStringLiteral("Paris 01"));
     person->click("sidebar_connection_history");
+    person->click("sidebar_customer_service");
+    person->waitForText(QStringLiteral("How can we help you?"));
     expectNoTrace();
 }
 

@@ -8,6 +8,7 @@
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QLabel>
+#include <QMenu>
 #include <QWindow>
 
 // Of the toolkit's own tests: events as the display would send them.
@@ -102,6 +103,20 @@ void Person::press(Qt::Key key, const QString& text) const {
     QWindow* const window = (popup ? popup : &m_window)->windowHandle();
     for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
         qt_handleKeyEvent(window, type, key, {}, text, false, 1);
+}
+
+void Person::choose(const QString& entry) const {
+    waitUntil(
+        [&] {
+            const auto* menu = qobject_cast<const QMenu*>(QApplication::activePopupWidget());
+            if (menu && menu->activeAction() && menu->activeAction()->text() == entry)
+                return true;
+            if (menu)
+                press(Qt::Key_Down);
+            return false;
+        },
+        entry + QStringLiteral(" in a menu"));
+    press(Qt::Key_Return);
 }
 
 void Person::type(const char* name, const QString& text) const {

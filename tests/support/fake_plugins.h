@@ -50,7 +50,7 @@ struct FakeClipboard final : Clipboard {
     QByteArray png;
     void setText(const QString& text) override { content = text; }
     QString text() const override { return content; }
-    QByteArray image() const override { return png; }
+    Task<QByteArray> image() const override { co_return png; }
 };
 
 struct FakeDisplays final : Displays {

@@ -150,6 +150,7 @@ public:
     bool isOn = false;
     bool canRecover = true;
     void identify(QString, QString) override {}
+    std::shared_ptr<const void> holdBack() override { return {}; }
     Task<bool> recover() override { co_return canRecover; }
     bool isEngaged() const override { return isOn; }
     std::optional<QString> reason() const override { return QStringLiteral("Wartung"); }

@@ -33,6 +33,7 @@ QWidget* expiredQrLoginSheet(QWidget* window);
 
 // The pages for every day, in their usual states.
 QList<Sheet> homeSheets();
+QList<Sheet> accountSheets();
 QList<Sheet> shopSheets();
 // What stands above them, and around them.
 QList<Sheet> homeNoticeSheets();

@@ -1,6 +1,7 @@
 // Signing in, and what the service tells of the account.
 #pragma once
 
+#include "account/account_overview.h"
 #include "account/auth_api.h"
 #include "account/core_api.h"
 #include "account/device_manager.h"
@@ -58,6 +59,8 @@ public:
                            .notifySubscriptionVersion = m_listeners.subscriptionVersion,
                            .log = m_log,
                            .print = m_storage.print}};
+    AccountOverview overview{session, [this] { return devices.fetchDeviceList(); }, m_road.session,
+                             m_road.airport};
     DesktopQrLogin qrCodes{{.identity = m_road.identity,
                             .storage = m_road.identityStorage,
                             .actions = identityActions,

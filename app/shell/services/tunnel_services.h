@@ -18,6 +18,7 @@ private:
     AccountServices& m_account;
     NodeServices& m_nodes;
     RuleServices& m_rules;
+    PolicyServices& m_policies;
     ReportServices& m_reports;
     Clock& m_clock = m_storage.clock;
     const LogLine& m_log = m_storage.log;
@@ -25,7 +26,7 @@ private:
 public:
     TunnelServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
                    AccountServices& account, NodeServices& nodes, RuleServices& rules,
-                   ReportServices& reports)
+                   PolicyServices& policies, ReportServices& reports)
         : m_place(place)
         , m_storage(storage)
         , m_core(core)
@@ -33,6 +34,7 @@ public:
         , m_account(account)
         , m_nodes(nodes)
         , m_rules(rules)
+        , m_policies(policies)
         , m_reports(reports) {}
 
     // On which a connection takes the traffic of this computer's programs.
@@ -63,7 +65,7 @@ public:
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules rules{m_rules.routing};
+    ClientConnectionRules rules{m_rules};
     EntryPool entryPool{
         {.accountBound = m_storage.accountBound,
          .calls = m_road.api,
@@ -79,7 +81,7 @@ public:
          .journal = m_storage.journal}};
     ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions, entryPool};
     ClientServiceHosts serviceHosts{m_place, m_road};
-    ClientServiceKillSwitch serviceKillSwitch;
+    ClientServiceKillSwitch serviceKillSwitch{m_policies};
     ClientConnectionReports reports{m_reports, entryPool};
     RustCoreService coreService{
         {.clock = m_clock,
@@ -141,6 +143,9 @@ private:
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();
     });
+    // What the user changes is in force at once.
+    Subscription m_ruleChange =
+        m_rules.subscriptions.observeRules([this] { coreService.requestRoutingUpdate().detach(); });
 };
 
 } // namespace vossik

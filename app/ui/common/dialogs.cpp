@@ -270,4 +270,17 @@ BusyDialogBody::BusyDialogBody(const UiText& title, QWidget* parent)
     column->addWidget(centredText(appTextTheme::dialogTitle, title));
 }
 
+BusyDialog::BusyDialog(const QWidget* context, const UiText& title)
+    : m_barrier(new DialogBarrier(context, false, [] {})) {
+    auto* surface = new DialogSurface;
+    surface->setAccessibleName(title.in(context));
+    surface->content().addWidget(new BusyDialogBody(title));
+    m_barrier->open(surface);
+}
+
+BusyDialog::~BusyDialog() {
+    if (m_barrier)
+        m_barrier->close();
+}
+
 } // namespace vossik

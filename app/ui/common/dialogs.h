@@ -151,4 +151,15 @@ public:
     explicit BusyDialogBody(const UiText& title, QWidget* parent = nullptr);
 };
 
+// Shows it for as long as it lives.
+class [[nodiscard]] BusyDialog {
+public:
+    BusyDialog(const QWidget* context, const UiText& title);
+    ~BusyDialog();
+    Q_DISABLE_COPY_MOVE(BusyDialog)
+
+private:
+    const QPointer<DialogBarrier> m_barrier;
+};
+
 } // namespace vossik

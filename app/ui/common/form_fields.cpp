@@ -4,9 +4,8 @@
 
 namespace vossik {
 
-PasswordField::PasswordField(LabelText label, QWidget* parent)
-    : Localized(Icon::lock, QString(), parent)
-    , m_labelText(label)
+PasswordField::PasswordField(const UiText& label, QWidget* parent)
+    : Localized(Icon::lock, label, parent)
     , m_eye(new AppButton(Icon::show, {})) {
     editor().setObscured(true);
     editor().setInputMethodHints(Qt::ImhHiddenText | Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
@@ -25,8 +24,7 @@ void PasswordField::setRevealed(bool isRevealed) {
     Q_EMIT revealed(isRevealed);
 }
 
-void PasswordField::retranslate(const AppLocalizations& strings) {
-    setLabel((strings.*m_labelText)());
+void PasswordField::retranslate(const AppLocalizations&) {
     const bool isVisible = editor().echoMode() == QLineEdit::Normal;
     m_eye->setIcon(isVisible ? Icon::hide : Icon::show);
     m_eye->setName(isVisible ? pickZhEn(this, QStringLiteral("隐藏密码"), QStringLiteral("Hide password"))

@@ -11,9 +11,7 @@ class PasswordField : public Localized<FormTextField> {
     Q_OBJECT
 
 public:
-    using LabelText = QString (AppLocalizations::*)() const;
-
-    explicit PasswordField(LabelText label = &AppLocalizations::password, QWidget* parent = nullptr);
+    explicit PasswordField(const UiText& label = &AppLocalizations::password, QWidget* parent = nullptr);
 
     // Shows the password in clear, or as dots.
     void setRevealed(bool isRevealed);
@@ -25,7 +23,6 @@ protected:
     void retranslate(const AppLocalizations& strings) override;
 
 private:
-    LabelText m_labelText;
     AppButton* m_eye;
 };
 

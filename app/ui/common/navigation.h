@@ -27,6 +27,10 @@ class Navigation {
 public:
     virtual ~Navigation() = default;
 
+    // Whether the client has such a page.
+    virtual bool has(ShellTab tab) const = 0;
+    virtual bool has(ShellSubPage page) const = 0;
+
     virtual void showTab(ShellTab tab) = 0;
     virtual void openSubPage(ShellSubPage page) = 0;
     virtual void closeSubPage() = 0;

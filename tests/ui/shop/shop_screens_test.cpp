@@ -110,6 +110,18 @@ TEST_F(ShopScreensTest, PaysFromTheBalanceWithOneOfTwoPresses) {
     EXPECT_EQ(shop().at("payments").size(), 1);
 }
 
+TEST_F(ShopScreensTest, TakesNoMoreFromTheBalanceThanThePageSaid) {
+    change("change_account", {{"balance", 5000}});
+    checkout(1000); // an old price
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Order total: ¥15.00"));
+    EXPECT_TRUE(shop().at("payments").empty());
+    window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
+    client->waitUntilQuiet();
+    press(QStringLiteral("payment_done"));
+    EXPECT_EQ(shop().at("payments").size(), 1);
+}
+
 TEST_F(ShopScreensTest, PaysInTheBrowser) {
     checkout(1500);
     press(QStringLiteral("checkout_submit"));

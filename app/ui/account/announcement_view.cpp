@@ -1,0 +1,121 @@
+#include "ui/account/announcement_view.h"
+
+#include "base/async/worker.h"
+#include "ui/common/panel.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QBuffer>
+#include <QEvent>
+#include <QImageReader>
+#include <QPainter>
+
+namespace vossik {
+
+static QImage decode(QByteArray bytes, int greatestWidth) {
+    QBuffer buffer(&bytes);
+    QImageReader reader(&buffer);
+    const QSize size = reader.size();
+    if (size.width() > greatestWidth)
+        reader.setScaledSize(
+            size.scaled(greatestWidth, size.height(), Qt::KeepAspectRatio).expandedTo({1, 1}));
+    return reader.read();
+}
+
+AnnouncementView::AnnouncementView(AnnouncementContent content, FetchImage fetchPicture, OpenLink openLink,
+                                   QWidget* parent)
+    : QTextBrowser(parent)
+    , m_content(std::move(content))
+    , m_fetchPicture(std::move(fetchPicture)) {
+    setFrameShape(NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    viewport()->setAutoFillBackground(false);
+    setOpenLinks(false);
+    connect(this, &QTextBrowser::anchorClicked, this, [openLink = std::move(openLink)](const QUrl& link) {
+        if (isAnnouncementLink(link))
+            openLink(link);
+    });
+    showContent();
+}
+
+void AnnouncementView::showContent() {
+    const AppPalette palette = appPaletteOf(this);
+    AnnouncementDocument* const old = m_document;
+    m_document =
+        new AnnouncementDocument(m_content,
+                                 {.body = appFont(appTextTheme::bodyLarge),
+                                  .code = appFont(appTextTheme::code),
+                                  .text = palette.textPrimary,
+                                  .link = readableShade(palette.accent, backgroundBehind(viewport())),
+                                  .border = palette.border},
+                                 this);
+    // Not inside the layout that asks for them.
+    connect(m_document, &AnnouncementDocument::pictureNeeded, this, &AnnouncementView::load,
+            Qt::QueuedConnection);
+    setDocument(m_document);
+    connect(m_document->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
+            &AnnouncementView::fitContent);
+    delete old;
+    fitContent();
+}
+
+void AnnouncementView::fitContent() {
+    setFixedHeight(int(std::ceil(m_document->size().height())));
+}
+
+ScopedTask AnnouncementView::load(QUrl link) {
+    if (!m_pictures.contains(link)) {
+        const int width = std::clamp(viewport()->width(), 160, 800);
+        const double ratio = devicePixelRatioF();
+        QImage picture;
+        try {
+            const QByteArray bytes = co_await m_fetchPicture(link);
+            picture = co_await onWorker([bytes, width, ratio] { return decode(bytes, int(width * ratio)); });
+        } catch (const std::exception&) {
+            // The text is there without it.
+        }
+        if (picture.isNull())
+            co_return;
+        picture.setDevicePixelRatio(ratio);
+        m_pictures.insert(link, picture);
+    }
+    m_document->setPicture(link, m_pictures.value(link));
+}
+
+bool AnnouncementView::event(QEvent* event) {
+    const bool isTaken = QTextBrowser::event(event);
+    if (event->type() == QEvent::Polish)
+        m_document->setDocumentMargin(0); // the style gives texts the margin of a field
+    return isTaken;
+}
+
+void AnnouncementView::changeEvent(QEvent* event) {
+    QTextBrowser::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange && m_document)
+        showContent();
+}
+
+void AnnouncementView::resizeEvent(QResizeEvent* event) {
+    QTextBrowser::resizeEvent(event);
+    fitContent();
+}
+
+void AnnouncementView::paintEvent(QPaintEvent* event) {
+    const AppTheme& theme = appThemeOf(this);
+    const QColor shade = theme.scheme.isLight ? Qt::black : Qt::white;
+    QPainter painter(viewport());
+    for (const QRectF& area : m_document->codeAreas())
+        paintSurface(painter, area,
+                     {.background = colorWithAlpha(shade, theme.scheme.isLight ? 0x10 : 0x15),
+                      .border = colorWithAlpha(shade, theme.scheme.isLight ? 0x20 : 0x30),
+                      .radius = 6});
+    for (const QRectF& area : m_document->quoteAreas())
+        paintSurface(painter,
+                     {isRightToLeft() ? area.right() - 3 : area.left(), area.top(), 3, area.height()},
+                     {.background = visibleOn(viewport(), theme.palette.accent), .radius = 1.5});
+    painter.end();
+    QTextBrowser::paintEvent(event);
+}
+
+} // namespace vossik

@@ -1,0 +1,90 @@
+#include "ui/account/change_password_dialog.h"
+
+#include "ui/common/error_display.h"
+#include "ui/common/feedback_toast.h"
+#include "ui/common/form_fields.h"
+#include "ui/common/notices.h"
+
+#include <QVBoxLayout>
+
+namespace vossik {
+
+constexpr int shortestPassword = 6;
+
+static const UiText title(u"修改密码", u"Change Password");
+
+ChangePasswordDialog::ChangePasswordDialog(Change change, QWidget* parent)
+    : DialogSurface(parent)
+    , m_change(std::move(change))
+    , m_current(new PasswordField({u"当前密码", u"Current Password"}))
+    , m_next(new PasswordField(&AppLocalizations::newPassword))
+    , m_confirmed(new PasswordField(&AppLocalizations::confirmPassword))
+    , m_submit(new DialogButton(&AppLocalizations::confirm, true)) {
+    setObjectName(QStringLiteral("change_password_dialog_surface"));
+    auto* header = new DialogHeader(title);
+    connect(header, &DialogHeader::closeRequested, this, [this] { Q_EMIT closeRequested(false); });
+    auto* cancel = new DialogButton(&AppLocalizations::cancelAction);
+    cancel->setObjectName(QStringLiteral("change_password_cancel"));
+    connect(cancel, &QPushButton::clicked, this, [this] { Q_EMIT closeRequested(false); });
+    m_submit->setObjectName(QStringLiteral("change_password_submit"));
+    connect(m_submit, &QPushButton::clicked, this, &ChangePasswordDialog::submit);
+
+    content().setSpacing(14);
+    content().addWidget(header);
+    for (PasswordField* field : {m_current, m_next, m_confirmed}) {
+        content().addWidget(field);
+        connect(field, &PasswordField::submitted, this, &ChangePasswordDialog::submit);
+    }
+    m_current->setInputAction(FormTextField::InputAction::next);
+    m_next->setInputAction(FormTextField::InputAction::next);
+    content().addWidget(new DialogButtons({cancel, m_submit}));
+}
+
+bool ChangePasswordDialog::check() {
+    bool isValid = true;
+    const auto refuse = [&isValid](PasswordField* field, const UiText& reason) {
+        field->setMessage(reason, true);
+        isValid = false;
+    };
+    for (PasswordField* field : {m_current, m_next, m_confirmed})
+        if (field->text().isEmpty())
+            refuse(field, &AppLocalizations::enterPassword);
+    if (!m_next->text().isEmpty() && m_next->text().size() < shortestPassword)
+        refuse(m_next, &AppLocalizations::passwordTooShort);
+    if (!m_confirmed->text().isEmpty() && m_confirmed->text() != m_next->text())
+        refuse(m_confirmed, &AppLocalizations::passwordsDoNotMatch);
+    return isValid;
+}
+
+ScopedTask ChangePasswordDialog::submit() {
+    if (m_submit->isBusy() || !check())
+        co_return;
+    const Busy busy(m_submit);
+    delete std::exchange(m_error, nullptr);
+    std::exception_ptr failure;
+    try {
+        co_await m_change(m_current->text(), m_next->text());
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (!failure) {
+        Q_EMIT closeRequested(true);
+        co_return;
+    }
+    m_error = new Banner(&AppPalette::danger, Icon::error, failureText(this, failure, u"change-password"));
+    content().insertWidget(1, m_error);
+}
+
+Task<> openPasswordChange(const QWidget* context, ChangePasswordDialog::Change change) {
+    const QPointer<const QWidget> shown = context;
+    const auto isChanged = co_await showAppDialog<bool>(context, [&](const std::function<void(bool)>& close) {
+        auto* dialog = new ChangePasswordDialog(change);
+        dialog->setAccessibleName(title.in(context));
+        QObject::connect(dialog, &ChangePasswordDialog::closeRequested, dialog, close);
+        return dialog;
+    });
+    if (isChanged.value_or(false) && shown)
+        showAppSnackBar(shown, {u"密码已修改", u"Password changed"}, SnackBarKind::success);
+}
+
+} // namespace vossik

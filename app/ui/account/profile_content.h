@@ -1,0 +1,72 @@
+// Who is signed in, with which plan, and the ways to all that belongs to the account.
+#pragma once
+
+#include "account/account_overview.h"
+#include "foundation/app_runtime_info.h"
+#include "foundation/settings_service.h"
+
+#include <QWidget>
+
+namespace vossik {
+
+class SectionCard;
+
+struct ProfileServices {
+    AccountOverview& overview;
+    SettingsService& settings;
+    AirportConfig& airport;
+    AppRuntimeInfo& versions;
+};
+
+// What has no function here is not offered.
+struct ProfileActions {
+    std::function<void()> openDevices;
+    std::function<void()> openOrders;
+    std::function<void()> changePassword;
+    std::function<void()> openNetworkSettings;
+    std::function<void()> openSupport;
+    // `name` is what the service calls the link: "help_url".
+    std::function<void(const QString& name, const QString& link)> openLink;
+    std::function<void()> checkForUpdate;
+    std::function<void()> editColors;
+    std::function<void()> logOut;
+};
+
+class ProfileContent : public QWidget {
+    Q_OBJECT
+
+public:
+    ProfileContent(const ProfileServices& services, const ProfileActions& actions, QWidget* parent = nullptr);
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    struct Data {
+        std::optional<AccountFigures> figures;
+        std::optional<DeviceList> devices;
+        bool operator==(const Data&) const = default;
+    };
+
+    void refresh();
+    void rebuild();
+    QWidget* makeAccount();
+    QWidget* makeUsage();
+    SectionCard* makeAccountActions();
+    void addThemeRow(SectionCard* section);
+    SectionCard* makeSupportActions();
+    QWidget* makeLogOut();
+
+    const ProfileServices m_services;
+    const ProfileActions m_actions;
+    Data m_data;
+    QWidget* m_shown = nullptr;
+    bool m_isCompact = false;
+    std::vector<Subscription> m_changes;
+    std::vector<Subscription> m_rowChanges; // for what is shown now
+};
+
+// "1.5 TB", "1.0 GB", "512 MB".
+QString formatTraffic(double gibibytes);
+
+} // namespace vossik

@@ -60,7 +60,7 @@ struct ClientServices {
         storage,
         road,
         reports,
-        {.subscriptionRead = [] {},
+        {.subscriptionRead = [this] { tunnel.entryPool.refresh(QStringLiteral("subscription")).detach(); },
          .subscriptionVersion =
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     CommerceServices commerce{storage, road, account};

@@ -230,8 +230,10 @@ void Startup::beginTray() {
 void Startup::listenForPowerEvents() {
     MethodChannel(m_engine.messenger(), "com.tolvenarx.app/desktop_power")
         .setMethodCallHandler([this](const MethodCall& call, MethodResult& result) {
-            if (call.method == "systemDidWake")
+            if (call.method == "systemDidWake") {
                 m_services.tunnel.coreService.checkSoon();
+                m_services.tunnel.entryPool.startAfresh();
+            }
             result.success();
         });
     m_services.plugins.windowManager.beforeSessionEnds = [this] {

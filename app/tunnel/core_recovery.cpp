@@ -17,15 +17,15 @@ CoreRecovery::CoreRecovery(Services services)
 
 void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
     record(trigger, error);
-    start(std::move(trigger), std::move(error));
+    start(std::move(trigger), std::move(error), std::nullopt);
 }
 
-void CoreRecovery::beginForSilentNode(QString error) {
+void CoreRecovery::beginForSilentNode(QString error, NodeLiveness probe) {
     m_reason = error;
-    start(QStringLiteral("liveness_probe_failed"), std::move(error));
+    start(QStringLiteral("liveness_probe_failed"), std::move(error), std::move(probe));
 }
 
-void CoreRecovery::start(QString trigger, std::optional<QString> error) {
+void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe) {
     const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
         log(QStringLiteral("Crash recovery already in progress, skipping"));
@@ -38,7 +38,8 @@ void CoreRecovery::start(QString trigger, std::optional<QString> error) {
                                               .tunnelMode = storedText(state.tunnelMode),
                                               .coreVersion = m_services.coreVersion(),
                                               .node = *state.node,
-                                              .effectiveNode = state.effectiveNode});
+                                              .effectiveNode = state.effectiveNode,
+                                              .probe = std::move(probe)});
     run({.request = {.node = *state.node,
                      .connectionSessionId = state.connectionSessionId,
                      .epoch = m_services.around.epoch.current(),

@@ -24,7 +24,7 @@ public:
     // meanwhile, and goes on after another 15 s. A connect or disconnect of the user ends it without a word.
     void begin(QString trigger, std::optional<QString> error);
     // The same when the core runs on but its node does not answer.
-    void beginForSilentNode(QString error);
+    void beginForSilentNode(QString error, NodeLiveness probe);
     bool isActive() const { return m_isActive; }
     // A connection stands: its end is news again.
     void connectionMade() { m_isStopRecorded = false; }
@@ -36,7 +36,7 @@ private:
         TunnelMode lostMode;
     };
     void record(const QString& trigger, const std::optional<QString>& error);
-    void start(QString trigger, std::optional<QString> error);
+    void start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe);
     Task<> run(Wanted wanted, QString trigger);
     bool isWanted(const Wanted& wanted) const;
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);

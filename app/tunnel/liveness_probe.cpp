@@ -96,6 +96,7 @@ Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
                     .arg(time.count()));
         run->failures = 0;
         noteAlive();
+        co_await goBack(run, epoch);
     } else if (hasCarried(start, run->traffic)) {
         log(QStringLiteral("Liveness probe FAILED node_unreachable but the tunnel carried traffic during the "
                            "probe — NOT counting toward reconnect (held at %1/3)")
@@ -116,6 +117,34 @@ void LivenessProbe::noteAlive() {
     if (const int used = std::exchange(control.recoveryAttempts, 0); used > 0)
         log(QStringLiteral("Node answered — refunding recovery budget (was %1/3)").arg(used));
     control.set(&ConnectionState::isNodeSilent, false);
+    m_services.around.nodeRoutes.noteHealthy(*control.state().node, *control.state().effectiveNode);
+}
+
+Task<> LivenessProbe::goBack(std::shared_ptr<Run> run, std::uint64_t epoch) {
+    const ConnectionState state = m_services.control.state();
+    const std::optional<QString> entry = co_await m_services.around.nodeRoutes.failBack(*state.node);
+    if (!entry)
+        co_return;
+    if (!isCurrent(run, epoch)) {
+        log(QStringLiteral("entry pool failback deferred (connection busy); the next connect will dial ") +
+            *entry);
+        co_return;
+    }
+    log(QStringLiteral("entry pool failed back to %1 — reconnecting").arg(*entry));
+    const ConnectRequest request{.node = *state.node,
+                                 .connectionSessionId = state.connectionSessionId,
+                                 .epoch = epoch,
+                                 .ticket = {},
+                                 .routeMode = state.routeMode,
+                                 .traceId = {},
+                                 .isRecovery = true};
+    // The user has not asked for this, so a failure must not cost him the connection: the second time another
+    // entry is dialled.
+    const ConnectResult result = co_await m_services.connect(request);
+    if (result.targetActivated || result.isOvertaken)
+        co_return;
+    log(QStringLiteral("entry pool failback reconnect failed"));
+    co_await m_services.connect(request);
 }
 
 void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,
@@ -155,7 +184,8 @@ void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QStr
     m_services.control.set(&ConnectionState::isNodeSilent, true);
     m_services.recovery.beginForSilentNode(
         QStringLiteral("Connection timed out: the node \"%1\" does not answer any more")
-            .arg(state.node->name()));
+            .arg(state.node->name()),
+        result);
 }
 
 } // namespace vossik

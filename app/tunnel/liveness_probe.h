@@ -11,6 +11,7 @@ public:
         const TunnelSurroundings& around;
         ConnectionControl& control;
         CoreRecovery& recovery;
+        std::function<Task<ConnectResult>(ConnectRequest)> connect;
     };
     explicit LivenessProbe(Services services);
 
@@ -35,6 +36,8 @@ private:
     bool isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epoch) const;
     std::optional<EgressTraffic> traffic() const;
     void noteAlive();
+    // To a better entry of the node, when one works again.
+    Task<> goBack(std::shared_ptr<Run> run, std::uint64_t epoch);
     void noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,
                      std::chrono::milliseconds time);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }

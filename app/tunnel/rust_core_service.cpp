@@ -173,7 +173,11 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
          .hold = hold,
          .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
          .coreVersion = [this] { return service.coreBinaryVersion(); }}};
-    LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
+    LivenessProbe liveness{
+        {.around = around,
+         .control = control,
+         .recovery = recovery,
+         .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); }}};
     ConnectionWatch watch{
         {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
     FakeIpGuard fakeIpGuard{around, control, [this] { disconnect(); }};
@@ -298,7 +302,8 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
              .tunnelMode = storedText(around.settings.current().tunnelMode),
              .coreVersion = coreBinaryVersion(),
              .node = request.node,
-             .effectiveNode = control.state().effectiveNode});
+             .effectiveNode = control.state().effectiveNode,
+             .probe = {}});
     co_return result;
 }
 

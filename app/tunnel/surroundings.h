@@ -38,6 +38,11 @@ public:
     // The node at the entry of its pool that works; the node itself when it has none.
     virtual Task<ServerNode> mapToEntry(ServerNode node) = 0;
     virtual Task<bool> isPoolMember(ServerNode node) = 0;
+    // The connection works at the address that it has dialled.
+    virtual void noteHealthy(const ServerNode& node, const ServerNode& dialled) = 0;
+    // The address of a better entry that works again, if it is time to go back to it: then `mapToEntry` gives
+    // that one.
+    virtual Task<std::optional<QString>> failBack(ServerNode node) = 0;
     // What the core selects the fastest entry by, as JSON text; none when the airport has none.
     virtual std::optional<QString> entrySelection() = 0;
     // The user's own node behind the airport's, if he has chosen one. Fails when the core cannot chain.
@@ -92,6 +97,7 @@ struct ConnectFailure {
     std::optional<QString> coreVersion;
     ServerNode node;
     std::optional<ServerNode> effectiveNode;
+    std::optional<NodeLiveness> probe; // that has set off the recovery
 };
 
 // Where trouble is told, and how it is put for the user.

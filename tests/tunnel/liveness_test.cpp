@@ -70,6 +70,15 @@ TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
     }
 }
 
+TEST_F(LivenessTest, GoesBackToABetterEntry) {
+    ASSERT_TRUE(connect());
+    const int starts = calls("vlk_begin");
+    nodes.betterEntry = QStringLiteral("192.0.2.1");
+    clock.advance(35s);
+    EXPECT_EQ(calls("vlk_begin"), starts + 1);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+}
+
 TEST_F(LivenessTest, AsksWithTheNextLookAfterASleep) {
     ASSERT_TRUE(connect());
     clock.advance(65s);

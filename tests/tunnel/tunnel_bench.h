@@ -98,10 +98,13 @@ public:
 class PlayedNodes final : public NodeRoutes {
 public:
     bool hasPool = false;
+    std::optional<QString> betterEntry;
     std::optional<bool> hasChainExit = false;
     std::exception_ptr chainFailure;
     Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
+    void noteHealthy(const ServerNode&, const ServerNode&) override {}
+    Task<std::optional<QString>> failBack(ServerNode) override { co_return std::exchange(betterEntry, {}); }
     std::optional<QString> entrySelection() override { return std::nullopt; }
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override {
         if (chainFailure)

@@ -67,10 +67,23 @@ public:
     ConnectionEpoch epoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
     ClientConnectionRules rules{m_rules};
-    ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
+    EntryPool entryPool{
+        {.accountBound = m_storage.accountBound,
+         .calls = m_road.api,
+         .storage = m_storage.secureStorage,
+         .airport = m_road.airport,
+         .session = m_road.session,
+         .accountId = [this] { return m_account.session.accountId(); },
+         .probe = [this](ServerNode node) { return latencyTest.probeLiveness(std::move(node)); },
+         .openTunnel =
+             [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
+         .clock = m_clock,
+         .log = m_log,
+         .journal = m_storage.journal}};
+    ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions, entryPool};
     ClientServiceHosts serviceHosts{m_place, m_road};
     ClientServiceKillSwitch serviceKillSwitch{m_policies};
-    ClientConnectionReports reports{m_reports};
+    ClientConnectionReports reports{m_reports, entryPool};
     RustCoreService coreService{
         {.clock = m_clock,
          .random = m_storage.random,
@@ -120,7 +133,7 @@ public:
     LatencyTest latencyTest{
         {.prepareCore = [this] { return coreService.ensureInitialized(); },
          .coreLibraryPath = [this] { return m_core.bindings.libraryPath(); },
-         .mapToEntry = [this](ServerNode node) { return nodeRoutes.mapToEntry(std::move(node)); },
+         .mapToEntry = [this](ServerNode node) { return entryPool.mapForProbe(std::move(node)); },
          .openTunnel =
              [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
          .addresses = nodeAddresses,
@@ -148,6 +161,12 @@ private:
     });
     Subscription m_debugging = m_storage.debugLog.isEnabled().observe(
         [this](bool isOn) { coreService.logBridge().syncCoreDebugLogging(isOn).detach(); });
+    const Subscription m_entryVersion = m_road.encryptedHttp.listenForEntryPoolVersion(
+        [this](const QString& version) { entryPool.noteVersion(version); });
+    const Subscription m_networkReturn = m_road.isOnline.observe([this](bool isOnline) {
+        if (isOnline)
+            entryPool.startAfresh();
+    });
     Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();

@@ -1,6 +1,7 @@
 // What the tunnel asks for of the other rooms.
 #pragma once
 
+#include "nodes/entry_pool.h"
 #include "nodes/user_subscription_service.h"
 #include "shell/services/account_services.h"
 #include "shell/services/policy_services.h"
@@ -30,8 +31,9 @@ private:
 
 class ClientConnectionReports final : public ConnectionReports {
 public:
-    explicit ClientConnectionReports(ReportServices& reports)
-        : m_reports(reports) {}
+    ClientConnectionReports(ReportServices& reports, EntryPool& entries)
+        : m_reports(reports)
+        , m_entries(entries) {}
 
     void coreFailure(QString type, QString message) override;
     void unexpectedStop(QString message, Json details) override;
@@ -43,6 +45,7 @@ public:
 
 private:
     ReportServices& m_reports;
+    EntryPool& m_entries;
 };
 
 class ClientConnectionRules final : public ConnectionRules {
@@ -61,12 +64,19 @@ private:
 
 class ClientNodeRoutes final : public NodeRoutes {
 public:
-    ClientNodeRoutes(TolvV2CoreApi& account, UserSubscriptionService& userSubscriptions)
+    ClientNodeRoutes(TolvV2CoreApi& account, UserSubscriptionService& userSubscriptions, EntryPool& entries)
         : m_account(account)
-        , m_userSubscriptions(userSubscriptions) {}
+        , m_userSubscriptions(userSubscriptions)
+        , m_entries(entries) {}
 
-    Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
-    Task<bool> isPoolMember(ServerNode) override { co_return false; }
+    Task<ServerNode> mapToEntry(ServerNode node) override { return m_entries.mapToEntry(std::move(node)); }
+    Task<bool> isPoolMember(ServerNode node) override { return m_entries.isMember(std::move(node)); }
+    void noteHealthy(const ServerNode& node, const ServerNode& dialled) override {
+        m_entries.noteHealthy(node, dialled);
+    }
+    Task<std::optional<QString>> failBack(ServerNode node) override {
+        return m_entries.failBack(std::move(node));
+    }
     std::optional<QString> entrySelection() override;
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) override;
     std::optional<bool> isChainExitActive() const override;
@@ -74,6 +84,7 @@ public:
 private:
     TolvV2CoreApi& m_account;
     UserSubscriptionService& m_userSubscriptions;
+    EntryPool& m_entries;
 };
 
 class ClientServiceKillSwitch final : public ServiceKillSwitch {

@@ -2,8 +2,10 @@
 
 #include <QDir>
 #include <QFileInfo>
-#include <sddl.h>
+#include <memory>
 #include <windows.h>
+
+#include <sddl.h> // needs the one above
 
 namespace vossik {
 

@@ -1,0 +1,123 @@
+// Reaches the account's nodes at the entries that the service lists for them: goes on to the next one when an
+// entry fails, and back to a better one that works again.
+#pragma once
+
+#include "core_bridge/latency_probe.h"
+#include "foundation/account_bound.h"
+#include "foundation/airport_config.h"
+#include "foundation/secure_storage.h"
+#include "foundation/service_calls.h"
+#include "identity/session_generation.h"
+#include "nodes/entry_health.h"
+#include "nodes/entry_pages.h"
+#include "proxy_config/server_node.h"
+
+#include <deque>
+
+namespace vossik {
+
+// What a connection has found out about the entry that it dialled.
+struct EntryFailure {
+    ServerNode node;
+    std::optional<ServerNode> dialled;
+    QString kind; // "connect_failed", or what has set off the recovery
+    std::optional<QString> error;
+    std::optional<NodeLiveness> probe;
+    QString tunnelMode;
+    QString attemptId;
+    std::optional<std::chrono::milliseconds> duration;
+    std::optional<QString> coreVersion;
+};
+
+// None of this fails: without a list, the nodes are dialled at their own addresses.
+class EntryPool final : public AccountBound {
+public:
+    struct Services {
+        AccountBoundList& accountBound;
+        ServiceCalls& calls;
+        SecureStorageService& storage;
+        AirportConfig& airport;
+        const SessionGeneration& session;
+        std::function<QString()> accountId;
+        std::function<Task<NodeLiveness>(ServerNode)> probe;
+        // Lets these hosts be reached beside a running tunnel for as long as the result is held.
+        std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
+        Clock& clock;
+        LogLine log;
+        JournalLine journal;
+    };
+    explicit EntryPool(Services services);
+
+    // --- The way to a node ---
+
+    // The node at its best entry that works.
+    Task<ServerNode> mapToEntry(ServerNode node);
+    // The same for a latency test, which says nothing of it in the log.
+    Task<ServerNode> mapForProbe(ServerNode node);
+    Task<bool> isMember(ServerNode node);
+    void noteFailure(EntryFailure failure);
+    // The connection works, and has for a while.
+    void noteHealthy(const ServerNode& node, const ServerNode& dialled);
+    // Looks, when it is time, whether a better entry works again. Gives its address when the next connect
+    // dials that.
+    Task<std::optional<QString>> failBack(ServerNode node);
+    // After a sleep of the computer, or when its network has returned.
+    void startAfresh();
+
+    // --- The list ---
+
+    // The reason is for the log. "subscription" asks for the whole list, since the nodes may be others.
+    Task<> refresh(QString reason);
+    void noteVersion(const QString& version);
+
+    Task<> leaveAccount() override;
+
+private:
+    struct Place {
+        QString host; // as the list has it
+        QString pool;
+    };
+    struct Engagement {
+        QString endpoint;
+        std::chrono::nanoseconds since;
+        bool isReported = false;
+    };
+
+    void followAccount();
+    void reset();
+    bool isAllowed(const char* action) const;
+    bool isCurrent(std::uint64_t run);
+    Task<> ensureLoaded();
+    Task<> load();
+    Task<> download(QString reason);
+    void install(EntryManifest manifest, bool isReprobe);
+    Task<> store(std::uint64_t run);
+    Task<> sendSamples();
+    void addSample(const Place& place, const ServerNode& node, const EntryMember& member, Json result);
+
+    std::optional<Place> find(const ServerNode& node) const;
+    std::optional<EntryMember> dialledMember(const QString& pool, const ServerNode& node,
+                                             const ServerNode& dialled);
+    void log(const QString& line) const { m_services.log(QStringLiteral("[EntryPool] ") + line); }
+
+    const Services m_services;
+    QString m_scope; // airport and account; empty for nobody
+    std::uint64_t m_session = 0;
+    std::uint64_t m_run = 0; // grows with each reset
+    bool m_isLoaded = false;
+    std::optional<EntryManifest> m_manifest;
+    EntryHealth m_health;
+    EntryPages m_pages;
+    std::deque<Json> m_samples; // for the service
+    std::map<QString, Engagement> m_engagements;
+    SingleFlight<> m_loading;
+    SingleFlight<> m_refreshing;
+    Serial m_storing;
+    Timer m_timer;
+};
+
+// The node at another address, and at its own again.
+ServerNode atEntry(const ServerNode& node, const EntryMember& member);
+ServerNode atOrigin(const ServerNode& node);
+
+} // namespace vossik

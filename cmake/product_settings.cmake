@@ -48,6 +48,9 @@ service_setting(VOSSIK_DNS_OVER_HTTPS_ADDRESS 127.0.0.1 "IPv4 address of the res
 service_setting(VOSSIK_ANNOUNCEMENT_PICTURE_HOSTS localhost
   "Domains, separated by commas, from which announcements may show pictures; each with all below it")
 service_setting(VOSSIK_DOWNLOAD_HOST localhost "The only host from which the client opens downloads")
+service_setting(VOSSIK_SPEED_TEST_ORIGINS https://127.0.0.1:8443,https://localhost:8443
+  "Who serves large files for the speed test, separated by commas")
+service_setting(VOSSIK_ADDRESS_SOURCE https://127.0.0.1:8443/ip "Who answers each caller with his own address")
 # Names no way through the core. Its key, the 32 bytes 00 01 02 ... 1f, signs what the stand-in service issues.
 service_setting(VOSSIK_API_TRANSPORT_DOCUMENT
   eyJkb2N1bWVudCI6eyJwYXlsb2FkIjoie1wic2NoZW1hXCI6XCJhcGktdHJhbnNwb3J0QDFcIixcInNjb3BlXCI6XCJBSVJQT1JUXzAxMjM0NTY3ODlBQlwiLFwicmV2aXNpb25cIjoxLFwiZXhwaXJlc19hdFwiOjQxMDI0NDQ4MDAsXCJlbmFibGVkXCI6ZmFsc2UsXCJvcmlnaW5zXCI6W10sXCJlbnRyaWVzXCI6W10sXCJwbGF0Zm9ybXNcIjpbXX0iLCJzaWduYXR1cmUiOiJqQ3QveWRVaCt5WjR0N1hvZWFvdllFWWR5L1NaZXJSaUErL0dYa2c1aVZJT3VwRzMzdlJDM05QZkg2NjNPYVJRYXFjZVgvY3Y3dCt3U1R5b3BQbWNBdz09In0sInB1YmxpY19rZXkiOiJBNkVIdi9QT0VMNGRjTjBZNTB2QW1XZmsxakNicFExZkhkeUdaQkpWTWJnPSJ9

@@ -70,6 +70,9 @@ struct ActionDescriptor {
     bool isHarmlessTwice = false;
     // The service wants to know what the core can do with rules.
     bool tellsGeoCapabilities = false;
+    // The parameter that names what is changed: of two changes of the same thing only the later one counts,
+    // also when the outcome of the first is unknown.
+    std::string_view changedThing = {};
     std::string_view ownPath = {};
 
     constexpr std::string_view path() const {
@@ -78,6 +81,8 @@ struct ActionDescriptor {
         return routeClass == RouteClass::preAuth ? apiPath::preAuthQuery : apiPath::query;
     }
     constexpr bool requiresSession() const { return routeClass == RouteClass::session; }
+    // Its parameters are worked on beside the event loop, and the journal keeps their fingerprint alone.
+    constexpr bool isLong() const { return maxRequestBytes > mebibyte; }
     constexpr bool isRead() const { return effectClass == EffectClass::read; }
     constexpr bool isDurable() const {
         return effectClass == EffectClass::effect || effectClass == EffectClass::signIn;
@@ -93,12 +98,13 @@ inline constexpr auto actionCatalogue = [] {
     using enum EffectClass;
     // Around the rules that a user subscribes to or writes. Those that carry entries may be long.
     constexpr auto ofRules = [](std::string_view action, EffectClass effectClass,
-                                std::size_t maxRequestBytes = 32'768) {
+                                std::string_view changedThing = {}, std::size_t maxRequestBytes = 32'768) {
         return ActionDescriptor{.action = action,
                                 .effectClass = effectClass,
                                 .maxRequestBytes = maxRequestBytes,
                                 .maxResponseBytes = 4 * mebibyte,
-                                .tellsGeoCapabilities = true};
+                                .tellsGeoCapabilities = true,
+                                .changedThing = changedThing};
     };
     constexpr std::size_t entries = 16 * mebibyte;
     return std::to_array<ActionDescriptor>({
@@ -177,18 +183,18 @@ inline constexpr auto actionCatalogue = [] {
         ofRules("user.preview_rule_entries", read),
         ofRules("user.preview_rule_subscription", check),
         ofRules("user.add_rule_subscription", effect),
-        ofRules("user.create_rule_subscription_from_entries", effect, entries),
-        ofRules("user.update_rule_subscription", effect),
+        ofRules("user.create_rule_subscription_from_entries", effect, {}, entries),
+        ofRules("user.update_rule_subscription", effect, "id"),
         ofRules("user.remove_rule_subscription", effect),
         {.action = "user.refresh_rule_subscriptions",
          .effectClass = effect,
          .maxResponseBytes = 4 * mebibyte,
          .isHarmlessTwice = true,
          .tellsGeoCapabilities = true},
-        ofRules("user.set_default_rule_group_enabled", effect),
+        ofRules("user.set_default_rule_group_enabled", effect, "group_id"),
         ofRules("user.fork_rule_subscription", effect),
         ofRules("user.fork_default_rule_group", effect),
-        ofRules("user.update_rule_entries", effect, entries),
+        ofRules("user.update_rule_entries", effect, {}, entries),
 
         {.action = "client.telemetry.ingest",
          .effectClass = check,

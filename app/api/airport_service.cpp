@@ -1,5 +1,7 @@
 #include "api/airport_service.h"
 
+#include "api/api_transport_document.h"
+
 namespace vossik {
 
 namespace {
@@ -7,6 +9,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds coldStartRetryDelays[] = {2s, 5s};
+constexpr auto pauseBetweenSearches = 30s;
+constexpr std::chrono::milliseconds longestWaitAtStart = 8s;
 constexpr int cacheVersion = 1;
 
 using Failure = ClientBootstrapFailure;
@@ -14,6 +18,13 @@ using Failure = ClientBootstrapFailure;
 // The service may be well, but cannot be reached now.
 bool isOfNetwork(std::optional<Failure> failure) {
     return failure == Failure::timeout || failure == Failure::unavailable || failure == Failure::transport;
+}
+
+// The service itself has spoken. Anybody on the way can make all other failures, and a configuration
+// outlives them.
+bool isOfService(std::optional<Failure> failure) {
+    return failure == Failure::airportNotFound || failure == Failure::airportInactive ||
+           failure == Failure::scopeMismatch || failure == Failure::schemaInvalid;
 }
 
 AirportConfigError errorOf(Failure failure) {
@@ -50,20 +61,40 @@ AirportService::AirportService(std::optional<ClientBootstrapTransportMode> trans
     , m_log(std::move(log)) {}
 
 Task<AirportService::Outcome> AirportService::ensureConfig() {
-    return m_ensuring.run([this] { return bootstrapWithRetry(false); });
+    // Whoever begins a start anew must not have to wait for a silent service again.
+    if (m_isServedFromCache && m_airport.serviceOrigin())
+        co_return std::nullopt;
+    const Task<Outcome> asking = reload();
+    // A silent service holds nobody up for longer who has a configuration on the disk. It is asked on.
+    if (isFirst() && !co_await LimitedAwaiter(m_clock, asking, longestWaitAtStart) &&
+        co_await acceptCached({m_latestAttempt, m_airport.effectiveAirportId()}, Failure::timeout)) {
+        asking.ignoreFailure();
+        co_return std::nullopt;
+    }
+    co_return co_await asking;
 }
 
 Task<AirportService::Outcome> AirportService::reload() {
-    log(QStringLiteral("Reloading config (v3 public bootstrap)"));
-    return bootstrapWithRetry(true);
+    const QString airportId = m_airport.effectiveAirportId();
+    if (std::exchange(m_soughtAirportId, airportId) != airportId)
+        m_bootstrapping.forget();
+    return m_bootstrapping.run([this] {
+        log(QStringLiteral("Reloading config (v3 public bootstrap)"));
+        return bootstrapWithRetry();
+    });
 }
 
-Task<AirportService::Outcome> AirportService::bootstrapWithRetry(bool isForced) {
-    // Whoever begins a start anew must not have to wait for a silent service again.
-    if (!isForced && m_isServedFromCache && m_airport.serviceOrigin())
-        co_return std::nullopt;
+void AirportService::noteUnreachable(const QUrl& url) {
+    if (m_bootstrap.trustedOrigins().size() < 2 || originOf(url) != m_airport.serviceOrigin() ||
+        m_clock.steady() < m_nextSearch)
+        return;
+    m_nextSearch = m_clock.steady() + pauseBetweenSearches;
+    reload().ignoreFailure();
+}
+
+Task<AirportService::Outcome> AirportService::bootstrapWithRetry() {
     const bool mayRetry = isFirst();
-    Outcome error = co_await bootstrapOnce(isForced);
+    Outcome error = co_await bootstrapOnce();
     int retries = 0;
     for (const std::chrono::milliseconds delay : coldStartRetryDelays) {
         if (!error || !mayRetry || !isFirst() || !isOfNetwork(m_lastFailure))
@@ -73,14 +104,13 @@ Task<AirportService::Outcome> AirportService::bootstrapWithRetry(bool isForced) 
                 .arg(++retries)
                 .arg(delay.count()));
         co_await m_clock.sleep(delay);
-        error = co_await bootstrapOnce(isForced);
+        error = co_await bootstrapOnce();
     }
     co_return error;
 }
 
-Task<AirportService::Outcome> AirportService::bootstrapOnce(bool isForced) {
-    const Attempt attempt{++m_latestAttempt, m_airport.effectiveAirportId(), m_airport.generation(),
-                          isForced};
+Task<AirportService::Outcome> AirportService::bootstrapOnce() {
+    const Attempt attempt{++m_latestAttempt, m_airport.effectiveAirportId()};
     if (m_transportMode != ClientBootstrapTransportMode::v3Required)
         co_return fail(attempt, AirportConfigError::transportModeInvalid, QStringLiteral("transport_mode"));
     Failure failure{};
@@ -158,7 +188,7 @@ Task<AirportProfile> AirportService::withSelection(AirportProfile profile, std::
 
 Task<bool> AirportService::acceptCached(Attempt attempt, Failure failure) {
     const auto isWanted = [&] { return isCurrent(attempt) && isFirst(); };
-    if (!isWanted() || !isOfNetwork(failure))
+    if (!isWanted() || isOfService(failure))
         co_return false;
     std::optional<BootstrapClient::Result> cached = co_await readCache();
     if (!cached || !isWanted())
@@ -217,12 +247,9 @@ Task<> AirportService::writeCache(Attempt attempt, std::optional<BootstrapClient
 
 AirportService::Outcome AirportService::fail(const Attempt& attempt, AirportConfigError error,
                                              const QString& detail, std::optional<Failure> failure) {
-    if (isCurrent(attempt) && m_airport.generation() == attempt.generation) {
+    if (isCurrent(attempt)) {
         m_lastFailure = failure;
-        const std::optional<QString> origin = m_airport.serviceOrigin();
-        const bool survives =
-            isOfNetwork(failure) && origin && m_bootstrap.trustedOrigins().contains(*origin);
-        if (attempt.isForced && !survives)
+        if (isOfService(failure))
             m_airport.clearConfig();
     }
     log(QStringLiteral("V3 bootstrap failed: %1 (%2)").arg(name(error), detail));

@@ -22,11 +22,13 @@ public:
 
     std::optional<ClientBootstrapTransportMode> transportMode() const { return m_transportMode; }
 
-    // Callers side by side share one run. At the first start a failed attempt is repeated twice. Once the
-    // configuration from the disk had to do, it does.
+    // As reload(), unless the configuration from the disk had to do: then it does.
     Task<Outcome> ensureConfig();
-    // Asks the service anew although there is a configuration. That one stays when only the network failed.
+    // Asks the service. At the first start a failed attempt is repeated twice. The present configuration
+    // stays unless the service itself takes it away. Callers side by side share one run.
     Task<Outcome> reload();
+    // A request to this address found no way. If it is the service's, another one may serve.
+    void noteUnreachable(const QUrl& url);
     // Without its contract the service takes no changes. Asks for it once more if it did not come with the
     // configuration.
     Task<> ensureContract();
@@ -41,12 +43,10 @@ private:
     struct Attempt {
         std::uint64_t number;
         QString airportId;
-        std::uint64_t generation; // of the configuration when it began
-        bool isForced;
     };
 
-    Task<Outcome> bootstrapWithRetry(bool isForced);
-    Task<Outcome> bootstrapOnce(bool isForced);
+    Task<Outcome> bootstrapWithRetry();
+    Task<Outcome> bootstrapOnce();
     Task<Outcome> accept(Attempt attempt, BootstrapClient::Result result);
     Task<> fetchMissingContract();
     Task<AirportProfile> withSelection(AirportProfile profile, std::optional<Json> contract);
@@ -68,7 +68,9 @@ private:
     Clock& m_clock;
     const LogLine m_log;
 
-    SingleFlight<Outcome> m_ensuring;
+    SingleFlight<Outcome> m_bootstrapping;
+    QString m_soughtAirportId; // by the run that is under way
+    std::chrono::nanoseconds m_nextSearch{};
     SingleFlight<> m_negotiating;
     std::uint64_t m_latestAttempt = 0;
     std::optional<ClientBootstrapFailure> m_lastFailure;

@@ -72,6 +72,8 @@ QString textFor(const std::exception_ptr& failure, const std::optional<FailoverS
         return QStringLiteral("中间件连接异常：服务拒绝访问，请稍后重试");
     if (lower.contains(u"http 5"))
         return QStringLiteral("中间件连接异常：服务暂不可用，已尝试备用入口");
+    if (errorAs<ProviderV3ContractIncompatibility>(failure))
+        return QStringLiteral("中间件连接异常：服务暂不可用，请稍后重试");
     if (isRefusalOfService(failure))
         return detail.isEmpty() ? QStringLiteral("请求失败，请稍后重试") : detail;
     if (containsAny(message, {u"/api/v2/query", u"/api/v2/health"}) || isMiddlewareHostMentioned(message))

@@ -2,6 +2,7 @@
 
 #include "api/api_reality_service.h"
 #include "api/direct_http_client.h"
+#include "api/encrypted_http_client.h"
 
 namespace vossik {
 
@@ -23,7 +24,14 @@ Task<HttpResponse> ApiHttpClient::send(HttpRequest request) {
     if (deadline.hasPassed())
         throw TimeoutError(QStringLiteral("API connection budget exhausted"));
     request.timeLimit = deadline.leftForTimer();
-    co_return co_await m_direct.send(std::move(request));
+    const QUrl url = request.url;
+    try {
+        co_return co_await m_direct.send(std::move(request));
+    } catch (const Error&) {
+        if (isNetworkFailure(std::current_exception()))
+            m_unreachable.emit(url);
+        throw;
+    }
 }
 
 } // namespace vossik

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/async/clock.h"
+#include "base/async/notifier.h"
 #include "base/log_line.h"
 #include "foundation/http_client.h"
 
@@ -16,11 +17,16 @@ public:
     ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clock& clock);
 
     Task<HttpResponse> send(HttpRequest request) override;
+    // Told of each address to which there was no way.
+    [[nodiscard]] Subscription listenForUnreachable(std::function<void(const QUrl&)> listener) {
+        return m_unreachable.listen(std::move(listener));
+    }
 
 private:
     ApiRealityService& m_reality;
     HttpClient& m_direct;
     Clock& m_clock;
+    Stream<QUrl> m_unreachable;
 };
 
 } // namespace vossik

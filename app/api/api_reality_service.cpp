@@ -144,7 +144,8 @@ Task<> ApiRealityService::refresh() {
 Task<bool> ApiRealityService::fetchFrom(QString origin) {
     HttpRequest request = HttpRequest::get(QUrl(origin + apiFolder + QStringLiteral("transport-config/") +
                                                 QString::fromLatin1(QUrl::toPercentEncoding(m_airportId)) +
-                                                QStringLiteral(".json")));
+                                                QStringLiteral(".json")),
+                                           {{QStringLiteral("X-Airport-ID"), m_airportId}});
     request.timeLimit = 8s;
     request.largestAnswer = largestDocument;
     for (const bool isThroughCore : {true, false}) {

@@ -33,14 +33,15 @@ bool endsWalk(Failure failure) {
     }
 }
 
-void checkStatus(int status) {
+// Only the service may say that there is no such airport: `isOfService` tells that it is its own answer.
+void checkStatus(int status, bool isOfService) {
     if (status == 200)
         return;
     if (status >= 300 && status < 400)
         throw ClientBootstrapException(Failure::redirectRefused);
-    if (status == 404)
+    if (status == 404 && isOfService)
         throw ClientBootstrapException(Failure::airportNotFound);
-    if (status == 403)
+    if (status == 403 && isOfService)
         throw ClientBootstrapException(Failure::airportInactive);
     throw ClientBootstrapException(status == 429 || status >= 500 ? Failure::unavailable
                                                                   : Failure::requestRejected,
@@ -126,7 +127,7 @@ Task<Json> BootstrapClient::fetch(QString origin, std::string_view path, QString
     try {
         response = co_await waitAtMost(m_clock, m_http.send(std::move(request)), limit);
     } catch (const HttpAnswerTooLarge& failure) {
-        checkStatus(failure.status);
+        checkStatus(failure.status, false);
         throw ClientBootstrapException(Failure::responseTooLarge);
     } catch (const TimeoutError&) {
         // As if it had not answered.
@@ -135,12 +136,14 @@ Task<Json> BootstrapClient::fetch(QString origin, std::string_view path, QString
     }
     if (!response)
         throw ClientBootstrapException(Failure::timeout);
-    checkStatus(response->status);
+    const bool isJson = isJsonInUtf8(response->header(QStringLiteral("content-type")).value_or(QString()));
+    std::optional<Json> body = isJson ? parseJson(response->body) : std::nullopt;
+    // A firewall on the way answers with a page.
+    checkStatus(response->status, body && body->is_object());
     if (response->body.size() > largestDocument)
         throw ClientBootstrapException(Failure::responseTooLarge);
-    if (!isJsonInUtf8(response->header(QStringLiteral("content-type")).value_or(QString())))
+    if (!isJson)
         throw ClientBootstrapException(Failure::malformedBody, QStringLiteral("content-type"));
-    std::optional<Json> body = parseJson(response->body);
     if (!body)
         throw ClientBootstrapException(Failure::malformedBody);
     co_return *std::move(body);

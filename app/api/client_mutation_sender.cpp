@@ -1,5 +1,6 @@
 #include "api/client_mutation_sender.h"
 
+#include "base/async/worker.h"
 #include "foundation/identifiers.h"
 
 namespace vossik {
@@ -37,8 +38,24 @@ QString nameOf(const ActionDescriptor& descriptor) {
     return QString::fromLatin1(descriptor.action);
 }
 
-void checkSize(const ActionDescriptor& descriptor, const Json& parameters) {
-    if (canonicalJsonBytes(parameters).size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
+// Whether the new change makes this unresolved one pointless. After a month the same request means a new
+// wish, and of two changes of the same thing the later one counts.
+bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMutation& change) {
+    const auto& [fingerprint, record] = entry;
+    if (fingerprint == change.fingerprint)
+        return change.createdAt - intOf(member(record, "operation_created_at")).value_or(0) >
+               longestRepeat.count();
+    const ActionDescriptor* action = descriptorOf(record);
+    if (!action || action->changedThing.empty() || nameOf(*action) != change.action)
+        return false;
+    const Json* parameters = member(record, "params");
+    const Json* thing = parameters ? member(*parameters, action->changedThing) : nullptr;
+    const Json* changed = member(*change.parameters, action->changedThing);
+    return thing && changed && *thing == *changed;
+}
+
+void checkSize(const ActionDescriptor& descriptor, const QByteArray& parameters) {
+    if (parameters.size() > static_cast<qsizetype>(descriptor.maxRequestBytes))
         throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
 }
 
@@ -76,7 +93,7 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
     if (descriptor->isDurable())
         co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
                                        std::move(accept), std::move(occasion));
-    checkSize(*descriptor, parameters);
+    checkSize(*descriptor, canonicalJsonBytes(parameters));
     const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
     scope.ensureSameConfiguration();
     co_return dataOf(answer);
@@ -85,8 +102,9 @@ Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestSc
 Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                              QString deviceId, RequestAuthority authority,
                                              ServiceCalls::AcceptAnswer accept, QString occasion) {
+    const auto sent = std::make_shared<Json>(std::move(parameters));
     const PersistedMutation mutation =
-        co_await persistOrReuse(descriptor, std::move(parameters), scope, deviceId, authority, occasion);
+        co_await persist(descriptor, sent, scope, deviceId, authority, std::move(occasion));
     scope.ensureSameConfiguration();
     if (mutation.key.isEmpty())
         throw StateError(QStringLiteral("persisted V3 client authority unavailable"));
@@ -94,7 +112,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     std::exception_ptr refusal;
     Json answer;
     try {
-        answer = co_await post(descriptor, mutation.parameters, scope, authority, mutation);
+        answer = co_await post(descriptor, std::move(*sent), scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
         if (!failure.settles(mutation.operationId, mutation.createdAt))
@@ -119,32 +137,51 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
 Task<PersistedMutation> ClientMutationSender::persistOrReuse(ActionDescriptor descriptor, Json parameters,
                                                              RequestScope scope, QString deviceId,
                                                              RequestAuthority authority, QString occasion) {
+    return persist(descriptor, std::make_shared<const Json>(std::move(parameters)), scope, deviceId,
+                   authority, std::move(occasion));
+}
+
+Task<PersistedMutation> ClientMutationSender::persist(ActionDescriptor descriptor, Parameters parameters,
+                                                      RequestScope scope, QString deviceId,
+                                                      RequestAuthority authority, QString occasion) {
     return m_journalSteps.add([=, this] {
         scope.ensureSameConfiguration();
         return persistNow(descriptor, parameters, scope, deviceId, authority, occasion);
     });
 }
 
-Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descriptor, Json parameters,
+Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descriptor, Parameters parameters,
                                                          RequestScope scope, QString deviceId,
                                                          RequestAuthority authority, QString occasion) {
     if (!descriptor.isDurable())
         throw StateError(QStringLiteral("non-durable action does not take a receipt"));
-    checkSize(descriptor, parameters);
+    const QByteArray text = descriptor.isLong()
+                                ? co_await onWorker([parameters] { return canonicalJsonBytes(*parameters); })
+                                : canonicalJsonBytes(*parameters);
+    checkSize(descriptor, text);
     PersistedMutation mutation{.airportId = scope.airportId(),
                                .deviceId = deviceId,
                                .accountOwner = authority.accountOwner,
                                .action = nameOf(descriptor),
-                               .parameters = std::move(parameters),
+                               .parameters = descriptor.isLong() ? std::nullopt : std::optional(*parameters),
                                .occasion = std::move(occasion),
                                .isSessionBound = descriptor.requiresSession(),
                                .keyId = authority.key.id,
                                .key = authority.key.bytes,
                                .sessionToken = authority.sessionToken};
-    mutation.fingerprint = mutation.requestFingerprint();
+    mutation.fingerprint = mutation.requestFingerprint(text);
+    mutation.createdAt = unixSeconds(m_services.clock.now());
 
     const DeviceScope device{mutation.airportId, deviceId};
-    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    for (auto entry = journal.begin(); entry != journal.end();) {
+        if (isOvertaken(*entry, mutation)) {
+            co_await m_services.journal.remove(device, entry->first, entry->second);
+            entry = journal.erase(entry);
+        } else {
+            ++entry;
+        }
+    }
     if (const auto stored = journal.find(mutation.fingerprint); stored != journal.end()) {
         // Equal fingerprints mean the same account, device and request.
         PersistedMutation known = PersistedMutation::fromJson(stored->second);
@@ -152,7 +189,6 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
             throw StateError(QStringLiteral("pending client mutation scope mismatch"));
         co_return known;
     }
-    mutation.createdAt = unixSeconds(m_services.clock.now());
     if (journal.size() >= mostUnresolved) {
         const auto* outdated = findOutdated(journal, mutation.createdAt);
         if (!outdated)
@@ -171,8 +207,11 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
 }
 
 Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
-    return m_services.journal.remove({mutation.airportId, mutation.deviceId}, mutation.fingerprint,
-                                     mutation.toJson());
+    const DeviceScope device{mutation.airportId, mutation.deviceId};
+    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    const auto stored = journal.find(mutation.fingerprint);
+    if (stored != journal.end() && textOf(member(stored->second, "operation_id")) == mutation.operationId)
+        co_await m_services.journal.remove(device, mutation.fingerprint, stored->second);
 }
 
 Task<DeviceScope> ClientMutationSender::deviceScope() {

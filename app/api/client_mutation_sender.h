@@ -31,7 +31,8 @@ public:
                     ServiceCalls::AcceptAnswer accept, QString occasion);
 
     // The record under which the change goes out: a new one, or that of the same change whose outcome is
-    // unknown. For changes that travel by a road of their own; then also tell when the outcome is known.
+    // unknown, for a month at most. For changes that travel by a road of their own; then also tell when the
+    // outcome is known.
     Task<PersistedMutation> persistOrReuse(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                            QString deviceId, RequestAuthority authority, QString occasion);
     Task<> clearResolved(PersistedMutation mutation);
@@ -43,10 +44,14 @@ public:
     Task<> leaveAccount();
 
 private:
+    using Parameters = std::shared_ptr<const Json>; // they may be long
+
     Task<DeviceScope> deviceScope();
     Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
                            RequestAuthority authority, ServiceCalls::AcceptAnswer accept, QString occasion);
-    Task<PersistedMutation> persistNow(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+    Task<PersistedMutation> persist(ActionDescriptor descriptor, Parameters parameters, RequestScope scope,
+                                    QString deviceId, RequestAuthority authority, QString occasion);
+    Task<PersistedMutation> persistNow(ActionDescriptor descriptor, Parameters parameters, RequestScope scope,
                                        QString deviceId, RequestAuthority authority, QString occasion);
     Task<Json> post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                     RequestAuthority authority, std::optional<PersistedMutation> mutation);

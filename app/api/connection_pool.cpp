@@ -63,11 +63,16 @@ bool ConnectionPool::isLending() const {
     });
 }
 
-void ConnectionPool::closeIdle(const QUrl& url) {
-    Server& server = m_servers[serverOf(url)];
+void ConnectionPool::closeIdle() {
+    for (const auto& [name, server] : m_servers)
+        closeIdle(name);
+}
+
+void ConnectionPool::closeIdle(const QString& name) {
+    Server& server = m_servers[name];
     server.openConnections -= static_cast<int>(server.idle.size());
     server.idle.clear();
-    serve(serverOf(url));
+    serve(name);
 }
 
 // Gives waiting requests what there is for them.

@@ -10,6 +10,10 @@
 
 namespace vossik {
 
+// "https://api.example:443": requests with the same one can share their connections.
+QString serverOf(const QUrl& url);
+quint16 portOf(const QUrl& url);
+
 // At most four connections to one server; who comes fifth waits for the next that is free.
 class ConnectionPool {
     struct Loan;
@@ -44,8 +48,9 @@ public:
     Task<Lease> checkout(QUrl url, Deadline deadline);
     // Whether a request is under way.
     bool isLending() const;
-    // Closes those that wait for a next request to this server.
-    void closeIdle(const QUrl& url);
+    // Closes those that wait for a next request, to this server or, after a change of the network, to any.
+    void closeIdle(const QUrl& url) { closeIdle(serverOf(url)); }
+    void closeIdle();
 
 private:
     struct Waiter {
@@ -64,6 +69,7 @@ private:
         int openConnections = 0; // lent, idle and those that are being opened
     };
 
+    void closeIdle(const QString& server);
     void serve(const QString& server);
     Task<> openFor(QString server, std::shared_ptr<Waiter> waiter);
     Lease lend(const QString& server, std::shared_ptr<HttpConnection> connection);
@@ -75,9 +81,5 @@ private:
     const LogLine m_log;
     std::map<QString, Server> m_servers;
 };
-
-// "https://api.example:443": requests with the same one can share their connections.
-QString serverOf(const QUrl& url);
-quint16 portOf(const QUrl& url);
 
 } // namespace vossik

@@ -74,10 +74,10 @@ Task<HttpResponse> DirectHttpClient::send(HttpRequest request) {
     const Deadline deadline(m_clock, request.timeLimit);
     std::set<QString> visited;
     for (int redirects = 0;; ++redirects) {
-        const QString target = serverOf(request.url) + targetOf(request.url);
-        if (!visited.insert(target).second) {
+        if (!visited.insert(request.method + request.url.toString(QUrl::FullyEncoded | QUrl::RemoveFragment))
+                 .second) {
             log(QStringLiteral("Redirect cycle detected at %1; aborting after %2 hops")
-                    .arg(target, QString::number(visited.size())));
+                    .arg(publicPartOf(request.url), QString::number(visited.size())));
             throw StateError(QStringLiteral("Redirect cycle detected"));
         }
         HttpResponse response = co_await exchange(request, deadline);
@@ -107,23 +107,31 @@ Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, Deadline dead
             HttpConnection& connection = lease.connection();
             const Timer limit =
                 m_clock.after(deadline.leftForTimer(), [&connection, expired] { connection.fail(expired); });
-            wasSent = true;
             connection.send(message);
+            wasSent = true;
             HttpResponseReader reader(request.largestAnswer);
             while (!reader.read(connection.received()))
                 co_await connection.more();
             if (reader.isKeptAlive() && reader.response().status < 500)
                 lease.giveBack();
             co_return reader.response();
-        } catch (const Error& error) {
+        } catch (const SocketError& error) {
+            isStale = true;
+            failure = std::make_exception_ptr(HttpNetworkException(request.method, publicPartOf(request.url),
+                                                                   error.systemError, error.isTransient,
+                                                                   error.text()));
+        } catch (const ClosedBeforeAnswer&) {
+            isStale = true;
+            failure = std::make_exception_ptr(
+                HttpNetworkException(request.method, publicPartOf(request.url), std::nullopt, false,
+                                     QStringLiteral("Connection reset by peer")));
+        } catch (const Error&) {
             failure = std::current_exception();
-            isStale =
-                dynamic_cast<const SocketError*>(&error) || dynamic_cast<const ClosedBeforeAnswer*>(&error);
         }
         if (wasSent && !mayBeRepeated(request.method)) {
             log(QStringLiteral("%1 %2 went out, but: %3")
                     .arg(request.method, publicPartOf(request.url), errorText(failure)));
-            throw HttpOutcomeUnknown();
+            throw HttpOutcomeUnknown(failure);
         }
         if (!isStale || isSecondTry)
             std::rethrow_exception(failure);

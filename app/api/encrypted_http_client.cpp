@@ -3,6 +3,7 @@
 #include "api/action_catalogue.h"
 #include "api/message_envelope.h"
 #include "base/async/worker.h"
+#include "base/error_as.h"
 #include "foundation/crypto.h"
 #include "foundation/identifiers.h"
 #include "foundation/redaction.h"
@@ -17,6 +18,7 @@ constexpr qsizetype largestKeptBody = 65'536;
 constexpr qsizetype largestUnjournaledAnswer = 98'304;
 // From here on an answer is read on a worker.
 constexpr qsizetype bigBody = 65'536;
+constexpr std::chrono::milliseconds longestUpload = 60s;
 
 enum PlainErrorCode {
     invalidKey = 1001,
@@ -109,6 +111,15 @@ Json openAnswer(const Json& envelope, const QByteArray& key, std::int64_t now,
     if (!answer || !answer->is_object())
         throw EnvelopeRefused(QStringLiteral("响应解密验证失败"), EnvelopeRefused::Reason::integrity);
     return *std::move(answer);
+}
+
+// As it is told of what may be sent again: that it may have arrived worries nobody.
+std::exception_ptr causeOf(const std::exception_ptr& failure) {
+    if (const auto* unknown = errorAs<HttpOutcomeUnknown>(failure); unknown && unknown->cause)
+        return unknown->cause;
+    if (errorAs<ApiRealityRequestUncertain>(failure))
+        return std::make_exception_ptr(TimeoutError(QStringLiteral("HTTP request timed out")));
+    return failure;
 }
 
 // An empty object when the body is none.
@@ -216,12 +227,14 @@ Task<HttpHeaders> EncryptedHttpClient::headersOf(SharedCall call, QString keyId)
 
 Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCall call, IdentityKey key,
                                                                         HttpHeaders headers) {
-    const QStringList baseUrls = m_services.candidateBaseUrls();
+    QStringList baseUrls = m_services.candidateBaseUrls();
     if (baseUrls.isEmpty())
         throw EncryptedHttpException(0, QStringLiteral("No middleware available"));
     FailoverSummary summary{.candidates = static_cast<int>(baseUrls.size())};
-    for (const QString& baseUrl : baseUrls) {
-        const bool mayGoOn = call->isRepeatable && &baseUrl != &baseUrls.back();
+    bool hasRepeated = false;
+    for (qsizetype i = 0; i < baseUrls.size(); ++i) {
+        const QString baseUrl = baseUrls[i];
+        bool mayGoOn = call->isRepeatable && i + 1 < baseUrls.size();
         const QString url = baseUrl + call->path;
         try {
             Answer answer = co_await postTo(url, call, key, headers);
@@ -236,14 +249,20 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
                     : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
                           .arg(QString::number(status), redactSensitiveText(url)));
         } catch (const Error&) {
-            const std::exception_ptr error = std::current_exception();
+            const std::exception_ptr error =
+                call->isRepeatable ? causeOf(std::current_exception()) : std::current_exception();
             const bool isOfNetwork = isNetworkFailure(error);
+            const bool isAnswerLost = error != std::current_exception() && !errorAs<TimeoutError>(error);
+            if (isAnswerLost && !mayGoOn && !std::exchange(hasRepeated, true)) {
+                baseUrls += baseUrl;
+                mayGoOn = true;
+            }
             summary.failedAttempts += isOfNetwork;
             summary.dnsFailures += isOfNetwork && isDnsFailure(error);
             if (!isOfNetwork || !mayGoOn) {
                 summary.recordedAt = m_services.clock.now();
                 m_lastFailover = summary;
-                throw;
+                std::rethrow_exception(error);
             }
             log(QStringLiteral("Retryable middleware transport error from %1: %2. Trying next candidate")
                     .arg(redactSensitiveText(url), redactSensitiveText(error)));
@@ -255,11 +274,17 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
 Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, SharedCall call, IdentityKey key,
                                                               HttpHeaders headers) {
     call->scope.ensureCurrent();
-    // Sealed anew for each address: the service refuses an envelope that it has seen.
-    const Json envelope = sealMessage(call->request, key.bytes, m_services.random.bytes(gcmNonceSize),
-                                      unixSeconds(m_services.clock.now()));
-    HttpResponse response =
-        co_await m_services.http.send(HttpRequest::postJson(QUrl(url), envelope, std::move(headers)));
+    // Sealed anew each time: the service refuses an envelope that it has seen.
+    const auto seal = [call, url, headers, key = key.bytes, nonce = m_services.random.bytes(gcmNonceSize),
+                       now = unixSeconds(m_services.clock.now())] {
+        return HttpRequest::postJson(QUrl(url), sealMessage(call->request, key, nonce, now), headers);
+    };
+    const ActionDescriptor* action = actionDescriptor(vossik::key(actionOf(call->request)));
+    const bool isLong = action && action->isLong();
+    HttpRequest request = isLong ? co_await onWorker(seal) : seal();
+    if (isLong)
+        request.timeLimit = longestUpload;
+    HttpResponse response = co_await m_services.http.send(std::move(request));
     call->scope.ensureCurrent();
     log(QStringLiteral("v3 query %1 -> %2, status=%3")
             .arg(actionOf(call->request), redactSensitiveText(url))

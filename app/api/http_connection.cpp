@@ -40,6 +40,8 @@ Task<> HttpConnection::open(QString address, quint16 port) {
 }
 
 Task<> HttpConnection::startTls(QSslConfiguration configuration, QString host, AcceptCertificate accept) {
+    if (m_received.hasEnded())
+        throw TlsError(QStringLiteral("Connection terminated during handshake"));
     m_phase = handshaking;
     QObject::connect(m_socket, &QSslSocket::sslErrors, &m_context, [this, accept] {
         if (accept(m_socket->peerCertificate()))
@@ -57,6 +59,10 @@ QSslCertificate HttpConnection::peerCertificate() const {
 }
 
 void HttpConnection::send(const QByteArray& bytes) {
+    if (m_failure)
+        std::rethrow_exception(m_failure);
+    if (m_received.hasEnded())
+        throw SocketError(QStringLiteral("Connection reset by peer"), std::nullopt, false);
     m_isAsked = true;
     m_socket->write(bytes);
     m_socket->flush();

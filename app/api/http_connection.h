@@ -27,6 +27,7 @@ public:
     Task<> startTls(QSslConfiguration configuration, QString host, AcceptCertificate accept);
     QSslCertificate peerCertificate() const;
 
+    // Fails when the connection has ended already: nothing went out then.
     void send(const QByteArray& bytes);
     ReceivedBytes& received() { return m_received; }
     // Ends when more bytes have come or the server has closed the connection.

@@ -41,7 +41,9 @@ PersistedMutation PersistedMutation::fromJson(const Json& record) {
     if (!record.is_object())
         throw FormatError(QStringLiteral("invalid persisted client mutation entry"));
     const Json* parameters = member(record, "params");
-    if (!parameters || !parameters->is_object())
+    const ActionDescriptor* descriptor =
+        actionDescriptor(vossik::key(textOf(member(record, "action")).value_or(QString())));
+    if (parameters ? !parameters->is_object() : !descriptor || !descriptor->isLong())
         throw FormatError(QStringLiteral("invalid persisted mutation params"));
     const std::optional<std::int64_t> createdAt = intOf(member(record, "operation_created_at"));
     if (!createdAt)
@@ -54,7 +56,7 @@ PersistedMutation PersistedMutation::fromJson(const Json& record) {
         .fingerprint = requiredText(record, "request_fingerprint"),
         .operationId = requiredText(record, "operation_id"),
         .createdAt = *createdAt,
-        .parameters = *parameters,
+        .parameters = parameters ? std::optional(*parameters) : std::nullopt,
         .occasion = textOf(member(record, "occasion")).value_or(QString()),
         .isSessionBound = boolOf(member(record, "session_bound")).value_or(false),
         .keyId = requiredText(record, "authority_key_id"),
@@ -76,11 +78,12 @@ Json PersistedMutation::toJson() const {
                    {"request_fingerprint", fingerprint},
                    {"operation_id", operationId},
                    {"operation_created_at", createdAt},
-                   {"params", parameters},
                    {"session_bound", isSessionBound},
                    {"authority_key_id", keyId},
                    {"authority_key", std::move(keyBytes)},
                    {"authority_session_token", sessionToken}};
+    if (parameters)
+        record["params"] = *parameters;
     if (!occasion.isEmpty())
         record["occasion"] = occasion;
     return record;
@@ -104,16 +107,18 @@ void PersistedMutation::validate() const {
     require(descriptor->isDurable(), "non-durable action must not be persisted");
     require(isSessionBound == descriptor->requiresSession(), "persisted mutation route class mismatch");
     require(isOperationId(operationId) && createdAt > 0, "invalid pending client mutation operation");
-    require(!parameters.contains("timestamp") && !parameters.contains("signature"),
+    if (!parameters)
+        return;
+    require(!parameters->contains("timestamp") && !parameters->contains("signature"),
             "persisted mutation params carry transport fields");
-    require(requestFingerprint() == fingerprint, "persisted mutation fingerprint mismatch");
+    require(requestFingerprint(canonicalJsonBytes(*parameters)) == fingerprint,
+            "persisted mutation fingerprint mismatch");
 }
 
-QString PersistedMutation::requestFingerprint() const {
+QString PersistedMutation::requestFingerprint(const QByteArray& parametersText) const {
     QByteArray bytes = QByteArrayLiteral("tolvenar/client-mutation-request/v1\0");
-    for (const QByteArray& field :
-         {airportId.toUtf8(), deviceId.toUtf8(), accountOwner.toUtf8(), action.toUtf8(),
-          QByteArray(isSessionBound ? "1" : "0"), canonicalJsonBytes(parameters)})
+    for (const QByteArray& field : {airportId.toUtf8(), deviceId.toUtf8(), accountOwner.toUtf8(),
+                                    action.toUtf8(), QByteArray(isSessionBound ? "1" : "0"), parametersText})
         bytes += uint32BigEndian(static_cast<std::uint32_t>(field.size())) + field;
     bytes += occasion.toUtf8();
     return QString::fromLatin1(CryptoService::sha256(bytes).toHex());

@@ -14,8 +14,8 @@ struct PersistedMutation {
     QString action;
     QString fingerprint; // of the request; the journal's key
     QString operationId;
-    std::int64_t createdAt = 0; // Unix seconds
-    Json parameters = Json::object();
+    std::int64_t createdAt = 0;                      // Unix seconds
+    std::optional<Json> parameters = Json::object(); // none where they are long
     // Tells changes apart that are alike on purpose, such as two equal messages; empty where equal parameters
     // mean the same change.
     QString occasion;
@@ -30,8 +30,8 @@ struct PersistedMutation {
     Json toJson() const;
     // Fails with an ArgumentError or StateError that names what is wrong.
     void validate() const;
-    // The same for the same request, in whatever order the parameters' keys stand.
-    QString requestFingerprint() const;
+    // The same for the same request. The parameters come as canonicalJsonBytes() gives them.
+    QString requestFingerprint(const QByteArray& parametersText) const;
     // {"id", "created_at"}, as the service gets it.
     Json operation() const;
 };

@@ -167,6 +167,15 @@ bool read(QByteArrayView text, JsonReader& reader) {
     return Json::sax_parse(mended.begin(), mended.end(), &reader);
 }
 
+// The order of the texts as UTF-16: characters of two units stand before the last ones of one unit.
+bool isBeforeInUtf16(std::string_view a, std::string_view b) {
+    const auto rank = [](char byte) {
+        const auto value = static_cast<unsigned char>(byte);
+        return value == 0xEE || value == 0xEF ? value + 0x10 : value;
+    };
+    return std::ranges::lexicographical_compare(a, b, {}, rank, rank);
+}
+
 Json sortedByKey(const Json& value) {
     if (value.is_array()) {
         Json list = Json::array();
@@ -176,15 +185,15 @@ Json sortedByKey(const Json& value) {
     }
     if (!value.is_object())
         return value;
-    std::vector<std::pair<QString, const Json*>> members;
+    std::vector<std::pair<std::string_view, const Json*>> members;
     members.reserve(value.size());
     for (const auto& [name, element] : value.items())
-        members.emplace_back(QString::fromStdString(name), &element);
-    std::sort(members.begin(), members.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+        members.emplace_back(name, &element);
+    std::ranges::sort(members, isBeforeInUtf16, [](const auto& member) { return member.first; });
     Json::object_t object;
     object.reserve(members.size());
     for (const auto& [name, element] : members)
-        object.Json::object_t::Container::emplace_back(name.toStdString(), sortedByKey(*element));
+        object.Json::object_t::Container::emplace_back(name, sortedByKey(*element));
     return object;
 }
 

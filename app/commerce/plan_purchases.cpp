@@ -115,7 +115,8 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
             log("getOrderDetail after coupon failed", std::current_exception());
         }
     }
-    if (!purchase.needsRecharge && purchase.balance && *purchase.amountDue <= *purchase.balance) {
+    constexpr double halfACoin = 0.005;
+    if (purchase.doesBalanceSuffice() && *purchase.amountDue < choice.price + halfACoin) {
         purchase.payment = co_await pay(purchase.orderId, scope.planId, balanceMethod);
         if (purchase.payment->isPaid == true)
             purchase.stage = Stage::paid;

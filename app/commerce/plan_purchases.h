@@ -47,6 +47,10 @@ struct PlanPurchase {
     bool needsRecharge = false;
     std::vector<PaymentMethodRecord> methods;
     std::optional<OrderPayment> payment; // from the balance
+
+    bool doesBalanceSuffice() const {
+        return !needsRecharge && balance && amountDue && *amountDue <= *balance;
+    }
 };
 
 class PlanPurchases {
@@ -73,7 +77,7 @@ public:
 
     // How an earlier purchase of the plan stands, after it was settled as far as that can be done.
     Task<PlanPurchase> restore(std::int64_t planId);
-    // Orders the plan, and pays it where the balance suffices.
+    // Orders the plan, and pays it where the balance suffices and the price is the one that the user saw.
     Task<PlanPurchase> buy(PlanChoice choice);
     // For orders of whatever origin; the plan may be unknown. Who asks again for the same order meanwhile
     // gets the same payment.

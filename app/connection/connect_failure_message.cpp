@@ -1,5 +1,7 @@
 #include "connection/connect_failure_message.h"
 
+#include "tunnel/connection_cleanup.h"
+
 namespace vossik {
 
 static QString kindMessage(const AppLocalizations& strings, const ConnectDiagnosis& diagnosis) {
@@ -97,8 +99,15 @@ QString connectFailureMessage(const AppLocalizations& strings, const ConnectDiag
 }
 
 UiText connectFailureMessage(const QString& error) {
-    return [diagnosis = diagnoseConnectFailure(error)](const AppLocalizations& strings) {
-        return connectFailureMessage(strings, diagnosis);
+    return [diagnosis = diagnoseConnectFailure(error),
+            isSilent = error == coreSilentText()](const AppLocalizations& strings) {
+        static const UiText silence{
+            u"核心没有响应，连接未能完全结束。您自己的代理设置已恢复。请退出并重新启动应用。",
+            u"The core does not answer, so the connection could not be ended completely. Your own proxy "
+            u"settings "
+            u"are back. Quit the app and start it again."};
+        return isSilent ? silence.in(strings) + u' ' + strings.diagnosticCode(diagnosis.code)
+                        : connectFailureMessage(strings, diagnosis);
     };
 }
 

@@ -10,8 +10,16 @@ void AirportConfig::setConfig(AirportProfile profile) {
 }
 
 void AirportConfig::acceptConfig(AirportProfile profile, QString serviceOrigin) {
+    // The contract tells what the service takes, not which airport it is.
+    const auto documentOf = [](AirportProfile whole) {
+        whole.providerV3Contract.reset();
+        whole.providerApiSelection.reset();
+        return whole;
+    };
+    const bool isSame =
+        m_current && m_serviceOrigin == serviceOrigin && documentOf(*m_current) == documentOf(profile);
     m_serviceOrigin = std::move(serviceOrigin);
-    ++m_generation;
+    m_generation += !isSame;
     setConfig(std::move(profile));
 }
 

@@ -26,7 +26,7 @@ public:
 
     // Where requests of the present airport go ("https://api.example"); none before it was accepted.
     std::optional<QString> serviceOrigin() const;
-    // Grows with each accepted configuration, so that work begun under another one can tell.
+    // Grows when another configuration or address is accepted, so that work begun under the former can tell.
     std::uint64_t generation() const { return m_generation; }
 
 private:

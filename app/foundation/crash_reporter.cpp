@@ -131,6 +131,10 @@ Task<bool> CrashReporter::write(QString type, std::optional<QString> message, QS
     }
     if (const QString steps = breadcrumbs(); !steps.isEmpty())
         report["breadcrumbs"] = steps;
+    const Json connection = m_services.context.connection();
+    for (const auto& [name, value] : connection.items())
+        if (!extra.contains(name))
+            extra[name] = value;
     if (!extra.empty())
         report["extra"] = sanitizedCrashData(extra);
 

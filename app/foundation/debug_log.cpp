@@ -140,6 +140,18 @@ void DebugLog::forgetSession() {
     m_shownText.set({});
 }
 
+Task<QString> DebugLog::readTail() const {
+    if (!m_session)
+        co_return QString();
+    // A copy of its own, which the end of the session does not wipe under the worker's hands.
+    QByteArray key(m_session->key.constData(), m_session->key.size());
+    co_return co_await onWorker([key = std::move(key), file = m_session->file]() mutable {
+        const QString lines = readLogTail(file, key, 192 << 10);
+        wipe(key);
+        return lines;
+    });
+}
+
 void DebugLog::clearLogFile() {
     m_unwritten.clear();
     QFile file(m_session ? m_session->file : m_folder + u'/' + QString::fromLatin1(twoFactorFile));

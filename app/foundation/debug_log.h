@@ -50,6 +50,8 @@ public:
     // The log as a screen last showed it.
     Notifier<QString>& shownText() { return m_shownText; }
 
+    // The last lines of the session, at most 192 KiB of the file; empty without one.
+    Task<QString> readTail() const;
     void clearLogFile();
 
     TaskScope& taskScope() { return m_scope; }

@@ -51,4 +51,20 @@ void appendToLog(const QString& path, qint64 limit, const QByteArray& record) {
         file.write(record + '\n');
 }
 
+QString readLogTail(const QString& path, QByteArrayView key, qint64 most) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    const bool isCut = file.size() > most && file.seek(file.size() - most);
+    QByteArrayList records = file.readAll().split('\n');
+    if (isCut)
+        records.removeFirst(); // it begins before
+    QStringList lines;
+    for (const QByteArray& record : records)
+        if (const std::optional<QByteArray> line = openRecord(key, record.trimmed());
+            line && !line->isEmpty())
+            lines += QString::fromUtf8(*line);
+    return lines.join(u'\n');
+}
+
 } // namespace vossik

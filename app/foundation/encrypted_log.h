@@ -23,4 +23,8 @@ QString timedLine(std::chrono::system_clock::time_point now, const QString& text
 // than the limit. A record that the system refuses is lost.
 void appendToLog(const QString& path, qint64 limit, const QByteArray& record);
 
+// The lines of the last `most` bytes of a log file, without those that the key does not open. Empty when
+// there is no such file.
+QString readLogTail(const QString& path, QByteArrayView key, qint64 most);
+
 } // namespace vossik

@@ -1,5 +1,6 @@
 #include "foundation/error_journal.h"
 
+#include "base/async/worker.h"
 #include "foundation/crypto.h"
 #include "foundation/encrypted_log.h"
 
@@ -13,6 +14,11 @@ ErrorJournal::ErrorJournal(Clock& clock, RandomSource& random, StoredKey& key, c
 
 void ErrorJournal::journalError(const QString& category, const QString& message) {
     append(timedLine(m_clock.now(), QStringLiteral("[%1] %2").arg(category, message))).ignoreFailure();
+}
+
+Task<QString> ErrorJournal::readTail() {
+    const QByteArray key = co_await m_key.get();
+    co_return co_await onWorker([key, file = m_file] { return readLogTail(file, key, 128 << 10); });
 }
 
 Task<> ErrorJournal::append(QString line) {

@@ -14,6 +14,9 @@ public:
     // Adds "[<time>] [<category>] <message>". Returns at once; a line that cannot be written is lost.
     void journalError(const QString& category, const QString& message);
 
+    // The last errors, at most 128 KiB of the file.
+    Task<QString> readTail();
+
     Task<QByteArray> journalKey() { return m_key.get(); }
     const QString& journalFile() const { return m_file; }
 

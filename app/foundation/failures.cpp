@@ -44,8 +44,9 @@ QString HttpNetworkException::text() const {
              isTransient ? QStringLiteral("true") : QStringLiteral("false"), message());
 }
 
-HttpOutcomeUnknown::HttpOutcomeUnknown()
-    : Error(QStringLiteral("HTTP request may have been sent; its outcome is unknown")) {}
+HttpOutcomeUnknown::HttpOutcomeUnknown(std::exception_ptr cause)
+    : Error(QStringLiteral("HTTP request may have been sent; its outcome is unknown"))
+    , cause(std::move(cause)) {}
 
 ClientBootstrapException::ClientBootstrapException(ClientBootstrapFailure failure, const QString& detail)
     : BracketedError(detail.isEmpty() ? name(failure) : name(failure) + QStringLiteral(": ") + detail)

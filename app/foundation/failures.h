@@ -93,8 +93,9 @@ public:
 // A request that changes something went out, and no answer came.
 class HttpOutcomeUnknown : public Error {
 public:
-    HttpOutcomeUnknown();
+    explicit HttpOutcomeUnknown(std::exception_ptr cause = {});
     QString typeName() const override { return QStringLiteral("HttpOutcomeUnknown"); }
+    const std::exception_ptr cause; // as it would be told of a read; may be null
 };
 
 class ClientBootstrapException : public BracketedError {

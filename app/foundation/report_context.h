@@ -22,6 +22,8 @@ public:
     virtual Json recentFlows() const = 0;
 
     virtual Task<bool> isTunnelConnected() = 0;
+    // "protocol", "route_mode", "tunnel_mode" and "tunnel_running".
+    virtual Json connection() const = 0;
     virtual int socksPort() const = 0;
     virtual int httpPort() const = 0;
 };

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "foundation/enumerations.h"
+#include "foundation/failures.h"
 #include "foundation/product_settings.h"
 
 #include <algorithm>
@@ -90,7 +91,15 @@ Task<Json> TelemetrySender::submit(QString kind, Json payload) {
         throw failure("client observation V3 not selected");
     const Json* const events = member(payload, "events");
     const auto sent = static_cast<std::int64_t>(events ? events->size() : 0);
-    Json answer = co_await m_service.request(kind, std::move(payload));
+    Json answer;
+    try {
+        answer = co_await m_service.request(kind, std::move(payload));
+    } catch (const EncryptedHttpException& refusal) {
+        constexpr int invalidParameters = 4001;
+        if (refusal.isBusinessError && refusal.code() == invalidParameters)
+            throw ObservationRejected(refusal.message());
+        throw;
+    }
 
     const auto isTrue = [&answer](const char* name) { return boolOf(member(answer, name)) == true; };
     const std::int64_t accepted = intOf(member(answer, "accepted")).value_or(-1);

@@ -116,8 +116,12 @@ Task<> ClientIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
         } catch (const KeyOperationRejected& error) {
             rejection = error;
         } catch (const KeyAnswerOutdated&) {
-            if (std::exchange(hadOutdatedAnswer, true))
-                throw;
+            // A new key is out of date at once when this computer's clock is ahead.
+            if (std::exchange(hadOutdatedAnswer, true)) {
+                EncryptedHttpException wrongClock(0, QStringLiteral("请求时间戳无效"));
+                wrongClock.isClockFailure = true;
+                throw wrongClock;
+            }
         }
         current.ensureSameConfiguration();
         if (!rejection)

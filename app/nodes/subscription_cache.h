@@ -50,6 +50,7 @@ public:
     // Where the subscription comes from; none while it is outdated.
     std::optional<QString> source();
     void storeSource(const QString& source);
+    void forgetSource() { m_source.clearSubscriptionUrl(); }
 
 private:
     template <class T>

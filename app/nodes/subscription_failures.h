@@ -2,6 +2,7 @@
 #pragma once
 
 #include "foundation/failures.h"
+#include "nodes/subscription_content_reader.h"
 
 namespace vossik {
 
@@ -14,6 +15,17 @@ public:
     QString typeName() const override { return QStringLiteral("SubscriptionUnavailable"); }
 
     const SubscriptionAccessReason reason;
+};
+
+// An answer came that has no node in it.
+class SubscriptionEmpty : public Error {
+public:
+    explicit SubscriptionEmpty(EmptySubscription answer)
+        : Error(name(answer))
+        , answer(answer) {}
+    QString typeName() const override { return QStringLiteral("SubscriptionEmpty"); }
+
+    const EmptySubscription answer;
 };
 
 // A newer fetch, another airport or another account made this one pointless: a cancellation, not a failure.

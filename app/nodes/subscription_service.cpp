@@ -105,6 +105,9 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
     }
     log(QStringLiteral("fetch failed: ") + redactSensitiveText(failure));
     const QList<ServerNode> nodes = co_await expiredNodes(scope);
+    const auto* empty = errorAs<SubscriptionEmpty>(failure);
+    if (nodes.isEmpty() && empty && empty->answer == EmptySubscription::nothing)
+        co_return nodes;
     if (nodes.isEmpty())
         std::rethrow_exception(failure);
     m_fetchFailure = failure;
@@ -156,9 +159,11 @@ Task<QList<ServerNode>> SubscriptionService::accept(FetchScope scope, Subscripti
         co_await readSubscriptionContent(body.text, m_cache.nodes(true), m_services.log, m_services.print);
     scope.ensureCurrent();
     m_backoff.reset();
-    m_emptyAnswer = content.emptyAnswer;
-    if (content.nodes.isEmpty())
-        co_return content.nodes;
+    if (content.emptyAnswer) {
+        // What is remembered would have no nodes for hours.
+        co_await m_source.forget();
+        throw SubscriptionEmpty(*content.emptyAnswer);
+    }
     const QString text = body.text;
     const auto now = m_services.clock.now();
     if (!body.identity.isEmpty())
@@ -170,17 +175,29 @@ Task<QList<ServerNode>> SubscriptionService::accept(FetchScope scope, Subscripti
     m_cache.markCurrent();
     m_received.emit(content.nodes);
     // Nobody has to wait for the disk.
-    store(scope, text, content.nodes).detach();
+    m_unstored = Unstored{scope, text, content.nodes};
+    if (!m_isStoring)
+        storeWaiting().detach();
     co_return content.nodes;
 }
 
-Task<> SubscriptionService::store(FetchScope scope, QString content, QList<ServerNode> nodes) {
-    try {
-        co_await m_storedNodes.write(scope, std::move(content), std::move(nodes));
-    } catch (const std::exception&) {
-        if (scope.isCurrent())
-            log(QStringLiteral("cannot store the nodes: ") + redactSensitiveText(std::current_exception()));
+Task<> SubscriptionService::storeWaiting() {
+    m_isStoring = true;
+    while (m_unstored) {
+        const FetchScope scope = m_unstored->scope;
+        const Task<> writing =
+            m_storedNodes.write(scope, std::move(m_unstored->content), std::move(m_unstored->nodes));
+        m_unstored.reset();
+        co_await writing.end();
+        try {
+            co_await writing;
+        } catch (const std::exception&) {
+            if (scope.isCurrent())
+                log(QStringLiteral("cannot store the nodes: ") +
+                    redactSensitiveText(std::current_exception()));
+        }
     }
+    m_isStoring = false;
 }
 
 Error SubscriptionService::retryLater(QStringView reason) const {
@@ -274,7 +291,7 @@ Task<> SubscriptionService::clearCaches(Clearing what) {
     m_cache.clear();
     m_flight.reset();
     m_backoff.reset();
-    m_emptyAnswer.reset();
+    m_unstored.reset();
     if (!what.keepsVersion)
         m_version.clear();
 

@@ -35,8 +35,9 @@ public:
     explicit SubscriptionService(Services services);
 
     // Forced, it asks the service whatever is cached. All who ask at the same time share one request. When
-    // the network fails, nodes of any age are better than none. Fails with a SubscriptionUnavailable, with a
-    // RequestScopeChanged or SessionGenerationChanged (a cancellation), or with what went wrong on the way.
+    // the network fails or the answer has none, nodes of any age are better than none. Empty when the account
+    // has none. Fails with a SubscriptionUnavailable, with a SubscriptionEmpty, with a RequestScopeChanged or
+    // SessionGenerationChanged (a cancellation), or with what went wrong on the way.
     Task<QList<ServerNode>> fetchNodes(bool isForced = false);
 
     struct Loaded {
@@ -51,8 +52,6 @@ public:
 
     // Why the last fetch had to do with the nodes of an earlier one; null when it had not.
     const std::exception_ptr& fetchFailure() const { return m_fetchFailure; }
-    // Why the last answer had no node in it; none when it had some.
-    std::optional<EmptySubscription> emptyAnswer() const { return m_emptyAnswer; }
     // Told of each list that came from the service.
     [[nodiscard]] Subscription observeNodes(std::function<void(const QList<ServerNode>&)> observer) {
         return m_received.listen(std::move(observer));
@@ -85,7 +84,7 @@ private:
     Task<QList<ServerNode>> fetchAnew(FetchScope scope, bool isForced);
     Task<QList<ServerNode>> download(FetchScope scope, QString source);
     Task<QList<ServerNode>> accept(FetchScope scope, SubscriptionBody body);
-    Task<> store(FetchScope scope, QString content, QList<ServerNode> nodes);
+    Task<> storeWaiting();
     Error retryLater(QStringView reason) const;
     Task<QList<ServerNode>> readCachedNodes(bool allowExpired);
     Task<QList<ServerNode>> expiredNodes(FetchScope scope);
@@ -99,9 +98,15 @@ private:
     SubscriptionBackoff m_backoff;
     Lock m_reading; // of what is cached
     std::optional<Flight> m_flight;
+    struct Unstored {
+        FetchScope scope;
+        QString content;
+        QList<ServerNode> nodes;
+    };
+    std::optional<Unstored> m_unstored; // the latest list, while an earlier one is being written
+    bool m_isStoring = false;
     QString m_version;
     std::exception_ptr m_fetchFailure;
-    std::optional<EmptySubscription> m_emptyAnswer;
     Stream<QList<ServerNode>> m_received;
     Stream<QString> m_versionChanged;
 };

@@ -133,6 +133,7 @@ Task<> SubscriptionSource::persist(FetchScope scope, QString source) {
 }
 
 Task<> SubscriptionSource::forget() {
+    m_cache.forgetSource();
     try {
         co_await m_writes.add([this] { return writePair({}); });
     } catch (const std::exception&) {

@@ -19,7 +19,7 @@ public:
     // An address, a link to a node, or content behind `rawContentPrefix`. Forced, it always asks the service.
     // Fails with a SubscriptionUnavailable, with a cancellation, or as the road to the service does.
     Task<QString> resolve(FetchScope scope, bool isForced);
-    // Forgets what is stored.
+    // The service is asked next time.
     Task<> forget();
 
 private:

@@ -5,6 +5,7 @@
 #include "foundation/redaction.h"
 #include "nodes/subscription_content_reader.h"
 #include "nodes/subscription_download.h"
+#include "nodes/subscription_failures.h"
 #include "proxy_config/link_parsers.h"
 #include "proxy_config/outbound_list.h"
 #include "proxy_config/subscription_content.h"
@@ -119,6 +120,46 @@ Task<> UserSubscriptionService::writeChainSwitch(bool isEnabled) {
                            isEnabled ? QStringLiteral("true") : QStringLiteral("false"));
 }
 
+// By which the user knows it.
+static QString nameOf(const QString& link) {
+    if (!isShareLink(link))
+        return QUrl(link).host();
+    const QList<ServerNode> nodes = parseLinkList(link, [](const QString&) {});
+    const QString name = nodes.isEmpty() ? QString() : nodes.first().name();
+    return name.isEmpty() ? link.section(QStringLiteral("://"), 0, 0).toUpper() : name;
+}
+
+bool UserSubscriptionService::isImportable(const QString& link) {
+    const QUrl url(link);
+    return isShareLink(link) ||
+           ((url.scheme() == u"https" || url.scheme() == u"http") && !url.host().isEmpty());
+}
+
+Task<> UserSubscriptionService::import(QString link) {
+    co_await ensureInitialized();
+    const auto known = std::ranges::find(m_state.subscriptions, link, &UserSubscription::url);
+    const bool isNew = known == m_state.subscriptions.end();
+    const auto now = std::chrono::duration_cast<std::chrono::microseconds>(m_clock.now().time_since_epoch());
+    const QString id = isNew ? QStringLiteral("chain-%1").arg(now.count()) : known->id;
+    if (isNew)
+        co_await add({.id = id, .url = link, .name = nameOf(link), .addedAt = utcDateTime(m_clock.now())});
+    std::exception_ptr failure;
+    try {
+        if ((co_await refresh(id)).isEmpty())
+            throw FormatError(QStringLiteral("empty subscription"));
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (!failure)
+        co_return;
+    if (isNew) {
+        const Task<> removal = remove(id);
+        removal.ignoreFailure(); // the first failure is what the user has to know
+        co_await removal.end();
+    }
+    std::rethrow_exception(failure);
+}
+
 Task<> UserSubscriptionService::add(UserSubscription subscription) {
     return change([subscription](State& state) { state.subscriptions += subscription; });
 }
@@ -196,7 +237,14 @@ Task<std::optional<QList<ServerNode>>> UserSubscriptionService::fetch(UserSubscr
     if (response.body.isEmpty())
         co_return std::nullopt;
     const QString text = co_await subscriptionText(response.body);
-    co_return (co_await readSubscriptionContent(text, nodesOf(subscription.id), m_log, m_print)).nodes;
+    const SubscriptionContent content =
+        co_await readSubscriptionContent(text, nodesOf(subscription.id), m_log, m_print);
+    using enum EmptySubscription;
+    // Such as the page on which a hotel asks for the room number.
+    if (content.emptyAnswer == webPage || content.emptyAnswer == jsonAnswer ||
+        content.emptyAnswer == unreadable)
+        throw SubscriptionEmpty(*content.emptyAnswer);
+    co_return content.nodes;
 }
 
 Task<QList<ServerNode>> UserSubscriptionService::refreshAll() {

@@ -28,6 +28,11 @@ public:
         return m_changed.listen([observer = std::move(observer)](const auto&) { observer(); });
     }
 
+    // Whether a text that the user entered can name nodes: a web address, or a link to a node.
+    static bool isImportable(const QString& link);
+    // Fetches the nodes behind it, as a new subscription unless there is one with this link. Fails when there
+    // are none, and leaves no new one behind.
+    Task<> import(QString link);
     Task<> add(UserSubscription subscription);
     Task<> remove(QString id);
     // Fetches the nodes anew. After a failure, which it throws, those of before stay. An empty answer gives

@@ -34,8 +34,14 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::ask(QString airportId, std::
         } catch (const Error& error) {
             log(QStringLiteral("rlrb-v1 binary fetch failed: ") + error.text());
         }
-        if (!member(answer, "direct_domains") && !member(answer, "proxy_domains"))
-            co_return Outcome();
+    }
+    constexpr std::array lists = {"direct_domains", "direct_ips",    "block_domains",
+                                  "block_ips",      "proxy_domains", "proxy_ips"};
+    const bool hasLists =
+        std::ranges::any_of(lists, [&answer](const char* list) { return member(answer, list) != nullptr; });
+    if (!hasLists) {
+        log(QStringLiteral("the answer holds no rules; keeping the former ones"));
+        co_return Outcome();
     }
     RoutingRulesPack pack =
         co_await onWorker([answer = std::move(answer), airportId, now = m_services.clock.now()] {

@@ -6,6 +6,18 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
+UserUsageSummary ShownAccount::usage() const {
+    if (!subscription)
+        return {};
+    return summaryOf({.planId = subscription->planId,
+                      .planName = subscription->planName.value_or(QString()),
+                      .allowanceBytes = double(subscription->total),
+                      .uploadedBytes = double(subscription->upload),
+                      .downloadedBytes = double(subscription->download),
+                      .expiresAt = subscription->expiresAt},
+                     planNames);
+}
+
 AccountData::AccountData(Services services)
     : m_services(std::move(services)) {}
 

@@ -5,12 +5,15 @@
 #include "base/async/flow.h"
 #include "connection/coalescing_runner.h"
 #include "identity/request_scope.h"
+#include "ui/common/usage_summary.h"
 
 namespace vossik {
 
 struct ShownAccount {
     std::optional<SubscriptionSummary> subscription; // none until it was loaded first
     std::map<std::int64_t, QString> planNames;       // by their identifiers
+
+    UserUsageSummary usage() const;
 };
 
 class AccountData {

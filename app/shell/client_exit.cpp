@@ -19,7 +19,7 @@ Task<TrayQuitOutcome> ClientExit::quitFromTray() {
 Task<TrayQuitOutcome> ClientExit::quit() {
     // A connect that is still being prepared would come up in a program that ends.
     m_services.epoch.beginTeardown();
-    if (!co_await disconnect() && !co_await waitForTeardown()) {
+    if (!co_await disconnect() && !co_await waitForTeardown() && !co_await leaveCoreBehind()) {
         m_services.epoch.endTeardown();
         log(QStringLiteral(
             "refusing to exit: the tunnel teardown is still unconfirmed and exit(0) would abandon "
@@ -40,11 +40,22 @@ Task<> ClientExit::end() {
 
 Task<bool> ClientExit::disconnect() {
     try {
-        co_return co_await m_services.disconnect();
+        const Task<bool> disconnecting = m_services.disconnect();
+        disconnecting.ignoreFailure(); // after the limit
+        co_return co_await waitAtMost(m_services.clock, disconnecting, 20s) == true;
     } catch (const std::exception&) {
         log(QStringLiteral("disconnect threw: ") + errorText(std::current_exception()));
     }
     co_return false;
+}
+
+// A core that never stops ends with the process.
+Task<bool> ClientExit::leaveCoreBehind() {
+    const bool isFree = co_await m_services.leaveSystemProxy();
+    if (isFree)
+        log(QStringLiteral("the core does not stop; the system's proxy settings are the user's own, so the "
+                           "program ends all the same"));
+    co_return isFree;
 }
 
 Task<bool> ClientExit::waitForTeardown() {

@@ -1,5 +1,5 @@
-// The way out of the client: never with a tunnel that is still being taken down, and never before what was to
-// be written has been written.
+// The way out of the client: never while the user's network may still depend on it, and never before what was
+// to be written has been written.
 #pragma once
 
 #include "base/async/flow.h"
@@ -19,6 +19,8 @@ public:
         ConnectionEpoch& epoch;
         std::function<Task<bool>()> disconnect; // true when nothing of the connection is left
         std::function<Task<bool>(std::chrono::milliseconds limit)> awaitTeardownConfirmed;
+        // For good: true when the system's proxy settings are the user's own, whatever the core does.
+        std::function<Task<bool>()> leaveSystemProxy;
         std::function<void()> showWindow;
         std::function<Task<>()> finishWriting;
         std::function<void()> closeWindow; // for good: the program ends with it
@@ -32,6 +34,7 @@ private:
     Task<TrayQuitOutcome> quit();
     Task<bool> disconnect();
     Task<bool> waitForTeardown();
+    Task<bool> leaveCoreBehind();
     Task<> end();
     void log(const QString& line) const { m_services.log(QStringLiteral("[TrayQuit] ") + line); }
 

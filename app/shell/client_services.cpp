@@ -99,6 +99,14 @@ Task<bool> ClientReportContext::isTunnelConnected() {
     co_return m_services.tunnel.coreService.state().isRunning;
 }
 
+Json ClientReportContext::connection() const {
+    const ConnectionState& state = m_services.tunnel.coreService.state();
+    return {{"protocol", state.node ? state.node->type() : QStringLiteral("none")},
+            {"route_mode", name(state.routeMode)},
+            {"tunnel_mode", storedText(state.tunnelMode)},
+            {"tunnel_running", state.isRunning}};
+}
+
 int ClientReportContext::socksPort() const {
     return m_services.tunnel.localPorts().socks;
 }

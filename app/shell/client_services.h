@@ -3,6 +3,7 @@
 #pragma once
 
 #include "foundation/report_context.h"
+#include "shell/services/commerce_services.h"
 #include "shell/services/connection_services.h"
 #include "shell/services/support_services.h"
 #include "shell/tray_service.h"
@@ -23,6 +24,7 @@ public:
     std::optional<std::int64_t> nextEventSequence() override;
     Json recentFlows() const override;
     Task<bool> isTunnelConnected() override;
+    Json connection() const override;
     int socksPort() const override;
     int httpPort() const override;
 
@@ -61,6 +63,7 @@ struct ClientServices {
         {.subscriptionRead = [] {},
          .subscriptionVersion =
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
+    CommerceServices commerce{storage, road, account};
     NodeServices nodes{place, storage, road, account};
     RuleServices rules{place, storage, core, road};
     TunnelServices tunnel{place, storage, core, road, account, nodes, rules, reports};

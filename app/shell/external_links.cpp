@@ -9,6 +9,20 @@ static bool isLocal(const QString& host) {
            host.startsWith(u"10.");
 }
 
+Task<bool> openInBrowser(UrlLauncher* launcher, CommandRunner* commands, QUrl link) {
+    if (launcher->open(link))
+        co_return true;
+    const std::optional<Command> command = commandThatOpens(link);
+    if (!command)
+        co_return false;
+    try {
+        co_await commands->run(*command);
+        co_return true;
+    } catch (const std::exception&) {
+        co_return false;
+    }
+}
+
 Task<bool> ExternalLinks::open(QString name, std::optional<QString> link) {
     if (!link || link->isEmpty()) {
         log(name + QStringLiteral(" not configured by middleware"));
@@ -25,17 +39,7 @@ Task<bool> ExternalLinks::open(QString name, std::optional<QString> link) {
         log(QStringLiteral("Blocked local URL: ") + *link);
         co_return false;
     }
-    if (m_launcher.open(url))
-        co_return true;
-    const std::optional<Command> command = commandThatOpens(url);
-    if (!command)
-        co_return false;
-    try {
-        co_await m_commands.run(*command);
-        co_return true;
-    } catch (const std::exception&) {
-        co_return false;
-    }
+    co_return co_await openInBrowser(&m_launcher, &m_commands, url);
 }
 
 } // namespace vossik

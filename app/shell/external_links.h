@@ -10,6 +10,9 @@ namespace vossik {
 
 class UrlLauncher;
 
+// In the user's browser, in one way or the other. Gives whether the system took it.
+Task<bool> openInBrowser(UrlLauncher* launcher, CommandRunner* commands, QUrl link);
+
 class ExternalLinks {
 public:
     ExternalLinks(UrlLauncher& launcher, CommandRunner& commands, LogLine log)

@@ -1,5 +1,6 @@
 #include "shell/node_loader.h"
 
+#include "base/error_as.h"
 #include "connection/connect_failure_message.h"
 #include "foundation/redaction.h"
 
@@ -35,6 +36,24 @@ Meaning meaningOf(const std::exception_ptr& failure) {
 UiText refusalText(SubscriptionAccessReason reason) {
     return reason == SubscriptionAccessReason::quotaExceeded ? &AppLocalizations::trafficAllowanceUsedUp
                                                              : &AppLocalizations::subscriptionExpiredRenew;
+}
+
+UiText emptyAnswerText(EmptySubscription answer) {
+    switch (answer) {
+        using enum EmptySubscription;
+    case nothing:
+        break;
+    case webPage:
+        return {u"收到的是网页而不是节点，当前网络可能需要先登录",
+                u"A web page came in place of the servers. This network may ask you to sign in first."};
+    case jsonAnswer:
+    case unreadable:
+        return {u"收到的节点列表无法读取", u"The list of servers that came cannot be read."};
+    case unsupportedNodes:
+        return {u"此版本不支持收到的节点，请更新客户端",
+                u"This version cannot use the servers that came. Update the client."};
+    }
+    return {u"服务没有返回任何节点", u"The service sent no servers."};
 }
 
 const UiText refreshFailed(u"刷新失败", u"Refresh failed");
@@ -180,6 +199,13 @@ Task<> NodeLoader::refreshBehind() {
         m_services.sessionEnded(*meaning.sessionEnd);
 }
 
+NodeLoader::Failure NodeLoader::describe(const std::exception_ptr& failure, const QString& scenario) {
+    const UserVisibleError visible = m_services.errors.describeUserVisibleError(failure, scenario);
+    const auto* empty = errorAs<SubscriptionEmpty>(failure);
+    return {empty ? emptyAnswerText(empty->answer) : failureMessage(failure, visible.message),
+            visible.traceId};
+}
+
 Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
     const Meaning meaning = meaningOf(failure);
     if (meaning.isCancellation || !scope.isCurrent())
@@ -188,11 +214,9 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
         co_await revokeAccess(*meaning.refusal);
         co_return;
     }
-    const UserVisibleError visible =
-        m_services.errors.describeUserVisibleError(failure, QStringLiteral("node-refresh"));
-    m_failure = {failureMessage(failure, visible.message), visible.traceId};
+    m_failure = describe(failure, QStringLiteral("node-refresh"));
     if (!hasNodes())
-        m_services.nodes.showLoadError(m_failure.message, visible.traceId);
+        m_services.nodes.showLoadError(m_failure.message, m_failure.traceId);
     log(QStringLiteral("Failed to load nodes: ") + redactSensitiveText(failure));
     if (meaning.sessionEnd)
         m_services.sessionEnded(*meaning.sessionEnd);
@@ -200,6 +224,8 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
 
 Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason) {
     m_refusal.set(reason);
+    if (!hasNodes())
+        m_services.nodes.showLoadError(refusalText(reason));
     const TeardownResult result = co_await m_services.revokeAccess();
     m_services.notices.emit({SnackBarKind::warning, refusalText(reason)});
     if (result.error || result.isStillConnected) {
@@ -227,9 +253,7 @@ Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
     try {
         co_await m_services.refreshAirport();
     } catch (const std::exception&) {
-        const UserVisibleError visible = m_services.errors.describeUserVisibleError(
-            std::current_exception(), QStringLiteral("airport-config-refresh"));
-        configuration = {failureMessage(std::current_exception(), visible.message), visible.traceId};
+        configuration = describe(std::current_exception(), QStringLiteral("airport-config-refresh"));
         log(QStringLiteral("refreshConfig failed: ") + redactSensitiveText(std::current_exception()));
     }
     co_await m_services.reloadAccount();
@@ -238,11 +262,8 @@ Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
         co_return result;
     Failure told = m_failure.message.isEmpty() ? configuration : m_failure;
     if (const std::exception_ptr failure = m_services.fetchFailure();
-        failure && !result.hasFailed && told.message.isEmpty()) {
-        const UserVisibleError visible =
-            m_services.errors.describeUserVisibleError(failure, QStringLiteral("node-refresh"));
-        told = {failureMessage(failure, visible.message), visible.traceId};
-    }
+        failure && !result.hasFailed && told.message.isEmpty())
+        told = describe(failure, QStringLiteral("node-refresh"));
     if (!told.message.isEmpty())
         m_services.notices.emit({SnackBarKind::error, withTraceId(told.message, told.traceId)});
     else if (!result.hasFailed)

@@ -71,6 +71,7 @@ private:
     Task<Result> refreshNow(RequestScope scope);
     Task<> refreshBehind();
     void show(QList<ServerNode> nodes);
+    Failure describe(const std::exception_ptr& failure, const QString& scenario);
     Task<> handle(std::exception_ptr failure, RequestScope scope);
     Task<> pause(std::chrono::milliseconds time);
     Task<> revokeAccess(SubscriptionAccessReason reason);

@@ -62,7 +62,7 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
                                m_services.fetchImage))
     , m_content(new QStackedWidget)
     , m_curtain(new PageCurtain(m_content))
-    , m_bottomBar(new ShellTabs(ShellTabs::Form::bottomBar, m_pages)) {
+    , m_bottomBar(new ShellTabs(ShellTabs::Form::bottomBar, m_pages, m_services.branding)) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->setSpacing(0);

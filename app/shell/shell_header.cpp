@@ -11,9 +11,10 @@ namespace vossik {
 
 constexpr int widestTabsFrom = 1160;
 
-ShellTabs::ShellTabs(Form form, const ShellPages& pages, QWidget* parent)
+ShellTabs::ShellTabs(Form form, const ShellPages& pages, const BrandingStore& branding, QWidget* parent)
     : QWidget(parent)
     , m_form(form)
+    , m_branding(branding)
     , m_choices(new ChoiceGroup(form == Form::header ? ChoiceLook::tabs : ChoiceLook::bottomBar)) {
     QList<Choice> choices;
     for (const auto& [place, page] : pages) {
@@ -42,12 +43,18 @@ void ShellTabs::setCurrent(std::optional<ShellTab> tab) {
     m_choices->setCurrent(tab ? int(m_tabs.indexOf(*tab)) : -1);
 }
 
+QColor ShellTabs::backdrop(const AppPalette& palette) const {
+    if (m_form == Form::header)
+        return Qt::transparent;
+    return layered(m_branding.navigationForBrightness(appThemeOf(this).scheme.isLight), palette.surface);
+}
+
 void ShellTabs::paintEvent(QPaintEvent*) {
     if (m_form == Form::header)
         return;
     const AppPalette palette = appPaletteOf(this);
     QPainter painter(this);
-    painter.fillRect(rect(), palette.surface);
+    painter.fillRect(rect(), backdrop(palette));
     paintSurface(painter, {0, 0, double(width()), 1}, {.background = palette.border});
 }
 
@@ -58,7 +65,7 @@ ShellHeader::ShellHeader(const ShellPages& pages, WindowManager& window, Setting
     , m_settings(settings)
     , m_branding(branding)
     , m_logo(new BrandLogo(fetchImage, {.size = 32, .radius = 10, .letterSize = 17}))
-    , m_tabs(new ShellTabs(ShellTabs::Form::header, pages)) {
+    , m_tabs(new ShellTabs(ShellTabs::Form::header, pages, branding)) {
     setFixedHeight(usualHeight);
     auto* row = new QHBoxLayout(this);
     row->setContentsMargins(12, 0, 12, 0);
@@ -154,8 +161,13 @@ void ShellHeader::resizeEvent(QResizeEvent*) {
     m_tabs->setMinimumWidth(width() >= widestTabsFrom ? 380 : 320);
 }
 
+QColor ShellHeader::backdrop(const AppPalette&) const {
+    return m_branding.navigationForBrightness(appThemeOf(this).scheme.isLight);
+}
+
 void ShellHeader::paintEvent(QPaintEvent*) {
     QPainter painter(this);
+    painter.fillRect(rect(), backdrop(appPaletteOf(this)));
     paintSurface(painter, {0, height() - 1.0, double(width()), 1}, {.background = appPaletteOf(this).border});
 }
 

@@ -15,16 +15,18 @@ class AppButton;
 class ChoiceGroup;
 
 // The pages that are offered as tabs, in one of their two forms.
-class ShellTabs : public QWidget {
+class ShellTabs : public QWidget, public Backdrop {
     Q_OBJECT
 
 public:
     enum class Form { header, bottomBar };
-    ShellTabs(Form form, const ShellPages& pages, QWidget* parent = nullptr);
+    ShellTabs(Form form, const ShellPages& pages, const BrandingStore& branding, QWidget* parent = nullptr);
 
     bool isWorthShowing() const { return m_tabs.size() > 1; }
     // None while something else is open.
     void setCurrent(std::optional<ShellTab> tab);
+
+    QColor backdrop(const AppPalette& palette) const override;
 
 Q_SIGNALS:
     void pressed(ShellTab tab);
@@ -34,11 +36,12 @@ protected:
 
 private:
     const Form m_form;
+    const BrandingStore& m_branding;
     QList<ShellTab> m_tabs;
     ChoiceGroup* m_choices;
 };
 
-class ShellHeader : public WindowDragArea {
+class ShellHeader : public WindowDragArea, public Backdrop {
     Q_OBJECT
 
 public:
@@ -50,6 +53,8 @@ public:
 
     // Looks too which buttons are offered now.
     void showOpen(ShellTab tab, ShellSubPage page);
+
+    QColor backdrop(const AppPalette& palette) const override;
 
 Q_SIGNALS:
     void tabPressed(ShellTab tab);

@@ -6,6 +6,8 @@
 
 namespace vossik {
 
+using namespace std::chrono_literals;
+
 static std::optional<SubscriptionAccessReason> refusalOf(AccessState access) {
     if (access == AccessState::expired)
         return SubscriptionAccessReason::expired;
@@ -102,6 +104,9 @@ void ShellWork::open() {
                            u"Your account may not be used at present. Contact support."}});
         account.refresh().detach();
     }));
+    m_changes.push_back(m_services.commerce.purchases.observePaid([this](const QString&) {
+        m_purchaseRefresh.run([this] { return refreshAfterPurchase(); }).detach();
+    }));
     m_changes.push_back(
         m_services.plugins.windowManager.lifecycleState.observe([this](const LifecycleState& state) {
             if (state == LifecycleState::Resumed)
@@ -175,6 +180,16 @@ Task<> ShellWork::preloadPages() {
     }
     co_await devices;
     m_services.log(QStringLiteral("[RootShellNew] Other page data preloaded"));
+}
+
+// The service may take a moment until a plan that was paid is in force.
+Task<> ShellWork::refreshAfterPurchase() {
+    for (const auto pause : {0s, 4s, 8s}) {
+        co_await m_services.clock.sleep(pause);
+        if (m_changes.empty())
+            co_return; // the pages have closed
+        co_await account.refresh();
+    }
 }
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {

@@ -51,6 +51,7 @@ private:
     Task<> reloadNodes();
     Task<TeardownResult> revokeAccess();
     void leaveSession(SessionEnd end);
+    Task<> refreshAfterPurchase();
 
     ClientServices& m_services;
     AuthGate& m_gate;
@@ -59,6 +60,7 @@ private:
     QString m_airportId;
     std::vector<Subscription> m_changes; // while the pages are open
     std::vector<Subscription> m_watches;
+    SingleFlight<> m_purchaseRefresh;
 };
 
 } // namespace vossik

@@ -29,6 +29,8 @@ Startup::Startup(Engine& engine, ClientServices& services)
                   [&services](std::chrono::milliseconds limit) {
                       return services.tunnel.coreService.awaitCleanupConfirmed(limit);
                   },
+              .leaveSystemProxy =
+                  [&services] { return services.tunnel.systemProxy.leave(services.tunnel.localPorts()); },
               .showWindow = [this] { m_window.showAndFocus(); },
               .finishWriting = [this] { return finishWriting(); },
               .closeWindow = [this] { m_window.closeForGood(); }}) {}

@@ -1,6 +1,10 @@
 #include "system_proxy/desktop_proxy_records.h"
 
+#include "base/async/worker.h"
 #include "base/error.h"
+#include "base/files.h"
+
+#include <QFile>
 
 namespace vossik {
 
@@ -16,6 +20,17 @@ Json parseObject(const QString& text, const char* what) {
     if (!value.is_object())
         throw FormatError(QStringLiteral("%1 is not an object").arg(QLatin1StringView(what)));
     return value;
+}
+
+DesktopProxyRecords::Record recordOf(const Json* snapshot, const Json* owner);
+
+DesktopProxyRecords::Record recordOfState(const QString& state) {
+    const Json value = parseObject(state, "Composite proxy state");
+    const Json* snapshot = firstMember(value, {"snapshot"});
+    const Json* owner = firstMember(value, {"owner"});
+    if (!snapshot && !owner)
+        throw FormatError(QStringLiteral("Composite proxy state has neither snapshot nor owner"));
+    return recordOf(snapshot, owner);
 }
 
 // `snapshot` may be null.
@@ -52,27 +67,45 @@ LocalPorts ownerPorts(const Json* owner) {
     return {port("httpPort"), port("socksPort")};
 }
 
-DesktopProxyRecords::DesktopProxyRecords(PreferencesStore& preferences, Clock& clock)
+DesktopProxyRecords::DesktopProxyRecords(PreferencesStore& preferences, QString copyPath, Clock& clock)
     : m_preferences(preferences)
+    , m_copyPath(std::move(copyPath))
     , m_clock(clock) {}
+
+Task<> DesktopProxyRecords::open() {
+    co_await m_preferences.open();
+    m_copy = co_await onWorker([path = m_copyPath] {
+        QFile file(path);
+        return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+    });
+}
 
 QString DesktopProxyRecords::text(const char* key) const {
     return asText(m_preferences.value(QLatin1StringView(key))).value_or(QString());
 }
 
 bool DesktopProxyRecords::isEmpty() const {
-    return text(stateKey).isEmpty() && text(ownerKey).isEmpty();
+    return text(stateKey).isEmpty() && text(ownerKey).isEmpty() && m_copy.isEmpty();
 }
 
 std::optional<DesktopProxyRecords::Record> DesktopProxyRecords::read() const {
-    if (const QString state = text(stateKey); !state.isEmpty()) {
-        const Json value = parseObject(state, "Composite proxy state");
-        const Json* snapshot = firstMember(value, {"snapshot"});
-        const Json* owner = firstMember(value, {"owner"});
-        if (!snapshot && !owner)
-            throw FormatError(QStringLiteral("Composite proxy state has neither snapshot nor owner"));
-        return recordOf(snapshot, owner);
+    std::exception_ptr failure;
+    try {
+        if (std::optional<Record> record = readPreferences())
+            return record;
+    } catch (const FormatError&) {
+        failure = std::current_exception();
     }
+    if (!m_copy.isEmpty())
+        return recordOfState(m_copy);
+    if (failure)
+        std::rethrow_exception(failure);
+    return std::nullopt;
+}
+
+std::optional<DesktopProxyRecords::Record> DesktopProxyRecords::readPreferences() const {
+    if (const QString state = text(stateKey); !state.isEmpty())
+        return recordOfState(state);
     const QString ownerText = text(ownerKey);
     if (ownerText.isEmpty())
         return std::nullopt;
@@ -111,7 +144,9 @@ Task<> DesktopProxyRecords::write(InternetSettingsSnapshot snapshot, LocalPorts 
     const Json state{{"schema", 2},
                      {"owner", ownerJson(ports)},
                      {"snapshot", {{"platform", "windows"}, {"windows", snapshot.toJson()}}}};
-    return store(stateKey, jsonText(state));
+    co_await store(stateKey, jsonText(state));
+    m_copy = jsonText(state);
+    co_await onWorker([path = m_copyPath, content = m_copy.toUtf8()] { writeFileDurably(path, content); });
 }
 
 Task<> DesktopProxyRecords::mark(InterruptedWrite write) {
@@ -121,6 +156,19 @@ Task<> DesktopProxyRecords::mark(InterruptedWrite write) {
     }
     // One that stays does no harm: it is only asked when a record is restored.
     co_await m_preferences.remove(QLatin1StringView(interruptedKey));
+}
+
+Task<> DesktopProxyRecords::markRestore(NetworkRestore restore) {
+    return store(interruptedKey, jsonText(restore.toJson()));
+}
+
+std::optional<NetworkRestore> DesktopProxyRecords::interruptedRestore() const {
+    const std::optional<Json> plan = parseJson(text(interruptedKey));
+    try {
+        return plan && plan->is_object() ? std::optional(NetworkRestore::fromJson(*plan)) : std::nullopt;
+    } catch (const FormatError&) {
+        return std::nullopt;
+    }
 }
 
 InterruptedWrite DesktopProxyRecords::interruptedWrite() const {
@@ -133,6 +181,10 @@ Task<> DesktopProxyRecords::ensureOwner(LocalPorts ports) {
 }
 
 Task<bool> DesktopProxyRecords::clear() {
+    // First, since it counts only without the others.
+    if (!co_await onWorker([path = m_copyPath] { return !QFile::exists(path) || QFile::remove(path); }))
+        co_return false;
+    m_copy.clear();
     // Asked for together, so that the disk takes them in one step.
     QList<Task<bool>> removals;
     for (const char* key : {stateKey, ownerKey, snapshotKey, interruptedKey})

@@ -15,8 +15,11 @@ public:
         std::optional<Json> mac;
     };
 
-    explicit DesktopProxyRecords(PreferencesStore& preferences, Clock& clock);
+    // A second copy lies at `copyPath`, for the day on which the preferences are lost while our proxy is set.
+    DesktopProxyRecords(PreferencesStore& preferences, QString copyPath, Clock& clock);
 
+    // Before anything is read.
+    Task<> open();
     // None when nothing is stored. Fails with a FormatError when what is stored cannot be used.
     std::optional<Record> read() const;
     bool isEmpty() const;
@@ -25,22 +28,27 @@ public:
 
     // These end when the disk has it, else fail.
     Task<> write(InternetSettingsSnapshot snapshot, LocalPorts ports);
-    // Says which writes are about to begin; none after the last.
+    // Say which writes are about to begin; none after the last.
     Task<> mark(InterruptedWrite write);
+    Task<> markRestore(NetworkRestore restore);
     // Leaves at least the ports when the record has gone meanwhile.
     Task<> ensureOwner(LocalPorts ports);
     // False when the disk keeps the record.
     Task<bool> clear();
 
     InterruptedWrite interruptedWrite() const;
+    std::optional<NetworkRestore> interruptedRestore() const;
 
 private:
+    std::optional<Record> readPreferences() const;
     QString text(const char* key) const;
     Json ownerJson(LocalPorts ports) const;
     Task<> store(const char* key, Json value);
 
     PreferencesStore& m_preferences;
+    const QString m_copyPath;
     Clock& m_clock;
+    QString m_copy;
 };
 
 // The ports of a Windows record's owner, or a FormatError.

@@ -1,6 +1,9 @@
 #include "system_proxy/desktop_proxy_state.h"
 
+#include "base/local_listener.h"
 #include "system_proxy/proxy_rules.h"
+
+#include <QSet>
 
 namespace vossik {
 
@@ -10,7 +13,7 @@ DesktopProxyState::Windows::Windows(const SystemProxy::Services& services, Deskt
 
 DesktopProxyState::DesktopProxyState(const SystemProxy::Services& services)
     : m_services(services)
-    , m_records(services.preferences, services.clock)
+    , m_records(services.preferences, services.recordCopyPath, services.clock)
     , m_windows(services.windows ? std::make_unique<Windows>(services, m_records) : nullptr)
     , m_mac(services.commands, services.log) {}
 
@@ -29,7 +32,7 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
 }
 
 Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
-    co_await m_services.preferences.open();
+    co_await m_records.open();
     if (!m_isRecordDone && !m_records.isEmpty()) {
         bool isUsable = false;
         try {
@@ -48,12 +51,38 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     if (ProxyServerString::pointsToOwnedProxy(server, ports))
         m_services.log(QStringLiteral("[OrmicCore] proxy_capture_self_residue port=%1").arg(ports.http));
     snapshot.removeOwnedProxy(ports, m_services.apiUrls());
-    co_await m_records.write(std::move(snapshot), ports);
+    co_await m_records.write(co_await withoutDeadProxies(std::move(snapshot)), ports);
     m_isRecordDone = false;
 }
 
+// A proxy on this computer that takes no connections is nobody's choice: a client has left it behind whose
+// record is lost.
+Task<InternetSettingsSnapshot> DesktopProxyState::withoutDeadProxies(InternetSettingsSnapshot snapshot) {
+    QStringList servers{snapshot.values[InternetSetting::ProxyServer].trimmedText()};
+    for (const WinInetConnectionConfig& config : snapshot.connections)
+        servers += config.server;
+    QSet<int> deadPorts;
+    for (const QString& server : servers)
+        for (const ProxyServerString::Endpoint& endpoint : ProxyServerString::parseEndpoints(server))
+            if (isLoopbackHost(endpoint.host) && !deadPorts.contains(endpoint.port) &&
+                !co_await takesConnections(m_services.clock, endpoint.port))
+                deadPorts += endpoint.port;
+    snapshot.removeProxies(
+        [&deadPorts](const QString& server) {
+            const auto endpoints = ProxyServerString::parseEndpoints(server);
+            return !endpoints.isEmpty() && std::ranges::all_of(endpoints, [&](const auto& endpoint) {
+                return isLoopbackHost(endpoint.host) && deadPorts.contains(endpoint.port);
+            });
+        },
+        m_services.apiUrls());
+    if (!deadPorts.isEmpty())
+        m_services.log(
+            QStringLiteral("[OrmicCore] proxy_capture_dead_loopback ports=%1").arg(deadPorts.size()));
+    co_return snapshot;
+}
+
 Task<bool> DesktopProxyState::restore(LocalPorts ports) {
-    co_await m_services.preferences.open();
+    co_await m_records.open();
     std::optional<DesktopProxyRecords::Record> record;
     QString corruption;
     try {
@@ -79,6 +108,9 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] ") + what + errorText(std::current_exception()));
         throw;
     }
+    // Without the record nobody could repair what a power cut undoes.
+    if (m_windows && !m_records.isEmpty())
+        co_await m_windows->proxy.flush();
     m_isRecordDone = !co_await m_records.clear();
     if (m_isRecordDone)
         m_services.log(QStringLiteral("[OrmicCore] The stored proxy settings could not be removed"));
@@ -91,14 +123,23 @@ Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, Loca
     if (record.mac)
         co_await m_mac.restoreSnapshot(*record.mac, ports);
     else if (record.windows && m_windows)
-        co_await m_windows->sequences.restoreSnapshot(*record.windows, *record.owner);
+        noteLostEntries(co_await m_windows->sequences.restoreSnapshot(*record.windows, *record.owner));
     else if (record.owner)
         co_await disableOwnedProxy(*record.owner);
+}
+
+void DesktopProxyState::noteLostEntries(const QStringList& names) {
+    if (names.isEmpty())
+        return;
+    m_services.journal(QStringLiteral("desktop-proxy-recovery"),
+                       QStringLiteral("proxy settings of %1 RAS entries not restored").arg(names.size()));
+    m_lostEntries += names;
 }
 
 Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
     if (!m_windows)
         co_return false;
+    co_await m_windows->proxy.disableOwnedEntries(ports);
     co_await m_windows->proxy.removeLeftoverAddress(ports);
     co_return co_await m_windows->proxy.disableOwnedProxy(ports);
 }

@@ -16,9 +16,13 @@ public:
     Task<bool> restore(LocalPorts ports);
     Task<SystemProxyState> observe();
     void stopNotifying();
+    // The dial-up and VPN entries that could not be given back since the last call.
+    QStringList takeLostEntries() { return std::exchange(m_lostEntries, {}); }
 
 private:
     Task<> captureBeforeWrite(LocalPorts ports);
+    Task<InternetSettingsSnapshot> withoutDeadProxies(InternetSettingsSnapshot snapshot);
+    void noteLostEntries(const QStringList& names);
     Task<> restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports);
     Task<bool> disableOwnedProxy(LocalPorts ports);
 
@@ -34,6 +38,7 @@ private:
     std::unique_ptr<Windows> m_windows;
     MacSystemProxy m_mac;
     bool m_isRecordDone = false; // given back, but the disk has not let go of it
+    QStringList m_lostEntries;
 };
 
 } // namespace vossik

@@ -5,20 +5,14 @@
 namespace vossik {
 
 SystemProxy::SystemProxy(Services services)
-    : m_log(services.log)
+    : m_clock(services.clock)
+    , m_log(services.log)
     , m_state(std::make_unique<DesktopProxyState>(services)) {}
 
 SystemProxy::~SystemProxy() = default;
 
 template <class T>
 Task<T> SystemProxy::queue(std::function<Task<T>()> step) {
-    struct Counted {
-        explicit Counted(int& count)
-            : m_count(++count) {}
-        ~Counted() { --m_count; }
-        int& m_count;
-    };
-    const Counted counted(m_pendingRequests);
     try {
         co_return co_await m_requests.add(std::move(step));
     } catch (const TimeoutError& error) {
@@ -34,6 +28,8 @@ Task<> SystemProxy::enable(LocalPorts ports) {
     return queue<void>([this, ports] {
         if (m_isSessionEnding)
             throw StateError(QStringLiteral("The system ends the session"));
+        if (m_isLeaving)
+            throw StateError(QStringLiteral("The client ends"));
         return m_state->enable(ports);
     });
 }
@@ -52,8 +48,26 @@ Task<> SystemProxy::disableBeforeSessionEnds(LocalPorts ports) {
     return disable(ports);
 }
 
+Task<bool> SystemProxy::leave(LocalPorts ports) {
+    m_isLeaving = true;
+    const Task<> disabling = disable(ports);
+    disabling.ignoreFailure();
+    bool isDone = false;
+    try {
+        isDone = co_await waitAtMost(m_clock, disabling, std::chrono::seconds(5));
+    } catch (const std::exception&) {
+        // Its reason stands in the log.
+    }
+    m_isLeaving = isDone;
+    co_return isDone;
+}
+
 Task<SystemProxyState> SystemProxy::observe() {
     return m_state->observe();
+}
+
+QStringList SystemProxy::takeLostEntries() {
+    return m_state->takeLostEntries();
 }
 
 } // namespace vossik

@@ -29,6 +29,7 @@ public:
         WindowsSettings* windows; // null elsewhere: then there is nothing to set
         CommandRunner& commands;
         PreferencesStore& preferences;
+        QString recordCopyPath; // a file of the client's own, beside the preferences
         Clock& clock;
         std::function<QStringList()> apiUrls; // the service's own addresses never go through the proxy
         LogLine log;
@@ -51,21 +52,27 @@ public:
     // fails: nobody would be left to undo it.
     Task<> disableBeforeSessionEnds(LocalPorts ports);
 
+    // `disable` for the last time, for a client that ends: true when the user has his settings and keeps
+    // them. Else `enable` works again.
+    Task<bool> leave(LocalPorts ports);
+
     // Whether the settings still are what the last `enable` wrote.
     Task<SystemProxyState> observe();
 
-    // Requests that have not ended yet.
-    int pendingRequests() const { return m_pendingRequests; }
+    // Dial-up and VPN entries that could not be given back and may still lead to our proxy; each is told
+    // once.
+    QStringList takeLostEntries();
 
 private:
     template <class T>
     Task<T> queue(std::function<Task<T>()> step);
 
+    Clock& m_clock;
     const LogLine m_log;
     const std::unique_ptr<DesktopProxyState> m_state;
     Serial m_requests;
-    int m_pendingRequests = 0;
     bool m_isSessionEnding = false;
+    bool m_isLeaving = false;
 };
 
 } // namespace vossik

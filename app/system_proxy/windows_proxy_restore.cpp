@@ -7,12 +7,13 @@ namespace vossik {
 using Config = WinInetConnectionConfig;
 using enum InternetSetting;
 
-Task<> WindowsProxySequences::restoreSnapshot(InternetSettingsSnapshot snapshot, LocalPorts ports) {
+Task<QStringList> WindowsProxySequences::restoreSnapshot(InternetSettingsSnapshot snapshot,
+                                                         LocalPorts ports) {
     const QStringList apiUrls = m_apiUrls();
     snapshot.removeOwnedProxy(ports, apiUrls);
     const WindowsProxyRestorePlanner planner(snapshot, ports, apiUrls);
-    const InterruptedWrite interrupted = m_records.interruptedWrite();
-    int failures = 0;
+    const Task<> network = restoreNetwork(planner);
+    co_await network.end();
 
     std::optional<QStringList> liveNames;
     try {
@@ -20,69 +21,67 @@ Task<> WindowsProxySequences::restoreSnapshot(InternetSettingsSnapshot snapshot,
     } catch (const std::exception&) {
         // Then each entry is tried.
     }
-    const RegistryValues whenPlanned = co_await m_proxy.registry().readValues();
-    std::optional<RegistryValues> valuePlan;
-    std::optional<Config> networkRecord;
-    QList<std::pair<Config, Config>> records; // as it is, and as it should be
-    for (const Config& saved : snapshot.connections) {
-        if (saved.connection && liveNames && !liveNames->contains(*saved.connection))
-            continue;
-        try {
-            const Config live = co_await m_proxy.readConnection(saved.connection);
-            std::optional<Config> record;
-            if (saved.connection) {
-                record = planner.planConnectionRestore(live);
-            } else {
-                const bool hasLeftovers =
-                    interrupted != InterruptedWrite::none || planner.hasLeftovers(live, whenPlanned);
-                const auto plan = hasLeftovers ? planner.planLeftovers(live, whenPlanned, interrupted)
-                                               : planner.planLanRestore(live, whenPlanned);
-                valuePlan = plan.values;
-                record = plan.record;
-            }
-            if (record)
-                records.emplaceBack(live, *record);
-        } catch (const std::exception&) {
-            ++failures;
-        }
-    }
-
+    QStringList left;
+    for (const Config& saved : snapshot.connections)
+        if (saved.connection && (!liveNames || liveNames->contains(*saved.connection)) &&
+            !co_await restoreEntry(planner, *saved.connection))
+            left += *saved.connection;
     try {
-        if (interrupted == InterruptedWrite::none)
-            co_await m_records.mark(InterruptedWrite::restore);
+        co_await network;
+        co_return left;
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[OrmicCore] WinInet restore failed: ") + errorText(std::current_exception()));
+    }
+    throw StateError(QStringLiteral("WinInet restore unconfirmed for 1 connection(s)"));
+}
+
+Task<> WindowsProxySequences::restoreNetwork(WindowsProxyRestorePlanner planner) {
+    const RegistryValues values = co_await m_proxy.registry().readValues();
+    const Config live = co_await m_proxy.readConnection(std::nullopt);
+    const WindowsProxyRestorePlanner::LanPlan plan = planNetwork(planner, live, values);
+    try {
+        co_await m_records.markRestore({{values, live}, {plan.values, plan.record.value_or(live)}});
     } catch (const std::exception&) {
         // A full disk must not keep the user from his settings. It only matters if this run is killed now.
     }
-    for (const auto& [live, record] : records) {
-        const bool isNetwork = !record.connection;
-        try {
-            co_await restoreConnection(live, record, isNetwork ? std::optional(whenPlanned) : std::nullopt);
-            if (isNetwork)
-                networkRecord = record;
-        } catch (const std::exception&) {
-            ++failures;
-            if (isNetwork)
-                valuePlan.reset();
-        }
+    if (plan.record) {
+        if (!(co_await m_proxy.registry().readValues()).isSameAs(values))
+            throw StateError(QStringLiteral("Legacy configuration changed during native restore planning"));
+        if (!(co_await m_proxy.readConnection(std::nullopt)).isSameAs(live))
+            throw StateError(QStringLiteral("WinInet configuration changed during restore"));
+        co_await m_proxy.applyConnectionVerified(*plan.record);
     }
-    if (valuePlan) {
-        try {
-            co_await restoreLegacyValues(*valuePlan, whenPlanned, networkRecord);
-        } catch (const std::exception&) {
-            ++failures;
-        }
-    }
-    if (failures > 0)
-        throw StateError(QStringLiteral("WinInet restore unconfirmed for %1 connection(s)").arg(failures));
+    co_await restoreLegacyValues(plan.values, values, plan.record);
 }
 
-Task<> WindowsProxySequences::restoreConnection(Config live, Config record,
-                                                std::optional<RegistryValues> whenPlanned) {
-    if (whenPlanned && !(co_await m_proxy.registry().readValues()).isSameAs(*whenPlanned))
-        throw StateError(QStringLiteral("Legacy configuration changed during native restore planning"));
-    if (!(co_await m_proxy.readConnection(live.connection)).isSameAs(live))
-        throw StateError(QStringLiteral("WinInet configuration changed during restore"));
-    co_await m_proxy.applyConnectionVerified(record);
+WindowsProxyRestorePlanner::LanPlan
+WindowsProxySequences::planNetwork(const WindowsProxyRestorePlanner& planner, const Config& live,
+                                   const RegistryValues& values) const {
+    if (const std::optional<NetworkRestore> interrupted = m_records.interruptedRestore())
+        return planner.planRest(*interrupted, live, values);
+    const InterruptedWrite write = m_records.interruptedWrite();
+    if (write != InterruptedWrite::none || planner.hasLeftovers(live, values))
+        return planner.planLeftovers(live, values, write);
+    return planner.planLanRestore(live, values);
+}
+
+// Tried three times, since another program may be at it.
+Task<bool> WindowsProxySequences::restoreEntry(WindowsProxyRestorePlanner planner, QString name) {
+    std::exception_ptr failure;
+    for (int attempt = 1; attempt <= 3; ++attempt) {
+        if (attempt > 1)
+            co_await m_clock.sleep(std::chrono::milliseconds(120));
+        try {
+            const Config live = co_await m_proxy.readConnection(name);
+            if (const std::optional<Config> record = planner.planConnectionRestore(live))
+                co_await m_proxy.applyConnectionVerified(*record);
+            co_return true;
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+        }
+    }
+    m_log(QStringLiteral("[OrmicCore] RAS entry restore failed: ") + errorText(failure));
+    co_return false;
 }
 
 Task<> WindowsProxySequences::restoreLegacyValues(RegistryValues plan, RegistryValues whenPlanned,

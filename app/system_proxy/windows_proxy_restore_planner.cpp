@@ -1,5 +1,6 @@
 #include "system_proxy/windows_proxy_restore_planner.h"
 
+#include "base/error.h"
 #include "system_proxy/proxy_rules.h"
 
 namespace vossik {
@@ -206,6 +207,70 @@ WindowsProxyRestorePlanner::planLeftovers(const Config& live, const RegistryValu
     if (isDetectionOff(liveValues))
         plan[AutoDetect] = former(AutoDetect, hasSameFlag(Config::autoDetect));
     return {plan, record.isSameAs(live) ? std::nullopt : std::optional(record)};
+}
+
+WindowsProxyRestorePlanner::LanPlan WindowsProxyRestorePlanner::planRest(const NetworkRestore& interrupted,
+                                                                         const Config& live,
+                                                                         const RegistryValues& liveValues) {
+    const auto& [before, after] = interrupted;
+    // What is neither as it was nor as it should be is the user's.
+    const auto isHis = [&](QString Config::* text) {
+        return live.*text != before.config.*text && live.*text != after.config.*text;
+    };
+    const auto hasSwitched = [&](std::uint32_t flag) {
+        return (before.config.flags & flag) == (after.config.flags & flag) &&
+               (live.flags & flag) != (after.config.flags & flag);
+    };
+    const bool isServerHis = isHis(&Config::server) || hasSwitched(Config::proxy);
+    const bool isScriptHis = isHis(&Config::autoUrl) || hasSwitched(Config::autoProxyUrl);
+    Config config = live;
+    for (const auto text : {&Config::server, &Config::bypass, &Config::autoUrl})
+        if (!isHis(text))
+            config.*text = after.config.*text;
+    const std::uint32_t hisFlags = (isServerHis ? Config::proxy : 0) |
+                                   (isScriptHis ? Config::autoProxyUrl : 0) |
+                                   (hasSwitched(Config::autoDetect) ? Config::autoDetect : 0);
+    config.flags = mixed(after.config.flags, live.flags, hisFlags);
+
+    const RegistryValues view = registryViewOf(config);
+    RegistryValues values = liveValues;
+    const auto finish = [&](InternetSetting setting, bool followsNetwork) {
+        if (legacyValueUnchanged(liveValues[setting], after.values[setting], before.values[setting],
+                                 &view[setting]))
+            values[setting] = followsNetwork ? view[setting] : after.values[setting];
+    };
+    finish(ProxyEnable, isServerHis);
+    finish(ProxyServer, isHis(&Config::server));
+    finish(ProxyOverride, isHis(&Config::bypass));
+    finish(AutoConfigURL, isScriptHis);
+    finish(AutoDetect, hasSwitched(Config::autoDetect));
+    return {values, config.isSameAs(live) ? std::nullopt : std::optional(config)};
+}
+
+static Json stateJson(const NetworkRestore::State& state) {
+    Json json{{"config", state.config.toJson()}};
+    for (int i = 0; i < 5; ++i)
+        json[key(name(InternetSetting(i)))] = state.values[InternetSetting(i)].toJson();
+    return json;
+}
+
+static NetworkRestore::State stateOf(const Json* json) {
+    const Json* config = json ? member(*json, "config") : nullptr;
+    if (!config || !config->is_object())
+        throw FormatError(QStringLiteral("Missing proxy restore plan"));
+    NetworkRestore::State state{{}, Config::fromJson(*config)};
+    for (int i = 0; i < 5; ++i)
+        state.values[InternetSetting(i)] =
+            RegistryValueState::fromJson(member(*json, key(name(InternetSetting(i)))));
+    return state;
+}
+
+NetworkRestore NetworkRestore::fromJson(const Json& value) {
+    return {stateOf(member(value, "before")), stateOf(member(value, "after"))};
+}
+
+Json NetworkRestore::toJson() const {
+    return {{"before", stateJson(before)}, {"after", stateJson(after)}};
 }
 
 bool legacyValueUnchanged(const RegistryValueState& current, const RegistryValueState& planned,

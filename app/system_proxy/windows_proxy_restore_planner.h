@@ -6,8 +6,22 @@
 
 namespace vossik {
 
-// Which writes a run was at when it was killed.
-VOSSIK_ENUMERATION(InterruptedWrite, none, values, connection, restore)
+// Which writes of an apply a run was at when it was killed.
+VOSSIK_ENUMERATION(InterruptedWrite, none, values, connection)
+
+// What a restore found for the network and was about to write. It is stored before the first write, so that a
+// later start can finish what was cut off.
+struct NetworkRestore {
+    struct State {
+        RegistryValues values;
+        WinInetConnectionConfig config;
+    };
+    State before;
+    State after;
+
+    static NetworkRestore fromJson(const Json& value);
+    Json toJson() const;
+};
 
 class WindowsProxyRestorePlanner {
 public:
@@ -23,6 +37,9 @@ public:
     // then what still is as we write it goes back, whatever the rest looks like.
     LanPlan planLeftovers(const WinInetConnectionConfig& live, const RegistryValues& liveValues,
                           InterruptedWrite interrupted) const;
+    // The rest of a restore that was cut off. What the user has changed since stays.
+    static LanPlan planRest(const NetworkRestore& interrupted, const WinInetConnectionConfig& live,
+                            const RegistryValues& liveValues);
     // Our address stands there although no proxy is used.
     bool hasLeftovers(const WinInetConnectionConfig& live, const RegistryValues& liveValues) const;
 

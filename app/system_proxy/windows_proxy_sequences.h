@@ -21,8 +21,9 @@ public:
     void forgetApplied() { m_applied.clear(); }
 
     // `ports` are those that the settings were pointed at. Whatever somebody changes meanwhile stays, and the
-    // restore fails.
-    Task<> restoreSnapshot(InternetSettingsSnapshot snapshot, LocalPorts ports);
+    // restore fails. Gives the names of dial-up and VPN entries that could not be given back: nothing waits
+    // for them.
+    Task<QStringList> restoreSnapshot(InternetSettingsSnapshot snapshot, LocalPorts ports);
 
 private:
     using Config = WinInetConnectionConfig;
@@ -37,7 +38,10 @@ private:
     Task<> verifyApplied();
     Task<QStringList> valueMismatches();
     Task<bool> hasConnectionMismatch();
-    Task<> restoreConnection(Config live, Config record, std::optional<RegistryValues> whenPlanned);
+    Task<> restoreNetwork(WindowsProxyRestorePlanner planner);
+    WindowsProxyRestorePlanner::LanPlan planNetwork(const WindowsProxyRestorePlanner& planner,
+                                                    const Config& live, const RegistryValues& values) const;
+    Task<bool> restoreEntry(WindowsProxyRestorePlanner planner, QString name);
     Task<> restoreLegacyValues(RegistryValues plan, RegistryValues whenPlanned, std::optional<Config> record);
 
     WindowsSystemProxy& m_proxy;

@@ -60,10 +60,17 @@ Json InternetSettingsSnapshot::toJson() const {
 }
 
 void InternetSettingsSnapshot::removeOwnedProxy(LocalPorts ports, const QStringList& apiUrls) {
+    removeProxies(
+        [ports](const QString& server) { return ProxyServerString::pointsToOwnedProxy(server, ports); },
+        apiUrls);
+}
+
+void InternetSettingsSnapshot::removeProxies(const std::function<bool(const QString&)>& isOurs,
+                                             const QStringList& apiUrls) {
     for (Config& config : connections)
-        if (pointsToOwnedProxy(config, ports))
+        if ((config.flags & Config::proxy) && isOurs(config.server))
             config = config.withoutProxy();
-    if (!ProxyServerString::pointsToOwnedProxy(values[InternetSetting::ProxyServer].trimmedText(), ports))
+    if (!isOurs(values[InternetSetting::ProxyServer].trimmedText()))
         return;
     values[InternetSetting::ProxyEnable] = RegistryValueState::number(0);
     values[InternetSetting::ProxyServer] = {};

@@ -18,6 +18,7 @@ struct InternetSettingsSnapshot {
 
     // Settings that point to our own proxy already are saved without it.
     void removeOwnedProxy(LocalPorts ports, const QStringList& apiUrls);
+    void removeProxies(const std::function<bool(const QString& server)>& isOurs, const QStringList& apiUrls);
     // What setting our proxy writes for this connection.
     WinInetConnectionConfig appliedFor(const WinInetConnectionConfig& saved, LocalPorts ports,
                                        const QStringList& apiUrls) const;

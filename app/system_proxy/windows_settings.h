@@ -97,6 +97,8 @@ public:
     // Tells WinINet and every window; takes at most about a second for each of the two.
     virtual void notifySettingsChanged() = 0;
     virtual QStringList listEntryNames() = 0;
+    // Ends when the disk has all that was written.
+    virtual void flush() = 0;
 };
 
 // Those of this computer; null where it does not run Windows. They last as long as the program, because a

@@ -199,6 +199,12 @@ public:
         });
     }
 
+    void flush() override {
+        const RegistryKey key(internetSettingsKey, KEY_QUERY_VALUE, ", flush");
+        if (key.exists())
+            check(RegFlushKey(key), QStringLiteral("RegFlushKey failed"));
+    }
+
 private:
     static INTERNET_PER_CONN_OPTION_LISTW listOf(const std::optional<QString>& connection,
                                                  INTERNET_PER_CONN_OPTIONW* options, DWORD count) {

@@ -179,6 +179,38 @@ Task<> WindowsSystemProxy::verifyDisabled(LocalPorts ports) {
     }
 }
 
+Task<> WindowsSystemProxy::disableOwnedEntries(LocalPorts ports) {
+    QStringList names;
+    try {
+        names = co_await listEntryNames();
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[OrmicCore] RAS entries could not be listed: ") +
+              errorText(std::current_exception()));
+    }
+    for (const QString& name : names) {
+        try {
+            const Config entry = co_await readConnection(name);
+            if (ProxyServerString::pointsToOwnedProxy(entry.server, ports))
+                co_await applyConnection(entry.withoutProxy());
+        } catch (const std::exception&) {
+            m_log(QStringLiteral("[OrmicCore] RAS entry proxy clear failed: ") +
+                  errorText(std::current_exception()));
+        }
+    }
+}
+
+Task<> WindowsSystemProxy::flush() {
+    // At the end of the session the system does it.
+    if (!m_isNotifying)
+        co_return;
+    try {
+        co_await onWorker([&settings = m_settings] { settings.flush(); });
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[OrmicCore] Internet Settings flush failed: ") +
+              errorText(std::current_exception()));
+    }
+}
+
 bool ConnectionSettingsBlob::advertisesOwnedProxy(const QByteArray& bytes, LocalPorts ports) {
     if (bytes.size() < 16 || !(wordAt(bytes, 8) & Config::proxy))
         return false;

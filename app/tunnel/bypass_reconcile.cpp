@@ -1,5 +1,7 @@
 #include "tunnel/bypass_reconcile.h"
 
+#include "tunnel/core_answer.h"
+
 #include <array>
 
 namespace vossik {
@@ -151,7 +153,8 @@ Task<bool> BypassReconcile::update(QString reason, QStringList addresses) {
     addresses.sort();
     const QString start = QStringLiteral("[NativeCore] Bypass reconcile (%1): ").arg(reason);
     try {
-        const int status = co_await m_services.bindings.updateNativeTunBypass(addresses);
+        const int status = co_await answerWithin(longestCoreChange, m_services.clock,
+                                                 m_services.bindings.updateNativeTunBypass(addresses));
         if (status != 0)
             m_services.log(start + QStringLiteral("live FFI apply returned %1 (may_have_mutated=%2)")
                                        .arg(status)

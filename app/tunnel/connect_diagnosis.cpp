@@ -287,10 +287,16 @@ ConnectDiagnosis diagnoseConnectFailure(const QString& text) {
                     .code = QString::fromUtf16(rule.code),
                     .key = QString::fromUtf16(rule.key),
                     .ports = rule.kind == localPortInUse ? portsInUse(text) : QList<int>()};
-    for (const auto& [said, key] : tarrickFaults)
-        if (text.contains(said))
-            return {.kind = nodeConfiguration, .code = QStringLiteral("TV-C202"), .key = key.toString()};
+    if (const std::optional<QString> key = tarrickErrorKey(text))
+        return {.kind = nodeConfiguration, .code = QStringLiteral("TV-C202"), .key = *key};
     return {};
+}
+
+std::optional<QString> tarrickErrorKey(const QString& error) {
+    for (const auto& [said, key] : tarrickFaults)
+        if (error.contains(said))
+            return key.toString();
+    return std::nullopt;
 }
 
 QString recognisableText(const std::exception_ptr& failure) {

@@ -22,6 +22,10 @@ struct ConnectDiagnosis {
 
 ConnectDiagnosis diagnoseConnectFailure(const QString& text);
 
+// What a node's settings lack for the maker's own protocol, by the core's error; none when it is another
+// error.
+std::optional<QString> tarrickErrorKey(const QString& error);
+
 // The text by which a failure is recognised: its own, and where that does not say it, what its type and the
 // system's error number mean.
 QString recognisableText(const std::exception_ptr& failure);

@@ -44,6 +44,7 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
     control.change([routeMode](ConnectionState& state) {
         state.lastError.reset();
         state.systemProxyError.reset();
+        state.lostProxyEntries.clear();
         state.routeMode = routeMode;
     });
     if (control.state().isRunning) {
@@ -74,6 +75,14 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
         "(in-place swap not applicable)"));
     const QString before = name(m_services.control.state().effectiveRouteMode);
     const bool isTun = mode == TunnelMode::tun || m_services.control.state().tunnelMode == TunnelMode::tun;
+    // Until the next connection stands, and if it fails, until the user connects or disconnects. Who has
+    // chosen proxy-only sets his programs himself.
+    const TunnelMode presentMode = m_services.control.state().tunnelMode;
+    if (m_services.around.settings.current().killSwitch && presentMode != TunnelMode::proxyOnly &&
+        mode != TunnelMode::proxyOnly)
+        co_await m_services.hold.begin(
+            presentMode,
+            QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
         co_return true;
@@ -264,7 +273,7 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
     std::exception_ptr failure;
     try {
         const Task<> setting =
-            isWanted ? around.systemProxy.enable(localPorts) : around.systemProxy.disable(localPorts);
+            isWanted ? around.systemProxy.enable(localPorts) : releaseSystemProxy(localPorts);
         setting.ignoreFailure(); // after the limit
         if (!co_await waitAtMost(around.clock, setting, seconds(40)))
             throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
@@ -284,6 +293,20 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
     // A TUN takes what goes to our ports too, until the disconnect gives the settings back.
     if (mode != TunnelMode::tun)
         control.set(&ConnectionState::systemProxyError, summarizeError(failure));
+}
+
+// Tried three times, since nothing else does it before the disconnect.
+Task<> ConnectSequence::releaseSystemProxy(LocalPorts ports) {
+    for (int attempt = 1; attempt < 3; ++attempt) {
+        try {
+            co_await m_services.around.systemProxy.disable(ports);
+            co_return;
+        } catch (const std::exception&) {
+            // Its reason stands in the log.
+        }
+        co_await m_services.around.clock.sleep(milliseconds(200));
+    }
+    co_await m_services.around.systemProxy.disable(ports);
 }
 
 void ConnectSequence::complete(bool hasChainExit) {

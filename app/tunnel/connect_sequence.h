@@ -6,6 +6,7 @@
 #include "tunnel/core_start.h"
 #include "tunnel/fast_tun_swap.h"
 #include "tunnel/start_admission.h"
+#include "tunnel/traffic_hold.h"
 #include "tunnel/tun_start.h"
 
 namespace vossik {
@@ -19,6 +20,7 @@ public:
         CoreStart& coreStart;
         ConnectionCleanup& cleanup;
         StartAdmission& admission;
+        TrafficHold& hold;
         ConnectConfiguration& configuration;
         TunStart& tunStart;
         FastTunSwap& tunSwap;
@@ -43,6 +45,7 @@ private:
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
     Task<ConnectResult> replaceTun(ConnectRequest request);
     Task<> setSystemProxy(TunnelMode mode);
+    Task<> releaseSystemProxy(LocalPorts ports);
     void complete(bool hasChainExit);
     Task<> undo(std::exception_ptr failure);
 

@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::array retryDelays = {std::chrono::seconds(2), std::chrono::seconds(5),
                                     std::chrono::seconds(10)};
+// A clean-up that takes longer may never end.
+constexpr std::chrono::seconds patience(15);
 
 } // namespace
 
@@ -92,6 +94,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
         state.isCleanupStuck = false;
     });
     m_services.stopWatching();
+    const Timer waiting = m_services.clock.after(patience, [this] { tellOfSilence(); });
     std::exception_ptr failure;
     try {
         const StopOutcome outcome = co_await stop();
@@ -119,6 +122,18 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
     log(QStringLiteral("Disconnect cleanup threw: ") + errorText(failure));
     retryLater();
     std::rethrow_exception(failure);
+}
+
+// The clean-up goes on, and tells by itself when it has come to an end after all.
+void ConnectionCleanup::tellOfSilence() {
+    const bool isProxyOurs =
+        m_services.control.isSystemProxySet && !m_services.control.state().isHoldingTraffic;
+    log(QStringLiteral("Disconnect cleanup gets no answer (system proxy restored=%1)")
+            .arg(jsonText(!isProxyOurs)));
+    m_services.control.change([isProxyOurs](ConnectionState& state) {
+        state.isCleanupStuck = true;
+        state.lastError = isProxyOurs ? proxyNotRestoredText() : coreSilentText();
+    });
 }
 
 Task<StopOutcome> ConnectionCleanup::stop() {
@@ -161,6 +176,7 @@ Task<> ConnectionCleanup::restoreNetworking() {
         co_return;
     co_await m_services.systemProxy.disable({.http = state.httpPort, .socks = state.socksPort});
     m_services.control.isSystemProxySet = false;
+    m_services.control.set(&ConnectionState::lostProxyEntries, m_services.systemProxy.takeLostEntries());
 }
 
 void ConnectionCleanup::finish() {
@@ -173,6 +189,7 @@ void ConnectionCleanup::finish() {
     m_services.control.change([](ConnectionState& state) {
         state.isRunning = false;
         state.isCleanupPending = false;
+        state.isCleanupStuck = false;
         state.tunnelMode = TunnelMode::systemProxy;
         state.effectiveRouteMode = state.routeMode;
         state.isTunActive = false;
@@ -218,6 +235,12 @@ void ConnectionCleanup::reportExhausted() {
 QString proxyNotRestoredText() {
     return QStringLiteral(
         "Previous Windows proxy settings could not be restored. Retry cleanup before connecting.");
+}
+
+QString coreSilentText() {
+    return QStringLiteral(
+        "The tunnel runtime does not answer and could not be confirmed stopped. Your own proxy "
+        "settings are back. Quit the app and start it again.");
 }
 
 Json connectionFacts(const ConnectionState& state, const CoreRuntime& core) {

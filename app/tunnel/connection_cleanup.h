@@ -51,6 +51,7 @@ public:
 
 private:
     Task<StopOutcome> cleanUp();
+    void tellOfSilence();
     Task<StopOutcome> stop();
     Task<int> stopCore();
     Task<> restoreNetworking();
@@ -69,6 +70,9 @@ private:
 
 // The last error while only that is left of a connection.
 QString proxyNotRestoredText();
+
+// The last error when the core does not stop, although all else is undone.
+QString coreSilentText();
 
 // What reports tell about the state of the connection.
 Json connectionFacts(const ConnectionState& state, const CoreRuntime& core);

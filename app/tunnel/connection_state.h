@@ -46,6 +46,9 @@ struct ConnectionState {
     int socksPort = 21080;
     int httpPort = 21081;
 
+    // Dial-up and VPN entries whose own proxy settings could not be given back, until the next connect.
+    QStringList lostProxyEntries;
+
     // Why the last connect or disconnect failed, for the user.
     std::optional<QString> lastError;
 

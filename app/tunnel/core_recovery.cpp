@@ -76,7 +76,14 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger) {
         log(QStringLiteral("Core crashed, recovery attempt %1/3").arg(attempt));
         const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
         if (hasKillSwitch)
-            holdTraffic(wanted.lostMode); // from the first moment: each retry would open the direct way
+            m_services
+                .hold // from the first moment: each retry would open the direct way
+                .begin(
+                    wanted.lostMode,
+                    QStringLiteral("kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no "
+                                   "direct-route restore); slow-retry until the tunnel recovers or the "
+                                   "user disconnects"))
+                .detach();
         if (attempt <= fastRetries) {
             const seconds delay(1 << attempt);
             log(QStringLiteral("Retrying in %1s (exponential backoff)...").arg(delay.count()));
@@ -106,39 +113,6 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     if (!result.targetActivated)
         log(QStringLiteral("Recovery connect failed"));
     co_return result.targetActivated;
-}
-
-void CoreRecovery::holdTraffic(TunnelMode lostMode) {
-    if (m_services.control.state().isHoldingTraffic)
-        return;
-    m_services.control.set(&ConnectionState::isHoldingTraffic, true);
-    log(QStringLiteral(
-        "kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no direct-route restore); "
-        "slow-retry until the tunnel recovers or the user disconnects"));
-    // Who has chosen proxy-only sets the programs himself.
-    if (lostMode != TunnelMode::proxyOnly)
-        closeDirectWay().detach();
-}
-
-// The system's proxy, pointed at our closed ports, holds back all programs that use it. A lost TUN has left
-// the way past it open, and others may have changed a proxy that was ours. What else there is cannot be held.
-Task<> CoreRecovery::closeDirectWay() {
-    ConnectionControl& control = m_services.control;
-    SystemProxyControl& proxy = m_services.around.systemProxy;
-    QString failure;
-    try {
-        const bool isOurs = control.isSystemProxySet && co_await proxy.observe() == SystemProxyState::healthy;
-        if (isOurs || !control.state().isHoldingTraffic)
-            co_return;
-        control.isSystemProxySet = true; // also when only a part succeeds
-        co_await proxy.enable({.http = control.state().httpPort, .socks = control.state().socksPort});
-        co_return;
-    } catch (const std::exception&) {
-        failure = errorText(std::current_exception());
-    }
-    // Nobody may believe that traffic is blocked. The next attempt tries it again.
-    log(QStringLiteral("Traffic could not be held: ") + failure);
-    control.releaseHold(QStringLiteral("the system's proxy was not set"), m_services.around.log);
 }
 
 Task<> CoreRecovery::giveUp(Wanted wanted) {

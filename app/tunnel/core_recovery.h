@@ -3,6 +3,7 @@
 
 #include "tunnel/connect_request.h"
 #include "tunnel/connection_cleanup.h"
+#include "tunnel/traffic_hold.h"
 
 namespace vossik {
 
@@ -13,6 +14,7 @@ public:
         ConnectionControl& control;
         CoreRuntime& core;
         ConnectionCleanup& cleanup;
+        TrafficHold& hold;
         std::function<Task<ConnectResult>(ConnectRequest)> connect;
         std::function<std::optional<QString>()> coreVersion;
     };
@@ -35,8 +37,6 @@ private:
     Task<> run(Wanted wanted, QString trigger);
     bool isWanted(const Wanted& wanted) const;
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
-    void holdTraffic(TunnelMode lostMode);
-    Task<> closeDirectWay();
     Task<> giveUp(Wanted wanted);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 

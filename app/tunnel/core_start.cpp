@@ -1,6 +1,7 @@
 #include "tunnel/core_start.h"
 
 #include "proxy_config/inbound_section.h"
+#include "tunnel/connect_diagnosis.h"
 #include "tunnel/connect_error.h"
 
 namespace vossik {
@@ -70,7 +71,9 @@ Task<> CoreStart::reportStatus(int status, ServerNode node) {
     const std::optional<Json> runtimeStatus = m_services.around.capabilities.runtimeStatus();
     const std::optional<QString> error = m_services.core.lastError();
     const QString suffix = error ? QStringLiteral(" | core_error=") + *error : QString();
-    log(QStringLiteral("Rust core start() returned %1").arg(status) + suffix);
+    const std::optional<QString> bucket = error ? tarrickErrorKey(*error) : std::nullopt;
+    log(QStringLiteral("Rust core start() returned %1").arg(status) + suffix +
+        (bucket ? QStringLiteral(" | bucket=") + *bucket : QString()));
     if (m_services.core.reportsRunning())
         co_await stopCore();
     m_services.logBridge.stopLogBridge();

@@ -1,6 +1,7 @@
 #include "tunnel/fast_tun_swap.h"
 
 #include "proxy_config/outbound_list.h"
+#include "tunnel/core_answer.h"
 
 namespace vossik {
 
@@ -137,7 +138,8 @@ Task<std::optional<FastTunSwap::Plan>> FastTunSwap::prepare(ServerNode node) {
 Task<std::optional<int>> FastTunSwap::update(QStringList addresses, QString stage) {
     addresses.sort();
     try {
-        co_return co_await m_services.bindings.updateNativeTunBypass(addresses);
+        co_return co_await answerWithin(longestCoreChange, m_services.clock,
+                                        m_services.bindings.updateNativeTunBypass(addresses));
     } catch (const std::exception&) {
         log(QStringLiteral("TUN in-place bypass %1 threw %2")
                 .arg(stage, errorTypeName(std::current_exception())));

@@ -12,6 +12,7 @@ namespace vossik {
 class FastTunSwap {
 public:
     struct Services {
+        Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
         CoreCapabilities& capabilities;

@@ -1,6 +1,6 @@
 #include "tunnel/health_check.h"
 
-#include "tunnel/local_ports.h"
+#include "base/local_listener.h"
 
 namespace vossik {
 

@@ -1,7 +1,6 @@
 // The ports on this computer that the core is to listen on: free before it starts, open afterwards.
 #pragma once
 
-#include "base/async/clock.h"
 #include "base/log_line.h"
 
 #include <QList>
@@ -10,9 +9,6 @@ namespace vossik {
 
 // Those of the ports that the core could not listen on.
 QList<int> occupiedPorts(const QList<int>& ports, const LogLine& log);
-
-// Whether somebody takes connections there; at most 500 ms.
-Task<bool> takesConnections(Clock& clock, int port);
 
 // Binds a socket and closes it at once. Gives the system's error code, or 0.
 int tryToBind(const char* address, int port);

@@ -4,6 +4,7 @@
 #include "foundation/redaction.h"
 #include "identity/request_scope.h"
 #include "proxy_config/routing_section.h"
+#include "tunnel/core_answer.h"
 
 namespace vossik {
 
@@ -58,7 +59,7 @@ Task<bool> RoutingReload::reload() {
     const QString routing = co_await onWorker([settings, hasChainExit] {
         return jsonText({{"R", buildRouting(settings, hasChainExit, [](const QString&) {})}});
     });
-    if (co_await m_around.core.reloadRouting(routing) != 0) {
+    if (co_await answerWithin(longestCoreChange, m_around.clock, m_around.core.reloadRouting(routing)) != 0) {
         log(QStringLiteral("Routing candidate rejected; live table preserved: ") +
             redactSensitiveText(m_around.core.lastError().value_or(QStringLiteral("unknown core error"))));
         co_return false;

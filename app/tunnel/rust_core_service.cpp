@@ -34,6 +34,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     void refreshOutboundFamily();
     bool isProxyObservable() const;
     void disconnect() { service.disconnect().detach(); }
+    Task<bool> disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn);
 
     const TunnelSurroundings around;
     RustCoreService& service;
@@ -59,6 +60,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .stopWatching = [this] { stopWatching(); },
                                .endSession = [this] { endSession(); }}};
     StartAdmission admission{control, core, cleanup, around.log};
+    TrafficHold hold{control, around.systemProxy, around.log};
     HealthCheck healthCheck{around.clock, core, around.capabilities, around.log};
     CoreStart coreStart{{.around = around,
                          .control = control,
@@ -85,7 +87,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                        .bypass = bypass,
                        .reports = around.reports,
                        .log = around.log}};
-    FastTunSwap tunSwap{{.control = control,
+    FastTunSwap tunSwap{{.clock = around.clock,
+                         .control = control,
                          .bindings = around.core,
                          .capabilities = around.capabilities,
                          .session = tunSession,
@@ -122,6 +125,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                               .coreStart = coreStart,
                               .cleanup = cleanup,
                               .admission = admission,
+                              .hold = hold,
                               .configuration = configuration,
                               .tunStart = tunStart,
                               .tunSwap = tunSwap,
@@ -130,12 +134,20 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     RoutingReload routingReload{around, control, configuration};
     StartupRecovery startupRecovery{{.around = around, .control = control, .core = core, .cleanup = cleanup}};
 
+    // Who switches it off while nothing gets the connection back wants his network.
+    Subscription killSwitch = around.settings.observe(&Settings::killSwitch, [this](bool isOn) {
+        const ConnectionState& state = control.state();
+        if (!isOn && state.isHoldingTraffic && !state.isReconnecting && !state.isConnecting)
+            disconnect();
+    });
+
     // What watches it
     CoreRecovery recovery{
         {.around = around,
          .control = control,
          .core = core,
          .cleanup = cleanup,
+         .hold = hold,
          .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
          .coreVersion = [this] { return service.coreBinaryVersion(); }}};
     ConnectionWatch watch{{.around = around, .control = control, .core = core, .recovery = recovery}};
@@ -280,22 +292,41 @@ Task<bool> RustCoreService::disconnect() {
     });
 
     const std::uint64_t completed = m_parts->cleanup.completed();
-    const Lock::Guard guard = co_await control.lock.acquire();
-    // Another disconnect may have done it all while this one waited for its turn.
-    if (completed != m_parts->cleanup.completed() && !control.state().isRunning &&
-        !m_parts->cleanup.isPending() && !control.isSystemProxySet) {
-        control.set(&ConnectionState::isDisconnecting, false);
-        co_return true;
-    }
-    const bool isDone = co_await m_parts->cleanup.disconnect(QStringLiteral("the user"));
+    Task<Lock::Guard> turn = control.lock.acquire();
+    if (co_await LimitedAwaiter(m_parts->around.clock, turn, std::chrono::seconds(5)))
+        co_return co_await m_parts->disconnectInTurn(completed, std::move(turn));
+    m_parts->around.log(
+        QStringLiteral("[NativeCore] disconnect(): another operation still holds the connection; "
+                       "cleaning up beside it"));
+    // What that one still sets up is undone when it lets go.
+    m_parts->disconnectInTurn(completed, std::move(turn)).detach();
+    co_return co_await m_parts->cleanup.disconnect(QStringLiteral("the user, beside another operation"));
+}
+
+Task<bool> RustCoreService::Parts::disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn) {
+    const Lock::Guard guard = co_await std::move(turn);
+    // Another disconnect may have done it all while this one waited.
+    bool isDone = completed != cleanup.completed() && !control.state().isRunning && !cleanup.isPending() &&
+                  !control.isSystemProxySet;
+    if (!isDone)
+        isDone = co_await cleanup.disconnect(QStringLiteral("the user"));
     control.set(&ConnectionState::isDisconnecting, false);
     co_return isDone;
 }
 
 Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limit) {
-    if (!m_parts->control.state().isCleanupPending)
-        co_return true;
-    co_return co_await m_parts->cleanup.join(limit);
+    using std::chrono::milliseconds;
+    Clock& clock = m_parts->around.clock;
+    const auto end = clock.steady() + limit;
+    while (m_parts->control.state().isCleanupPending) {
+        const auto left = std::chrono::duration_cast<milliseconds>(end - clock.steady());
+        if (left <= milliseconds(0))
+            co_return false;
+        // What fails now may succeed a little later.
+        if (!co_await m_parts->cleanup.join(left))
+            co_await clock.sleep(std::min(left, milliseconds(1000)));
+    }
+    co_return true;
 }
 
 void RustCoreService::checkSoon() {

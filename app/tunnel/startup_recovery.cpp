@@ -32,7 +32,10 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
         const ConnectionState& state = m_services.control.state();
         if (co_await around.systemProxy.recover({.http = state.httpPort, .socks = state.socksPort}))
             log(QStringLiteral("Recovering desktop proxy state from previous session"));
-        m_services.control.set(&ConnectionState::lastError, std::nullopt);
+        m_services.control.change([&around](ConnectionState& state) {
+            state.lastError.reset();
+            state.lostProxyEntries = around.systemProxy.takeLostEntries();
+        });
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();

@@ -13,6 +13,7 @@ public:
     virtual Task<> disable(LocalPorts ports) = 0;
     virtual Task<bool> recover(LocalPorts ports) = 0;
     virtual Task<SystemProxyState> observe() = 0;
+    virtual QStringList takeLostEntries() = 0;
 };
 
 class RealSystemProxyControl final : public SystemProxyControl {
@@ -24,6 +25,7 @@ public:
     Task<> disable(LocalPorts ports) override { return m_proxy.disable(ports); }
     Task<bool> recover(LocalPorts ports) override { return m_proxy.recover(ports); }
     Task<SystemProxyState> observe() override { return m_proxy.observe(); }
+    QStringList takeLostEntries() override { return m_proxy.takeLostEntries(); }
 
 private:
     SystemProxy& m_proxy;

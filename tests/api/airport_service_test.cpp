@@ -37,8 +37,9 @@ TEST_F(AirportServiceTest, AsksTheNextAddressWhenOneFails) {
         {[](const HttpRequest&) { return page(503, {}); }, {}},
         {[](const HttpRequest&) { return page(200, "<html>", "text/html"); }, {}},
         {[](const HttpRequest&) { return page(200, QByteArray(65'537, ' ')); }, {}},
-        {[](const HttpRequest&) { return page(404, {}); }, AirportConfigError::invalidAirportId},
-        {[](const HttpRequest&) { return page(403, {}); }, AirportConfigError::airportDisabled},
+        {[](const HttpRequest&) { return page(403, "<html>", "text/html"); }, {}},
+        {[](const HttpRequest&) { return page(404, "{}"); }, AirportConfigError::invalidAirportId},
+        {[](const HttpRequest&) { return page(403, "{}"); }, AirportConfigError::airportDisabled},
     };
     for (const auto& [first, error] : cases) {
         answer = [&first](const HttpRequest& request) {
@@ -68,6 +69,25 @@ TEST_F(AirportServiceTest, GivesASilentAddressEightSeconds) {
     EXPECT_TRUE(service.requests.empty());
     client.clock.advance(1ms);
     EXPECT_EQ(await(task).origin, QStringLiteral("https://b.example"));
+}
+
+TEST_F(AirportServiceTest, WaitsEightSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
+    finish(Start(*this).subject.ensureConfig());
+    struct Silent final : HttpClient {
+        Task<HttpResponse> send(HttpRequest) override { return silence.task(); }
+        Completer<HttpResponse> silence;
+    } silent;
+    AirportConfig airport;
+    BootstrapClient bootstrap(silent, client.clock, origins);
+    ProviderSelection selection(core.bindings, client.clock);
+    AirportService subject(
+        ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection, client.storage,
+        []() -> Task<QString> { co_return QStringLiteral("d"); }, client.clock, client.log);
+    const auto task = subject.ensureConfig();
+    client.clock.advance(8s);
+    EXPECT_FALSE(await(task));
+    EXPECT_TRUE(subject.isServedFromCache());
+    finish(subject.reload()); // the addresses are asked on
 }
 
 TEST_F(AirportServiceTest, TriesThreeTimesAtAFirstStartWithoutNetwork) {
@@ -101,23 +121,42 @@ TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetworkUntilTheServiceSaysNo)
     // A configuration in force outlives the network, but not the airport.
     EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::networkError);
     EXPECT_TRUE(offline.airport.current());
-    answer = [](const HttpRequest&) { return page(404, {}); };
+    answer = [](const HttpRequest&) { return page(403, "<html>A firewall</html>", "text/html"); };
+    EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::fetchFailed);
+    EXPECT_TRUE(offline.airport.current());
+    Start behindFirewall(*this);
+    EXPECT_FALSE(finish(behindFirewall.subject.ensureConfig()));
+    answer = [](const HttpRequest&) { return page(404, "{}"); };
     EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::invalidAirportId);
     EXPECT_FALSE(offline.airport.current());
     answer = noNetwork;
     EXPECT_EQ(finish(Start(*this).subject.ensureConfig()), AirportConfigError::networkError);
 }
 
-TEST_F(AirportServiceTest, CountsTheLatestOfOverlappingAttemptsAlone) {
+TEST_F(AirportServiceTest, AsksOnceForAllWhoWaitAndDisturbsNobodyWhenNothingIsNew) {
     Start start(*this);
     const auto first = start.subject.ensureConfig();
     const auto second = start.subject.reload();
-    EXPECT_EQ(finish(first), AirportConfigError::fetchFailed);
+    EXPECT_FALSE(finish(first));
     EXPECT_FALSE(finish(second));
+    EXPECT_EQ(service.requests.size(), 2U); // the document and the contract
+    EXPECT_FALSE(finish(start.subject.reload()));
     EXPECT_EQ(start.airport.generation(), 1U);
-    EXPECT_EQ(
-        client.lines.filter(QStringLiteral("[AirportService] V3 bootstrap result discarded (stale)")).size(),
-        1);
+}
+
+TEST_F(AirportServiceTest, FindsAnotherAddressWhenTheServicesOwnDies) {
+    Start start(*this);
+    finish(start.subject.ensureConfig());
+    answer = [](const HttpRequest& request) {
+        return request.url.host() == u"a.example" ? noNetwork(request) : good();
+    };
+    start.subject.noteUnreachable(QUrl(QStringLiteral("https://pictures.example/a.png")));
+    settle();
+    EXPECT_EQ(start.airport.serviceOrigin(), QStringLiteral("https://a.example"));
+    start.subject.noteUnreachable(QUrl(QStringLiteral("https://a.example/api/v3/client/query")));
+    settle();
+    EXPECT_EQ(start.airport.serviceOrigin(), QStringLiteral("https://b.example"));
+    EXPECT_EQ(start.airport.generation(), 2U);
 }
 
 } // namespace vossik

@@ -272,6 +272,44 @@ TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {
     EXPECT_NE(service.opened[2]["o"]["id"], first["o"]["id"]);
 }
 
+TEST_F(ApiServiceTest, TakesARequestForANewWishWhenTheOldOneIsOverOrOvertaken) {
+    const QString enable = QStringLiteral("user.update_rule_subscription");
+    const auto switchTo = [&](bool isOn, bool isAnswerLost) {
+        service.answer = [isAnswerLost](const Json&) -> Json {
+            return isAnswerLost ? throw HttpOutcomeUnknown() : FakeService::good(Json::object());
+        };
+        try {
+            road.ask(enable, {{"id", "s"}, {"enabled", isOn}});
+        } catch (const HttpOutcomeUnknown&) {
+        }
+        return service.opened.back()["o"]["id"];
+    };
+    const Json on = switchTo(true, true);
+    switchTo(false, false);
+    EXPECT_EQ(road.unresolved(), 0U);
+    EXPECT_NE(switchTo(true, true), on) << "the service would repeat the old outcome, and leave it off";
+
+    const Json last = service.opened.back()["o"]["id"];
+    clock.advance(std::chrono::days(30));
+    EXPECT_EQ(switchTo(true, true), last);
+    clock.advance(1s);
+    EXPECT_NE(switchTo(true, false), last);
+    EXPECT_EQ(road.unresolved(), 0U);
+}
+
+TEST_F(ApiServiceTest, KeepsOfLongChangesOnlyWhatTellsThemApart) {
+    const Json rules = {{"id", "s"}, {"add", Json::array({{{"host", std::string(2'000'000, 'x')}}})}};
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    EXPECT_ANY_THROW(road.ask(QStringLiteral("user.update_rule_entries"), rules));
+    const auto journal = await(road.journal.read({road.airport.effectiveAirportId(), QStringLiteral("d")}));
+    EXPECT_LT(journal.begin()->second.dump().size(), 2'000U);
+    service.answer = [](const Json&) { return FakeService::good(Json::object()); };
+    road.ask(QStringLiteral("user.update_rule_entries"), rules);
+    EXPECT_EQ(service.opened[1]["o"], service.opened[0]["o"]);
+    EXPECT_EQ(service.opened[1]["p"], rules);
+    EXPECT_EQ(road.unresolved(), 0U);
+}
+
 TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
     const struct {
         std::function<Json(const Json&)> answer;

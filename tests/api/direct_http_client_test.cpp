@@ -62,6 +62,14 @@ TEST_F(DirectHttpClientTest, TellsWhyItDoesNotTrustAServer) {
     runUntil([&] { return !plain.peers.isEmpty(); });
     plain.peers.first()->abort();
     EXPECT_EQ(result(sending), "TlsError: Connection terminated during handshake");
+    // Also when the server goes before the handshake begins: nothing was sent then.
+    HttpConnection connection;
+    await(connection.open(QStringLiteral("127.0.0.1"), quint16(plain.url().port())));
+    runUntil([&] { return plain.peers.size() == 2; });
+    plain.peers.last()->abort();
+    runUntil([&] { return !connection.isReusable(); });
+    EXPECT_THROW(await(connection.startTls({}, {}, [](const auto&) { return true; })), TlsError);
+    EXPECT_THROW(connection.send("x"), Error);
 }
 
 TEST_F(DirectHttpClientTest, TriesEachAddressAndTheNetworkTwice) {
@@ -106,6 +114,8 @@ TEST_F(DirectHttpClientTest, FollowsRedirects) {
             peer.write(HttpServer::redirect(path.value(1), path.value(1) == "301"
                                                                ? QStringLiteral("/302/cycle")
                                                                : QStringLiteral("/301/cycle")));
+        else if (path.value(2) == "same?a=1")
+            peer.write(HttpServer::redirect("302 Found", QStringLiteral("/302/same?a=1&b=2")));
         else if (path.value(2) == "far")
             peer.write(HttpServer::redirect("302 Found", QStringLiteral("/302/far/%1").arg(++hop)));
         else
@@ -133,6 +143,7 @@ TEST_F(DirectHttpClientTest, FollowsRedirects) {
     EXPECT_FALSE(other.requests.last().contains("secret"));
 
     EXPECT_EQ(get(url("/301/cycle")), "StateError: Redirect cycle detected");
+    EXPECT_EQ(get(url("/302/same?a=1")), "200 ok");
     EXPECT_EQ(get(url("/302/far")), "302 ");
     EXPECT_EQ(hop, 6);
     HttpRequest request = HttpRequest::get(url("/302/done"));

@@ -29,6 +29,10 @@ TEST_F(ServiceTest, AnswersASignedInClientThroughFaultsThatPass) {
     EXPECT_EQ(client->ask("user.info")["u"]["email"], "a@example.com");
     service.control({{"event", "forget_keys"}});
     EXPECT_EQ(client->ask("user.info")["u"]["email"], "a@example.com");
+    service.control({{"fault", "lost"}, {"for", "user.info"}});
+    client->ask("user.info");
+    service.control({{"fault", "lost"}, {"for", "user.info"}, {"times", 2}});
+    EXPECT_THROW(client->ask("user.info"), HttpNetworkException) << "a read is no order";
     service.control({{"fault", "tampered"}, {"for", "user.info"}});
     EXPECT_THROW(client->ask("user.info"), EncryptedHttpException);
     service.control({{"clock_skew", 400}});
@@ -40,6 +44,19 @@ TEST_F(ServiceTest, AnswersASignedInClientThroughFaultsThatPass) {
     }
     service.control({{"clock_skew", 0}});
     client->ask("user.info");
+}
+
+TEST_F(ServiceTest, NamesTheClockWhenNewKeysAreOutOfDateAtOnce) {
+    service.control({{"clock_skew", -48 * 60 * 60}});
+    const QTemporaryDir other;
+    ServiceClient start(other.path(), clock, service, trust);
+    await(start.airportService.ensureConfig());
+    try {
+        await(start.identity.ensureIdentityKey());
+        ADD_FAILURE();
+    } catch (const EncryptedHttpException& failure) {
+        EXPECT_TRUE(failure.isClockFailure);
+    }
 }
 
 TEST_F(ServiceTest, AsksForTheContractAgainWhenItDidNotCome) {
@@ -54,6 +71,8 @@ TEST_F(ServiceTest, TakesReportsOfErrorsAndCrashes) {
     TelemetrySender sender(client->api);
     const Json event = {{"event_id", "event-1"}, {"event_type", "operational_error"}, {"timestamp", 1}};
     EXPECT_EQ(await(sender.sendEvent(event))["accepted"], 1);
+    service.control({{"fault", "business"}, {"for", "client.telemetry.ingest"}, {"code", 4001}});
+    EXPECT_THROW(await(sender.sendEvent(event)), ObservationRejected) << "it would be sent for ever";
     EXPECT_EQ(await(sender.sendPreAuthEvent(event))["accepted"], 1);
     EXPECT_EQ(
         await(sender.sendCrashReport({{"crash_id", "crash_1_0"}, {"crash_type", "zone_error"}}))["accepted"],

@@ -22,6 +22,12 @@ TEST(JsonValue, CanonicalTextSortsByUtf16Unit) {
     EXPECT_EQ(canonicalJsonText(*value), QStringLiteral(u"{\"\U0001F600\":{\"a\":2,\"b\":1},\"\uFF5E\":1}"));
 }
 
+TEST(JsonValue, CanonicalTextTellsAllKeysApart) {
+    const QByteArray marked = "{\"\xEF\xBB\xBF"
+                              "a\":1}"; // begins with a byte-order mark
+    EXPECT_EQ(canonicalJsonBytes(*parseJson(QByteArrayView(marked))).toStdString(), marked.toStdString());
+}
+
 TEST(JsonValue, StrictReadingRefusesAndNeverQuotes) {
     for (const char* bad : {"", "\xEF\xBB\xBF{}", "{} x", "\"\xFF\"", "[1,]"})
         EXPECT_FALSE(parseJson(QByteArrayView(bad))) << bad;

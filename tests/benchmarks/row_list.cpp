@@ -1,31 +1,13 @@
 // What a list of 10,000 rows costs the event loop: nothing of it may take a frame (16 ms).
 #include "ui/common/row_list.h"
-#include "ui/common/app_style.h"
+#include "tests/benchmarks/application.h"
 
-#include <QApplication>
 #include <QScrollBar>
 #include <benchmark/benchmark.h>
 
 using namespace vossik;
 
 namespace {
-
-std::shared_ptr<const AppTheme> themeOf(bool isLight) {
-    const BrandColorScheme& scheme = defaultScheme(isLight);
-    return std::make_shared<AppTheme>(buildAppTheme(scheme, defaultGradients(isLight), scheme.surface));
-}
-
-struct Application {
-    Application() { QApplication::setStyle(new AppStyle(themeOf(true))); }
-    int argumentCount = 0;
-    QApplication application{argumentCount, nullptr};
-};
-
-// Left to the system at the end: a program has only one in its life.
-void makeApplication() {
-    static const auto* application = new Application;
-    Q_UNUSED(application);
-}
 
 struct ListPage {
     explicit ListPage(int count) {

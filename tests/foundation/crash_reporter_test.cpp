@@ -69,6 +69,7 @@ TEST_F(CrashReporterTest, KeepsEachCrashOnceAMinuteAndSendsIt) {
     EXPECT_EQ(report["error_message"], "Authorization: Bearer <redacted>");
     EXPECT_EQ(report["breadcrumbs"], "12:00:00 [user_action] connect\n");
     EXPECT_EQ(report["tunnel_connected"], true);
+    EXPECT_EQ(report["extra_data"]["tunnel_mode"], "tun");
     EXPECT_FALSE(report.contains("device_id"));
 }
 

@@ -18,6 +18,7 @@ struct FakeReportContext final : ReportContext {
     std::optional<std::int64_t> nextEventSequence() override { return sequence++; }
     Json recentFlows() const override { return Json::array({{{"host", "a.test"}}}); }
     Task<bool> isTunnelConnected() override { return tunnel.task(); }
+    Json connection() const override { return {{"tunnel_mode", "tun"}, {"protocol", "vless"}}; }
     int socksPort() const override { return 21080; }
     int httpPort() const override { return 21081; }
 };

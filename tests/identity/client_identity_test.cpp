@@ -145,7 +145,9 @@ TEST_F(ClientIdentityTest, StopsWhenTheAirportOrTheSessionChanges) {
     const auto client = start();
     const std::function<void()> changes[] = {
         [&] { client->session.advance(); },
-        [&] { client->enterAirport(client->airport.effectiveAirportId()); },
+        [&] {
+            client->airport.acceptConfig(*client->airport.current(), QStringLiteral("https://b.example"));
+        },
         [&] { client->enterAirport(QStringLiteral("AIRPORT_00000000000B")); }};
     for (const auto& change : changes) {
         service.requests.clear();

@@ -1,3 +1,4 @@
+#include "base/error_as.h"
 #include "base/regex.h"
 #include "foundation/crypto.h"
 #include "nodes/subscription_content_reader.h"
@@ -50,6 +51,32 @@ TEST_F(SubscriptionServiceTest, SharesOneRequestUnlessANewOneIsForced) {
     await(client->nodes.fetchNodes());
     EXPECT_EQ(client->calls, 2);
     EXPECT_THAT(client->everyLine().toStdString(), Not(HasSubstr("secret-password")));
+}
+
+TEST_F(SubscriptionServiceTest, AsksAgainWhenThereWereNoNodesAndKeepsTheFormerOnes) {
+    const auto client = start();
+    client->raw.clear();
+    EXPECT_TRUE(await(client->nodes.fetchNodes()).isEmpty());
+    client->raw = nodeLink(QStringLiteral("A"));
+    EXPECT_EQ(namesOf(await(client->nodes.fetchNodes())), QStringList(QStringLiteral("A")));
+
+    client->raw = QStringLiteral("<html>Please log in");
+    EXPECT_EQ(namesOf(await(client->nodes.fetchNodes(true))), QStringList(QStringLiteral("A")));
+    const auto* empty = errorAs<SubscriptionEmpty>(client->nodes.fetchFailure());
+    ASSERT_TRUE(empty);
+    EXPECT_EQ(empty->answer, EmptySubscription::webPage);
+}
+
+TEST_F(SubscriptionServiceTest, StoresOfManyListsTheLastAlone) {
+    {
+        const auto client = start();
+        for (const char* name : {"A", "B", "C", "D"}) {
+            client->raw = nodeLink(QString::fromLatin1(name));
+            await(client->nodes.fetchNodes(true));
+        }
+        settle();
+    }
+    EXPECT_EQ(storedNames(), QStringList(QStringLiteral("D")));
 }
 
 TEST_F(SubscriptionServiceTest, KeepsTheLatencyOfNodesThatAreStillThere) {

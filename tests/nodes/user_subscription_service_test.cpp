@@ -58,6 +58,8 @@ TEST_F(UserSubscriptionServiceTest, KeepsTheNodesWhenARefreshFails) {
     EXPECT_EQ(namesOf(await(client->personal.refreshAll())), both);
     answer = {.status = 500, .body = "<html>"};
     EXPECT_EQ(namesOf(await(client->personal.refreshAll())), both);
+    answer = {.status = 200, .body = "<html>Welcome to our hotel. Your room number, please."};
+    EXPECT_EQ(namesOf(await(client->personal.refreshAll())), both);
     EXPECT_EQ(client->personal.subscriptions()[0].nodeCount, 1);
 
     // Removed while its nodes are on their way.

@@ -79,6 +79,8 @@ TEST_F(RoutingRulesTest, ComeFromTheAnswerItselfWhenThePackCannotBeHad) {
     manifest()["proxy_domains"] = {"inline.example"};
     http.answer.status = 503;
     EXPECT_EQ(refresh(), "inline.example");
+    manifest() = {{"message", "try later"}};
+    EXPECT_EQ(refresh(), "inline.example") << "an answer without rules replaced them";
 }
 
 TEST_F(RoutingRulesTest, AreNotTakenFromAnybodyOnTheWay) {

@@ -69,7 +69,7 @@ TEST_F(AuthGateTest, LooksForTheServiceTwelveTimesByItself) {
     passTimeUntil([this] { return client->hasPrinted("attempt=12") && screen() == Screen::issue; });
     clock.advance(60s);
     EXPECT_EQ(screen(), Screen::issue);
-    EXPECT_EQ(client->printed.filter(QStringLiteral("auth_gate.environment.auto_retry")).size(), 12);
+    EXPECT_EQ(client->countPrinted("auth_gate.environment.auto_retry"), 12);
     service.control({{"clear_faults", true}});
     gate().retryCheck();
     runUntil([this] { return screen() == Screen::signIn; });

@@ -41,6 +41,7 @@ struct ClientExitTest : testing::Test {
     QStringList steps;
     bool isConfirmed = true;
     bool isConfirmedLater = false;
+    bool isProxyFree = false;
     std::exception_ptr failure;
     ClientExit client{
         {.clock = clock,
@@ -48,6 +49,7 @@ struct ClientExitTest : testing::Test {
          .epoch = epoch,
          .disconnect = [this] { return disconnect(); },
          .awaitTeardownConfirmed = [this](std::chrono::milliseconds limit) { return awaitTeardown(limit); },
+         .leaveSystemProxy = [this]() -> Task<bool> { co_return isProxyFree; },
          .showWindow = [this] { steps += QStringLiteral("show"); },
          .finishWriting = [this] { return finishWriting(); },
          .closeWindow =
@@ -64,6 +66,12 @@ TEST_F(ClientExitTest, EndsTheProgramOnlyWithTheConnectionDown) {
 TEST_F(ClientExitTest, WaitsForAConnectionThatTakesItsTime) {
     isConfirmed = false;
     isConfirmedLater = true;
+    EXPECT_EQ(quit(), QStringLiteral("exited: disconnect show wait write close"));
+}
+
+TEST_F(ClientExitTest, LeavesACoreBehindThatNeverStops) {
+    isConfirmed = false;
+    isProxyFree = true;
     EXPECT_EQ(quit(), QStringLiteral("exited: disconnect show wait write close"));
 }
 

@@ -74,7 +74,7 @@ TEST_F(HardStartsTest, TellOnceOfAStageThatHangs) {
     clock.advance(26s);
     for (const char* line : {"startup.prerequisite.slow | stage=preferences-recovery threshold_ms=20000",
                              "startup.report | startup_timeout"})
-        EXPECT_EQ(client->printed.filter(QString::fromUtf8(line)).size(), 1) << line;
+        EXPECT_EQ(client->countPrinted(line), 1) << line;
 }
 
 } // namespace vossik

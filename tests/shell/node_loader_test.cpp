@@ -107,6 +107,7 @@ TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
     refuse(0, refused);
     EXPECT_EQ(revocations, 1);
     EXPECT_EQ(loader.refusedAccess().value(), SubscriptionAccessReason::expired);
+    EXPECT_FALSE(nodes.shown().loadError.isEmpty()) << "a list without a reason";
     EXPECT_THAT(notices, ElementsAre(QStringLiteral("warning: Your subscription has expired. Renew it to "
                                                     "restore server access.")));
 
@@ -146,12 +147,17 @@ TEST_F(NodeLoaderTest, SaysHowARefreshWent) {
     EXPECT_EQ(accountLoads, 3);
 
     airportFailure = QString();
-    fetchFailure = std::make_exception_ptr(StateError(QStringLiteral("only old nodes")));
-    const auto refresh = loader.refreshAll();
-    settle();
-    answer(requests.size() - 1, {QStringLiteral("A")});
-    await(refresh);
-    EXPECT_THAT(notices.last().toStdString(), HasSubstr("error: only old nodes"));
+    const std::pair<std::exception_ptr, const char*> oldNodes[] = {
+        {std::make_exception_ptr(StateError(QStringLiteral("only old nodes"))), "error: only old nodes"},
+        {std::make_exception_ptr(SubscriptionEmpty(EmptySubscription::webPage)), "error: A web page came"}};
+    for (const auto& [failure, notice] : oldNodes) {
+        fetchFailure = failure;
+        const auto refresh = loader.refreshAll();
+        settle();
+        answer(requests.size() - 1, {QStringLiteral("A")});
+        await(refresh);
+        EXPECT_THAT(notices.last().toStdString(), HasSubstr(notice));
+    }
     EXPECT_THAT(shownNodes(), ElementsAre(u"A")) << "a failure took the nodes away";
 }
 

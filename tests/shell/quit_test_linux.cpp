@@ -34,7 +34,7 @@ struct QuitTest : WholeClientTest {
     static WinInetConnectionConfig settingsOfUser() {
         return {{}, 3, QStringLiteral("proxy.office:8080"), QStringLiteral("*.office"), {}};
     }
-    bool isProxySet() const { return !client->windowsSettings.machine.network.isSameAs(settingsOfUser()); }
+    bool isProxySet() const { return !client->windowsSettings.network().isSameAs(settingsOfUser()); }
 
     // Time goes by as it does, also while something is under way.
     void liveUntil(const std::function<bool()>& condition) {
@@ -51,15 +51,28 @@ struct QuitTest : WholeClientTest {
     void silenceService() { service.control({{"fault", "slow"}, {"ms", 30'000}, {"times", -1}}); }
     bool isClosed() const { return client->fakes.windowManager.calls.contains(QStringLiteral("close")); }
 
-    // In the process that ends.
-    [[noreturn]] void quitAfter(const std::function<void()>& reach) {
+    // In the process that ends, where this function of the core, if one is named, never returns.
+    [[noreturn]] void quitAfter(const std::function<void()>& reach, const char* silentFunction = nullptr) {
+        const QString control = folder.filePath(QStringLiteral("control.json"));
+        std::optional<StuckWorkers> stuck;
+        if (silentFunction) {
+            writeFileDurably(control, jsonBytes({{"calls", {{silentFunction, {{"delay_ms", 3'600'000}}}}}}));
+            qputenv("VLK_STANDIN_CONTROL", control.toLocal8Bit());
+        }
         reach();
+        if (silentFunction)
+            stuck.emplace(1);
         const auto begin = clock.steady();
         client->startup->quit().detach();
-        liveUntil([this] { return isClosed(); });
-        const char* const fault = clock.steady() - begin > 40s               ? "It takes too long."
+        if (stuck)
+            for (int steps = 0; !isClosed() && steps < 200; ++steps)
+                clock.advance(500ms);
+        else
+            liveUntil([this] { return isClosed(); });
+        const auto limit = stuck ? 65s : 40s;
+        const char* const fault = clock.steady() - begin > limit             ? "It takes too long."
                                   : client->fakes.windowManager.preventClose ? "The window stays."
-                                  : client->services.tunnel.coreService.state().isRunning
+                                  : !stuck && client->services.tunnel.coreService.state().isRunning
                                       ? "The core still runs."
                                   : isProxySet() ? "The user has lost his settings."
                                                  : nullptr;
@@ -113,6 +126,23 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
     for (const auto& [moment, reach] : moments) {
         SCOPED_TRACE(moment);
         EXPECT_EXIT(quitAfter(reach), testing::ExitedWithCode(0), "");
+    }
+}
+
+TEST_F(QuitTest, EndsTheProgramAlthoughACallIntoTheCoreNeverReturns) {
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"vlk_setup", [this] { startConnecting(); }},
+        {"vlk_begin", [this] { startConnecting(); }},
+        {"vlk_end", [this] { connect(); }},
+        {"vlk_reload_routing",
+         [this] {
+             connect();
+             client->services.tunnel.coreService.requestRoutingUpdate().detach();
+         }},
+    };
+    for (const auto& [function, reach] : calls) {
+        SCOPED_TRACE(function);
+        EXPECT_EXIT(quitAfter(reach, function), testing::ExitedWithCode(0), "");
     }
 }
 

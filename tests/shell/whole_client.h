@@ -18,6 +18,7 @@
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <mutex>
 
 namespace vossik {
 
@@ -65,12 +66,20 @@ struct WholeClient {
             runUntil([this] { return !services.road.connections.isLending(); });
     }
 
+    // Also from workers.
     void print(const QString& line) {
-        printed += line;
+        {
+            const std::lock_guard lock(printing);
+            printed += line;
+        }
         if (!breaksAt.isEmpty() && line.contains(breaksAt))
             throw StateError(QStringLiteral("nobody expects this"));
     }
-    bool hasPrinted(const char* part) const { return !printed.filter(QString::fromUtf8(part)).isEmpty(); }
+    auto countPrinted(const char* part) {
+        const std::lock_guard lock(printing);
+        return printed.filter(QString::fromUtf8(part)).size();
+    }
+    bool hasPrinted(const char* part) { return countPrinted(part) > 0; }
     // The stages of the start in their order, without their times.
     QStringList stages() const {
         QStringList names;
@@ -83,6 +92,7 @@ struct WholeClient {
     bool isLastOfProcess = false;
 
     const TaskLife life;
+    std::mutex printing;
     QStringList printed;
     QString breaksAt; // a line that cannot be printed, for a failure that nothing foresees
     FakeWindowsSettings windowsSettings;

@@ -18,6 +18,7 @@ public:
         RegistryValues imported; // as WinINet last saw or wrote them
     };
     Machine machine;
+    Machine onDisk; // what a power cut leaves
 
     // Windows keeps the network's options and the registry values alike: what WinINet writes goes to both,
     // and it takes over values that somebody has changed behind its back. Off, each stands alone.
@@ -27,6 +28,12 @@ public:
     // throw to let the call fail.
     std::function<void(const QString& call)> onCall;
     int notifications = 0;
+
+    // While workers write.
+    WinInetConnectionConfig network() {
+        const std::lock_guard lock(m_mutex);
+        return machine.network;
+    }
 
     // What the dialog of Windows does when the user presses "Save".
     void userSets(const WinInetConnectionConfig& config) {
@@ -94,11 +101,22 @@ public:
     void writeConnection(const WinInetConnectionConfig& config) override {
         const std::lock_guard lock(m_mutex);
         called(QStringLiteral("write connection ") + config.connection.value_or(QStringLiteral("LAN")));
-        store(config);
         if (isLinked && !config.connection) {
-            takeOver(config);
+            // One after the other: the process may be killed in between.
+            const RegistryValues values = takenOver(config);
+            for (int i = 0; i < 5; ++i) {
+                machine.values[InternetSetting(i)] = values[InternetSetting(i)];
+                called(QStringLiteral("write ") + name(InternetSetting(i)));
+            }
             machine.imported = machine.values;
         }
+        store(config);
+    }
+
+    void flush() override {
+        const std::lock_guard lock(m_mutex);
+        called(QStringLiteral("flush"));
+        onDisk = machine;
     }
 
     void notifySettingsChanged() override {
@@ -144,16 +162,19 @@ private:
                 entry = config;
     }
     // WinINet keeps the automatic detection in the connection alone.
-    void takeOver(const Config& config) {
+    void takeOver(const Config& config) { machine.values = takenOver(config); }
+    RegistryValues takenOver(const Config& config) const {
+        RegistryValues values = machine.values;
         const auto text = [](const QString& value) {
             return value.isEmpty() ? RegistryValueState() : RegistryValueState::text(value);
         };
-        machine.values[InternetSetting::ProxyEnable] =
+        values[InternetSetting::ProxyEnable] =
             RegistryValueState::number(config.flags & Config::proxy ? 1 : 0);
-        machine.values[InternetSetting::ProxyServer] = text(config.server);
-        machine.values[InternetSetting::ProxyOverride] = text(config.bypass);
-        machine.values[InternetSetting::AutoConfigURL] =
+        values[InternetSetting::ProxyServer] = text(config.server);
+        values[InternetSetting::ProxyOverride] = text(config.bypass);
+        values[InternetSetting::AutoConfigURL] =
             text(config.flags & Config::autoProxyUrl ? config.autoUrl : QString());
+        return values;
     }
     void importValues() {
         if (!isLinked || machine.values.isSameAs(machine.imported))

@@ -73,12 +73,11 @@ protected:
     struct Moment {
         QString call;
         Machine machine;
-        QByteArray preferences;
+        ProxiedComputer::Files files;
         std::string expected;
     };
     void note(const QString& call) {
-        const QString path = computer.preferencesPath();
-        moments += {call, computer.windows.machine, QFile::exists(path) ? readFile(path) : "{}", expected};
+        moments += {call, computer.windows.machine, computer.files(), expected};
     }
     // Before and after each write, since reading changes nothing.
     void noteWrites() {
@@ -137,7 +136,7 @@ TEST_P(LifeTest, WhereverTheProcessEndsTheNextStartGivesTheUserHisSettingsBack) 
             ASSERT_GT(moments.size(), 3);
             for (const Moment& moment : moments) {
                 windows.machine = moment.machine;
-                writeFileDurably(computer.preferencesPath(), moment.preferences);
+                computer.setFiles(moment.files);
                 ProxiedComputer::Run next(computer);
                 const std::string where = before.toJson().dump() + "; the user " + change.name +
                                           "; ended before: " + moment.call.toStdString() + "; left " +
@@ -168,7 +167,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
     FakeWindowsSettings& windows = computer.windows;
     for (int sequence = 0; sequence < 200; ++sequence) {
         std::string story = "sequence " + std::to_string(sequence);
-        writeFileDurably(computer.preferencesPath(), "{}");
+        computer.setFiles({});
         Wishes wishes{userConfigs[below(4)]};
         windows.userSets(wishes.config);
         std::optional<ProxiedComputer::Run> run;
@@ -233,7 +232,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
             story += " until " + moment.call.toStdString();
             run.reset();
             windows.machine = moment.machine;
-            writeFileDurably(computer.preferencesPath(), moment.preferences);
+            computer.setFiles(moment.files);
         };
         const auto start = [&](bool mayCrash) {
             run.emplace(computer);

@@ -2,6 +2,7 @@
 // client as a test needs.
 #pragma once
 
+#include "base/files.h"
 #include "system_proxy/system_proxy.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
@@ -28,6 +29,28 @@ public:
     QStringList log;
 
     QString preferencesPath() const { return folder.filePath(QStringLiteral("preferences.json")); }
+    QString recordCopyPath() const { return folder.filePath(QStringLiteral("proxy.json")); }
+
+    // Of the client; empty where there is none.
+    struct Files {
+        QByteArray preferences;
+        QByteArray recordCopy;
+    };
+    Files files() const {
+        const auto content = [](const QString& path) {
+            return QFile::exists(path) ? readFile(path) : QByteArray();
+        };
+        return {content(preferencesPath()), content(recordCopyPath())};
+    }
+    void setFiles(const Files& files) const {
+        for (const auto& [path, content] :
+             {std::pair(preferencesPath(), files.preferences), {recordCopyPath(), files.recordCopy}}) {
+            if (content.isEmpty())
+                QFile::remove(path);
+            else
+                writeFileDurably(path, content);
+        }
+    }
 
     // One run of the client.
     struct Run {
@@ -36,6 +59,7 @@ public:
             , proxy({.windows = isWindows ? &computer.windows : nullptr,
                      .commands = computer.commands,
                      .preferences = preferences,
+                     .recordCopyPath = computer.recordCopyPath(),
                      .clock = computer.clock,
                      .apiUrls = [] { return QStringList{QStringLiteral("https://api.example.test")}; },
                      .log = [&](const QString& line) { computer.log += line; },

@@ -84,7 +84,7 @@ TEST_F(WindowsProxyTest, ASwitchedOffLeftoverKeepsNobodyFromConnecting) {
         off.flags = Config::direct;
         windows.userSets(off);
         if (!hasRecord)
-            writeFileDurably(computer.preferencesPath(), "{}");
+            computer.setFiles({});
         for (int start = 0; start < 2; ++start) {
             ProxiedComputer::Run run(computer);
             EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
@@ -187,6 +187,54 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
               QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
     EXPECT_TRUE(isProxyOn(windows.machine.values));
+}
+
+TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceAndHoldsUpNobody) {
+    windows.machine.entries = {{QStringLiteral("VPN"), 1, {}, {}, {}}};
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    failCalls(QStringLiteral("read connection VPN"));
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+    EXPECT_EQ(run.proxy.takeLostEntries(), QStringList(QStringLiteral("VPN")));
+    EXPECT_EQ(run.proxy.takeLostEntries(), QStringList());
+    windows.onCall = nullptr;
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_EQ(windows.machine.entries[0].flags, Config::direct) << "it can be read again";
+}
+
+TEST_F(WindowsProxyTest, APowerCutAfterTheDisconnectTakesNothing) {
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    windows.onCall = [this](const QString& call) {
+        if (call == QStringLiteral("flush"))
+            EXPECT_TRUE(readFile(computer.preferencesPath()).contains("10.0.0.5"))
+                << "the record has gone first";
+    };
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(windows.onDisk.network.isSameAs(own));
+    EXPECT_TRUE(windows.onDisk.values.isSameAs(windows.machine.values));
+}
+
+// The client is killed while connected by ports of the user's choice, and the preferences are torn.
+TEST_F(WindowsProxyTest, ALostRecordLeavesNoDeadProxy) {
+    const LocalPorts ports{.http = 31081, .socks = 31080};
+    const Config vpn{QStringLiteral("VPN"), 3, QStringLiteral("10.1.1.1:80"), {}, {}};
+    for (const bool hasCopy : {true, false}) {
+        SCOPED_TRACE(hasCopy);
+        windows.userSets(own);
+        windows.machine.entries = {vpn};
+        EXPECT_EQ(computer.failureOf(ProxiedComputer::Run(computer).proxy.enable(ports)), QString());
+        computer.setFiles({"{}", hasCopy ? computer.files().recordCopy : QByteArray()});
+
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        EXPECT_EQ(windows.machine.entries[0].server, hasCopy ? vpn.server : QString());
+        EXPECT_EQ(value(ProxyServer).trimmedText(), hasCopy ? own.server : QString());
+        EXPECT_EQ(isProxyOn(windows.machine.values), hasCopy) << "nobody takes connections there";
+    }
 }
 
 TEST_F(WindowsProxyTest, ARecordThatCannotBeUsedEndsWithOurProxyOff) {

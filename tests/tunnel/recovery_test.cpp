@@ -127,6 +127,33 @@ TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
+TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    for (int change = 0; change < 20; ++change) {
+        const bool fails = change % 3 == 1;
+        control(fails ? Json{{"calls", {{"vlk_begin", {{"result", 3}}}}}} : Json::object());
+        ASSERT_EQ(connect(change % 2 ? "Oslo" : "Bergen"), !fails);
+        ASSERT_EQ(service->state().isHoldingTraffic, fails);
+        clock.advance(1min);
+        ASSERT_EQ(system.ourPort, httpPort);
+        ASSERT_EQ(system.givenBack, 0) << "the direct way was open in change " << change;
+    }
+    for (const auto& letGo : std::initializer_list<std::function<void()>>{
+             [this] { EXPECT_TRUE(finish(service->disconnect())); },
+             [this] { EXPECT_TRUE(await(settings.setKillSwitch(false))); }}) {
+        control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+        EXPECT_FALSE(connect("Bergen"));
+        EXPECT_EQ(system.ourPort, httpPort);
+        letGo();
+        clock.advance(1s);
+        EXPECT_EQ(system.ourPort, std::nullopt);
+        EXPECT_FALSE(service->state().isHoldingTraffic);
+        control(Json::object());
+        ASSERT_TRUE(connect());
+    }
+}
+
 TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
     ASSERT_TRUE(connect());
     killEngine();

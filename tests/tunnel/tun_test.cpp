@@ -113,7 +113,7 @@ TEST_F(TunTest, KeepsTheListThatTheCoreHasConfirmed) {
 TEST_F(TunTest, DropsAReconcileThatOutlivesItsSession) {
     ASSERT_TRUE(connectTo("198.51.100.7"));
     hosts.addresses[QStringLiteral("api.example")] = {QStringLiteral("203.0.113.9")};
-    core.delays["vlk_update_bypass_ips"] = 60s;
+    core.delays["vlk_update_bypass_ips"] = 10s;
     clock.advance(3s);
     epoch.bump();
     clock.advance(60s);

@@ -1,6 +1,7 @@
 // The whole service over the stand-in core, in virtual time, with the rooms around it played.
 #pragma once
 
+#include "base/async/task_life.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_command_runner.h"
@@ -41,6 +42,7 @@ public:
     int applied = 0;
     int failures = 0;               // so many calls fail, half done
     std::optional<Task<>> obstacle; // before `enable` gets through
+    int givenBack = 0;
 
     Task<> enable(LocalPorts ports) override {
         ++applied;
@@ -53,11 +55,13 @@ public:
         co_await fail("Still locked");
         if (ourPort == ports.http)
             ourPort.reset();
+        ++givenBack;
     }
     Task<bool> recover(LocalPorts) override {
         co_await fail("Still locked");
         co_return std::exchange(ourPort, std::nullopt).has_value();
     }
+    QStringList takeLostEntries() override { return {}; }
     Task<SystemProxyState> observe() override {
         co_return ourPort ? SystemProxyState::healthy : SystemProxyState::mismatch;
     }
@@ -204,6 +208,7 @@ protected:
     bool isListening(int port) const;
     QString lastError() const { return service->state().lastError.value_or(QString()); }
 
+    const TaskLife life;
     QTemporaryDir folder;
     QStringList lines;
     QStringList journalled;

@@ -18,7 +18,7 @@ namespace {
 QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
     page->add(reconnectingBanner());
-    page->add(killSwitchBanner([] {}));
+    page->add(killSwitchBanner(true, [] {}));
     page->add(manualProxyNotice({21081, 21080, QStringLiteral("registry access denied")}));
     page->add(manualProxyNotice({}));
     return page;

@@ -367,7 +367,7 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("waiting"), waiting},
                      {QStringLiteral("menu"), menu},
                      {QStringLiteral("boot"), boot}} +
-        homeSheets() + homeNoticeSheets() + accountSheets() + shopSheets();
+        homeSheets() + homeNoticeSheets() + accountSheets() + settingsPageSheets() + shopSheets();
     return sheets;
 }
 

@@ -37,5 +37,7 @@ QList<Sheet> accountSheets();
 QList<Sheet> shopSheets();
 // What stands above them, and around them.
 QList<Sheet> homeNoticeSheets();
+// The settings with their dialogs, and the tools.
+QList<Sheet> settingsPageSheets();
 
 } // namespace vossik

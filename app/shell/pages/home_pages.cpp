@@ -16,19 +16,6 @@ static HomeActions homeActions(PageSources sources, Navigation& navigation) {
             .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); }};
 }
 
-static UserUsageSummary usageOf(const ShownAccount& account) {
-    const auto& known = account.subscription;
-    if (!known)
-        return {};
-    return summaryOf({.planId = known->planId,
-                      .planName = known->planName.value_or(QString()),
-                      .allowanceBytes = double(known->total),
-                      .uploadedBytes = double(known->upload),
-                      .downloadedBytes = double(known->download),
-                      .expiresAt = known->expiresAt},
-                     account.planNames);
-}
-
 namespace {
 
 class ClientHome : public HomeScreen {
@@ -40,7 +27,7 @@ public:
               {sources.services.connection.controller, sources.work.connection, sources.services.nodes.list,
                sources.services.connection.routeMode, sources.services.tunnel.latencyTest.isRunning()},
               homeActions(sources, navigation)) {
-        const auto showUsage = [this](const ShownAccount& account) { setUsage(usageOf(account)); };
+        const auto showUsage = [this](const ShownAccount& account) { setUsage(account.usage()); };
         showUsage(sources.work.account.shown());
         m_accountChange = sources.work.account.observe(showUsage);
         m_latencyChange = sources.work.actions.latenciesChanged.listen([this](const auto&) { showNodes(); });

@@ -6,6 +6,8 @@ ShellPages allPages(PageSources sources) {
     ShellPages pages;
     addAccountPages(pages, sources);
     addHomePages(pages, sources);
+    addSettingsPages(pages, sources);
+    addShopPages(pages, sources);
     addSupportPages(pages, sources);
     return pages;
 }

@@ -15,6 +15,8 @@ struct PageSources {
 
 void addAccountPages(ShellPages& pages, PageSources sources);
 void addHomePages(ShellPages& pages, PageSources sources);
+void addSettingsPages(ShellPages& pages, PageSources sources);
+void addShopPages(ShellPages& pages, PageSources sources);
 void addSupportPages(ShellPages& pages, PageSources sources);
 
 ShellPages allPages(PageSources sources);

@@ -26,18 +26,19 @@ static bool hasNetwork(const QList<ConnectivityKind>& kinds) {
     return kinds != QList{ConnectivityKind::None};
 }
 
+std::vector<NetworkKind> networkKindsOf(const Connectivity& connectivity) {
+    static_assert(int(NetworkKind::wifi) == int(ConnectivityKind::Wifi));
+    std::vector<NetworkKind> kinds;
+    for (const ConnectivityKind kind : connectivity.kinds.value())
+        kinds.push_back(NetworkKind(kind));
+    return kinds;
+}
+
 // What the plugins tell of this machine.
 static DeviceFingerprint::Platform platformOf(const Plugins& plugins) {
-    static_assert(int(NetworkKind::wifi) == int(ConnectivityKind::Wifi));
     return {.machineIdentifier = [&device = plugins.deviceIdentifier] { return device.machineIdentifier(); },
             .screenResolution = [&displays = plugins.displays] { return displays.resolution(); },
-            .networkKinds =
-                [&connectivity = plugins.connectivity] {
-                    std::vector<NetworkKind> kinds;
-                    for (const ConnectivityKind kind : connectivity.kinds.value())
-                        kinds.push_back(NetworkKind(kind));
-                    return kinds;
-                }};
+            .networkKinds = [&connectivity = plugins.connectivity] { return networkKindsOf(connectivity); }};
 }
 
 ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, StorageServices& storage,
@@ -46,12 +47,14 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , m_storage(storage)
     , m_core(core)
     , isOnline(hasNetwork(plugins.connectivity.kinds.value()))
-    , m_connectivity(
-          plugins.connectivity.kinds.observe([this](const auto& kinds) { isOnline.set(hasNetwork(kinds)); }))
     , trust(makeTrust(storage.log, place.serviceRoot))
     , pinning({QUrl(product::apiOrigin.toString()).host()}, pinnedCertificates(),
               std::move(reportWrongCertificate), storage.log)
-    , fingerprint(storage.readMachine, platformOf(plugins), storage.log) {}
+    , fingerprint(storage.readMachine, platformOf(plugins), storage.log)
+    , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
+        connections.closeIdle(); // they lead through the former network
+        isOnline.set(hasNetwork(kinds));
+    })) {}
 
 QStringList ServiceRoad::serviceOrigins() const {
     const std::optional<QString> origin = airport.serviceOrigin();

@@ -33,10 +33,6 @@ public:
     SessionGeneration session;
     Notifier<bool> isOnline;
 
-private:
-    Subscription m_connectivity;
-
-public:
     SecureSocketContextProvider trust;
     CertificatePinning pinning;
     NameResolver nameResolver{airport, m_clock, m_random, m_log};
@@ -131,6 +127,13 @@ public:
 
 private:
     QStringList serviceOrigins() const;
+
+    const Subscription m_connectivity;
+    const Subscription m_unreachable =
+        http.listenForUnreachable([this](const QUrl& url) { airportService.noteUnreachable(url); });
 };
+
+// By what this machine is connected now.
+std::vector<NetworkKind> networkKindsOf(const Connectivity& connectivity);
 
 } // namespace vossik

@@ -38,13 +38,15 @@ public:
     // On which a connection takes the traffic of this computer's programs.
     LocalPorts localPorts() const;
 
-    SystemProxy systemProxy{{.windows = m_place.windowsSettings,
-                             .commands = m_storage.commands,
-                             .preferences = m_storage.preferences,
-                             .clock = m_clock,
-                             .apiUrls = [this] { return m_place.serviceAddresses; },
-                             .log = m_log,
-                             .journal = m_storage.journal}};
+    SystemProxy systemProxy{
+        {.windows = m_place.windowsSettings,
+         .commands = m_storage.commands,
+         .preferences = m_storage.preferences,
+         .recordCopyPath = m_place.supportFolder + QStringLiteral("/proxy_before_connect.json"),
+         .clock = m_clock,
+         .apiUrls = [this] { return m_place.serviceAddresses; },
+         .log = m_log,
+         .journal = m_storage.journal}};
     SystemRoute systemRoute{
         {.system = m_place.windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,
          .commands = m_storage.commands,

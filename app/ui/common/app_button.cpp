@@ -172,17 +172,24 @@ DialogButtons::DialogButtons(const QList<AppButton*>& buttons, QWidget* parent)
         button->setParent(this);
 }
 
+QList<AppButton*> DialogButtons::shown() const {
+    QList<AppButton*> shown = m_buttons;
+    shown.removeIf([](const AppButton* button) { return button->isHidden(); });
+    return shown;
+}
+
 bool DialogButtons::isStacked(int width) const {
-    const int share = (width + dialogGap) / int(m_buttons.size()) - dialogGap;
+    const QList<AppButton*> buttons = shown();
+    const int share = (width + dialogGap) / std::max(int(buttons.size()), 1) - dialogGap;
     return std::ranges::any_of(
-        m_buttons, [share](const AppButton* button) { return button->sizeHint().width() > share + 16; });
+        buttons, [share](const AppButton* button) { return button->sizeHint().width() > share + 16; });
 }
 
 int DialogButtons::heightForWidth(int width) const {
     int highest = 0;
     for (const AppButton* button : m_buttons)
         highest = std::max(highest, button->sizeHint().height());
-    const int rows = isStacked(width) ? int(m_buttons.size()) : 1;
+    const int rows = isStacked(width) ? int(shown().size()) : 1;
     return aboveButtons + rows * (highest + dialogGap) - dialogGap;
 }
 
@@ -203,9 +210,10 @@ void DialogButtons::resizeEvent(QResizeEvent*) {
 }
 
 void DialogButtons::place() {
-    const int count = int(m_buttons.size());
+    const QList<AppButton*> buttons = shown();
+    const int count = int(buttons.size());
     const bool stacked = isStacked(width());
-    const int across = stacked ? 1 : count;
+    const int across = stacked ? 1 : std::max(count, 1);
     const int down = stacked ? count : 1;
     const double cellWidth = (width() + dialogGap) / double(across);
     const double cellHeight = (height() - aboveButtons + dialogGap) / double(down);
@@ -214,7 +222,7 @@ void DialogButtons::place() {
         const int column = stacked ? 0 : i, row = stacked ? count - 1 - i : 0;
         const QRect cell(int(column * cellWidth), aboveButtons + int(row * cellHeight),
                          int(cellWidth) - dialogGap, int(cellHeight) - dialogGap);
-        m_buttons[i]->setGeometry(QStyle::visualRect(layoutDirection(), rect(), cell));
+        buttons[i]->setGeometry(QStyle::visualRect(layoutDirection(), rect(), cell));
     }
 }
 

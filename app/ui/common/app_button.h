@@ -88,10 +88,11 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
+    QList<AppButton*> shown() const;
     bool isStacked(int width) const;
     void place();
 
-    QList<AppButton*> m_buttons;
+    const QList<AppButton*> m_buttons;
 };
 
 } // namespace vossik

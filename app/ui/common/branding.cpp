@@ -91,6 +91,11 @@ QColor BrandingStore::backgroundForBrightness(bool isLight) const {
                    colorOr(brand, isLight ? QColor(Qt::white) : untouchedDark));
 }
 
+QColor BrandingStore::navigationForBrightness(bool isLight) const {
+    return parseBrandColor(isLight ? m_user.lightNavigation : m_user.darkNavigation)
+        .value_or(Qt::transparent);
+}
+
 BrandLogo::BrandLogo(FetchImage fetch, Look look, QWidget* parent)
     : ServiceImage(std::move(fetch), std::move(look), parent) {
     setObjectName(QStringLiteral("boot_brand_logo"));

@@ -27,6 +27,8 @@ public:
     BrandColorScheme schemeForBrightness(bool isLight) const;
     AppGradients gradientsForBrightness(bool isLight) const;
     QColor backgroundForBrightness(bool isLight) const;
+    // Of the bars that lead from page to page; transparent unless the user has chosen one.
+    QColor navigationForBrightness(bool isLight) const;
 
     // Told when an input is another than before.
     [[nodiscard]] Subscription observe(std::function<void()> changed);

@@ -160,6 +160,7 @@ DialogSurface::DialogSurface(QWidget* parent)
           parent)
     , m_column(new ScrollColumn(this)) {
     m_column->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // drawn only where there is more to see
+    m_column->widget()->installEventFilter(this);
     setObjectName(QStringLiteral("app_dialog_surface"));
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);
@@ -171,6 +172,12 @@ void DialogSurface::resizeEvent(QResizeEvent*) {
     const int bar = m_column->verticalScrollBar()->sizeHint().width();
     const QRect inner = rect().adjusted(dialogPadding, dialogPadding, bar - dialogPadding, -dialogPadding);
     m_column->setGeometry(QStyle::visualRect(layoutDirection(), rect(), inner));
+}
+
+bool DialogSurface::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::LayoutRequest)
+        updateGeometry();
+    return false;
 }
 
 void DialogSurface::setPreferredWidth(int width) {

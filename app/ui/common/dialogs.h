@@ -91,6 +91,8 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
+    // It grows and shrinks with its content.
+    bool eventFilter(QObject* content, QEvent* event) override;
 
 private:
     ScrollColumn* m_column;

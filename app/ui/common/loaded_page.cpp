@@ -35,6 +35,12 @@ void LoadedPage::reload() {
     run();
 }
 
+void LoadedPage::showEvent(QShowEvent* event) {
+    const bool wasOpen = std::exchange(m_wasOpen, true);
+    if (wasOpen && m_reloadsWhenReopened && !event->spontaneous())
+        reload();
+}
+
 ScopedTask LoadedPage::run() {
     const int attempt = ++m_attempt;
     MakeContent makeContent;

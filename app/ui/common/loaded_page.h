@@ -43,11 +43,16 @@ public:
     // was under way is dropped.
     void reload();
     bool isLoading() const { return m_isLoading; }
+    // For a page that is kept while others are open, and shows what changes meanwhile.
+    void reloadWhenReopened() { m_reloadsWhenReopened = true; }
 
     TaskScope& taskScope() { return m_scope; }
 
 Q_SIGNALS:
     void loadingChanged(bool isLoading);
+
+protected:
+    void showEvent(QShowEvent* event) override;
 
 private:
     using MakeContent = std::function<QWidget*()>;
@@ -67,6 +72,8 @@ private:
     QWidget* m_shown = nullptr;
     bool m_hasContent = false;
     bool m_isLoading = false;
+    bool m_reloadsWhenReopened = false;
+    bool m_wasOpen = false;
     int m_attempt = 0;
     QTimer m_ringDelay;
     TaskScope m_scope;

@@ -81,6 +81,10 @@ void ServiceImage::paintEvent(QPaintEvent*) {
                           m_image);
         return;
     }
+    if (m_look.icon != Icon::none) {
+        paintIcon(painter, rect(), m_look.icon, appPaletteOf(this).textSecondary);
+        return;
+    }
     const QColor fill = m_look.fill(appPaletteOf(this));
     painter.fillPath(shape, fill);
     painter.setFont(appFont({int(std::lround(m_look.letterSize)), 800}));

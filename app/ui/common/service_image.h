@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/async/scoped_task.h"
-#include "ui/common/palette.h"
+#include "ui/common/icons.h"
 
 #include <QImage>
 #include <QWidget>
@@ -13,8 +13,8 @@ namespace vossik {
 
 using FetchImage = std::function<Task<QByteArray>(QUrl link)>;
 
-// A logo or portrait, or the first letter of its name for as long as there is none. Only web links are asked
-// for, and what is too large is left out.
+// A logo or portrait, or the first letter of its name or an icon for as long as there is none. Only web links
+// are asked for, and what is too large is left out.
 class ServiceImage : public QWidget {
     Q_OBJECT
 
@@ -24,6 +24,7 @@ public:
         double radius = 14; // half the size for a circle
         double letterSize = 22;
         PaletteColor fill = &AppPalette::accent; // behind the letter
+        Icon icon = Icon::none;                  // in place of the letter
     };
 
     ServiceImage(FetchImage fetch, Look look, QWidget* parent = nullptr);

@@ -42,12 +42,18 @@ void ValueRow::setMonospaced() {
 }
 
 void ValueRow::setCopyable() {
-    auto* copy = new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
-    copy->setIcon(Icon::copy, 16);
-    copy->setFixedSize(32, 32);
-    connect(copy, &QPushButton::clicked, this, [this] { copyText(this, m_value->text()); });
-    layout()->addWidget(copy);
-    layout()->setAlignment(copy, Qt::AlignTop);
+    AppButton* copy = addButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
+    connect(copy, &QPushButton::clicked, this,
+            [this] { copyText(this, m_copied.value_or(m_value->text())); });
+}
+
+AppButton* ValueRow::addButton(Icon icon, const UiText& name) {
+    auto* button = new AppButton(icon, name);
+    button->setIcon(icon, 16);
+    button->setFixedSize(32, 32);
+    layout()->addWidget(button);
+    layout()->setAlignment(button, Qt::AlignTop);
+    return button;
 }
 
 LogBox::LogBox(const UiText& name, QWidget* parent)

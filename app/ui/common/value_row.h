@@ -21,9 +21,14 @@ public:
     void setValue(const UiText& value) { m_value->setText(value); }
     void setMonospaced();
     void setCopyable();
+    // In place of the value, which may be shown as dots.
+    void setCopiedText(const QString& text) { m_copied = text; }
+    // Between the value and the button that copies it.
+    AppButton* addButton(Icon icon, const UiText& name);
 
 private:
     TextLabel* m_value;
+    std::optional<QString> m_copied;
 };
 
 // Lines of a log, in letters of one width, which scroll. New lines stay in sight unless the user reads

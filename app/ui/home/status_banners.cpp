@@ -20,12 +20,17 @@ Banner* reconnectingBanner() {
     return banner;
 }
 
-Banner* killSwitchBanner(std::function<void()> disconnect) {
-    auto* banner = new Banner(always(0xB00020), Icon::warning,
-                              {u"VPN 连接已断开。为防止 IP / 流量泄漏，所有联网已被阻断，正在自动重连…\n"
-                               u"不使用系统代理的应用无法被阻断。",
-                               u"VPN dropped. All traffic is blocked to prevent leaks while reconnecting…\n"
-                               u"Apps that ignore the system proxy cannot be blocked."},
+Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect) {
+    const UiText reconnecting{u"VPN 连接已断开。为防止 IP / 流量泄漏，所有联网已被阻断，正在自动重连…\n"
+                              u"不使用系统代理的应用无法被阻断。",
+                              u"VPN dropped. All traffic is blocked to prevent leaks while reconnecting…\n"
+                              u"Apps that ignore the system proxy cannot be blocked."};
+    const UiText waiting{
+        u"没有连接。为防止 IP / 流量泄漏，所有联网已被阻断，直到您重新连接。\n"
+        u"不使用系统代理的应用无法被阻断。",
+        u"There is no connection. All traffic is blocked to prevent leaks until you connect.\n"
+        u"Apps that ignore the system proxy cannot be blocked."};
+    auto* banner = new Banner(always(0xB00020), Icon::warning, isReconnecting ? reconnecting : waiting,
                               {u"断网保护已启用", u"Kill switch active"}, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("kill_switch_banner"));
     QObject::connect(banner->addAction({u"断开并恢复上网", u"Disconnect (go online)"}), &QPushButton::clicked,
@@ -72,6 +77,21 @@ Banner* manualProxyNotice(const ManualProxy& proxy) {
         },
         &AppLocalizations::connectedManualProxyNeeded, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("manual_proxy_notice"));
+    banner->setClosable();
+    return banner;
+}
+
+Banner* lostProxyEntriesNotice(const QStringList& names) {
+    const QString list = names.join(QStringLiteral(", "));
+    auto* banner = new Banner(
+        always(0xB37B00), Icon::warning,
+        {QStringLiteral("以下 VPN/拨号连接的代理设置无法恢复，请在 Windows 中检查：%1").arg(list),
+         QStringLiteral(
+             "The proxy settings of these VPN or dial-up connections could not be restored. Please "
+             "check them in Windows: %1")
+             .arg(list)},
+        {u"代理设置未完全恢复", u"Proxy settings not fully restored"}, Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("lost_proxy_entries_notice"));
     banner->setClosable();
     return banner;
 }

@@ -9,8 +9,9 @@ namespace vossik {
 
 // The connection was lost, and the client tries to get it back.
 Banner* reconnectingBanner();
-// The same while the user's kill switch holds all traffic back.
-Banner* killSwitchBanner(std::function<void()> disconnect);
+// The user's kill switch holds all traffic back: while the client gets a lost connection back, or until the
+// user connects himself.
+Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect);
 
 struct ManualProxy {
     std::optional<int> httpPort;
@@ -21,6 +22,9 @@ struct ManualProxy {
 };
 // The connection stands, but the system does not use it by itself. The user can close it.
 Banner* manualProxyNotice(const ManualProxy& proxy);
+
+// Dial-up and VPN entries of Windows that may still lead to our proxy. The user can close it.
+Banner* lostProxyEntriesNotice(const QStringList& names);
 
 // Why the service has stopped this client.
 struct ServicePauseRecord {

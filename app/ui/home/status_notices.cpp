@@ -12,8 +12,8 @@ StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& 
 }
 
 StatusNotices::~StatusNotices() {
-    for (QWidget* shown :
-         std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_manualProxy, m_paused})
+    for (QWidget* shown : std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_blocked,
+                                                          m_manualProxy, m_lostEntries, m_paused})
         delete shown;
 }
 
@@ -26,11 +26,20 @@ static void showWhile(const QWidget* context, bool isWanted, QPointer<Banner>& b
 }
 
 void StatusNotices::show(const ConnectionState& state) {
-    showWhile(m_context, state.isHoldingTraffic, m_killSwitch,
-              [this] { return killSwitchBanner(m_disconnect); });
+    // While the user connects, the page says so.
+    const bool isBlocked = state.isHoldingTraffic && !state.isReconnecting && !state.isConnecting;
+    showWhile(m_context, isBlocked, m_blocked, [this] { return killSwitchBanner(false, m_disconnect); });
+    showWhile(m_context, state.isHoldingTraffic && state.isReconnecting, m_killSwitch,
+              [this] { return killSwitchBanner(true, m_disconnect); });
     showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
 
     showManualProxy(state);
+    if (state.lostProxyEntries != m_lostProxyEntries) {
+        m_lostProxyEntries = state.lostProxyEntries;
+        delete m_lostEntries;
+        if (!m_lostProxyEntries.isEmpty())
+            showAbovePages(m_context, m_lostEntries = lostProxyEntriesNotice(m_lostProxyEntries));
+    }
 }
 
 // It can hold for the whole connection, so the user can close it. He is told again when it happens again, but

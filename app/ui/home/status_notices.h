@@ -29,8 +29,11 @@ private:
     const std::function<void()> m_disconnect;
     QPointer<Banner> m_reconnecting;
     QPointer<Banner> m_killSwitch;
+    QPointer<Banner> m_blocked;
     QPointer<Banner> m_manualProxy;
     std::optional<ManualProxy> m_toldProxy; // what the user may have closed
+    QPointer<Banner> m_lostEntries;
+    QStringList m_lostProxyEntries; // as told
     QPointer<ServicePausedCard> m_paused;
     std::optional<ServicePauseRecord> m_pause;
     Subscription m_connectionChange;

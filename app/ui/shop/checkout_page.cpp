@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "ui/common/busy_overlay.h"
 #include "ui/common/choice_group.h"
+#include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
@@ -180,7 +181,7 @@ void CheckoutPage::refresh() {
                                  : formatAmount(missing));
     const bool leadsToOrders = m_isOrderPlaced || m_isOutcomeUnknown;
     m_submit->setText(!m_isReady      ? UiText(&AppLocalizations::loading)
-                      : leadsToOrders ? UiText(u"查看订单", u"View orders")
+                      : leadsToOrders ? UiText(&AppLocalizations::orderHistoryTitle)
                       : suffices      ? UiText(&AppLocalizations::payWithBalance)
                                       : UiText(&AppLocalizations::pay));
     m_submit->setEnabled(m_isReady);
@@ -280,12 +281,41 @@ ScopedTask CheckoutPage::submit() {
         co_await goOn(purchase.orderId, {.isPaid = true});
     else if (purchase.payment)
         co_await goOn(purchase.orderId, *purchase.payment);
-    else if (!purchase.orderId.isEmpty())
+    else if (!purchase.orderId.isEmpty()) {
+        setStatus({}, Tone::info);
         co_await payWithMethod(purchase);
+    }
 }
 
 ScopedTask CheckoutPage::payWithMethod(PlanPurchase purchase) {
+    const std::optional<Json> method = co_await chooseMethod(purchase);
+    if (!method) {
+        showStage(purchase);
+        co_return;
+    }
+    OrderPayment payment;
+    {
+        const Busy busy(m_overlay);
+        m_overlay->setText(&AppLocalizations::creatingPaymentOrder);
+        payment = co_await m_services.purchases.pay(purchase.orderId, m_plan.id, *method);
+    }
+    co_await goOn(purchase.orderId, payment);
+}
+
+ScopedTaskOf<std::optional<Json>> CheckoutPage::chooseMethod(PlanPurchase purchase) {
     const double due = purchase.amountDue.value_or(amount());
+    if (purchase.doesBalanceSuffice()) {
+        // It was not paid at once because it costs more than this page said.
+        const auto total = [due](const AppLocalizations& strings) {
+            return strings.orderTotal(fixedDecimals(due, 2));
+        };
+        const bool isAgreed = co_await askToConfirm(this, {.icon = Icon::wallet,
+                                                           .title = &AppLocalizations::payWithBalance,
+                                                           .message = total,
+                                                           .confirmLabel = &AppLocalizations::pay,
+                                                           .cancelLabel = &AppLocalizations::cancelAction});
+        co_return isAgreed ? std::optional(balanceMethod) : std::nullopt;
+    }
     const QList<AmountLine> amounts = {
         {&AppLocalizations::currentBalance,
          purchase.balance ? formatAmount(*purchase.balance) : QStringLiteral("--")},
@@ -295,15 +325,7 @@ ScopedTask CheckoutPage::payWithMethod(PlanPurchase purchase) {
          !purchase.balance}};
     const std::optional<PaymentMethodRecord> method =
         co_await choosePaymentMethod(this, m_services, amounts, purchase.methods);
-    if (!method)
-        co_return;
-    OrderPayment payment;
-    {
-        const Busy busy(m_overlay);
-        m_overlay->setText(&AppLocalizations::creatingPaymentOrder);
-        payment = co_await m_services.purchases.pay(purchase.orderId, m_plan.id, method->id);
-    }
-    co_await goOn(purchase.orderId, payment);
+    co_return method ? std::optional(method->id) : std::nullopt;
 }
 
 ScopedTask CheckoutPage::goOn(QString orderId, OrderPayment payment) {

@@ -42,6 +42,8 @@ private:
     ScopedTask restore();
     ScopedTask submit();
     ScopedTask payWithMethod(PlanPurchase purchase);
+    // None when the user thinks better of it.
+    ScopedTaskOf<std::optional<Json>> chooseMethod(PlanPurchase purchase);
     // What follows from a payment that was made or begun.
     ScopedTask goOn(QString orderId, OrderPayment payment);
     void showStage(const PlanPurchase& purchase, const UiText& reason = {});

@@ -158,6 +158,7 @@ InvitePage::InvitePage(ShopServices services, QWidget* parent)
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_page);
+    m_page->reloadWhenReopened();
     m_page->load([&commerce = m_services.commerce] { return commerce.fetchInviteInfo(); },
                  [this](const Invitation& invitation) { return makeContent(invitation); });
 }

@@ -17,6 +17,7 @@ public:
     MethodTile(const FetchImage& fetchImage, const PaymentMethodRecord& method) {
         const UiText name =
             method.name.isEmpty() ? UiText(&AppLocalizations::paymentMethod) : UiText(method.name);
+        setObjectName(QStringLiteral("payment_method_") + textForm(method.id));
         setText(name);
         setRadius(radius);
         setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred);
@@ -46,10 +47,8 @@ private:
     static constexpr double radius = 12;
 
     static QWidget* iconOf(const PaymentMethodRecord& method, const FetchImage& fetchImage) {
-        if (!method.icon)
-            return new IconLabel(Icon::card, 32);
-        auto* image = new ServiceImage(fetchImage, {.size = 32, .radius = 8, .letterSize = 15});
-        image->show(*method.icon, method.name);
+        auto* image = new ServiceImage(fetchImage, {.size = 32, .radius = 8, .icon = Icon::card});
+        image->show(method.icon.value_or(QString()), method.name);
         return image;
     }
 };
@@ -147,15 +146,17 @@ Task<bool> askWhetherPaid(const QWidget* context, QUrl page, bool isOpened) {
                 isOpened ? &AppPalette::accent : &AppPalette::warning, &AppLocalizations::completePayment,
                 isOpened ? &AppLocalizations::paymentPageOpenComeBack
                          : &AppLocalizations::browserOpenFailedCopyLink);
-        auto* link = new ValueRow(&AppLocalizations::payment, QString::fromUtf8(page.toEncoded()));
-        link->setCopyable();
-        surface->content().addWidget(link);
         auto* later = new DialogButton(&AppLocalizations::laterAlt);
         auto* paid = new DialogButton(&AppLocalizations::iHavePaid, true);
         paid->setObjectName(QStringLiteral("payment_verify"));
         QObject::connect(later, &QPushButton::clicked, surface, [close] { close(false); });
         QObject::connect(paid, &QPushButton::clicked, surface, [close] { close(true); });
-        surface->content().addWidget(new DialogButtons({later, paid}));
+        auto* buttons = new DialogButtons({later, paid});
+        surface->content().addWidget(buttons);
+        // Made last, so that the keyboard begins at the buttons.
+        auto* link = new ValueRow(&AppLocalizations::payment, QString::fromUtf8(page.toEncoded()));
+        link->setCopyable();
+        surface->content().insertWidget(surface->content().indexOf(buttons), link);
         return surface;
     };
     const std::optional<bool> hasPaid = co_await showAppDialog<bool>(context, build);

@@ -39,20 +39,12 @@ public:
         if (plan.transferEnable > 0)
             top->addWidget(new StatusChip(formatAllowance(plan.transferEnable), &AppPalette::accent));
 
-        auto* price = new TextLabel({32, 800, 1.2}, formatPrice(double(offer.price) / 100));
-        auto* period = new TextLabel({13, 500, 1.3, &AppPalette::textSecondary},
-                                     [period = periodName(plan, offer.key)](const AppLocalizations& strings) {
-                                         return QStringLiteral("/ ") + period.in(strings);
-                                     });
-        period->setMaximumLines(2);
         // As a chip, because the whole card is what is pressed.
         auto* buy = new StatusChip(&AppLocalizations::buyNow, &AppPalette::accent, Icon::forward);
         buy->setObjectName(QStringLiteral("plan_store_buy_%1").arg(number));
         auto* bottom = new QHBoxLayout;
-        bottom->setSpacing(6);
-        bottom->addWidget(price, 0, Qt::AlignBottom);
-        bottom->addWidget(period, 1, Qt::AlignBottom);
-        bottom->addWidget(buy, 0, Qt::AlignVCenter);
+        bottom->addWidget(new TextLabel({32, 800, 1.2}, formatPrice(double(offer.price) / 100)), 1);
+        bottom->addWidget(buy);
 
         auto* column = new QVBoxLayout(this);
         column->setContentsMargins(20, 20, 20, 16);
@@ -61,7 +53,12 @@ public:
         m_features->setSpacing(8);
         column->addLayout(m_features);
         column->addStretch();
-        column->addLayout(bottom);
+        auto* price = new QVBoxLayout;
+        price->setSpacing(2);
+        price->addWidget(
+            new TextLabel({13, 500, 1.3, &AppPalette::textSecondary}, periodName(plan, offer.key)));
+        price->addLayout(bottom);
+        column->addLayout(price);
         letPressesThrough();
     }
 
@@ -158,6 +155,7 @@ PlanStore::PlanStore(CommerceService& commerce, QWidget* parent)
                   .emptyMessage = &AppLocalizations::noPlansAvailable,
                   .key = QStringLiteral("plan_store")},
                  parent) {
+    reloadWhenReopened(); // prices
     load([&commerce] { return commerce.fetchPlans(); },
          [this](const std::vector<PlanRecord>& plans) { return plans.empty() ? nullptr : makeGrid(plans); });
 }

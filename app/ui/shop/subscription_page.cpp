@@ -109,7 +109,7 @@ QWidget* SubscriptionPage::makeContent(const UserUsageSummary& usage) {
     page->setGreatestWidth(1180);
     auto* card = new CurrentPlanCard;
     page->add(card);
-    auto* orders = new AppButton(ButtonKind::outlined, {u"查看订单", u"View orders"});
+    auto* orders = new AppButton(ButtonKind::outlined, &AppLocalizations::orderHistoryTitle);
     orders->setIcon(Icon::orders, 18);
     orders->setObjectName(QStringLiteral("subscription_view_orders"));
     connect(orders, &QPushButton::clicked, this, m_actions.openOrders);

@@ -110,6 +110,18 @@ TEST_F(ShopScreensTest, PaysFromTheBalanceWithOneOfTwoPresses) {
     EXPECT_EQ(shop().at("payments").size(), 1);
 }
 
+TEST_F(ShopScreensTest, TakesNoMoreFromTheBalanceThanThePageSaid) {
+    change("change_account", {{"balance", 5000}});
+    checkout(1000); // an old price
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Order total: ¥15.00"));
+    EXPECT_TRUE(shop().at("payments").empty());
+    window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
+    client->waitUntilQuiet();
+    press(QStringLiteral("payment_done"));
+    EXPECT_EQ(shop().at("payments").size(), 1);
+}
+
 TEST_F(ShopScreensTest, PaysInTheBrowser) {
     checkout(1500);
     press(QStringLiteral("checkout_submit"));
@@ -202,8 +214,12 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     EXPECT_FALSE(button(pay));
 }
 
-TEST_F(ShopScreensTest, APageThatClosesMeanwhileShowsNothing) {
-    client->buy(1);
+TEST_F(ShopScreensTest, APageThatClosesMeanwhileShowsNothingAndLosesNothing) {
+    checkout(1500);
+    button(QStringLiteral("checkout_submit"))->click();
+    page.reset();
+    client->waitUntilQuiet();
+    EXPECT_EQ(client->storedFences().at("records").front().at("order_id"), shop().at("orders").begin().key());
     client->session.setCapabilities({{"coupon_check", true}});
     const QString order = QString::fromStdString(shop().at("orders").begin().key());
     show<OrderHistoryPage>(services());

@@ -1,4 +1,4 @@
-#include "ui/home/chain_proxy_loading.h"
+#include "ui/settings/chain_proxy_loading.h"
 
 #include "base/error.h"
 #include "nodes/user_subscription_service.h"

@@ -1,0 +1,117 @@
+#include "diagnostics/host_probes.h"
+
+#include "base/async/flow.h"
+#include "base/async/worker.h"
+#include "base/regex.h"
+#include "base/text.h"
+#include "diagnostics/system_tools.h"
+
+#include <QHostInfo>
+#include <QNetworkProxy>
+#include <QTcpSocket>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+static std::chrono::milliseconds since(const Clock& clock, std::chrono::nanoseconds start) {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(clock.steady() - start);
+}
+
+Task<HostLookup> lookUpHost(Clock& clock, QString host, std::chrono::milliseconds limit) {
+    const std::chrono::nanoseconds start = clock.steady();
+    const auto found =
+        co_await waitAtMost(clock, onWorker([host] { return QHostInfo::fromName(host); }), limit);
+    HostLookup lookup{.time = since(clock, start)};
+    if (!found) {
+        lookup.error = QStringLiteral("timeout");
+        co_return lookup;
+    }
+    for (const QHostAddress& address : found->addresses())
+        lookup.addresses += address.toString();
+    lookup.addresses.removeDuplicates();
+    if (lookup.addresses.isEmpty())
+        lookup.error = found->errorString();
+    co_return lookup;
+}
+
+Task<TcpProbe> probeTcp(Clock& clock, QString host, quint16 port) {
+    constexpr std::chrono::milliseconds limit = 4s;
+    const std::chrono::nanoseconds start = clock.steady();
+    const HostLookup lookup = co_await lookUpHost(clock, host, limit);
+    TcpProbe probe{.message = lookup.error};
+    for (const QString& address : lookup.addresses) {
+        QTcpSocket socket;
+        socket.setProxy(QNetworkProxy::NoProxy);
+        const Completer<> decided;
+        QObject::connect(&socket, &QAbstractSocket::connected, &socket, [&decided] { decided.complete(); });
+        QObject::connect(&socket, &QAbstractSocket::errorOccurred, &socket,
+                         [&decided] { decided.complete(); });
+        socket.connectToHost(QHostAddress(address), port);
+        const bool isDecided = co_await waitAtMost(clock, decided.task(), limit - since(clock, start));
+        if (socket.state() == QAbstractSocket::ConnectedState) {
+            probe = {.isOk = true, .message = {}};
+            break;
+        }
+        probe.message = isDecided ? socket.errorString() : QStringLiteral("timeout");
+    }
+    probe.time = since(clock, start);
+    co_return probe;
+}
+
+std::optional<QString> readPingTime(const QString& output) {
+    // The second word is Chinese that was read in the wrong code page.
+    static const QRegularExpression answer =
+        regex(u"(?:time|鏃堕棿)\\s*[<=>锛?=]?\\s*([0-9]+(?:\\.[0-9]+)?)\\s*ms");
+    static const QRegularExpression average =
+        regex(u"(?:Average|平均)\\s*[:=]?\\s*([0-9]+(?:\\.[0-9]+)?)\\s*ms");
+    for (const QRegularExpression& form : {answer, average})
+        if (const QRegularExpressionMatch match = form.match(output); match.hasMatch())
+            return match.captured(1);
+    return std::nullopt;
+}
+
+// What both outputs of a program say together.
+static QString outputOf(const CommandResult& result) {
+    return trimmed(trimmed(systemText(result.standardOutput)) + u'\n' +
+                   trimmed(systemText(result.standardError)));
+}
+
+Task<std::optional<QString>> pingHost(CommandRunner& commands, QString host) {
+    // Ping would read it as an option.
+    if (host.startsWith(u'-') || host.startsWith(u'/'))
+        co_return std::nullopt;
+    Command command = pingCommand(host);
+    command.timeLimit = 12s;
+    try {
+        co_return readPingTime(outputOf(co_await commands.runChildProcess(command)));
+    } catch (const CommandFailure&) {
+        // There is no such program here; the caller has other ways.
+    }
+    co_return std::nullopt;
+}
+
+Task<DnsFlush> flushDnsCache(Clock& clock, CommandRunner& commands) {
+    constexpr std::chrono::milliseconds limit = 8s;
+    Command command = flushDnsCommand();
+    command.timeLimit = limit;
+    DnsFlush flush{.command = command.program + u' ' + command.arguments.join(u' ')};
+    const std::chrono::nanoseconds start = clock.steady();
+    try {
+        const CommandResult result = co_await commands.runChildProcess(command);
+        const bool isLate = since(clock, start) >= limit;
+        flush.isOk = !isLate && result.exitCode == 0;
+        flush.output = isLate ? QStringLiteral("timeout") : outputOf(result);
+    } catch (const CommandFailure& failure) {
+        flush.output = failure.text();
+    }
+    const QString output = flush.output.toLower();
+    flush.needsElevation = std::ranges::any_of(
+        std::initializer_list<QStringView>{u"access is denied", u"permission denied",
+                                           u"operation not permitted", u"requires elevation",
+                                           u"run as administrator", u"not permitted"},
+        [&output](QStringView refusal) { return output.contains(refusal); });
+    co_return flush;
+}
+
+} // namespace vossik

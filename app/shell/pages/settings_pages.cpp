@@ -1,0 +1,117 @@
+#include "shell/pages/subjects.h"
+
+#include "foundation/product_settings.h"
+#include "ui/settings/settings_page.h"
+#include "ui/settings/tools_page.h"
+
+namespace vossik {
+
+static Task<CoreFeatures> readCoreFeatures(ClientServices& services) {
+    CoreFeatures features;
+    try {
+        co_await services.tunnel.coreService.ensureInitialized();
+        const std::optional<Json> capabilities = services.core.capabilities.presentCapabilities();
+        const OutboundChainCapabilities chain = outboundChainCapabilities(capabilities);
+        features.chainsNodes = chain.supported;
+        features.chainsSafely = supportsFailClosedChain(chain);
+        const CoreFunctions& core = services.core.bindings.functions();
+        features.refusesUdp = core.vlk_set_udp_fail_loud && core.vlk_get_udp_fail_loud;
+        const Json* switching = capabilities ? member(*capabilities, "transactional_egress_switch") : nullptr;
+        features.switchesNodes = switching && intOf(member(*switching, "schema_version")) == 1;
+    } catch (const std::exception&) {
+        // A core that does not load is told when the user connects; until then it can do nothing.
+    }
+    co_return features;
+}
+
+namespace {
+
+class ClientSettings : public SettingsPage {
+public:
+    explicit ClientSettings(PageSources sources, Navigation& navigation)
+        : SettingsPage({.settings = sources.services.storage.settings,
+                        .branding = sources.services.branding,
+                        .personalNodes = sources.services.nodes.userSubscriptions,
+                        .localProxy = {.settings = sources.services.storage.settings,
+                                       .lanCredentials = sources.services.tunnel.coreService.lanProxyCreds(),
+                                       .connection = sources.work.connection,
+                                       .applyPorts =
+                                           [sources] {
+                                               sources.services.connection.controller
+                                                   .restartToApplyProxyPorts()
+                                                   .detach();
+                                           }},
+                        .changeTunnelMode = [sources](TunnelMode mode) {
+                            sources.services.connection.controller.changeTunnelMode(mode).detach();
+                        }}) {
+        auto* tools = new SettingRow(Icon::tools, &AppLocalizations::toolsTitle,
+                                     &AppLocalizations::networkToolsSummary);
+        tools->setObjectName(QStringLiteral("settings_tools"));
+        connect(tools, &SettingRow::clicked, this,
+                [&navigation] { navigation.openSubPage(ShellSubPage::tools); });
+        auto* section = new SectionCard(&AppLocalizations::toolsTitle);
+        section->addRow(tools);
+        add(section);
+        learnCoreFeatures(sources.services);
+    }
+
+private:
+    ScopedTask learnCoreFeatures(ClientServices& services) {
+        setCoreFeatures(co_await readCoreFeatures(services));
+    }
+};
+
+} // namespace
+
+static std::vector<CrashTrigger> crashTriggers(RustFfiBindings& core) {
+    if (!core.hasDebugCrashTriggers())
+        return {};
+    return {{QStringLiteral("panic"), [&core] { core.debugTriggerPanic(); }},
+            {QStringLiteral("SIGSEGV"), [&core] { core.debugTriggerSegfault(); }},
+            {QStringLiteral("SIGFPE (divzero)"), [&core] { core.debugTriggerDivzero(); }}};
+}
+
+static QWidget* makeToolsPage(PageSources sources) {
+    ClientServices& services = sources.services;
+    QList<QUrl> speedTestOrigins;
+    for (const QStringView origin : product::speedTestOrigins.split(u','))
+        speedTestOrigins += QUrl(origin.toString());
+    return new ToolsPage(
+        {.network = {.clock = services.clock,
+                     .commands = services.storage.commands,
+                     .http = services.road.directHttp,
+                     .addressSource = QUrl(product::addressSource.toString()),
+                     .networks = [&services] { return networkKindsOf(services.plugins.connectivity); }},
+         .speedTest = {.clock = services.clock,
+                       .tls = [&services] { return services.road.trust.configuration(); },
+                       .origins = speedTestOrigins,
+                       .proxyPort = [&services]() -> std::optional<quint16> {
+                           const ConnectionState& connection = services.tunnel.coreService.state();
+                           return connection.isRunning ? std::optional(quint16(connection.httpPort))
+                                                       : std::nullopt;
+                       }},
+         .verifyDebugCode =
+             [&services](QString code) {
+                 return verifyDebugCode(services.road.api,
+                                        RequestScope(services.road.session, services.road.airport),
+                                        std::move(code));
+             },
+         .log = services.storage.debugLog,
+         .journal = services.storage.errorJournal,
+         .crashTriggers = [&services] { return crashTriggers(services.core.bindings); }});
+}
+
+void addSettingsPages(ShellPages& pages, PageSources sources) {
+    pages[ShellTab::settings] = {
+        .name = "Settings",
+        .title = &AppLocalizations::settings,
+        .make = [sources](Navigation& navigation) { return new ClientSettings(sources, navigation); },
+        .offer = ShellPage::Offer::asButton,
+        .key = "settings",
+        .icon = Icon::settings};
+    pages[ShellSubPage::tools] = {.name = "Tools",
+                                  .title = &AppLocalizations::toolsTitle,
+                                  .make = [sources](Navigation&) { return makeToolsPage(sources); }};
+}
+
+} // namespace vossik

@@ -1,0 +1,117 @@
+#include "ui/settings/client_log_card.h"
+
+#include "ui/common/toolkit_texts.h"
+
+#include <QDir>
+#include <QHBoxLayout>
+#include <QScrollBar>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+ClientLogCard::ClientLogCard(DebugLog& log, ErrorJournal& journal, Clock& clock, QWidget* parent)
+    : Panel(parent)
+    , m_log(log)
+    , m_journal(journal)
+    , m_clock(clock)
+    , m_copy(new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); }))
+    , m_refresh(new AppButton(ButtonKind::outlined, {u"刷新日志", u"Refresh Logs"}))
+    , m_file(new TextLabel(appTextTheme::bodySmall))
+    , m_lines(new LogBox({u"客户端日志（加密）", u"Client Logs (Encrypted)"})) {
+    setObjectName(QStringLiteral("tools_client_logs"));
+    m_refresh->setObjectName(QStringLiteral("tools_refresh_logs"));
+    m_copy->setIcon(Icon::copy, 18);
+    m_file->setMaximumLines(0);
+    m_lines->setFixedHeight(300);
+    auto* clear = new AppButton(ButtonKind::text, {u"清空", u"Clear"});
+    clear->setObjectName(QStringLiteral("tools_clear_logs"));
+
+    auto* header = new QHBoxLayout;
+    header->setSpacing(8);
+    header->addWidget(
+        new TextLabel(appTextTheme::titleSmall, {u"客户端日志（加密）", u"Client Logs (Encrypted)"}), 1);
+    header->addWidget(m_copy);
+    header->addWidget(m_refresh);
+    auto* fileRow = new QHBoxLayout;
+    fileRow->addWidget(m_file, 1);
+    fileRow->addWidget(clear);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(16, 16, 16, 16);
+    column->setSpacing(12);
+    column->addLayout(header);
+    column->addLayout(fileRow);
+    column->addWidget(m_lines);
+
+    connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_lines->toPlainText()); });
+    connect(m_refresh, &QPushButton::clicked, this, &ClientLogCard::refresh);
+    connect(clear, &QPushButton::clicked, this, &ClientLogCard::clear);
+    m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return statusText(); },
+                                           .startRefresh =
+                                               [this] {
+                                                   m_timer = m_clock.every(5s, [this] { refresh(); });
+                                                   refresh();
+                                               },
+                                           .stopRefresh = [this] { m_timer.cancel(); }});
+    m_textChange = m_view->text().observe([this](const QString& text) { showText(text); });
+    showText(m_view->text().value());
+}
+
+QString ClientLogCard::file() const {
+    return m_log.session() ? QDir::toNativeSeparators(m_log.session()->file) : QString();
+}
+
+QString ClientLogCard::statusText() const {
+    const auto& session = m_log.session();
+    if (!session)
+        return UiText(
+                   u"调试日志当前处于锁定状态。完成隐藏手势和 2FA 验证后,才会开始记录。",
+                   u"Debug logging is locked. Logs start only after the hidden gesture and 2FA verification "
+                   u"succeed.")
+            .in(this);
+    return QStringLiteral(
+               "Log file: %1\nMode: app logs + runtime core bridge\nEncrypted: AES-GCM per record\n"
+               "Expires: %2")
+        .arg(file(),
+             utcDateTime(session->expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
+}
+
+void ClientLogCard::showText(const QString& text) {
+    m_file->setText([file = file()](const AppLocalizations& strings) {
+        return UiText(u"当前文件：", u"Current file: ").in(strings) + file;
+    });
+    if (text == m_lines->toPlainText())
+        return;
+    // Whoever reads older lines goes on reading them.
+    QScrollBar* bar = m_lines->verticalScrollBar();
+    const int place = bar->value();
+    const bool isAtEnd = place == bar->maximum();
+    m_lines->setText(text);
+    bar->setValue(isAtEnd ? bar->maximum() : place);
+}
+
+ScopedTask ClientLogCard::refresh() {
+    if (!m_log.session() || m_refresh->isBusy())
+        co_return;
+    const Busy busy(m_refresh);
+    const int session = m_log.sessionCounter();
+    QStringList sections;
+    const auto add = [&sections](const QString& title, const QString& lines) {
+        if (!lines.isEmpty())
+            sections += title + u'\n' + lines;
+    };
+    add(QStringLiteral("== App logs =="), co_await m_log.readTail());
+    add(QStringLiteral("== Error journal (always-on) =="), co_await m_journal.readTail());
+    if (sections.isEmpty())
+        sections += UiText(u"(暂无本地日志内容)", u"(no local log content yet)").in(this);
+    if (m_log.session() && m_log.sessionCounter() == session)
+        m_log.shownText().set(QStringLiteral("Log file: %1\n\n").arg(file()) +
+                              sections.join(QStringLiteral("\n\n")));
+}
+
+void ClientLogCard::clear() {
+    m_log.clearLogFile();
+    showText(QStringLiteral("Log file: %1\n\n(cleared)").arg(file()));
+}
+
+} // namespace vossik

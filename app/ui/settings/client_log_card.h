@@ -1,0 +1,43 @@
+// The client's encrypted log and its last errors, for as long as the service lets the user see them.
+#pragma once
+
+#include "base/async/scoped_task.h"
+#include "foundation/debug_log_view.h"
+#include "foundation/error_journal.h"
+#include "ui/common/app_button.h"
+#include "ui/common/panel.h"
+#include "ui/common/text_label.h"
+#include "ui/common/value_row.h"
+
+namespace vossik {
+
+class ClientLogCard : public Panel {
+    Q_OBJECT
+
+public:
+    ClientLogCard(DebugLog& log, ErrorJournal& journal, Clock& clock, QWidget* parent = nullptr);
+
+    TaskScope& taskScope() { return m_scope; }
+
+private:
+    // How logging stands, while there are no lines to show.
+    QString statusText() const;
+    QString file() const;
+    void showText(const QString& text);
+    ScopedTask refresh();
+    void clear();
+
+    DebugLog& m_log;
+    ErrorJournal& m_journal;
+    Clock& m_clock;
+    AppButton* m_copy;
+    AppButton* m_refresh;
+    TextLabel* m_file;
+    LogBox* m_lines;
+    Timer m_timer;
+    std::optional<DebugLogView> m_view;
+    Subscription m_textChange;
+    TaskScope m_scope;
+};
+
+} // namespace vossik

@@ -1,0 +1,126 @@
+#include "ui/settings/local_ports_dialog.h"
+
+#include "base/error.h"
+#include "ui/common/text_label.h"
+
+#include <QVBoxLayout>
+
+namespace vossik {
+
+// Goes on although the dialog closes.
+static Task<bool> store(SettingsService& settings, int socksPort, int httpPort, bool isSocksOn) {
+    if (!co_await settings.setLocalProxyPorts(socksPort, httpPort))
+        co_return false;
+    co_return isSocksOn == settings.current().enableSocksProxy ||
+        co_await settings.setSocksProxyEnabled(isSocksOn);
+}
+
+static AppButton* linkButton(const UiText& text) {
+    return new AppButton(
+        [](const AppTheme& theme) {
+            ButtonStyle style = buttonStyle(theme, ButtonKind::text);
+            style.foreground = readableOnCard(theme.palette);
+            style.padding = {8, 14};
+            return style;
+        },
+        text);
+}
+
+static FormTextField* portField(const UiText& label, int port) {
+    auto* field = new FormTextField(label);
+    field->setNumber(99999); // what is no port is refused on saving
+    field->setText(QString::number(port));
+    return field;
+}
+
+LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void(Result)> close,
+                                   QWidget* parent)
+    : DialogSurface(parent)
+    , m_settings(settings)
+    , m_close(std::move(close))
+    , m_socksSwitch(new SettingRow(Icon::none, {u"SOCKS5 代理", u"SOCKS5 proxy"},
+                                   {u"关闭后不再监听本地 SOCKS5 端口，下次连接生效",
+                                    u"Disables the local SOCKS5 listener; takes effect on next reconnect"}))
+    , m_socks(portField(&AppLocalizations::socks5Port, settings.current().localSocksPort))
+    , m_http(portField(&AppLocalizations::httpPort, settings.current().localHttpPort))
+    , m_reset(linkButton(&AppLocalizations::resetPortsToDefaults))
+    , m_save(new DialogButton(&AppLocalizations::save, true)) {
+    setObjectName(QStringLiteral("local_ports_dialog"));
+    setPreferredWidth(440);
+    m_socksSwitch->setSwitch(settings.current().enableSocksProxy);
+    m_socksSwitch->setObjectName(QStringLiteral("local_ports_socks_switch"));
+    m_socks->setObjectName(QStringLiteral("local_ports_socks"));
+    m_http->setObjectName(QStringLiteral("local_ports_http"));
+    m_http->setInputAction(FormTextField::InputAction::done);
+    m_reset->setObjectName(QStringLiteral("local_ports_reset"));
+    m_save->setObjectName(QStringLiteral("local_ports_save"));
+    auto* hint = new TextLabel(appTextTheme::bodySmall, &AppLocalizations::portRangeHint);
+    auto* later = new TextLabel(appTextTheme::bodySmall, &AppLocalizations::changesApplyNextConnect);
+    for (TextLabel* text : {hint, later})
+        text->setMaximumLines(0);
+    auto* cancel = new DialogButton(&AppLocalizations::cancel);
+
+    QVBoxLayout& column = content();
+    column.setSpacing(12);
+    column.addWidget(new TextLabel(appTextTheme::dialogTitle, &AppLocalizations::localProxyPorts));
+    auto* card = new SectionCard;
+    card->addRow(m_socksSwitch);
+    for (QWidget* widget : std::initializer_list<QWidget*>{card, m_socks, m_http, hint, later})
+        column.addWidget(widget);
+    column.addWidget(m_reset, 0, Qt::AlignLeft);
+    column.addWidget(new DialogButtons({cancel, m_save}));
+
+    for (FormTextField* field : {m_socks, m_http})
+        connect(&field->editor(), &QLineEdit::textChanged, this, &LocalPortsDialog::check);
+    connect(m_http, &FormTextField::submitted, this, [this] {
+        if (m_save->isEnabled())
+            save();
+    });
+    connect(m_save, &QPushButton::clicked, this, &LocalPortsDialog::save);
+    connect(m_reset, &QPushButton::clicked, this, &LocalPortsDialog::reset);
+    connect(cancel, &QPushButton::clicked, this, [this] { m_close(Result::cancelled); });
+    check();
+}
+
+void LocalPortsDialog::check() {
+    const auto isNumber = [](const FormTextField* field) {
+        bool isRead = false;
+        field->text().toInt(&isRead);
+        return isRead;
+    };
+    const bool areNumbers = isNumber(m_socks) && isNumber(m_http);
+    const bool areEqual = areNumbers && m_socks->text().toInt() == m_http->text().toInt();
+    for (FormTextField* field : {m_socks, m_http})
+        field->setMessage(areEqual ? UiText(&AppLocalizations::portsMustDiffer) : UiText(), areEqual);
+    m_save->setEnabled(areNumbers && !areEqual);
+}
+
+void LocalPortsDialog::setBusy(bool isBusy) {
+    m_reset->setEnabled(!isBusy);
+    m_save->setBusy(isBusy);
+}
+
+ScopedTask LocalPortsDialog::save() {
+    const Busy busy(this);
+    bool isStored = false;
+    try {
+        isStored = co_await store(m_settings, m_socks->text().toInt(), m_http->text().toInt(),
+                                  m_socksSwitch->isChecked());
+    } catch (const ArgumentError&) {
+        // A port that is none is told like any other refusal.
+    }
+    if (isStored)
+        m_close(Result::saved);
+    else
+        m_socks->setMessage({u"保存失败，请重试", u"Save failed. Please retry."}, true);
+}
+
+ScopedTask LocalPortsDialog::reset() {
+    const Busy busy(this);
+    if (co_await m_settings.resetLocalProxyPorts())
+        m_close(Result::reset);
+    else
+        m_socks->setMessage({u"重置失败，请重试", u"Reset failed. Please retry."}, true);
+}
+
+} // namespace vossik

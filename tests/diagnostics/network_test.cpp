@@ -1,0 +1,94 @@
+#include "diagnostics/host_probes.h"
+#include "diagnostics/own_addresses.h"
+#include "diagnostics/speed_test.h"
+#include "tests/support/async.h"
+#include "tests/support/fake_clock.h"
+#include "tests/support/fake_command_runner.h"
+#include "tests/support/http_server.h"
+
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace vossik;
+using namespace std::chrono_literals;
+
+TEST(NetworkTools, ReadWhatPingSaysInEitherLanguage) {
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"Reply from 1.1.1.1: bytes=32 time=23ms TTL=57\nAverage = 31ms", u"23"},
+        {u"Reply from 192.168.0.1: bytes=32 time<1ms TTL=64", u"1"},
+        {u"64 bytes from 1.1.1.1: icmp_seq=1 ttl=57 time=4.21 ms", u"4.21"},
+        {u"Minimum = 20ms, Maximum = 25ms, Average = 23ms", u"23"},
+        {u"来自 1.1.1.1 的回复: 字节=32 时间=12ms TTL=57\n最短 = 11ms，最长 = 18ms，平均 = 15ms", u"15"},
+        {u"鏉ヨ嚜 1.1.1.1 鐨勫洖澶�: 鏃堕棿=12ms TTL=57", u"12"},
+        {u"Request timed out.", nullptr},
+        {u"Ping-Anforderung konnte Host nicht finden", nullptr}};
+    for (const auto& [output, time] : cases)
+        EXPECT_EQ(readPingTime(QString::fromUtf16(output)).value_or(QString()), QString::fromUtf16(time));
+}
+
+TEST(NetworkTools, NeverHandPingAHostThatReadsAsAnOption) {
+    FakeCommandRunner commands;
+    commands.answer = [](const Command&) { return CommandResult{.standardOutput = "time=1ms"}; };
+    for (const char16_t* host : {u"-t", u"/?"})
+        EXPECT_FALSE(await(pingHost(commands, QString::fromUtf16(host))));
+    EXPECT_TRUE(commands.commands.isEmpty());
+    EXPECT_EQ(await(pingHost(commands, QStringLiteral("example.com"))), u"1");
+    EXPECT_EQ(commands.commands[0].arguments.last(), u"example.com");
+}
+
+TEST(NetworkTools, FindTheAddressThatOthersInTheLocalNetworkCanReach) {
+    using Addresses = QList<LocalAddress>;
+    const auto at = [](const char16_t* interface, const char16_t* address) {
+        return LocalAddress{QString::fromUtf16(interface), QString::fromUtf16(address)};
+    };
+    const LocalAddress wsl = at(u"vEthernet (WSL)", u"172.20.0.1"), tunnel = at(u"utun3", u"10.9.0.2");
+    const std::pair<Addresses, const char16_t*> cases[] = {
+        {{wsl, tunnel, at(u"Ethernet", u"169.254.3.4"), at(u"Wi-Fi", u"192.168.1.7")}, u"192.168.1.7"},
+        {{wsl, tunnel}, u"172.20.0.1"},
+        {{wsl, at(u"tunnel0", u"10.0.0.5")}, u"10.0.0.5"}, // a name that only begins like one
+        {{at(u"Ethernet", u"169.254.3.4")}, nullptr}};
+    for (const auto& [addresses, expected] : cases)
+        EXPECT_EQ(lanAddress(addresses).value_or(QString()), QString::fromUtf16(expected));
+    for (const char16_t* address : {u"10.1.2.3", u"192.168.0.1", u"172.16.0.1", u"172.31.255.255"})
+        EXPECT_TRUE(isPrivateIpv4(QString::fromUtf16(address)));
+    for (const char16_t* address : {u"172.15.0.1", u"172.32.0.1", u"8.8.4.4", u"10.1"})
+        EXPECT_FALSE(isPrivateIpv4(QString::fromUtf16(address)));
+}
+
+TEST(NetworkTools, SayWhyTheNameCacheStays) {
+    FakeClock clock;
+    FakeCommandRunner commands;
+    commands.answer = [](const Command&) {
+        return CommandResult{.exitCode = 1, .standardError = "The requested operation: ACCESS IS DENIED\r\n"};
+    };
+    const DnsFlush flush = await(flushDnsCache(clock, commands));
+    EXPECT_FALSE(flush.isOk);
+    EXPECT_TRUE(flush.needsElevation);
+    EXPECT_EQ(flush.output, u"The requested operation: ACCESS IS DENIED");
+}
+
+TEST(NetworkTools, MeasureTheSpeedWithTheFirstServerThatServes) {
+    const QByteArray part(50'000, 'x');
+    HttpServer refusing(HttpServer::answer({}, "403 Forbidden"));
+    HttpServer serving([&part](QSslSocket& peer, const QByteArray&) {
+        peer.write("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\n" + part);
+        QTimer::singleShot(30, &peer, [&peer, &part] { peer.write(part); });
+    });
+    SystemClock clock;
+    std::optional<quint16> proxy;
+    SpeedTest test({.clock = clock,
+                    .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },
+                    .origins = {refusing.url(), serving.url()},
+                    .proxyPort = [&proxy] { return proxy; }});
+    const SpeedTest::Texts texts{.refused = [](int status) { return QString::number(status); },
+                                 .noData = QStringLiteral("none")};
+    const SpeedTestResult direct = await(test.run(SpeedTestMode::quick, texts));
+    EXPECT_EQ(direct.bytes, 100'000);
+    EXPECT_TRUE(refusing.requests[0].startsWith("GET /__down?bytes=8000000 "));
+    EXPECT_TRUE(serving.requests[0].startsWith("GET /100mb.test "));
+
+    proxy = serving.serverPort();
+    await(test.run(SpeedTestMode::quick, texts));
+    EXPECT_TRUE(serving.requests[1].startsWith("GET http://127.0.0.1:")) << "not through the connection";
+    EXPECT_EQ(refusing.requests.size(), 1);
+}

@@ -1,0 +1,71 @@
+// A call into the core that never returns: the user gets his network back, and is told what is left.
+#include "tests/tunnel/tunnel_bench.h"
+#include "tunnel/connection_cleanup.h"
+
+namespace vossik {
+namespace {
+
+using namespace std::chrono_literals;
+
+class SilentCoreTest : public TunnelBench {
+protected:
+    ~SilentCoreTest() override { core.functions().vlk_end(); }
+    void silence(const char* function) { core.delays[function] = 24h; }
+    void connectWell() { ASSERT_TRUE(connect()) << lastError().toStdString(); }
+};
+
+TEST_F(SilentCoreTest, ADisconnectGivesTheNetworkBackAllTheSame) {
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"vlk_reload_routing",
+         [this] {
+             connectWell();
+             service->requestRoutingUpdate().detach();
+         }},
+        {"vlk_update_bypass_ips",
+         [this] {
+             use(TunnelMode::tun);
+             connectWell();
+             hosts.addresses[QStringLiteral("api.example")] = {QStringLiteral("203.0.113.2")};
+             hosts.changes.emit(QStringLiteral("ApiDomainManager"));
+             clock.advance(31s);
+         }},
+        // For good: the core cannot be stopped before it has started.
+        {"vlk_begin", [this] { service->connect(request()).detach(); }},
+    };
+    for (const auto& [function, reach] : calls) {
+        SCOPED_TRACE(function);
+        silence(function);
+        reach();
+        clock.advance(1s);
+        const auto begin = clock.steady();
+        finish(service->disconnect());
+        EXPECT_LE(clock.steady() - begin, 11s);
+        EXPECT_EQ(system.ourPort, std::nullopt);
+        core.delays.clear();
+        EXPECT_EQ(finish(service->awaitCleanupConfirmed(30s)), QByteArrayView(function) != "vlk_begin");
+        use(TunnelMode::systemProxy);
+    }
+}
+
+TEST_F(SilentCoreTest, SaysThatItCannotBeStopped) {
+    connectWell();
+    silence("vlk_end");
+    EXPECT_FALSE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_FALSE(finish(service->awaitCleanupConfirmed(30s)));
+    EXPECT_TRUE(service->state().isCleanupStuck);
+    EXPECT_EQ(lastError(), coreSilentText());
+}
+
+TEST_F(SilentCoreTest, AConnectGivesUpOnItsSetup) {
+    silence("vlk_setup");
+    const auto begin = clock.steady();
+    EXPECT_FALSE(connect());
+    EXPECT_LT(clock.steady() - begin, 31s);
+    EXPECT_EQ(lastError(), QStringLiteral("Rust runtime initialization failed"));
+    core.delays.clear();
+    connectWell();
+}
+
+} // namespace
+} // namespace vossik

@@ -1,0 +1,140 @@
+// The settings with their dialogs, and the tools page.
+#include "base/random.h"
+#include "sheets.h"
+#include "ui/settings/settings_page.h"
+#include "ui/settings/tools_page.h"
+
+#include <QApplication>
+#include <QTemporaryDir>
+#include <QTimer>
+
+namespace vossik {
+
+namespace {
+
+struct MadeUpNodes final : HttpClient {
+    Task<HttpResponse> send(HttpRequest request) override {
+        co_return HttpResponse{
+            .status = 200,
+            .body = "trojan://p@h:1#Tokyo%20Exit\nvless://u@h:2#Frankfurt\ntuic://u:p@h:3#Seoul",
+            .url = request.url};
+    }
+};
+
+// All that the pages need.
+struct Demo : QObject {
+    Demo()
+        : QObject(qApp) {} // the disk is at work for longer than the page is shown
+
+    SettingsPage* settingsPage(QWidget* window) {
+        connection.set({.isRunning = true});
+        auto* page = new SettingsPage({.settings = settings,
+                                       .branding = branding,
+                                       .personalNodes = personalNodes,
+                                       .localProxy = {.settings = settings,
+                                                      .lanCredentials = lanCredentials,
+                                                      .connection = connection,
+                                                      .applyPorts = [] {}},
+                                       .changeTunnelMode = [](TunnelMode) {}},
+                                      window);
+        page->setCoreFeatures(
+            {.chainsNodes = true, .chainsSafely = true, .refusesUdp = true, .switchesNodes = true});
+        return page;
+    }
+
+    ToolsPage* toolsPage(QWidget* window) {
+        return new ToolsPage(
+            {.network = {.clock = clock,
+                         .commands = commands,
+                         .http = web,
+                         .addressSource = QUrl(QStringLiteral("https://example.com")),
+                         .networks = [] { return std::vector{NetworkKind::ethernet}; }},
+             .speedTest = {.clock = clock,
+                           .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },
+                           .origins = {},
+                           .proxyPort = [] { return std::nullopt; }},
+             .verifyDebugCode = [](const QString&) -> Task<DebugAccessDialog::Result> {
+                 co_return std::nullopt;
+             },
+             .log = log,
+             .journal = journal,
+             .crashTriggers =
+                 [] {
+                     return std::vector<CrashTrigger>{{QStringLiteral("panic"), [] {}},
+                                                      {QStringLiteral("SIGSEGV"), [] {}}};
+                 }},
+            window);
+    }
+
+    const QTemporaryDir folder;
+    const LogLine silent = [](const QString&) {};
+    SystemClock clock;
+    SecureRandom random;
+    SystemCommandRunner commands{clock, silent};
+    PreferencesStore preferences{folder.filePath(QStringLiteral("preferences.json")), silent};
+    SettingsService settings{preferences, clock, silent, silent};
+    SecureStorageService storage{
+        preferences, random,
+        []() -> Task<MachineFacts> { co_return MachineFacts{.hostName = QStringLiteral("A")}; }, silent,
+        [](const QString&, const QString&) {}};
+    StoredKey journalKey{storage, random, storedNames::errorJournalKey};
+    MadeUpNodes web;
+    UserSubscriptionService personalNodes{storage, web, clock, silent, silent};
+    LanProxyCreds lanCredentials{storage, random, silent};
+    Notifier<ConnectionState> connection;
+    BrandingStore branding;
+    DebugLog log{clock, random, folder.path(), silent};
+    ErrorJournal journal{clock, random, journalKey, folder.path()};
+};
+
+// One for all sheets: its secure storage takes a moment to open.
+Demo& demo() {
+    static auto* demo = new Demo;
+    return *demo;
+}
+
+// The page, and what these presses open one after the other.
+std::function<QWidget*(QWidget*)> after(QStringList presses) {
+    return [presses](QWidget* window) {
+        SettingsPage* page = demo().settingsPage(window);
+        auto* pressing = new QTimer(page);
+        QObject::connect(pressing, &QTimer::timeout, page, [window, pressing, left = presses]() mutable {
+            if (left.isEmpty())
+                return pressing->stop();
+            if (auto* button = window->window()->findChild<QAbstractButton*>(left.first())) {
+                left.removeFirst();
+                button->click();
+            }
+        });
+        pressing->start(20);
+        return page;
+    };
+}
+
+QWidget* chainProxy(QWidget* window) {
+    demo().personalNodes.import(QStringLiteral("https://nodes.example.com/list")).detach();
+    return after({QStringLiteral("settings_chain_proxy")})(window);
+}
+
+QWidget* debuggedTools(QWidget* window) {
+    auto* demo = new Demo;
+    demo->log.openLocalSession(std::chrono::hours(1));
+    demo->log.logLine(QStringLiteral("[OrmicCore] connected"));
+    return demo->toolsPage(window);
+}
+
+} // namespace
+
+QList<Sheet> settingsPageSheets() {
+    const auto key = [](const char* name) { return QString::fromLatin1(name); };
+    return {{key("settings-page"), after({}), 2100},
+            {key("settings-ports"), after({key("settings_configure_ports")})},
+            {key("settings-dns"), after({key("settings_custom_dns")})},
+            {key("settings-lan"), after({key("settings_lan_share"), key("lan_exposure_switch")}), 900},
+            {key("settings-colors"), after({key("settings_theme_colors")}), 1100},
+            {key("settings-chain"), chainProxy, 900},
+            {key("tools"), [](QWidget* window) { return demo().toolsPage(window); }, 1700},
+            {key("tools-debug"), debuggedTools, 2500}};
+}
+
+} // namespace vossik

@@ -1,4 +1,4 @@
-// An application in the client's own style, for benchmarks of screens.
+// The client's own style, for benchmarks of screens.
 #pragma once
 
 #include "ui/common/app_style.h"
@@ -12,16 +12,10 @@ inline std::shared_ptr<const AppTheme> themeOf(bool isLight) {
     return std::make_shared<AppTheme>(buildAppTheme(scheme, defaultGradients(isLight), scheme.surface));
 }
 
-struct StyledApplication {
-    StyledApplication() { QApplication::setStyle(new AppStyle(themeOf(true))); }
-    int argumentCount = 0;
-    QApplication application{argumentCount, nullptr};
-};
-
-// Left to the system at the end: a program has only one in its life.
-inline void makeApplication() {
-    static const auto* application = new StyledApplication;
-    Q_UNUSED(application);
+// All that is made after it has the client's look.
+inline void useClientStyle() {
+    if (!qobject_cast<AppStyle*>(QApplication::style()))
+        QApplication::setStyle(new AppStyle(themeOf(true)));
 }
 
 } // namespace vossik

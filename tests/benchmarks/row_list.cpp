@@ -36,7 +36,7 @@ struct ListPage {
 };
 
 void open(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     for (auto _ : state) {
         ListPage page(10'000);
         page.open();
@@ -47,7 +47,7 @@ void open(benchmark::State& state) {
 }
 
 void scrollByPages(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ListPage page(10'000);
     page.open();
     int position = 0;
@@ -59,7 +59,7 @@ void scrollByPages(benchmark::State& state) {
 }
 
 void filter(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ListPage page(10'000);
     page.open();
     bool wanted = false;
@@ -75,7 +75,7 @@ void filter(benchmark::State& state) {
 }
 
 void changeTheme(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ListPage page(10'000);
     page.open();
     qputenv("VOSSIK_REDUCED_MOTION", "1"); // all at once, and not in steps between the timer's ticks

@@ -45,7 +45,7 @@ struct ChatPage {
 };
 
 void openConversation(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     const QList<SupportMessage> messages = conversation();
     for (auto _ : state) {
         ChatPage page;
@@ -57,7 +57,7 @@ void openConversation(benchmark::State& state) {
 
 // The longest time for which the loop took nothing else, over the whole conversation.
 void scrollConversation(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ChatPage page;
     page.list.setMessages(conversation());
     page.window.show();

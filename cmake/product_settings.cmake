@@ -6,6 +6,8 @@ set(VOSSIK_VERSION 2.0.0 CACHE STRING "Version shown to users")
 set(VOSSIK_BUILD_NUMBER 741 CACHE STRING "Build number")
 # Reports of crashes name the build by these.
 set(VOSSIK_BUILD_COMMIT 5c06893 CACHE STRING "The commit that is built")
+set(VOSSIK_BUILD_CHANNEL direct CACHE STRING "How users get this build, for the service's policies")
+set_property(CACHE VOSSIK_BUILD_CHANNEL PROPERTY STRINGS appstore testflight internal direct unknown)
 set(VOSSIK_CORE_HASH "" CACHE STRING "SHA-256 of the native core library that is shipped, in small letters")
 # Every installation of the first releases sealed its values with this text, so it opens them and protects nothing.
 set(VOSSIK_OLDEST_STORAGE_KEY Tolvenar_HiddenVaultKy_q7_1958 CACHE STRING "Opens values of the first releases")

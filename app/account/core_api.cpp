@@ -7,19 +7,6 @@ namespace vossik {
 
 namespace {
 
-std::optional<QString> optionalJsonText(const Json* value) {
-    if (!value || value->is_null())
-        return std::nullopt;
-    const QString text = value->is_string() ? trimmed(*textOf(value)) : jsonText(*value);
-    return text.isEmpty() ? std::nullopt : std::optional(text);
-}
-
-// The same, but an object without members says nothing either.
-std::optional<QString> filledJsonText(const Json* value) {
-    const std::optional<QString> text = optionalJsonText(value);
-    return text == QStringLiteral("{}") ? std::nullopt : text;
-}
-
 std::int64_t numberIn(const Json& user, std::initializer_list<std::string_view> names) {
     const Json* value = firstMember(user, names);
     if (!value)
@@ -92,14 +79,7 @@ Task<SubscriptionSummary> TolvV2CoreApi::loadSubscriptionSummary() {
     const Json user = cached ? *cached : co_await m_session.userInfo();
     SubscriptionSummary summary = SubscriptionSummary::fromUserInfo(user);
     try {
-        const Json subscription = co_await userSubscription();
-        const auto first = [&subscription](std::initializer_list<std::string_view> names) {
-            return firstMember(subscription, names);
-        };
-        summary.kestrilConfig = optionalJsonText(first({"kestril", "kestril_config", "kestril_config_json"}));
-        summary.h2Profiles = filledJsonText(first({"h2_profiles", "h2Profiles"}));
-        summary.tlsClientHelloSpecs = filledJsonText(first({"tls_clienthello_specs", "tlsClientHelloSpecs"}));
-        summary.entitlementGeneration = entitlementGenerationOf(subscription);
+        summary.entitlementGeneration = entitlementGenerationOf(co_await userSubscription());
     } catch (const std::exception&) {
         m_log(QStringLiteral("[TolvV2CoreApi] Optional subscription metadata fetch failed: ") +
               errorText(std::current_exception()));

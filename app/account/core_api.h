@@ -14,10 +14,6 @@ struct SubscriptionSummary {
     std::int64_t total = 0;
     QString email;
     std::optional<QString> planName;
-    // For the native core, as JSON texts.
-    std::optional<QString> kestrilConfig;
-    std::optional<QString> h2Profiles;
-    std::optional<QString> tlsClientHelloSpecs;
     std::optional<std::int64_t> entitlementGeneration;
 
     // Of the plan and its traffic, as the user's data tell them. Fails with a TypeError when a number is
@@ -34,7 +30,7 @@ public:
                   LogLine log);
 
     // Fails as ServiceCalls does when the user's data cannot be had; a subscription that cannot be read only
-    // leaves its members empty.
+    // leaves its generation out.
     Task<SubscriptionSummary> loadSubscriptionSummary();
     // The data of "user.sub". One read serves all of a session until `isForced` asks for another.
     Task<Json> userSubscription(bool isForced = false);

@@ -1,6 +1,7 @@
 #include "account/desktop_qr_login.h"
 
 #include "account/refusals.h"
+#include "api/action_catalogue.h"
 #include "api/encrypted_http_client.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
@@ -264,7 +265,7 @@ Task<Json> DesktopQrLogin::query(QString action, Json parameters, Identity ident
     const std::int64_t createdAt = parseInteger(identity.createdAt).value_or(0);
     const IdentityKey key = co_await m_services.identity.ensureIdentityKey();
     const Json answer = co_await m_services.service.query(
-        QStringLiteral("/api/v3/client/pre-auth/query"),
+        QString::fromLatin1(apiPath::preAuthQuery),
         {{"v", 2},
          {"a", action},
          {"p", parameters},

@@ -180,7 +180,7 @@ inline constexpr auto actionCatalogue = [] {
         ofRules("user.routing_rules", read),
         ofRules("user.list_rule_subscriptions", read),
         ofRules("user.list_rule_entries", read),
-        ofRules("user.preview_rule_entries", read),
+        ofRules("user.preview_rule_entries", read, {}, entries),
         ofRules("user.preview_rule_subscription", check),
         ofRules("user.add_rule_subscription", effect),
         ofRules("user.create_rule_subscription_from_entries", effect, {}, entries),

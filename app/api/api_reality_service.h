@@ -36,7 +36,6 @@ private:
     Task<> load();
     Task<> loadOnce();
     Task<bool> accept(Json signedDocument, bool isFromNetwork);
-    Task<bool> acceptBytes(QByteArray signedDocument);
 
     void refreshIfDue();
     Task<> refresh();

@@ -34,7 +34,7 @@ Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, Reques
     const QString action = QString::fromLatin1(descriptor.action);
     const std::optional<QString> token = co_await m_services.sessionToken();
     scope.ensureCurrent();
-    Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
+    Json request = EncryptedHttpClient::requestFor(action, std::move(parameters));
     if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     request["s"] = token ? Json(*token) : Json();

@@ -46,6 +46,11 @@ bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMut
         return change.createdAt - intOf(member(record, "operation_created_at")).value_or(0) >
                longestRepeat.count();
     const ActionDescriptor* action = descriptorOf(record);
+    // Who subscribes to the same rules again after he removed some means another subscription.
+    if (action && change.action == u"user.remove_rule_subscription")
+        return action->action == "user.add_rule_subscription" ||
+               action->action == "user.fork_rule_subscription" ||
+               action->action == "user.fork_default_rule_group";
     if (!action || action->changedThing.empty() || nameOf(*action) != change.action)
         return false;
     const Json* parameters = member(record, "params");
@@ -244,7 +249,7 @@ Task<> ClientMutationSender::leaveAccount() {
 Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json parameters, RequestScope scope,
                                       RequestAuthority authority, std::optional<PersistedMutation> mutation) {
     const QString action = nameOf(descriptor);
-    Json request = {{"v", 2}, {"a", action}, {"p", std::move(parameters)}};
+    Json request = EncryptedHttpClient::requestFor(action, std::move(parameters));
     if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     QString token = authority.sessionToken;

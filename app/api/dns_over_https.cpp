@@ -1,8 +1,8 @@
 #include "api/dns_over_https.h"
 
+#include "base/fake_address.h"
 #include "base/json.h"
 
-#include <QHostAddress>
 #include <cmath>
 
 namespace vossik {
@@ -16,10 +16,7 @@ constexpr qsizetype mostAddresses = 8;
 constexpr int aliasType = 5;
 
 bool isReal(const QHostAddress& address) {
-    // Also true for an IPv4 address in IPv6 form
-    bool isIpv4 = false;
-    const quint32 bits = address.toIPv4Address(&isIpv4);
-    return !address.isNull() && !(isIpv4 && QHostAddress(bits).isInSubnet(QHostAddress(0xC6120000), 15));
+    return !address.isNull() && !isFakeAddress(address);
 }
 
 std::optional<QString> nameIn(const Json& record, const char* member_) {

@@ -143,10 +143,24 @@ QString actionOf(const Json& request) {
     return textOf(member(request, "a")).value_or(QString());
 }
 
+bool isLong(const Json& request) {
+    const ActionDescriptor* action = actionDescriptor(key(actionOf(request)));
+    return action && action->isLong();
+}
+
 } // namespace
 
 EncryptedHttpClient::EncryptedHttpClient(Services services)
     : m_services(std::move(services)) {}
+
+Json EncryptedHttpClient::requestFor(const QString& action, Json parameters) {
+    Json request = Json::object();
+    request.get_ref<Json::object_t&>().reserve(16); // or a member that is added later would copy all others
+    request["v"] = 2;
+    request["a"] = action;
+    request["p"] = std::move(parameters);
+    return request;
+}
 
 Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Headers headers,
                                       IdentityKey key) {
@@ -163,7 +177,11 @@ Task<Json> EncryptedHttpClient::query(Call call) {
     call.scope.ensureCurrent();
     const QString traceId = makeIdentifier(actionOf(call.request), m_services.random, 48);
     call.request["trace_id"] = traceId;
-    const auto shared = std::make_shared<const Call>(std::move(call));
+    const SharedCall shared(new Call(std::move(call)), [](Call* done) {
+        if (isLong(done->request))
+            releaseOnWorker(std::move(done->request));
+        delete done;
+    });
     try {
         const IdentityKey key = shared->key ? *shared->key : co_await m_services.keys.getMasterKey();
         std::exception_ptr refusal;
@@ -279,10 +297,8 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Share
                        now = unixSeconds(m_services.clock.now())] {
         return HttpRequest::postJson(QUrl(url), sealMessage(call->request, key, nonce, now), headers);
     };
-    const ActionDescriptor* action = actionDescriptor(vossik::key(actionOf(call->request)));
-    const bool isLong = action && action->isLong();
-    HttpRequest request = isLong ? co_await onWorker(seal) : seal();
-    if (isLong)
+    HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
+    if (isLong(call->request))
         request.timeLimit = longestUpload;
     HttpResponse response = co_await m_services.http.send(std::move(request));
     call->scope.ensureCurrent();

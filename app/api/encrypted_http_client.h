@@ -4,18 +4,11 @@
 #include "api/key_manager.h"
 #include "api/provider_selection.h"
 #include "base/async/notifier.h"
+#include "foundation/failover_summary.h"
 #include "foundation/http_client.h"
 #include "identity/sealed_query.h"
 
 namespace vossik {
-
-// How a request fared on its way over the service's addresses when it failed.
-struct FailoverSummary {
-    int candidates = 0;
-    int dnsFailures = 0;
-    int failedAttempts = 0;
-    std::chrono::system_clock::time_point recordedAt;
-};
 
 class EncryptedHttpClient final : public SealedQuery {
 public:
@@ -48,6 +41,9 @@ public:
     };
 
     explicit EncryptedHttpClient(Services services);
+
+    // With version, action and parameters, and room for the other members.
+    static Json requestFor(const QString& action, Json parameters);
 
     // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service
     // refuses or its answer is not genuine, and with what HttpClient::send() lists. Failures carry the

@@ -369,7 +369,10 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
-    if (outcome.message) // the system's proxy stands in for the TUN
+    if (outcome.message && outcome.switched)
+        m_display.notify(Notice::warning,
+                         {u"新节点已生效，但选择尚未保存，稍后会自动保存。", *outcome.message});
+    else if (outcome.message) // the system's proxy stands in for the TUN
         m_display.notify(
             Notice::warning,
             {QStringLiteral(

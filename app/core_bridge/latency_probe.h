@@ -31,6 +31,18 @@ struct ProbeResult {
     static std::optional<ProbeResult> parse(QByteArrayView text);
 };
 
+// Whether a single node works.
+struct NodeLiveness {
+    bool isAlive = false;
+    bool isInconclusive = true; // says nothing about the node
+    std::optional<QString> reason = QStringLiteral("probe_inconclusive");
+    std::optional<std::int64_t> roundTripMs = {};
+    std::optional<QString> stage = {};
+
+    // The node itself failed, and not the probe or what lies behind the node.
+    bool provesFailure() const;
+};
+
 // For a worker: blocks until the core has answered, a second after the time limit at the latest, or soon
 // after `isCancelled` says so. None when there is no answer.
 std::optional<ProbeResult> probeNode(const CoreLibrary& library, const QString& node, std::uint32_t timeoutMs,

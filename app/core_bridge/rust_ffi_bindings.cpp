@@ -331,6 +331,21 @@ Task<NativeCallResult> RustFfiBindings::callOnWorker(std::vector<const char*> na
     co_return result;
 }
 
+Task<std::optional<Json>> RustFfiBindings::readJsonOnWorker(const char* function,
+                                                            std::optional<QString> argument) {
+    ensureInitialized();
+    const std::optional<Json> value = co_await onWorker([path = m_libraryPath, function, argument] {
+        const CoreLibrary library(path);
+        const auto release = library.get<void(char*)>({"vlk_frs"});
+        const std::optional<QByteArray> bytes =
+            takeBytes(argument ? library.get<char*(const char*)>({function})(argument->toUtf8().constData())
+                               : library.get<char*()>({function})(),
+                      release);
+        return bytes ? parseJson(*bytes) : std::nullopt;
+    });
+    co_return value && value->is_object() ? value : std::nullopt;
+}
+
 Task<NativeCallResult> RustFfiBindings::start(QString configuration) {
     ensureInitialized();
     co_await onWorker(sweepLegacyConfigFolders);

@@ -57,6 +57,11 @@ public:
     virtual Task<NativeCallResult> callOnWorker(std::vector<const char*> names,
                                                 std::optional<QString> argument = {});
 
+    // The object that a function of the library gives as JSON, for one text or none; none when it gives
+    // anything else.
+    virtual Task<std::optional<Json>> readJsonOnWorker(const char* function,
+                                                       std::optional<QString> argument = {});
+
     // --- At once ---
 
     int init(const QString& dataFolder);

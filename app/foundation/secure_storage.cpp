@@ -79,6 +79,11 @@ Task<> SecureStorageService::ensureInitialized() {
     }
 }
 
+Task<QByteArray> SecureStorageService::masterKey() {
+    co_await initializeKeyState();
+    co_return m_masterKey;
+}
+
 Task<> SecureStorageService::write(StoredName name, QString text) {
     co_await ensureInitialized();
     const QString entry = entryOf(name);

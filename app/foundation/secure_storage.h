@@ -26,6 +26,8 @@ public:
     Task<> initializeKeyState();
     // The same, and then seals what older releases left otherwise.
     Task<> ensureInitialized();
+    // For the native core, which seals under it what it keeps itself.
+    Task<QByteArray> masterKey();
 
     // These three end when the disk has the change, or fail.
     Task<> write(StoredName name, QString text);

@@ -32,14 +32,4 @@ bool supportsFailClosedChain(const OutboundChainCapabilities& capabilities) {
            capabilities.tcp && !capabilities.udp && capabilities.failClosed;
 }
 
-std::optional<QString> kestrilConfigOf(const Json& subscription) {
-    const Json* configuration =
-        firstMember(subscription, {"kestril", "kestril_config", "kestril_config_json"});
-    if (!configuration)
-        return std::nullopt;
-    const QString text =
-        configuration->is_string() ? trimmed(*textOf(configuration)) : jsonText(*configuration);
-    return text.isEmpty() ? std::nullopt : std::optional(text);
-}
-
 } // namespace vossik

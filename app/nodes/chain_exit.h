@@ -31,7 +31,4 @@ std::optional<ServerNode> findChainExitNode(const UserSubscription& subscription
 // Whether the core goes through two nodes, and connects to nothing when one of them fails.
 bool supportsFailClosedChain(const OutboundChainCapabilities& capabilities);
 
-// What the core selects the fastest entry by, out of the data of "user.sub"; none when it has none.
-std::optional<QString> kestrilConfigOf(const Json& subscription);
-
 } // namespace vossik

@@ -250,12 +250,12 @@ std::optional<ServerNode> LatencyTest::pickBestNode(const QList<ServerNode>& nod
     return degraded == nodes.end() ? std::nullopt : std::optional(*degraded);
 }
 
-Task<LatencyTest::Liveness> LatencyTest::probeLiveness(ServerNode node) {
+Task<NodeLiveness> LatencyTest::probeLiveness(ServerNode node) {
     std::optional<ProbeResult> result;
     try {
         const QString configuration = jsonText(node.toProxyConfig());
         if (!co_await m_services.prepareCore())
-            co_return Liveness();
+            co_return NodeLiveness();
         result =
             co_await onWorker([path = m_services.coreLibraryPath(), probe = m_services.probe, configuration] {
                 return probe(path, configuration, livenessLimitMs, {});
@@ -265,18 +265,18 @@ Task<LatencyTest::Liveness> LatencyTest::probeLiveness(ServerNode node) {
               redactSensitiveText(std::current_exception()));
     }
     if (!result)
-        co_return Liveness();
+        co_return NodeLiveness();
     if (result->ok)
-        co_return Liveness{true, false, std::nullopt, result->returnedMs};
+        co_return NodeLiveness{true, false, std::nullopt, result->returnedMs};
     static const std::map<LatencyFailureKind, QString> reasons = {
         {LatencyFailureKind::targetUnreachable, QStringLiteral("target_unreachable")},
         {LatencyFailureKind::transportFailed, QStringLiteral("transport_failed")},
         {LatencyFailureKind::unknown, QStringLiteral("unknown")}};
     const QString stage = trimmed(result->failureStage.value_or(QString()));
-    co_return Liveness{.isInconclusive =
-                           result->degraded || result->failureKind == LatencyFailureKind::targetUnreachable,
-                       .reason = reasons.at(result->failureKind),
-                       .stage = stage.isEmpty() ? std::nullopt : std::optional(stage)};
+    co_return NodeLiveness{.isInconclusive = result->degraded ||
+                                             result->failureKind == LatencyFailureKind::targetUnreachable,
+                           .reason = reasons.at(result->failureKind),
+                           .stage = stage.isEmpty() ? std::nullopt : std::optional(stage)};
 }
 
 std::optional<std::int64_t> displayLatencyMs(std::optional<std::int64_t> latencyMs,

@@ -46,15 +46,8 @@ public:
     // The fastest by the latency that is shown, else one that answered badly; none when no node did.
     std::optional<ServerNode> pickBestNode(const QList<ServerNode>& nodes) const;
 
-    struct Liveness {
-        bool isAlive = false;
-        bool isInconclusive = true; // says nothing about the node
-        std::optional<QString> reason = QStringLiteral("probe_inconclusive");
-        std::optional<std::int64_t> roundTripMs = {};
-        std::optional<QString> stage = {};
-    };
-    // Whether a single node still works. Never fails.
-    Task<Liveness> probeLiveness(ServerNode node);
+    // Never fails.
+    Task<NodeLiveness> probeLiveness(ServerNode node);
 
     static std::optional<ProbeResult> probeWithLibrary(QString libraryPath, QString node,
                                                        std::uint32_t timeoutMs,

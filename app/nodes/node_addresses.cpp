@@ -2,6 +2,7 @@
 
 #include "api/dns_message.h"
 #include "base/async/flow.h"
+#include "base/fake_address.h"
 #include "base/text.h"
 
 #include <QNetworkDatagram>
@@ -22,8 +23,9 @@ bool isIpv4(const QString& text) {
 }
 
 std::optional<QString> firstRealAddress(const QStringList& addresses) {
-    const auto found = std::ranges::find_if(
-        addresses, [](const QString& address) { return isIpv4(address) && !isFakeIpAnswer(address); });
+    const auto found = std::ranges::find_if(addresses, [](const QString& address) {
+        return isIpv4(address) && !isFakeAddress(QHostAddress(address));
+    });
     return found == addresses.end() ? std::nullopt : std::optional(*found);
 }
 
@@ -139,10 +141,6 @@ Task<std::optional<QString>> NodeAddresses::ask(Server server, QString host) {
         socket.writeDatagram(*question, server.address, server.port) < 0)
         co_return std::nullopt;
     co_return co_await waitAtMost(m_clock, answered.task(), 1800ms);
-}
-
-bool isFakeIpAnswer(const QString& address) {
-    return QHostAddress(address).isInSubnet(QHostAddress(QStringLiteral("198.18.0.0")), 15);
 }
 
 Json substituteAddresses(Json configuration, const std::map<QString, QString>& addresses) {

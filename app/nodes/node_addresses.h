@@ -47,9 +47,6 @@ private:
     const ServerGroups m_servers;
 };
 
-// Whether a tunnel made up the address.
-bool isFakeIpAnswer(const QString& address);
-
 // The node's configuration with addresses in place of host names, as far as they are known.
 Json substituteAddresses(Json configuration, const std::map<QString, QString>& addresses);
 

@@ -26,4 +26,14 @@ std::optional<QString> h2Profiles(const Json& serviceConfiguration) {
     return profileDocument(serviceConfiguration, "h2_profiles", "h2Profiles");
 }
 
+std::optional<QString> kestrilConfigOf(const Json& serviceConfiguration) {
+    const Json* configuration =
+        firstMember(serviceConfiguration, {"kestril", "kestril_config", "kestril_config_json"});
+    if (!configuration)
+        return std::nullopt;
+    const QString text =
+        configuration->is_string() ? trimmed(*textOf(configuration)) : jsonText(*configuration);
+    return text.isEmpty() ? std::nullopt : std::optional(text);
+}
+
 } // namespace vossik

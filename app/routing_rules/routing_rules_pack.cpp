@@ -3,7 +3,6 @@
 #include "base/text.h"
 
 #include <QtEndian>
-#include <algorithm>
 
 namespace vossik {
 
@@ -254,9 +253,11 @@ bool RoutingRulesPack::belongsTo(const QString& airport) const {
     return trimmedView(airportId) == trimmedView(airport);
 }
 
-bool RoutingRulesPack::hasAnyEntries() const {
-    return std::any_of(std::begin(listFields), std::end(listFields),
-                       [this](const ListField& field) { return !(this->*field.list).isEmpty(); });
+qsizetype RoutingRulesPack::entryCount() const {
+    qsizetype count = 0;
+    for (const ListField& field : listFields)
+        count += (this->*field.list).size();
+    return count;
 }
 
 RoutingRulesPack RoutingRulesPack::withoutDisabledAirportGroups(const QSet<QString>& disabledGroups) const {

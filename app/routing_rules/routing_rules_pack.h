@@ -46,7 +46,8 @@ struct RoutingRulesPack {
 
     bool isFresh(SystemTime now) const;
     bool belongsTo(const QString& airport) const;
-    bool hasAnyEntries() const;
+    qsizetype entryCount() const;
+    bool hasAnyEntries() const { return entryCount() > 0; }
 
     // Without the lists of the groups "airport_direct", "airport_block" and "airport_proxy" in the set.
     RoutingRulesPack withoutDisabledAirportGroups(const QSet<QString>& disabledGroups) const;

@@ -337,6 +337,7 @@ Task<> AuthGate::enterAccount() {
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
         co_await m_services.storage.settings.enterAccount(account);
+    co_await m_services.policies.enterAccount(); // the service may have stopped it
 }
 
 // For a session that nobody has signed in to since the client was started.

@@ -65,13 +65,16 @@ struct ClientServices {
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     CommerceServices commerce{storage, road, account};
     NodeServices nodes{place, storage, road, account};
-    RuleServices rules{place, storage, core, road};
-    TunnelServices tunnel{place, storage, core, road, account, nodes, rules, reports};
+    RuleServices rules{place, storage, core, road, account, reports};
+    PolicyServices policies{place,   storage, core,  road,
+                            account, nodes,   rules, [this] { return connection.disconnect(); }};
+    TunnelServices tunnel{place, storage, core, road, account, nodes, rules, policies, reports};
     ConnectionServices connection{
         storage,
         core,
         road,
         nodes,
+        policies,
         tunnel,
         reports,
         {.isWindowVisible = [this] { return isWindowVisible(); },

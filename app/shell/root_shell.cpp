@@ -12,8 +12,11 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     : Localized(parent)
     , m_services(services)
     , m_work(work)
-    , m_setTitleVisible(std::move(window.setTitleVisible)) {
-    m_frame = new ShellFrame(allPages({services, work, gate}),
+    , m_setTitleVisible(std::move(window.setTitleVisible))
+    , m_updates({services.policies.updates, services.plugins.urlLauncher, services.reports.errorDisplay,
+                 services.clock},
+                this) {
+    m_frame = new ShellFrame(allPages({services, work, gate, m_updates}),
                              {services.storage.settings, services.road.airport, services.branding,
                               services.fetchImage, services.storage.breadcrumbs,
                               services.plugins.windowManager, services.clock});

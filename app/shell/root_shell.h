@@ -4,6 +4,7 @@
 
 #include "shell/shell_frame.h"
 #include "shell/shell_work.h"
+#include "shell/update_offers.h"
 #include "ui/common/localized.h"
 
 namespace vossik {
@@ -32,6 +33,7 @@ private:
     ClientServices& m_services;
     ShellWork& m_work;
     const std::function<void(bool)> m_setTitleVisible;
+    UpdateOffers m_updates;
     ShellFrame* m_frame;
     std::vector<Subscription> m_changes;
 };

@@ -134,6 +134,7 @@ void ShellWork::catchUp() {
         return; // the pages load all of it when they open
     m_entitlement.start();
     m_services.rules.routing.refresh(true).detach();
+    refreshRules().detach();
     account.refresh().detach();
 }
 
@@ -148,6 +149,7 @@ void ShellWork::enterAirport() {
     m_services.nodes.list.clear();
     account.clear();
     m_services.rules.routing.resetForAirportChange();
+    m_services.policies.follow().detach();
     loadFirst({m_services.road.session, m_services.road.airport}).detach();
 }
 
@@ -155,6 +157,7 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
     co_await m_services.connection.routeMode.probe();
     m_services.connection.routeMode.refresh();
     m_services.rules.routing.refresh(true).detach(); // the first connection needs them
+    refreshRules().detach();
     const Task<> data = account.load();
     co_await nodeLoader.loadFirst();
     co_await data;
@@ -169,6 +172,25 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
                                       "recovery is unresolved"));
 }
 
+Task<> ShellWork::refreshRules() {
+    try {
+        co_await m_services.rules.subscriptions.refresh();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[RootShell] rule subscription bootstrap refresh silently failed: ") +
+                       redactSensitiveText(std::current_exception()));
+    }
+}
+
+// The service may take a moment until a plan that was paid is in force.
+Task<> ShellWork::refreshAfterPurchase() {
+    for (const auto pause : {0s, 4s, 8s}) {
+        co_await m_services.clock.sleep(pause);
+        if (m_changes.empty())
+            co_return; // the pages have closed
+        co_await account.refresh();
+    }
+}
+
 // What the pages need that the user may open next.
 Task<> ShellWork::preloadPages() {
     const Task<> devices = m_services.account.overview.loadDevices();
@@ -180,16 +202,6 @@ Task<> ShellWork::preloadPages() {
     }
     co_await devices;
     m_services.log(QStringLiteral("[RootShellNew] Other page data preloaded"));
-}
-
-// The service may take a moment until a plan that was paid is in force.
-Task<> ShellWork::refreshAfterPurchase() {
-    for (const auto pause : {0s, 4s, 8s}) {
-        co_await m_services.clock.sleep(pause);
-        if (m_changes.empty())
-            co_return; // the pages have closed
-        co_await account.refresh();
-    }
 }
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {

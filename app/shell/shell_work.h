@@ -46,6 +46,7 @@ private:
     Task<> loadFirst(RequestScope scope);
     Task<> preloadPages();
     void enterAirport();
+    Task<> refreshRules();
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();

@@ -110,6 +110,8 @@ void Startup::buildScreens() {
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
     m_serviceReturned =
         m_deviceRegistration->serviceReturned.listen([this](const auto&) { m_work->catchUp(); });
+    m_accountReady =
+        m_gate->accountReady.listen([this](const auto&) { m_services.policies.follow().detach(); });
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
     m_screens =

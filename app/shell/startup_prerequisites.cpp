@@ -8,6 +8,8 @@ Task<> StartupPrerequisites::run() {
     std::exception_ptr failure;
     try {
         co_await prepareData();
+        m_services.policies.runtime.startPeriodicPoll();
+        mark("bundle_runtime.connection_safety.ready");
         m_services.reports.events.resetDrainTimer();
         m_services.reports.events.drainOperationalEvents().detach();
         mark("startup.prerequisites.ready");
@@ -25,6 +27,9 @@ Task<> StartupPrerequisites::prepareData() {
     co_await runStage(
         QStringLiteral("preferences-recovery"), [this] { return recoverPreferences(); },
         "startup_prefs_recovery_failure", "SharedPreferences corruption recovery failed");
+    co_await runStage(
+        QStringLiteral("post-update-cleanup"), [this] { return cleanUpAfterUpdate(); },
+        "startup_post_update_cleanup_failure", "Post-update cleanup failed");
     co_await runStage(
         QStringLiteral("settings"), [this] { return readSettings(); }, "startup_settings_init_failure",
         "SettingsService.init failed");
@@ -71,6 +76,23 @@ Task<> StartupPrerequisites::recoverPreferences() {
             "shared_preferences.json was corrupt; quarantined and reset. User loses prior settings. "
             "Quarantined to ") +
             *quarantined);
+}
+
+Task<> StartupPrerequisites::cleanUpAfterUpdate() {
+    mark("post_update_cleanup.start");
+    const CleanupResult result = co_await m_services.policies.cleanup.run();
+    QString detail = QStringLiteral("current=") + result.currentBuild;
+    if (result.previousBuild)
+        detail += QStringLiteral(" previous=") + *result.previousBuild;
+    detail += QStringLiteral(" removed=%1").arg(result.removed);
+    if (!result.errors.isEmpty())
+        detail += QStringLiteral(" errors=%1").arg(result.errors.size());
+    m_services.storage.trace.markStartupStage(QStringLiteral("post_update_cleanup.") + result.status, detail);
+    if (!result.errors.isEmpty())
+        co_await m_reports.recordStartupIssue(
+            QStringLiteral("startup_post_update_cleanup_partial_failure"),
+            QStringLiteral("Post-update cleanup completed with %1 error(s)").arg(result.errors.size()),
+            std::make_exception_ptr(StateError(result.errors.join(QStringLiteral(" | ")))));
 }
 
 Task<> StartupPrerequisites::readSettings() {

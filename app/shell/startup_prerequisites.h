@@ -26,6 +26,7 @@ private:
     // A failure is reported, and the next stage runs all the same.
     Task<> runStage(QString name, std::function<Task<>()> step, const char* issue, const char* message);
     Task<> recoverPreferences();
+    Task<> cleanUpAfterUpdate();
     Task<> readSettings();
     Task<> prepareSecureStorage();
     Task<> migrateSecureStorage();

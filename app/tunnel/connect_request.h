@@ -8,6 +8,13 @@
 
 namespace vossik {
 
+// How a switch to another node in a running connection ended.
+struct EgressSwitchOutcome {
+    EgressSwitchStatus status = EgressSwitchStatus::failed;
+    QString operationId;
+    QString generationId;
+};
+
 struct ConnectRequest {
     ServerNode node;
     QString connectionSessionId; // of the record under which the connection is filed
@@ -16,7 +23,7 @@ struct ConnectRequest {
     // `RustCoreService::connectTicket()` of that moment. None: this one.
     std::optional<std::uint64_t> ticket;
     std::optional<RouteMode> routeMode; // none: as it is
-    QString traceId;                    // names the attempt in reports
+    QString traceId;                    // names the attempt in reports, and a switch for the core
     // The client gets a lost connection back: the user has asked for nothing.
     bool isRecovery = false;
 };
@@ -26,6 +33,10 @@ struct ConnectResult {
     bool targetActivated = false;
     // Refused while it waited, because the user has disconnected or asked for another connect.
     bool isOvertaken = false;
+    // The new node could not be had, and the connection before it stands.
+    bool keepsConnection = false;
+    // In a running connection, which began anew without it.
+    std::optional<EgressSwitchOutcome> switched;
     // What the user must know although it worked.
     std::optional<QString> message;
 };

@@ -48,16 +48,31 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
         state.routeMode = routeMode;
     });
     if (control.state().isRunning) {
-        const bool canStay = mode == TunnelMode::tun && control.state().tunnelMode == mode &&
-                             !request.isRecovery && routeMode == control.state().effectiveRouteMode;
-        if (canStay && co_await m_services.tunSwap.run(request))
-            co_return ConnectResult{.targetActivated = true};
+        const bool canStay = control.state().tunnelMode == mode && !request.isRecovery &&
+                             routeMode == control.state().effectiveRouteMode;
+        if (canStay)
+            if (const auto result = co_await switchNode(mode, request))
+                co_return *result;
         if (!co_await endPresentConnection(mode))
             co_return ConnectResult{};
     }
     if (!co_await m_services.core.ensureInitialized() || !co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
+    co_await m_services.egressRecovery.prepareConnect();
     co_return co_await connect(mode, std::move(request));
+}
+
+// None when the connection has to begin anew.
+Task<std::optional<ConnectResult>> ConnectSequence::switchNode(TunnelMode mode, ConnectRequest request) {
+    std::optional<ConnectResult> result = co_await m_services.inPlaceSwitch.run(request);
+    if (!result && mode == TunnelMode::tun && co_await m_services.tunSwap.run(request))
+        result = ConnectResult{.targetActivated = true};
+    if (result && result->targetActivated) {
+        m_services.control.recoveryAttempts = 0;
+        m_services.coreStart.identify(*m_services.control.state().effectiveNode);
+        m_services.startWatching();
+    }
+    co_return result;
 }
 
 Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wanted) {

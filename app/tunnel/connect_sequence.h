@@ -4,6 +4,7 @@
 #include "tunnel/connect_configuration.h"
 #include "tunnel/connect_request.h"
 #include "tunnel/core_start.h"
+#include "tunnel/egress/in_place_switch.h"
 #include "tunnel/fast_tun_swap.h"
 #include "tunnel/start_admission.h"
 #include "tunnel/traffic_hold.h"
@@ -23,7 +24,9 @@ public:
         TrafficHold& hold;
         ConnectConfiguration& configuration;
         TunStart& tunStart;
+        InPlaceSwitch& inPlaceSwitch;
         FastTunSwap& tunSwap;
+        EgressRecovery& egressRecovery;
         // When the core takes connections, and when the connection is complete.
         std::function<void()> startWatching;
         std::function<void()> startSession;
@@ -37,6 +40,7 @@ public:
 private:
     Task<ConnectResult> runIn(TunnelMode mode, ConnectRequest request);
     Task<RouteMode> resolveRouteMode(TunnelMode mode, RouteMode wanted);
+    Task<std::optional<ConnectResult>> switchNode(TunnelMode mode, ConnectRequest request);
     Task<bool> endPresentConnection(TunnelMode mode);
     Task<ConnectResult> connect(TunnelMode mode, ConnectRequest request);
     bool runsUnseen();

@@ -6,19 +6,12 @@
 #include "base/random.h"
 #include "foundation/client_event.h"
 #include "foundation/enumerations.h"
-#include "proxy_config/server_node.h"
+#include "tunnel/connect_request.h"
 
 #include <functional>
 #include <memory>
 
 namespace vossik {
-
-// How a switch to another node in a running connection ended.
-struct EgressSwitchOutcome {
-    EgressSwitchStatus status = EgressSwitchStatus::failed;
-    QString operationId;
-    QString generationId;
-};
 
 struct ConnectionSession {
     QString id; // "connection-session-" and a UUID

@@ -39,6 +39,8 @@ struct ConnectionState {
     std::optional<ServerNode> effectiveNode; // as dialled, at a resolved address in TUN mode
     QString connectionSessionId;
     std::optional<std::chrono::system_clock::time_point> connectedSince;
+    // The core runs, but the node has stopped to answer, and has not begun again.
+    bool isNodeSilent = false;
     // Why the system does not use our proxy although the core runs.
     std::optional<QString> systemProxyError;
 

@@ -12,10 +12,10 @@ ConnectionWatch::ConnectionWatch(Services services)
 
 void ConnectionWatch::start() {
     stop();
+    m_services.liveness.reset();
     m_timer = m_services.around.clock.every(seconds(30), [this] {
-        // A connection that has lasted so long has earned new attempts.
         if (check())
-            m_services.control.recoveryAttempts = 0;
+            m_services.liveness.tick();
     });
     // It holds a thread for good, so only who needs it starts it.
     if (m_services.control.state().isTunActive && m_services.around.core.functions().hasTunHealthWait &&

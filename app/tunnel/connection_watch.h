@@ -2,7 +2,7 @@
 // fault.
 #pragma once
 
-#include "tunnel/core_recovery.h"
+#include "tunnel/liveness_probe.h"
 
 namespace vossik {
 
@@ -13,6 +13,7 @@ public:
         ConnectionControl& control;
         CoreRuntime& core;
         CoreRecovery& recovery;
+        LivenessProbe& liveness;
     };
     explicit ConnectionWatch(Services services);
     ~ConnectionWatch() { m_faults.request_stop(); }

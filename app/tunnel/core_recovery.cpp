@@ -16,8 +16,17 @@ CoreRecovery::CoreRecovery(Services services)
     : m_services(std::move(services)) {}
 
 void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
-    const ConnectionState& state = m_services.control.state();
     record(trigger, error);
+    start(std::move(trigger), std::move(error));
+}
+
+void CoreRecovery::beginForSilentNode(QString error) {
+    m_reason = error;
+    start(QStringLiteral("liveness_probe_failed"), std::move(error));
+}
+
+void CoreRecovery::start(QString trigger, std::optional<QString> error) {
+    const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
         log(QStringLiteral("Crash recovery already in progress, skipping"));
         return;

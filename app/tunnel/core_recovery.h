@@ -23,6 +23,8 @@ public:
     // Tries after 2, 4 and 8 s and then gives up. With the user's kill switch on it holds traffic back
     // meanwhile, and goes on after another 15 s. A connect or disconnect of the user ends it without a word.
     void begin(QString trigger, std::optional<QString> error);
+    // The same when the core runs on but its node does not answer.
+    void beginForSilentNode(QString error);
     bool isActive() const { return m_isActive; }
     // A connection stands: its end is news again.
     void connectionMade() { m_isStopRecorded = false; }
@@ -34,6 +36,7 @@ private:
         TunnelMode lostMode;
     };
     void record(const QString& trigger, const std::optional<QString>& error);
+    void start(QString trigger, std::optional<QString> error);
     Task<> run(Wanted wanted, QString trigger);
     bool isWanted(const Wanted& wanted) const;
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
@@ -43,7 +46,7 @@ private:
     const Services m_services;
     bool m_isActive = false;
     bool m_isStopRecorded = false;
-    QString m_reason; // of the last stop
+    QString m_reason; // of the last loss
 };
 
 } // namespace vossik

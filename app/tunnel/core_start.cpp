@@ -86,6 +86,7 @@ Task<> CoreStart::reportStatus(int status, ServerNode node) {
 Task<bool> CoreStart::obeyService(ServerNode node) {
     ServiceKillSwitch& killSwitch = m_services.around.serviceKillSwitch;
     identify(node);
+    std::shared_ptr<const void> heldBack = killSwitch.holdBack();
     std::optional<bool> isRestored;
     std::exception_ptr failure = std::make_exception_ptr(TimeoutError(QStringLiteral("no answer within 8s")));
     try {
@@ -98,6 +99,7 @@ Task<bool> CoreStart::obeyService(ServerNode node) {
     if (!isRestored)
         log(QStringLiteral("bundle recovery timed out or failed: ") + errorText(failure));
     const bool isEngaged = killSwitch.isEngaged();
+    heldBack.reset(); // without a wait since then, in which it could engage unseen
     if (!isEngaged && isRestored.value_or(true))
         co_return true;
 

@@ -4,22 +4,22 @@
 
 #include "tunnel/connect_request.h"
 #include "tunnel/core_runtime.h"
-#include "tunnel/tun_addresses.h"
-#include "tunnel/tun_session.h"
+#include "tunnel/egress/egress_recovery.h"
+#include "tunnel/switch_hosts.h"
 
 namespace vossik {
 
 class FastTunSwap {
 public:
     struct Services {
-        Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
         CoreCapabilities& capabilities;
         TunSession& session;
         const ConnectionEpoch& epoch;
-        TunAddresses& addresses;
+        SwitchHosts& hosts;
         NodeRoutes& nodeRoutes;
+        EgressRecovery& recovery;
         LogLine log;
     };
     explicit FastTunSwap(Services services);
@@ -29,20 +29,8 @@ public:
     Task<bool> run(ConnectRequest request);
 
 private:
-    struct Plan {
-        ServerNode target;
-        QStringList addresses;
-        QStringList before;
-        QStringList after;
-        QStringList additions() const { return without(after, before); }
-    };
     bool isPossible();
     bool coreCanSwap();
-    Task<bool> isPoolInvolved(std::optional<ServerNode> target);
-    Task<std::optional<Plan>> prepare(ServerNode node);
-    Task<bool> open(Plan plan);
-    Task<> close(Plan plan, QString reason);
-    Task<std::optional<int>> update(QStringList addresses, QString stage);
     bool swap(const Json& target, const QString& targetSession, const Json& current);
     void log(const QString& line) const { m_services.log(QStringLiteral("[NativeCore] ") + line); }
 

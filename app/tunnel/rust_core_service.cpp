@@ -7,6 +7,7 @@
 #include "tunnel/connection_watch.h"
 #include "tunnel/entry_quality_report.h"
 #include "tunnel/fake_ip_guard.h"
+#include "tunnel/liveness_probe.h"
 #include "tunnel/memory_watchdog.h"
 #include "tunnel/outbound_family.h"
 #include "tunnel/routing_reload.h"
@@ -87,15 +88,13 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                        .bypass = bypass,
                        .reports = around.reports,
                        .log = around.log}};
-    FastTunSwap tunSwap{{.clock = around.clock,
-                         .control = control,
-                         .bindings = around.core,
-                         .capabilities = around.capabilities,
-                         .session = tunSession,
-                         .epoch = around.epoch,
-                         .addresses = tunAddresses,
-                         .nodeRoutes = around.nodeRoutes,
-                         .log = around.log}};
+    SwitchHosts switchHosts{{.clock = around.clock,
+                             .control = control,
+                             .bindings = around.core,
+                             .session = tunSession,
+                             .addresses = tunAddresses,
+                             .nodeRoutes = around.nodeRoutes,
+                             .log = around.log}};
     BypassReconcile reconcile{{.clock = around.clock,
                                .control = control,
                                .bindings = around.core,
@@ -107,6 +106,28 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .hosts = around.serviceHosts,
                                .reports = around.reports,
                                .log = around.log}};
+
+    // To another node
+    EgressCoordinator egressCoordinator{
+        around.core, around.clock,
+        around.place.supportFolder + QStringLiteral("/vlk-rt/transactional-egress"), around.print};
+    EgressRecovery egressRecovery{
+        {.around = around, .control = control, .core = core, .coordinator = egressCoordinator}};
+    InPlaceSwitch inPlaceSwitch{{.around = around,
+                                 .control = control,
+                                 .session = tunSession,
+                                 .hosts = switchHosts,
+                                 .coordinator = egressCoordinator,
+                                 .recovery = egressRecovery}};
+    FastTunSwap tunSwap{{.control = control,
+                         .bindings = around.core,
+                         .capabilities = around.capabilities,
+                         .session = tunSession,
+                         .epoch = around.epoch,
+                         .hosts = switchHosts,
+                         .nodeRoutes = around.nodeRoutes,
+                         .recovery = egressRecovery,
+                         .log = around.log}};
 
     // The connection
     LanProxyCreds lanCredentials{around.secureStorage, around.random, around.log};
@@ -128,7 +149,9 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                               .hold = hold,
                               .configuration = configuration,
                               .tunStart = tunStart,
+                              .inPlaceSwitch = inPlaceSwitch,
                               .tunSwap = tunSwap,
+                              .egressRecovery = egressRecovery,
                               .startWatching = [this] { startWatching(); },
                               .startSession = [this] { startSession(); }}};
     RoutingReload routingReload{around, control, configuration};
@@ -150,7 +173,9 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
          .hold = hold,
          .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
          .coreVersion = [this] { return service.coreBinaryVersion(); }}};
-    ConnectionWatch watch{{.around = around, .control = control, .core = core, .recovery = recovery}};
+    LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
+    ConnectionWatch watch{
+        {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
     FakeIpGuard fakeIpGuard{around, control, [this] { disconnect(); }};
     MemoryWatchdog memoryWatchdog{around, control, [this] { disconnect(); }};
     EntryQualityReport qualityReport{around, control};
@@ -234,7 +259,10 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     const TunnelSurroundings& around = m_parts->around;
     if (!request.isRecovery) {
         ++control.userAttempts;
-        control.set(&ConnectionState::isReconnecting, false);
+        control.change([](ConnectionState& state) {
+            state.isReconnecting = false;
+            state.isNodeSilent = false;
+        });
     }
     const std::uint64_t refusals = request.ticket.value_or(control.refusals);
     const Lock::Guard guard = co_await control.lock.acquire();
@@ -272,6 +300,18 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
              .node = request.node,
              .effectiveNode = control.state().effectiveNode});
     co_return result;
+}
+
+bool RustCoreService::canSwitchInPlace(const ServerNode& node, RouteMode routeMode) const {
+    return m_parts->inPlaceSwitch.isPossible(node, routeMode);
+}
+
+Task<bool> RustCoreService::recoverEgress(QList<ServerNode> nodes) {
+    return m_parts->egressRecovery.recover(std::move(nodes));
+}
+
+Task<> RustCoreService::noteConnected(ServerNode node) {
+    return m_parts->egressRecovery.noteConnected(std::move(node));
 }
 
 void RustCoreService::refuseWaitingConnects() {
@@ -330,6 +370,7 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
 }
 
 void RustCoreService::checkSoon() {
+    m_parts->liveness.expedite(QStringLiteral("system-wake"));
     m_parts->watch.checkSoon();
 }
 

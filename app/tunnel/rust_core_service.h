@@ -21,6 +21,13 @@ public:
 
     // Never fails. Ends a running connection first. One connects at a time, the others wait.
     Task<ConnectResult> connect(ConnectRequest request);
+    // Whether the running connection can go over to the node without ending, as far as that is known by now.
+    bool canSwitchInPlace(const ServerNode& node, RouteMode routeMode) const;
+    // Brings to an end what an interrupted switch has left; true when nothing is left. The nodes are those of
+    // the account.
+    Task<bool> recoverEgress(QList<ServerNode> nodes);
+    // Keeps the node of a connection that has begun anew for the next start. Never fails.
+    Task<> noteConnected(ServerNode node);
     // Call it when the user asks for a connection: connects that still wait for their turn are refused.
     void refuseWaitingConnects();
     // For a connect that waits elsewhere before it comes here, so that it is refused like those that wait
@@ -34,7 +41,8 @@ public:
 
     // Lets the running core take over changed rules; true when it works by the present ones. Never fails.
     Task<bool> requestRoutingUpdate();
-    // Looks after a running connection at once, as when the computer has slept.
+    // After the computer has slept: looks after a running connection at once, and soon whether its node
+    // answers.
     void checkSoon();
 
     // In TUN mode a latency test must reach its nodes past the tunnel: they do while it holds the result.

@@ -6,6 +6,7 @@
 #include "core_bridge/core_traffic.h"
 #include "core_bridge/cored_traffic_rate.h"
 #include "core_bridge/health_wait_worker.h"
+#include "core_bridge/latency_probe.h"
 #include "foundation/airport_config.h"
 #include "foundation/breadcrumbs.h"
 #include "foundation/secure_storage.h"
@@ -14,6 +15,7 @@
 #include "identity/session_generation.h"
 #include "proxy_config/proxy_config.h"
 #include "tunnel/connection_epoch.h"
+#include "tunnel/egress_identity.h"
 #include "tunnel/process_memory.h"
 #include "tunnel/system_proxy_control.h"
 
@@ -40,6 +42,8 @@ public:
     virtual std::optional<QString> entrySelection() = 0;
     // The user's own node behind the airport's, if he has chosen one. Fails when the core cannot chain.
     virtual Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) = 0;
+    // Whether he has; none until that is known.
+    virtual std::optional<bool> isChainExitActive() const = 0;
 };
 
 // Where the service itself is reached. The client talks to it beside the tunnel, also while that stands.
@@ -71,6 +75,8 @@ public:
     virtual ~ServiceKillSwitch() = default;
     // Tells the core for whom it works: "<host>:<port>" of the node, and the airport.
     virtual void identify(QString node, QString airportId) = 0;
+    // While the result lives, an engaging switch does not end the connection: whoever makes it asks himself.
+    [[nodiscard]] virtual std::shared_ptr<const void> holdBack() = 0;
     // Brings the core to what the service has decided; false when that cannot be done.
     virtual Task<bool> recover() = 0;
     virtual bool isEngaged() const = 0;
@@ -107,6 +113,7 @@ struct TunnelSurroundings {
     Clock& clock;
     RandomSource& random;
     LogLine log;
+    LogLine print; // to the console alone
     JournalLine journal;
     Breadcrumbs& breadcrumbs;
     SettingsService& settings;
@@ -122,6 +129,13 @@ struct TunnelSurroundings {
     CoreTraffic& traffic;
     CoredTrafficRate& outboundRates;
     std::function<bool()> isDebugLoggingGranted;
+    std::function<bool()> isOnline; // the computer has a network
+    // Whether a node answers at its address. Never fails.
+    std::function<Task<NodeLiveness>(ServerNode)> probeNode;
+    // The account that the core switches nodes for; none while nobody is signed in.
+    std::function<Task<std::optional<EgressScope>>()> egressScope;
+    // Those of the account that are known without asking the service.
+    std::function<Task<QList<ServerNode>>()> cachedNodes;
     std::function<Json()> serviceConfiguration; // with the profiles that the core is given
     const ProxyConfig& proxyConfig;
 

@@ -1,5 +1,6 @@
 #include "tunnel/tun_bypass.h"
 
+#include "base/fake_address.h"
 #include "base/text.h"
 
 #include <QHostAddress>
@@ -92,7 +93,7 @@ QStringList TunBypass::filterForCore(const QStringList& entries, const QString& 
 
 bool TunBypass::isFakeIp(const QString& text) {
     const std::optional<quint32> address = ipv4(text);
-    return address && network(*address, 15) == 0xC612'0000;
+    return address && isFakeAddress(QHostAddress(*address));
 }
 
 bool TunBypass::isIpv4(const QString& text) {

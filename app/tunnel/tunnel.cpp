@@ -31,21 +31,18 @@ Task<std::optional<Tunnel::Prepared>> Tunnel::prepare(Request request) {
 
 bool Tunnel::isUnlimited(const ServerNode& node, RouteMode routeMode) const {
     return (m_services.settings.current().tunnelMode == TunnelMode::tun && isConnected()) ||
-           m_queue.transactionalCount() > 0 ||
-           (m_services.switching && m_services.switching->canSwitch(node, routeMode));
+           m_queue.transactionalCount() > 0 || m_services.core.canSwitchInPlace(node, routeMode);
 }
 
 Task<ConnectOutcome> Tunnel::connect(Prepared prepared) {
     co_await m_services.ensureRulesReady();
     const Request& request = prepared.request;
-    const bool isSwitchAccepted =
-        m_services.switching && m_services.switching->canSwitch(request.node, request.routeMode);
+    const bool isSwitchAccepted = m_services.core.canSwitchInPlace(request.node, request.routeMode);
     co_return co_await m_queue.queueReconnect(isSwitchAccepted,
                                               [this, prepared](bool) { return run(prepared); });
 }
 
 Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
-    co_await recoverBeforeConnect();
     if (!m_services.epoch.isCurrent(prepared.epoch))
         co_return ConnectOutcome{.isSuperseded = true};
     const Request& request = prepared.request;
@@ -57,30 +54,27 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
          .routeMode = request.routeMode,
          .traceId = QStringLiteral("quivel-") + randomUuid(m_services.random)});
     if (!result.targetActivated)
-        co_return ConnectOutcome{.message = result.message, .isSuperseded = result.isOvertaken};
+        co_return ConnectOutcome{.isFinal = result.keepsConnection,
+                                 .switched = result.switched,
+                                 .message = result.message,
+                                 .isSuperseded = result.isOvertaken};
     if (!co_await confirm(prepared.epoch,
                           QStringLiteral("Desktop connect completed after lifecycle change; tearing it down"),
                           QStringLiteral("Desktop stale-connect teardown failed: ")))
         co_return ConnectOutcome{.isSuperseded = true};
 
-    const ConnectOutcome outcome{.succeeded = true, .message = result.message};
-    co_await finish(request.node, outcome);
-    if (!co_await confirm(prepared.epoch,
-                          QStringLiteral("Desktop connection lifecycle changed during durable state "
-                                         "finalization; tearing it down"),
-                          QStringLiteral("Desktop finalization teardown failed: ")))
-        co_return ConnectOutcome{.isSuperseded = true};
+    noteNode(request.node, !result.switched).detach(); // the user need not wait for the disk
     m_lastConnectedNode = request.node;
     if (prepared.number != m_requests)
         co_return ConnectOutcome{.isFinal = true, .isSuperseded = true};
-    co_return outcome;
+    co_return ConnectOutcome{.succeeded = true, .switched = result.switched, .message = result.message};
 }
 
-Task<> Tunnel::finish(ServerNode node, ConnectOutcome outcome) {
+Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {
+    if (isNewConnection)
+        co_await m_services.core.noteConnected(node);
     try {
         co_await m_services.settings.setLastUsedNode(node.name());
-        if (m_services.switching)
-            co_await m_services.switching->finish(node, outcome);
     } catch (const std::exception&) {
         log(QStringLiteral("The connected node could not be noted: ") +
             redactSensitiveText(std::current_exception()));
@@ -94,37 +88,8 @@ Task<bool> Tunnel::confirm(std::uint64_t epoch, QString changed, QString failed)
         [this] { return endOf(teardown()); });
 }
 
-Task<> Tunnel::recoverBeforeConnect() {
-    if (!m_services.switching || isConnected())
-        co_return;
-    bool isRecovered = false;
-    try {
-        const QList<ServerNode> nodes = co_await m_services.cachedNodes();
-        if (nodes.isEmpty())
-            log(QStringLiteral(
-                "Transactional egress recovery has debt but no cached nodes to resolve it against"));
-        else
-            isRecovered = co_await recoverNow(nodes);
-    } catch (const std::exception&) {
-        log(QStringLiteral("Transactional egress recovery at connect time failed: ") +
-            errorTypeName(std::current_exception()));
-    }
-    if (!isRecovered)
-        log(QStringLiteral(
-            "Transactional egress recovery is not ready; continuing with an ordered full reconnect"));
-}
-
-Task<bool> Tunnel::recoverNow(QList<ServerNode> nodes) {
-    return m_runningRecovery.run([this, nodes] { return m_services.switching->recover(nodes); });
-}
-
 Task<bool> Tunnel::recoverEgress(QList<ServerNode> nodes) {
-    if (!m_services.switching)
-        co_return true;
-    if (const auto running = m_runningRecovery.running(); running && !m_queuedRecovery.running())
-        co_return co_await *running;
-    co_return co_await m_queuedRecovery.run(
-        [this, nodes] { return runSerialized([this, nodes] { return recoverNow(nodes); }); });
+    return runSerialized([this, nodes] { return m_services.core.recoverEgress(nodes); });
 }
 
 } // namespace vossik

@@ -14,19 +14,7 @@ struct ConnectOutcome {
     bool isFinal = false; // the connection before it stays up
     std::optional<EgressSwitchOutcome> switched;
     std::optional<QString> message;
-    bool isSwitchUnavailable = false;
     bool isSuperseded = false; // by a newer request, a disconnect or a sign-out
-};
-
-// Changes the node of a running connection without ending it. Without one every connect is a full one.
-class EgressSwitching {
-public:
-    virtual ~EgressSwitching() = default;
-    virtual bool canSwitch(const ServerNode& node, RouteMode routeMode) = 0;
-    // Brings to an end what an interrupted switch left open; true when nothing is left.
-    virtual Task<bool> recover(QList<ServerNode> nodes) = 0;
-    // Notes the node of a connect that has succeeded. Its failure does not fail the connect.
-    virtual Task<> finish(ServerNode node, ConnectOutcome outcome) = 0;
 };
 
 class Tunnel {
@@ -40,8 +28,6 @@ public:
         LogLine log;
         // Fails when the rules of the airport cannot be had.
         std::function<Task<>()> ensureRulesReady;
-        std::function<Task<QList<ServerNode>>()> cachedNodes;
-        EgressSwitching* switching = nullptr;
     };
     explicit Tunnel(Services services);
 
@@ -82,17 +68,13 @@ public:
 private:
     Task<ConnectOutcome> run(Prepared prepared);
     Task<bool> confirm(std::uint64_t epoch, QString changed, QString failed);
-    Task<> finish(ServerNode node, ConnectOutcome outcome);
-    Task<> recoverBeforeConnect();
-    Task<bool> recoverNow(QList<ServerNode> nodes);
+    Task<> noteNode(ServerNode node, bool isNewConnection);
     void log(const QString& line) const { m_services.log(QStringLiteral("[Tunnel] ") + line); }
 
     const Services m_services;
     TunnelOperationQueue m_queue;
     std::uint64_t m_requests = 0;
     std::optional<ServerNode> m_lastConnectedNode;
-    SingleFlight<bool> m_queuedRecovery;
-    SingleFlight<bool> m_runningRecovery;
 };
 
 } // namespace vossik

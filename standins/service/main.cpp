@@ -24,6 +24,11 @@ int main(int argc, char** argv) {
               {{"device_limit", 10},
                {"devices",
                 {{"demo-phone", device("Pixel 8", "android")}, {"demo-tablet", device("iPad", "ios")}}}}}});
+        service.control({{"event", "subscribe_to_rules"},
+                         {"email", "demo@example.com"},
+                         {"url", "https://rules.example/ads.list"},
+                         {"name", "Ads"},
+                         {"default_action", "REJECT"}});
         std::cout << "Sign in as demo@example.com with the password demo-demo." << std::endl;
         std::promise<void>().get_future().wait();
     } catch (const std::exception& failure) {

@@ -86,6 +86,7 @@ Json demoNodes() {
         node("🇺🇸 Los Angeles 01", 15, 150, "tuic://" + id + ":demo@{server}?sni=us.example.com"),
         node("🇺🇸 New York 01", 16, 210, "anytls://demo@{server}?sni=ny.example.com"),
         node("🇩🇪 Frankfurt 01", 17, 180, "morvane://demo@{server}?sni=de.example.com"),
+        node("🇩🇪 Frankfurt 02", 19, 190, "morvane://demo@{server}?sni=de.example.com"),
         node("🇬🇧 London 01", 18, 165,
              R"(vmess://{"v":"2","ps":"{name}","add":"{address}","port":"{port}","id":")" + id +
                  R"(","aid":"0","scy":"auto","net":"ws","path":"/","host":"uk.example.com","tls":"tls"})"),

@@ -128,16 +128,12 @@ TEST_F(EntitlementWatchTest, TreatsEachRefusalAsItIsMeant) {
 TEST_F(EntitlementWatchTest, SummarisesWhatTheAccountHas) {
     calls.answers[QStringLiteral("user.info")] = {
         {"u", {{"id", 7}, {"expired_at", 100}, {"u", 5}, {"transfer_enable", 9}, {"plan_name", "Pro"}}}};
-    calls.answers[subscription] = {{"kestril_config", "  "},
-                                   {"h2_profiles", Json::object()},
-                                   {"tls_clienthello_specs", {{"a", 1}}},
-                                   {"entitlement_generation", -1}};
+    calls.answers[subscription] = {{"entitlement_generation", -1}};
     const SubscriptionSummary summary = await(api.loadSubscriptionSummary());
     EXPECT_EQ(summary.upload, 5);
     EXPECT_EQ(summary.total, 9);
     EXPECT_EQ(summary.planName, QStringLiteral("Pro"));
-    EXPECT_FALSE(summary.kestrilConfig || summary.h2Profiles || summary.entitlementGeneration);
-    EXPECT_EQ(summary.tlsClientHelloSpecs, QStringLiteral(R"({"a":1})"));
+    EXPECT_FALSE(summary.entitlementGeneration);
     EXPECT_FALSE(summary.isUnexpired(clock.now()));
     EXPECT_TRUE(SubscriptionSummary().isUnexpired(clock.now()));
 

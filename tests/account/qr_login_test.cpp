@@ -53,6 +53,11 @@ struct QrLoginTest : LiveTest {
         clock.advance(time);
         client.waitUntilQuiet();
     }
+    static void changeAirport(QrClient& client) {
+        AirportProfile profile = *client.airport.current();
+        profile.airportName += QStringLiteral(" 2");
+        client.airport.acceptConfig(profile, client.origin);
+    }
     static std::string failureOf(const QrClient& client) {
         return client.flow.state().failure ? errorText(client.flow.state().failure).toStdString() : "none";
     }
@@ -101,9 +106,7 @@ TEST_F(QrLoginTest, TakesACancelledLoginBack) {
 
 TEST_F(QrLoginTest, SaysThatTheAirportChangedWhileTheSessionWasOpened) {
     const auto client = open();
-    client->whenSessionIsStored = [&] {
-        client->airport.acceptConfig(*client->airport.current(), client->origin);
-    };
+    client->whenSessionIsStored = [&] { changeAirport(*client); };
     service.control({{"event", "confirm_qr"}});
     pass(*client);
     EXPECT_EQ(failureOf(*client), "二维码所属设备、机场或登录代际已变化，请重新生成");
@@ -157,7 +160,10 @@ TEST_F(QrLoginTest, GoesOnAskingAfterAFailure) {
     expectEnd();
     client->flow.generate();
     client->waitUntilQuiet();
-    await(client->airportService.reload());
+    await(client->airportService.reload()); // nothing has changed
+    pass(*client);
+    EXPECT_EQ(failureOf(*client), "none");
+    changeAirport(*client);
     expectEnd();
 }
 

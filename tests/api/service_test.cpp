@@ -109,4 +109,41 @@ TEST_F(ServiceTest, KeepsAnOrderWithoutOutcomeBeyondTheSession) {
     EXPECT_EQ(record["authority_session_token"], "legacy-unknown");
 }
 
+TEST_F(ServiceTest, LeavesASwitchAsItWasSetLastThoughAnAnswerGotLost) {
+    service.control({{"event", "subscribe_to_rules"},
+                     {"email", "a@example.com"},
+                     {"url", "https://rules.example/ads.list"},
+                     {"name", "ads"},
+                     {"default_action", "REJECT"}});
+    const auto subscription = [this] {
+        return client->ask("user.list_rule_subscriptions")["subscriptions"][0];
+    };
+    const auto turn = [this, id = subscription()["id"]](bool isOn) {
+        client->ask("user.update_rule_subscription", {{"id", id}, {"enabled", isOn}});
+    };
+    turn(false);
+    service.control({{"fault", "lost"}, {"for", "user.update_rule_subscription"}});
+    EXPECT_THROW(turn(true), HttpOutcomeUnknown);
+    turn(false);
+    turn(true);
+    EXPECT_EQ(subscription()["enabled"], true);
+}
+
+TEST_F(ServiceTest, TakesVeryManyRulesOfWhichTheJournalKeepsADigestAlone) {
+    Json entries = Json::array();
+    for (int i = 0; i < 20'000; ++i)
+        entries.push_back({{"host", "host" + std::to_string(i) + ".example"}, {"action", "proxy"}});
+    const Json creation = {
+        {"operation_id", "one"}, {"name", "mine"}, {"default_action", "PROXY"}, {"entries", entries}};
+    service.control({{"fault", "lost"}, {"for", "user.create_rule_subscription_from_entries"}});
+    EXPECT_THROW(client->ask("user.create_rule_subscription_from_entries", creation), HttpOutcomeUnknown);
+    const auto records =
+        await(client->journal.read({client->airport.effectiveAirportId(), await(client->deviceId())}));
+    ASSERT_EQ(records.size(), 1);
+    EXPECT_LT(records.begin()->second.dump().size(), 2'000);
+    const Json created = client->ask("user.create_rule_subscription_from_entries", creation);
+    EXPECT_EQ(created["subscription"]["entry_count"], 20'000);
+    EXPECT_EQ(client->ask("user.list_rule_subscriptions")["subscriptions"].size(), 1);
+}
+
 } // namespace vossik

@@ -1,5 +1,6 @@
 // How long the event loop stands still while thousands of nodes come in, are stored, and are read again.
 #include "base/async/worker.h"
+#include "tests/benchmarks/stall_watch.h"
 #include "tests/nodes/nodes_client.h"
 
 #include <benchmark/benchmark.h>
@@ -22,31 +23,6 @@ QString subscription(int round) {
                     .arg(round);
     return text;
 }
-
-// The longest that the event loop's thread works before it comes round again, however busy the machine is.
-class StallWatch {
-public:
-    StallWatch() {
-        QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] {
-            const double now = workedMs();
-            m_longest = std::max(m_longest, now - m_last);
-            m_last = now;
-        });
-        m_timer.start(1);
-    }
-    double longestMs() const { return m_longest; }
-
-private:
-    static double workedMs() {
-        timespec time{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-    }
-
-    QTimer m_timer;
-    double m_last = workedMs();
-    double m_longest = 0;
-};
 
 void refreshAndRestart(benchmark::State& state) {
     const QTemporaryDir folder;

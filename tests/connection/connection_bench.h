@@ -173,8 +173,7 @@ protected:
                    .settings = settings,
                    .random = random,
                    .log = log,
-                   .ensureRulesReady = [this] { return readyRules(); },
-                   .cachedNodes = [this] { return fetch(); }}};
+                   .ensureRulesReady = [this] { return readyRules(); }}};
     StartupAutoConnect autoConnect{{.settings = settings,
                                     .tunnel = tunnel,
                                     .sessions = sessions,

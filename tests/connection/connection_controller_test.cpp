@@ -503,13 +503,6 @@ TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     EXPECT_FALSE(service->state().isRunning);
     EXPECT_NE(shown().status, connected);
     EXPECT_EQ(system.ourPort, std::nullopt);
-
-    // Also when the core has connected and only the node is still to be noted.
-    const Subscription noting =
-        settings.observe(&Settings::lastUsedNode, [this](const QString&) { epoch.bump(); });
-    finish(controller->connectTo(node("Bergen")));
-    EXPECT_TRUE(hasLine("lifecycle changed during durable state finalization; tearing it down"));
-    EXPECT_FALSE(service->state().isRunning);
 }
 
 TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {

@@ -92,6 +92,21 @@ TEST_F(DebugLogTest, EmptiesAFileThatIsTooLong) {
     }
 }
 
+TEST_F(DebugLogTest, ShowsTheEndOfALongFile) {
+    EXPECT_EQ(await(log.readTail()), QString());
+    log.openTwoFactorSession({}, token, 1h, yes);
+    const int count = 2000;
+    for (int i = 0; i < count; ++i)
+        log.logLine(QStringLiteral("line %1 ").arg(i) + QString(60, u'x'));
+    await(log.written());
+    appendToLog(file, 2 << 20, "no record");
+    const QStringList shown = await(log.readTail()).split(u'\n');
+    EXPECT_EQ(shown, printed.last(shown.size()));
+    // A record of this length takes some 170 bytes.
+    EXPECT_GT(shown.size(), (192 << 10) / 200);
+    EXPECT_LT(shown.size(), (192 << 10) / 150);
+}
+
 TEST_F(DebugLogTest, TakesLinesFromWorkersAlsoWhileSessionsEnd) {
     std::vector<Task<>> workers;
     for (int worker = 0; worker < 4; ++worker)

@@ -39,7 +39,7 @@ TEST_F(LiveNodesTest, HasTheNodesOfTheAccountAlsoWithoutNetwork) {
     {
         Client account{*client};
         fetched = await(account.nodes.fetchNodes());
-        EXPECT_EQ(fetched.size(), 8);
+        EXPECT_EQ(fetched.size(), 9);
     }
 
     client = start();
@@ -50,14 +50,14 @@ TEST_F(LiveNodesTest, HasTheNodesOfTheAccountAlsoWithoutNetwork) {
     EXPECT_EQ(loaded.nodes, fetched);
     EXPECT_TRUE(loaded.isStale);
     EXPECT_THAT(client->lines,
-                testing::Contains(QStringLiteral("[Sub] using stored nodes: 8 nodes, 180 min old")));
+                testing::Contains(QStringLiteral("[Sub] using stored nodes: 9 nodes, 180 min old")));
 }
 
 TEST_F(LiveNodesTest, TellsWhyAnAccountGetsNoNodes) {
     const auto client = start();
     login(*client);
     Client account{*client};
-    EXPECT_EQ(await(account.nodes.fetchNodes()).size(), 8);
+    EXPECT_EQ(await(account.nodes.fetchNodes()).size(), 9);
     service.control({{"event", "change_account"}, {"set", {{"quota_exceeded", true}}}});
     try {
         await(account.nodes.fetchNodes(true));

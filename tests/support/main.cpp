@@ -8,6 +8,9 @@
 #ifdef Q_OS_WIN
 #include <windows.h>
 #endif
+#if __has_feature(thread_sanitizer)
+#include "tests/support/thread_sanitizer.h"
+#endif
 
 namespace vossik {
 

@@ -7,9 +7,9 @@ namespace vossik {
 
 struct PlainErrorSources final : ErrorSources {
     QList<EntryLabel> entryLabels() const override { return {}; }
-    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
+    std::optional<FailoverSummary> lastFailover() const override { return {}; }
     std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
-    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
+    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<FailoverSummary>&, bool,
                                  const QString&, const QString& shownDetail) const override {
         return shownDetail;
     }

@@ -174,10 +174,6 @@ TEST_F(TunTest, GoesOverToAnotherNodeWhileTheTunnelStands) {
     control({{"calls", {{"vlk_swap_outbound", {{"result", 4}}}}}});
     ASSERT_TRUE(connectTo("198.51.100.9"));
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
-    // So is one that keeps a journal of its ways out.
-    control({{"transactional_egress", {{"enabled", true}}}});
-    ASSERT_TRUE(connectTo("198.51.100.7"));
-    EXPECT_EQ(calls("vlk_begin"), starts + 2);
 }
 
 TEST(TunBypass, TakesPublicAddressesAlone) {

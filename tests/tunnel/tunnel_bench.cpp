@@ -29,9 +29,10 @@ QString TunnelBench::builtCoreFolder() {
     return QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../..");
 }
 
-TunnelBench::TunnelBench(const QString& programFolder)
-    : secureStorage(preferences, random, machine, log, journal)
-    , place{programFolder, folder.path(), {}}
+TunnelBench::TunnelBench(const QString& programFolder, const QString& supportFolder)
+    : home(supportFolder.isEmpty() ? folder.path() : supportFolder)
+    , secureStorage(preferences, random, machine, log, journal)
+    , place{programFolder, home, {}}
     , core(place, runner, clock, log) {
     await(settings.init());
     std::tie(socksPort, httpPort) = freePorts();
@@ -40,6 +41,7 @@ TunnelBench::TunnelBench(const QString& programFolder)
         TunnelSurroundings{.clock = clock,
                            .random = random,
                            .log = log,
+                           .print = log,
                            .journal = journal,
                            .breadcrumbs = breadcrumbs,
                            .settings = settings,
@@ -54,6 +56,10 @@ TunnelBench::TunnelBench(const QString& programFolder)
                            .traffic = traffic,
                            .outboundRates = outboundRates,
                            .isDebugLoggingGranted = [] { return false; },
+                           .isOnline = [this] { return isOnline; },
+                           .probeNode = [this](const ServerNode&) { return probe(); },
+                           .egressScope = [this] { return readScope(); },
+                           .cachedNodes = [this] { return readKnownNodes(); },
                            .serviceConfiguration = [] { return Json::object(); },
                            .proxyConfig = proxyConfig,
                            .service = api,
@@ -90,7 +96,7 @@ ServerNode TunnelBench::node(const char* name, const char* server) {
 }
 
 void TunnelBench::control(const Json& script) const {
-    QFile file(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")));
+    QFile file(home + QStringLiteral("/vlk-rt/standin-control.json"));
     ASSERT_TRUE(QDir().mkpath(QFileInfo(file).path()) && file.open(QIODevice::WriteOnly));
     file.write(jsonBytes(script));
 }

@@ -31,6 +31,13 @@ public:
         co_return co_await RustFfiBindings::callOnWorker(names, argument);
     }
 
+    Task<std::optional<Json>> readJsonOnWorker(const char* function,
+                                               std::optional<QString> argument = {}) override {
+        if (const auto delay = delays.find(function); delay != delays.end())
+            co_await m_clock.sleep(delay->second);
+        co_return co_await RustFfiBindings::readJsonOnWorker(function, argument);
+    }
+
 private:
     Clock& m_clock;
 };
@@ -91,6 +98,7 @@ public:
 class PlayedNodes final : public NodeRoutes {
 public:
     bool hasPool = false;
+    std::optional<bool> hasChainExit = false;
     std::exception_ptr chainFailure;
     Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
@@ -100,6 +108,7 @@ public:
             std::rethrow_exception(chainFailure);
         co_return std::nullopt;
     }
+    std::optional<bool> isChainExitActive() const override { return hasChainExit; }
 };
 
 class PlayedHosts final : public ServiceHosts {
@@ -138,6 +147,7 @@ public:
     bool isOn = false;
     bool canRecover = true;
     void identify(QString, QString) override {}
+    std::shared_ptr<const void> holdBack() override { return {}; }
     Task<bool> recover() override { co_return canRecover; }
     bool isEngaged() const override { return isOn; }
     std::optional<QString> reason() const override { return QStringLiteral("Wartung"); }
@@ -178,7 +188,7 @@ public:
 class TunnelBench : public testing::Test {
 protected:
     // Where the client was installed: by default where the stand-in core was built.
-    explicit TunnelBench(const QString& programFolder = builtCoreFolder());
+    explicit TunnelBench(const QString& programFolder = builtCoreFolder(), const QString& supportFolder = {});
     static QString builtCoreFolder();
     ~TunnelBench() override;
 
@@ -199,6 +209,13 @@ protected:
         return finish(service->connect(request(name))).targetActivated;
     }
 
+    Task<std::optional<EgressScope>> readScope() { co_return scope; }
+    Task<QList<ServerNode>> readKnownNodes() { co_return knownNodes; }
+    Task<NodeLiveness> probe() {
+        ++probes;
+        co_return liveness;
+    }
+
     void use(TunnelMode mode) { ASSERT_TRUE(await(settings.setTunnelMode(mode))); }
     // Scripts the stand-in's faults.
     void control(const Json& script) const;
@@ -210,6 +227,7 @@ protected:
 
     const TaskLife life;
     QTemporaryDir folder;
+    const QString home; // the client's own folder
     QStringList lines;
     QStringList journalled;
     const LogLine log = [this](const QString& line) { lines += line; };
@@ -219,7 +237,7 @@ protected:
     FakeClock clock;
     SeededRandom random{1};
     FakeCommandRunner runner;
-    PreferencesStore preferences{folder.filePath(QStringLiteral("p.json")), log};
+    PreferencesStore preferences{home + QStringLiteral("/p.json"), log};
     SettingsService settings{preferences, clock, log, log};
     SecureStorageService secureStorage;
     AirportConfig airport;
@@ -241,12 +259,18 @@ protected:
     PlayedSystem system;
     PlayedRules rules;
     PlayedNodes nodes;
+    QList<ServerNode> knownNodes;
+    std::optional<EgressScope> scope =
+        deriveEgressScope(QStringLiteral("account"), QStringLiteral("airport"), QStringLiteral("device"));
     PlayedHosts hosts;
     PlayedService api;
     std::function<void()> tellTunFault;
     Completer<> faultsEnd;
     std::int64_t memory = 1 << 20;
     PlayedKillSwitch killSwitch;
+    bool isOnline = true;
+    NodeLiveness liveness{.isAlive = true, .isInconclusive = false};
+    int probes = 0;
     PlayedReports reports;
     int httpPort = 0;
     int socksPort = 0;

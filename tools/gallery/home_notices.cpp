@@ -18,7 +18,10 @@ namespace {
 QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
     page->add(reconnectingBanner());
+    page->add(silentNodeBanner());
     page->add(killSwitchBanner(true, [] {}));
+    page->add(killSwitchBanner(false, [] {}));
+    page->add(lostProxyEntriesNotice({QStringLiteral("Office VPN"), QStringLiteral("Modem")}));
     page->add(manualProxyNotice({21081, 21080, QStringLiteral("registry access denied")}));
     page->add(manualProxyNotice({}));
     return page;
@@ -43,10 +46,10 @@ QWidget* update(QWidget* window, bool isRequired) {
         std::optional<QUrl> allowedDownloadUrl(const QString&) const override { return {}; }
         bool openOutside(const QUrl&) override { return false; }
         QList<EntryLabel> entryLabels() const override { return {}; }
-        std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return {}; }
+        std::optional<FailoverSummary> lastFailover() const override { return {}; }
         std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return {}; }
-        QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&,
-                                     bool, const QString&, const QString& detail) const override {
+        QString userFacingApiMessage(const std::exception_ptr&, const std::optional<FailoverSummary>&, bool,
+                                     const QString&, const QString& detail) const override {
             return detail;
         }
         void appendErrorJournalLine(const QString&, const QString&) override {}

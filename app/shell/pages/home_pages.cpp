@@ -16,6 +16,18 @@ static HomeActions homeActions(PageSources sources, Navigation& navigation) {
             .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); }};
 }
 
+static std::optional<ServicePauseRecord> pauseOf(const BundleRuntimeService& policies) {
+    if (!policies.isKillSwitchEngaged())
+        return std::nullopt;
+    const KillSwitchPolicy policy = policies.status().value().killSwitchPolicy.value_or(KillSwitchPolicy());
+    return ServicePauseRecord{.reason = policy.reasonCode,
+                              .message = policy.userMessage.value_or(QString()),
+                              .scope = policy.scope.value_or(QString()),
+                              .scopeTarget = policy.scopeValue.value_or(QString()),
+                              .incidentId = policy.switchId,
+                              .needsCoreUpdate = policies.needsNewerCoreToClear()};
+}
+
 namespace {
 
 class ClientHome : public HomeScreen {
@@ -31,13 +43,23 @@ public:
         showUsage(sources.work.account.shown());
         m_accountChange = sources.work.account.observe(showUsage);
         m_latencyChange = sources.work.actions.latenciesChanged.listen([this](const auto&) { showNodes(); });
-        new StatusNotices(this, sources.work.connection,
-                          [sources] { sources.services.connection.controller.disconnect().detach(); });
+        auto* notices = new StatusNotices(this, sources.work.connection, [sources] {
+            sources.services.connection.controller.disconnect().detach();
+        });
+        const BundleRuntimeService& policies = sources.services.policies.runtime;
+        const auto showPause = [notices, &policies](const auto&) {
+            notices->setServicePause(pauseOf(policies));
+        };
+        notices->setServicePause(pauseOf(policies));
+        m_policyChange = policies.status().observe(showPause);
+        m_pauseChange = policies.killSwitch().listen(showPause);
     }
 
 private:
     Subscription m_accountChange;
     Subscription m_latencyChange;
+    Subscription m_policyChange;
+    Subscription m_pauseChange;
 };
 
 } // namespace

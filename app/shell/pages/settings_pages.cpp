@@ -44,12 +44,18 @@ public:
                         .changeTunnelMode = [sources](TunnelMode mode) {
                             sources.services.connection.controller.changeTunnelMode(mode).detach();
                         }}) {
+        auto* rules = new SettingRow(Icon::rules, &AppLocalizations::routingRules,
+                                     &AppLocalizations::addCustomRulesHint);
+        rules->setObjectName(QStringLiteral("settings_rules"));
+        connect(rules, &SettingRow::clicked, this,
+                [&navigation] { navigation.openSubPage(ShellSubPage::ruleSubscription); });
         auto* tools = new SettingRow(Icon::tools, &AppLocalizations::toolsTitle,
                                      &AppLocalizations::networkToolsSummary);
         tools->setObjectName(QStringLiteral("settings_tools"));
         connect(tools, &SettingRow::clicked, this,
                 [&navigation] { navigation.openSubPage(ShellSubPage::tools); });
         auto* section = new SectionCard(&AppLocalizations::toolsTitle);
+        section->addRow(rules);
         section->addRow(tools);
         add(section);
         learnCoreFeatures(sources.services);

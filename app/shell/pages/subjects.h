@@ -3,6 +3,7 @@
 
 #include "shell/shell_pages.h"
 #include "shell/shell_work.h"
+#include "shell/update_offers.h"
 
 namespace vossik {
 
@@ -11,10 +12,12 @@ struct PageSources {
     ClientServices& services;
     ShellWork& work;
     AuthGate& gate;
+    UpdateOffers& updates;
 };
 
 void addAccountPages(ShellPages& pages, PageSources sources);
 void addHomePages(ShellPages& pages, PageSources sources);
+void addRulePages(ShellPages& pages, PageSources sources);
 void addSettingsPages(ShellPages& pages, PageSources sources);
 void addShopPages(ShellPages& pages, PageSources sources);
 void addSupportPages(ShellPages& pages, PageSources sources);

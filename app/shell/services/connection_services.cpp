@@ -9,7 +9,7 @@ void ConnectionServices::sendEvent(ClientEvent event) {
 }
 
 Task<> ConnectionServices::ensureRulesReady() {
-    co_await m_tunnel.rules.load();
+    co_await m_tunnel.rules.ensureReady();
 }
 
 Task<bool> ConnectionServices::probeTunRules() {

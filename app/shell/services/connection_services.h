@@ -13,6 +13,7 @@ private:
     CoreServices& m_core;
     ServiceRoad& m_road;
     NodeServices& m_nodes;
+    PolicyServices& m_policies;
     TunnelServices& m_tunnel;
     ReportServices& m_reports;
     Clock& m_clock = m_storage.clock;
@@ -26,11 +27,13 @@ public:
         std::function<Task<bool>()> quit;
     };
     ConnectionServices(StorageServices& storage, CoreServices& core, ServiceRoad& road, NodeServices& nodes,
-                       TunnelServices& tunnel, ReportServices& reports, Desktop desktop)
+                       PolicyServices& policies, TunnelServices& tunnel, ReportServices& reports,
+                       Desktop desktop)
         : m_storage(storage)
         , m_core(core)
         , m_road(road)
         , m_nodes(nodes)
+        , m_policies(policies)
         , m_tunnel(tunnel)
         , m_reports(reports)
         , m_desktop(std::move(desktop)) {}
@@ -58,8 +61,7 @@ public:
                    .settings = m_storage.settings,
                    .random = m_storage.random,
                    .log = m_log,
-                   .ensureRulesReady = [this] { return ensureRulesReady(); },
-                   .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); }}};
+                   .ensureRulesReady = [this] { return ensureRulesReady(); }}};
     StartupAutoConnect autoConnect{
         {.settings = m_storage.settings,
          .tunnel = tunnel,
@@ -90,12 +92,12 @@ public:
              [this] { return m_core.traffic.queryTrafficRates(m_tunnel.coreService.state().isRunning); },
          .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
          .refusedAccess = [this] { return m_nodes.refusedAccess; },
-         .servicePause = [] { return std::nullopt; },
+         .servicePause = [this] { return m_policies.pause(); },
          .report =
              [this](const std::exception_ptr& failure, const QString& scenario) {
                  return m_reports.errorDisplay.describeUserVisibleError(failure, scenario).traceId;
              },
-         .fetchPolicies = [] {},
+         .fetchPolicies = [this] { m_policies.fetcher.fetch().detach(); },
          .isWindowVisible = m_desktop.isWindowVisible,
          .notifyDesktop = m_desktop.notify,
          .quit = m_desktop.quit}};

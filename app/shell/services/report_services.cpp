@@ -11,12 +11,8 @@ QList<ErrorSources::EntryLabel> ClientErrorSources::entryLabels() const {
     return labels;
 }
 
-std::optional<EntryAttemptSummary> ClientErrorSources::lastEntryAttemptSummary() const {
-    const std::optional<FailoverSummary> summary = m_http.lastFailoverSummary();
-    if (!summary)
-        return std::nullopt;
-    return EntryAttemptSummary{summary->candidates, summary->dnsFailures, summary->failedAttempts,
-                               summary->recordedAt};
+std::optional<FailoverSummary> ClientErrorSources::lastFailover() const {
+    return m_http.lastFailoverSummary();
 }
 
 std::optional<QString> ClientErrorSources::traceIdOf(const std::exception_ptr& error) const {
@@ -25,14 +21,10 @@ std::optional<QString> ClientErrorSources::traceIdOf(const std::exception_ptr& e
 }
 
 QString ClientErrorSources::userFacingApiMessage(const std::exception_ptr& error,
-                                                 const std::optional<EntryAttemptSummary>& attempts,
+                                                 const std::optional<FailoverSummary>& attempts,
                                                  bool withErrorPrefix, const QString& rawText,
                                                  const QString& shownDetail) const {
-    std::optional<FailoverSummary> summary;
-    if (attempts)
-        summary = FailoverSummary{attempts->totalEntries, attempts->dnsFailures, attempts->attemptedEntries,
-                                  attempts->recordedAt};
-    return userFacingApiErrorText(error, summary, withErrorPrefix, rawText, shownDetail);
+    return userFacingApiErrorText(error, attempts, withErrorPrefix, rawText, shownDetail);
 }
 
 void ClientErrorSources::appendErrorJournalLine(const QString& tag, const QString& text) {

@@ -16,10 +16,10 @@ public:
         , m_events(events) {}
 
     QList<EntryLabel> entryLabels() const override;
-    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override;
+    std::optional<FailoverSummary> lastFailover() const override;
     std::optional<QString> traceIdOf(const std::exception_ptr& error) const override;
     QString userFacingApiMessage(const std::exception_ptr& error,
-                                 const std::optional<EntryAttemptSummary>& attempts, bool withErrorPrefix,
+                                 const std::optional<FailoverSummary>& attempts, bool withErrorPrefix,
                                  const QString& rawText, const QString& shownDetail) const override;
     void appendErrorJournalLine(const QString& tag, const QString& text) override;
     void reportErrorEvent(const QString& traceId, const QString& context, const QString& errorType,

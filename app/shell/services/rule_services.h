@@ -1,8 +1,10 @@
 // The rules by which traffic goes through the proxy, past it or nowhere.
 #pragma once
 
+#include "foundation/redaction.h"
 #include "rule_subscriptions/routing_rules.h"
-#include "shell/services/service_road.h"
+#include "rule_subscriptions/rule_subscriptions.h"
+#include "shell/services/account_services.h"
 
 namespace vossik {
 
@@ -12,13 +14,18 @@ private:
     StorageServices& m_storage;
     CoreServices& m_core;
     ServiceRoad& m_road;
+    AccountServices& m_account;
+    ReportServices& m_reports;
 
 public:
-    RuleServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road)
+    RuleServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
+                 AccountServices& account, ReportServices& reports)
         : m_place(place)
         , m_storage(storage)
         , m_core(core)
-        , m_road(road) {}
+        , m_road(road)
+        , m_account(account)
+        , m_reports(reports) {}
 
     RuleBlobDownloads downloads{{.http = m_road.http,
                                  .airport = m_road.airport,
@@ -41,8 +48,35 @@ public:
          .clock = m_storage.clock,
          .log = m_storage.log}};
 
+    RuleSubscriptions subscriptions{
+        {.accountBound = m_storage.accountBound,
+         .calls = m_road.api,
+         .downloads = downloads,
+         .preferences = m_storage.preferences,
+         .airport = m_road.airport,
+         .session = m_road.session,
+         .accountId = [this] { return m_account.session.accountId(); },
+         .isLegacy = m_road.airportService.transportMode() == ClientBootstrapTransportMode::legacy,
+         .supportFolder = m_place.supportFolder,
+         .refreshAirportRules = [this] { return refreshAirportRules(); },
+         .reportRefusal = [this](const std::exception_ptr& failure) { reportRefusal(failure); },
+         .clock = m_storage.clock,
+         .log = m_storage.log}};
+
 private:
     Task<QString> readKeyId() { co_return (co_await m_road.keys.getMasterKey()).id; }
+    Task<> refreshAirportRules() { co_await routing.refresh(true); }
+    void reportRefusal(const std::exception_ptr& failure) {
+        const QString context = QStringLiteral("rule-metadata-degraded");
+        m_reports.events
+            .reportOperationalError({.context = context,
+                                     .type = errorTypeName(failure),
+                                     .message = redactSensitiveText(failure),
+                                     .traceId = m_reports.errorDisplay.newTraceId(context),
+                                     .details = {},
+                                     .source = QStringLiteral("rule_subscription_service")})
+            .detach();
+    }
 };
 
 } // namespace vossik

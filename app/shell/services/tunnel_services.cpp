@@ -1,5 +1,7 @@
 #include "shell/services/tunnel_services.h"
 
+#include "identity/account_identifier.h"
+
 namespace vossik {
 
 LocalPorts TunnelServices::localPorts() const {
@@ -13,6 +15,12 @@ LocalPorts TunnelServices::localPorts() const {
 QStringList TunnelServices::airportDnsServers() const {
     const std::optional<AirportProfile>& profile = m_road.airport.current();
     return profile ? profile->dnsList : QStringList();
+}
+
+Task<std::optional<EgressScope>> TunnelServices::egressScope() {
+    const QString deviceId = co_await m_road.identity.deviceId();
+    co_return deriveEgressScope(accountScopeOf(m_account.session.accountId()),
+                                m_road.airport.effectiveAirportId(), deviceId);
 }
 
 } // namespace vossik

@@ -18,6 +18,7 @@ private:
     AccountServices& m_account;
     NodeServices& m_nodes;
     RuleServices& m_rules;
+    PolicyServices& m_policies;
     ReportServices& m_reports;
     Clock& m_clock = m_storage.clock;
     const LogLine& m_log = m_storage.log;
@@ -25,7 +26,7 @@ private:
 public:
     TunnelServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
                    AccountServices& account, NodeServices& nodes, RuleServices& rules,
-                   ReportServices& reports)
+                   PolicyServices& policies, ReportServices& reports)
         : m_place(place)
         , m_storage(storage)
         , m_core(core)
@@ -33,6 +34,7 @@ public:
         , m_account(account)
         , m_nodes(nodes)
         , m_rules(rules)
+        , m_policies(policies)
         , m_reports(reports) {}
 
     // On which a connection takes the traffic of this computer's programs.
@@ -63,15 +65,16 @@ public:
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
     RealSystemProxyControl systemProxyControl{systemProxy};
-    ClientConnectionRules rules{m_rules.routing};
+    ClientConnectionRules rules{m_rules};
     ClientNodeRoutes nodeRoutes{m_account.api, m_nodes.userSubscriptions};
     ClientServiceHosts serviceHosts{m_place, m_road};
-    ClientServiceKillSwitch serviceKillSwitch;
+    ClientServiceKillSwitch serviceKillSwitch{m_policies};
     ClientConnectionReports reports{m_reports};
     RustCoreService coreService{
         {.clock = m_clock,
          .random = m_storage.random,
          .log = m_log,
+         .print = m_storage.print,
          .journal = m_storage.journal,
          .breadcrumbs = m_storage.breadcrumbs,
          .settings = m_storage.settings,
@@ -86,6 +89,10 @@ public:
          .traffic = m_core.traffic,
          .outboundRates = m_core.outboundRates,
          .isDebugLoggingGranted = [this] { return m_storage.debugLog.isEnabled().value(); },
+         .isOnline = [this] { return m_road.isOnline.value(); },
+         .probeNode = [this](ServerNode node) { return latencyTest.probeLiveness(std::move(node)); },
+         .egressScope = [this] { return egressScope(); },
+         .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); },
          .serviceConfiguration = [this] { return m_account.api.knownSubscription(); },
          .proxyConfig = proxyConfig,
          .service = m_road.api,
@@ -111,11 +118,15 @@ public:
 
 private:
     QStringList airportDnsServers() const;
+    Task<std::optional<EgressScope>> egressScope();
 
     Subscription m_ruleCheck = coreService.observe([this](const ConnectionState& state) {
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();
     });
+    // What the user changes is in force at once.
+    Subscription m_ruleChange =
+        m_rules.subscriptions.observeRules([this] { coreService.requestRoutingUpdate().detach(); });
 };
 
 } // namespace vossik

@@ -1,10 +1,25 @@
 #include "shell/services/tunnel_surroundings.h"
 
 #include "foundation/redaction.h"
-#include "nodes/chain_exit.h"
+#include "proxy_config/service_documents.h"
 #include "tunnel/connect_diagnosis.h"
 
 namespace vossik {
+
+// --- ClientConnectionRules ---
+
+Task<std::optional<RoutingRulesPack>> ClientConnectionRules::load() {
+    const std::optional<RoutingRulesPack> pack = co_await m_rules.routing.rulesForConnect();
+    const QSet<QString> disabled = co_await m_rules.subscriptions.disabledDefaultGroups();
+    co_return pack ? std::optional(pack->withoutDisabledAirportGroups(disabled)) : std::nullopt;
+}
+
+Task<QList<UserRuleGroup>> ClientConnectionRules::userGroups() {
+    QList<UserRuleGroup> groups;
+    for (const RuleSnapshot& rules : co_await m_rules.subscriptions.enabledRules())
+        groups += {rules.subscription.id, rules.pack};
+    co_return groups;
+}
 
 // --- ClientNodeRoutes ---
 
@@ -14,6 +29,11 @@ std::optional<QString> ClientNodeRoutes::entrySelection() {
 
 Task<std::optional<ServerNode>> ClientNodeRoutes::chainExit(OutboundChainCapabilities capabilities) {
     return m_userSubscriptions.resolveChainExit(std::move(capabilities));
+}
+
+std::optional<bool> ClientNodeRoutes::isChainExitActive() const {
+    return m_userSubscriptions.isInitialized() ? std::optional(m_userSubscriptions.isChainExitActive())
+                                               : std::nullopt;
 }
 
 // --- ClientServiceHosts ---
@@ -84,6 +104,12 @@ void ClientConnectionReports::recoveryEvent(QString event, QString message, Json
 QString ClientConnectionReports::describeStartFailure(std::optional<QString> coreError, QString fallback,
                                                       std::optional<Json> runtimeStatus) {
     return describeCoreStartFailure(coreError, fallback, runtimeStatus);
+}
+
+std::optional<QString> ClientServiceKillSwitch::reason() const {
+    const std::optional<KillSwitchPolicy> policy = m_policies.runtime.status().value().killSwitchPolicy;
+    const QString reason = policy ? policy->userMessage.value_or(policy->reasonMessage) : QString();
+    return reason.isEmpty() ? std::nullopt : std::optional(reason);
 }
 
 } // namespace vossik

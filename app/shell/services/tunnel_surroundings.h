@@ -3,7 +3,7 @@
 
 #include "nodes/user_subscription_service.h"
 #include "shell/services/account_services.h"
-#include "shell/services/rule_services.h"
+#include "shell/services/policy_services.h"
 #include "tunnel/surroundings.h"
 
 namespace vossik {
@@ -47,14 +47,16 @@ private:
 
 class ClientConnectionRules final : public ConnectionRules {
 public:
-    explicit ClientConnectionRules(RoutingRules& rules)
+    explicit ClientConnectionRules(RuleServices& rules)
         : m_rules(rules) {}
 
-    Task<std::optional<RoutingRulesPack>> load() override { return m_rules.rulesForConnect(); }
-    Task<QList<UserRuleGroup>> userGroups() override { co_return QList<UserRuleGroup>(); }
+    // Before a connection is made. Fails when there must be none.
+    Task<> ensureReady() { return m_rules.subscriptions.ensureReadyForConnect(); }
+    Task<std::optional<RoutingRulesPack>> load() override;
+    Task<QList<UserRuleGroup>> userGroups() override;
 
 private:
-    RoutingRules& m_rules;
+    RuleServices& m_rules;
 };
 
 class ClientNodeRoutes final : public NodeRoutes {
@@ -67,19 +69,29 @@ public:
     Task<bool> isPoolMember(ServerNode) override { co_return false; }
     std::optional<QString> entrySelection() override;
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities capabilities) override;
+    std::optional<bool> isChainExitActive() const override;
 
 private:
     TolvV2CoreApi& m_account;
     UserSubscriptionService& m_userSubscriptions;
 };
 
-// The service has no word in whether the core runs.
 class ClientServiceKillSwitch final : public ServiceKillSwitch {
 public:
-    void identify(QString, QString) override {}
-    Task<bool> recover() override { co_return true; }
-    bool isEngaged() const override { return false; }
-    std::optional<QString> reason() const override { return std::nullopt; }
+    explicit ClientServiceKillSwitch(PolicyServices& policies)
+        : m_policies(policies) {}
+
+    // The account is the one that was named when it signed in.
+    void identify(QString node, QString airportId) override {
+        m_policies.runtime.updateClientIdentity({.airportId = airportId, .nodeId = node});
+    }
+    std::shared_ptr<const void> holdBack() override { return m_policies.runtime.suppressDisconnect(); }
+    Task<bool> recover() override { return m_policies.fetcher.replayConfirmed(); }
+    bool isEngaged() const override { return m_policies.runtime.isKillSwitchEngaged(); }
+    std::optional<QString> reason() const override;
+
+private:
+    PolicyServices& m_policies;
 };
 
 } // namespace vossik

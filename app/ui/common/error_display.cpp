@@ -43,7 +43,7 @@ UserVisibleError ErrorDisplay::describeUserVisibleError(const std::exception_ptr
     static const QRegularExpression blanks = regex(u"\\s+");
     shown = trimmed(shown.replace(blanks, QStringLiteral(" ")));
 
-    auto attempts = m_sources.lastEntryAttemptSummary();
+    auto attempts = m_sources.lastFailover();
     if (attempts && m_clock.now() - attempts->recordedAt >= 60s)
         attempts.reset();
 
@@ -78,7 +78,7 @@ UserVisibleError ErrorDisplay::describeUserVisibleError(const std::exception_ptr
         lines += QStringLiteral("status: ") + QString::number(*serviceError->httpStatus);
     if (attempts) {
         QString line =
-            QStringLiteral("尝试入口数: %1/%2").arg(attempts->attemptedEntries).arg(attempts->totalEntries);
+            QStringLiteral("尝试入口数: %1/%2").arg(attempts->failedAttempts).arg(attempts->candidates);
         if (attempts->dnsFailures > 0)
             line += QStringLiteral(" (DNS 失败 %1)").arg(attempts->dnsFailures);
         lines += line;

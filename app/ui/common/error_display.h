@@ -4,6 +4,7 @@
 
 #include "base/async/clock.h"
 #include "base/random.h"
+#include "foundation/failover_summary.h"
 #include "ui/common/trace_id.h"
 #include "ui/common/ui_text.h"
 
@@ -11,14 +12,6 @@
 #include <exception>
 
 namespace vossik {
-
-// How the last request fared on its way through the service's entries.
-struct EntryAttemptSummary {
-    int totalEntries = 0;
-    int dnsFailures = 0;
-    int attemptedEntries = 0;
-    std::chrono::system_clock::time_point recordedAt;
-};
 
 // What the display of errors needs of the transport, the journal and the reports.
 class ErrorSources {
@@ -30,14 +23,13 @@ public:
         QString label; // "mw#1"
     };
     virtual QList<EntryLabel> entryLabels() const = 0;
-    virtual std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const = 0;
+    virtual std::optional<FailoverSummary> lastFailover() const = 0;
     // The identifier that the transport gave the failure, if it did.
     virtual std::optional<QString> traceIdOf(const std::exception_ptr& error) const = 0;
     // `rawText` is the failure's message, `shownDetail` the same as it may be shown.
     virtual QString userFacingApiMessage(const std::exception_ptr& error,
-                                         const std::optional<EntryAttemptSummary>& attempts,
-                                         bool withErrorPrefix, const QString& rawText,
-                                         const QString& shownDetail) const = 0;
+                                         const std::optional<FailoverSummary>& attempts, bool withErrorPrefix,
+                                         const QString& rawText, const QString& shownDetail) const = 0;
 
     // Both return at once and keep their own failures to themselves.
     virtual void appendErrorJournalLine(const QString& tag, const QString& text) = 0;

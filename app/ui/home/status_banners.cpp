@@ -38,6 +38,15 @@ Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect) 
     return banner;
 }
 
+Banner* silentNodeBanner() {
+    auto* banner =
+        new Banner(always(0x8A5300), Icon::warning,
+                   {u"当前节点没有响应。请换一个节点。", u"This node does not respond. Try another one."}, {},
+                   Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("silent_node_banner"));
+    return banner;
+}
+
 static QString manualProxyText(const ManualProxy& proxy, const AppLocalizations& strings) {
     if (!proxy.httpPort)
         return UiText(

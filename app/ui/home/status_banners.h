@@ -12,6 +12,8 @@ Banner* reconnectingBanner();
 // The user's kill switch holds all traffic back: while the client gets a lost connection back, or until the
 // user connects himself.
 Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect);
+// The connection stands, but its node does not answer.
+Banner* silentNodeBanner();
 
 struct ManualProxy {
     std::optional<int> httpPort;

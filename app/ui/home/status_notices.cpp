@@ -12,8 +12,8 @@ StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& 
 }
 
 StatusNotices::~StatusNotices() {
-    for (QWidget* shown : std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_blocked,
-                                                          m_manualProxy, m_lostEntries, m_paused})
+    for (QWidget* shown : std::initializer_list<QWidget*>{
+             m_reconnecting, m_killSwitch, m_blocked, m_silentNode, m_manualProxy, m_lostEntries, m_paused})
         delete shown;
 }
 
@@ -32,7 +32,8 @@ void StatusNotices::show(const ConnectionState& state) {
     showWhile(m_context, state.isHoldingTraffic && state.isReconnecting, m_killSwitch,
               [this] { return killSwitchBanner(true, m_disconnect); });
     showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
-
+    showWhile(m_context, state.isNodeSilent && state.phase() == ConnectionPhase::connected, m_silentNode,
+              silentNodeBanner);
     showManualProxy(state);
     if (state.lostProxyEntries != m_lostProxyEntries) {
         m_lostProxyEntries = state.lostProxyEntries;

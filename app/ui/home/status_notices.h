@@ -30,6 +30,7 @@ private:
     QPointer<Banner> m_reconnecting;
     QPointer<Banner> m_killSwitch;
     QPointer<Banner> m_blocked;
+    QPointer<Banner> m_silentNode;
     QPointer<Banner> m_manualProxy;
     std::optional<ManualProxy> m_toldProxy; // what the user may have closed
     QPointer<Banner> m_lostEntries;

@@ -70,9 +70,9 @@ UpdateDialog::UpdateDialog(const AppUpdate& update, DownloadLinks& links, ErrorD
     }
 }
 
-Task<> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks& links,
-                        ErrorDisplay& errors) {
-    co_await showAppDialog<bool>(
+Task<bool> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks& links,
+                            ErrorDisplay& errors) {
+    const std::optional<bool> isPutOff = co_await showAppDialog<bool>(
         context,
         [&](const std::function<void(bool)>& close) {
             auto* dialog = new UpdateDialog(update, links, errors);
@@ -80,6 +80,7 @@ Task<> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks&
             return dialog;
         },
         !update.isRequired);
+    co_return isPutOff.value_or(false);
 }
 
 } // namespace vossik

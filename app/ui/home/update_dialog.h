@@ -28,7 +28,8 @@ Q_SIGNALS:
     void postponed();
 };
 
-// Ends when the user puts the update off. One that is required cannot be put off.
-Task<> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks& links, ErrorDisplay& errors);
+// Gives whether the user has put the update off, or only closed the dialog. One that is required stays.
+Task<bool> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks& links,
+                            ErrorDisplay& errors);
 
 } // namespace vossik

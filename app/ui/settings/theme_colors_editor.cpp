@@ -137,13 +137,10 @@ bool ThemeColorCard::eventFilter(QObject*, QEvent* event) {
 ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Result)> close, QWidget* parent)
     : DialogSurface(parent)
     , m_close(std::move(close))
-    , m_preview(new Panel(filledWith([this] { return m_selected->color(); })))
     , m_edited(new TextLabel(appTextTheme::titleSmall))
     , m_apply(new DialogButton({u"应用", u"Apply"}, true)) {
     setObjectName(QStringLiteral("personal_theme_colors"));
     setPreferredWidth(568);
-    m_preview->setObjectName(QStringLiteral("personal_theme_color_preview"));
-    m_preview->setFixedHeight(52);
     m_apply->setObjectName(QStringLiteral("personal_theme_color_apply"));
     for (std::size_t i = 0; i < m_cards.size(); ++i) {
         const auto slot = ThemeColorSlot(i);
@@ -157,7 +154,10 @@ ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Res
     QVBoxLayout& column = content();
     column.setSpacing(8);
     column.addWidget(new TextLabel(appTextTheme::dialogTitle, {u"个人 RGB 配色", u"Personal RGB colors"}));
-    column.addWidget(m_preview);
+    Panel* preview = makePreview();
+    preview->setObjectName(QStringLiteral("personal_theme_color_preview"));
+    preview->setFixedHeight(52);
+    column.addWidget(preview);
     const auto addGroup = [&](const UiText& title, std::initializer_list<ThemeColorSlot> slots) {
         column.addSpacing(8);
         column.addWidget(new TextLabel(appTextTheme::titleSmall, title));
@@ -191,12 +191,23 @@ ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Res
     select(primary);
 }
 
+Panel* ThemeColorsEditor::makePreview() {
+    return new Panel(filledWith([this] { return m_selected->color(); }));
+}
+
 QWidget* ThemeColorsEditor::makeSliders() {
     auto* sliders = new QWidget;
     auto* column = new QVBoxLayout(sliders);
     column->setContentsMargins({});
     column->setSpacing(4);
-    column->addWidget(m_edited);
+    // In a low window the preview above is out of sight.
+    Panel* preview = makePreview();
+    preview->setFixedSize(32, 32);
+    auto* heading = new QHBoxLayout;
+    heading->setSpacing(10);
+    heading->addWidget(preview);
+    heading->addWidget(m_edited, 1);
+    column->addLayout(heading);
     for (std::size_t i = 0; i < m_sliders.size(); ++i) {
         const QString letter = QStringLiteral("RGB").mid(qsizetype(i), 1);
         m_sliders.at(i) = new ValueSlider(letter, 0, 255);
@@ -222,7 +233,7 @@ void ThemeColorsEditor::showSelected() {
     m_sliders[0]->setValue(color.red());
     m_sliders[1]->setValue(color.green());
     m_sliders[2]->setValue(color.blue());
-    m_preview->update();
+    update();
     m_apply->setEnabled(std::ranges::all_of(m_cards, &ThemeColorCard::isValid));
 }
 

@@ -32,6 +32,8 @@ public:
     ThemeColorsEditor(const Slots& colors, std::function<void(Result)> close, QWidget* parent = nullptr);
 
 private:
+    // Shows the colour that the sliders change.
+    Panel* makePreview();
     QWidget* makeSliders();
     void select(ThemeColorSlot slot);
     void showSelected();
@@ -41,7 +43,6 @@ private:
     const std::function<void(Result)> m_close;
     std::array<ThemeColorCard*, 5> m_cards{};
     ThemeColorCard* m_selected = nullptr;
-    Panel* m_preview;
     TextLabel* m_edited;
     std::array<ValueSlider*, 3> m_sliders{}; // red, green, blue
     AppButton* m_apply;

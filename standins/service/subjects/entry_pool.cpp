@@ -4,7 +4,8 @@
 namespace standin {
 
 namespace {
-// Each node can be reached at the address of its neighbour as well.
+// Each node can be reached at the address of its neighbour as well. Not the morvane ones: the client goes
+// from one node to another without a new connection only where no pool is involved.
 Json entries(const Call& call) {
     const std::string version = entryPoolVersion(call.backend);
     Json answer = {
@@ -17,6 +18,9 @@ Json entries(const Call& call) {
         {"ext", {{"truncated", false}}}};
     const Json& nodes = call.backend.state["nodes"];
     for (size_t i = 0; i < nodes.size() && !answer["unchanged"].get<bool>(); ++i) {
+        if (textOf(nodes[i], "link").starts_with("morvane:")) {
+            continue;
+        }
         const auto member = [](const Json& node, int priority) {
             return Json{
                 {"addr", node["address"]}, {"port", 0}, {"priority", priority}, {"probe_only", false}};

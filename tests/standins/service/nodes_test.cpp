@@ -23,7 +23,7 @@ TEST(DemoNodes, AreReadMeasuredAndUsed) {
         links += QString::fromStdString(standin::shareLink(node, port)) + u'\n';
     const LogLine print = [](const QString& line) { ADD_FAILURE() << line.toStdString(); };
     const QList<ServerNode> nodes = parseSubscriptionContent(links, print, print);
-    ASSERT_EQ(nodes.size(), 8);
+    ASSERT_EQ(nodes.size(), 9);
 
     const Core core;
     for (qsizetype i = 0; i < nodes.size(); ++i) {

@@ -20,9 +20,9 @@ struct Sources : ErrorSources {
         return {{QStringLiteral("api.example.com"), QStringLiteral("mw#1")},
                 {QStringLiteral("other.example.com"), QStringLiteral("mw#2")}};
     }
-    std::optional<EntryAttemptSummary> lastEntryAttemptSummary() const override { return attempts; }
+    std::optional<FailoverSummary> lastFailover() const override { return attempts; }
     std::optional<QString> traceIdOf(const std::exception_ptr&) const override { return attached; }
-    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<EntryAttemptSummary>&, bool,
+    QString userFacingApiMessage(const std::exception_ptr&, const std::optional<FailoverSummary>&, bool,
                                  const QString&, const QString& shownDetail) const override {
         return shownDetail;
     }
@@ -34,7 +34,7 @@ struct Sources : ErrorSources {
         reports += QStringList{traceId, context, type, message};
     }
 
-    std::optional<EntryAttemptSummary> attempts;
+    std::optional<FailoverSummary> attempts;
     std::optional<QString> attached;
     QStringList journal;
     QList<QStringList> reports;
@@ -82,7 +82,7 @@ TEST_F(ErrorDisplayTest, NoticeJournalAndReportCarryOneTraceId) {
 
 TEST_F(ErrorDisplayTest, HidesHostsAndTellsFreshAttemptsOnly) {
     sources.attached = QStringLiteral("attached-1");
-    sources.attempts = EntryAttemptSummary{4, 1, 3, clock.now() - 59s};
+    sources.attempts = FailoverSummary{4, 1, 3, clock.now() - 59s};
     auto refused = EncryptedHttpException(5, QStringLiteral("no  answer from\nhttp api.example.com"));
     refused.httpStatus = 503;
     const auto error = std::make_exception_ptr(refused);

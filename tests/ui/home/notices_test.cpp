@@ -85,6 +85,14 @@ TEST_F(Notices, FollowTheConnection) {
     window.findChild<Banner*>(QStringLiteral("kill_switch_banner"))->findChild<QPushButton*>()->click();
     EXPECT_EQ(disconnects, 1);
 
+    core.set({.isConnecting = true, .isHoldingTraffic = true});
+    EXPECT_THAT(seen(), IsEmpty()) << "the user changes the node";
+    core.set({.isHoldingTraffic = true});
+    EXPECT_THAT(seen(), testing::Contains(testing::HasSubstr("blocked to prevent leaks until you connect")));
+    core.set({.lostProxyEntries = {QStringLiteral("Office VPN")}});
+    EXPECT_THAT(seen().back(), testing::EndsWith("Please check them in Windows: Office VPN"));
+    core.set({.isRunning = true, .isNodeSilent = true});
+    EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
     core.set({.isReconnecting = true});
     EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
     showInLocale(window, {QStringLiteral("zh"), {}});

@@ -1,0 +1,187 @@
+#include "bundles/bundle_account.h"
+
+#include "base/text.h"
+#include "foundation/crypto.h"
+#include "identity/account_identifier.h"
+
+#include <algorithm>
+
+namespace vossik {
+
+namespace {
+
+constexpr char cursorsKey[] = "bundle_runtime_since_sequence_v1";
+constexpr char leastCursorKey[] = "bundle_runtime_since_seq"; // read by earlier versions alone
+
+BundleCursors parseCursors(const std::optional<QString>& text) {
+    BundleCursors cursors;
+    const std::optional<Json> stored = text ? parseJson(*text) : std::nullopt;
+    if (stored && stored->is_object())
+        for (const auto& [kind, value] : stored->items())
+            if (const auto cursor = numberOf(&value); cursor && *cursor >= 0)
+                cursors[QString::fromStdString(kind)] = *cursor;
+    return cursors;
+}
+
+} // namespace
+
+BundleAccount::BundleAccount(BundleRuntimeService& runtime, PreferencesStore& preferences,
+                             const QString& supportFolder, Clock& clock, LogLine log)
+    : m_runtime(runtime)
+    , m_preferences(preferences)
+    , m_clock(clock)
+    , m_log(std::move(log))
+    , m_files(supportFolder + QStringLiteral("/bundle_runtime_confirmed")) {}
+
+// --- Whose it is ---
+
+Task<> BundleAccount::enter(QString account, QString airportId) {
+    const QByteArray name = airportId.toUtf8() + '\0' + account.toUtf8();
+    const QString scope = QString::fromLatin1(CryptoService::sha256(name).toHex());
+    if (scope != m_scope) {
+        change(account, airportId, scope);
+        m_restoring = restore(m_generation);
+    }
+    return restored();
+}
+
+Task<> BundleAccount::leave() {
+    if (!isSet())
+        co_return;
+    const QString scope = m_scope;
+    const Envelopes journal = m_journal;
+    change({}, {}, {});
+    m_restoring.reset();
+    try {
+        co_await m_files.keepKillSwitches(scope, journal);
+    } catch (const std::exception&) {
+        log(QStringLiteral("journal not reduced on logout: ") + errorText(std::current_exception()));
+    }
+}
+
+void BundleAccount::change(const QString& account, const QString& airportId, const QString& scope) {
+    m_runtime.releaseForScopeChange();
+    ++m_generation;
+    m_account = account;
+    m_airportId = airportId;
+    m_scope = scope;
+    m_journal.clear();
+    m_cursors.clear();
+    isKillSwitchUncertain = false;
+}
+
+Task<> BundleAccount::restored() const {
+    if (m_restoring)
+        co_await *m_restoring;
+}
+
+// Never fails: what cannot be read is asked for again from the beginning.
+Task<> BundleAccount::restore(std::uint64_t generation) {
+    std::optional<Envelopes> stored = co_await m_files.read(m_scope);
+    if (generation != m_generation)
+        co_return;
+    if (stored) {
+        std::erase_if(*stored, [this](const Json& envelope) { return !isLive(envelope, m_clock.now()); });
+        m_journal = std::move(*stored);
+        for (const Json& envelope : m_journal)
+            if (stopsClient(envelope))
+                m_runtime.applyJournaledKillSwitch(envelope);
+    }
+    try {
+        co_await m_preferences.open();
+        if (generation != m_generation) {
+            log(QStringLiteral("discarded cursor restore from superseded auth scope"));
+            co_return;
+        }
+        BundleCursors cursors = parseCursors(m_preferences.readText(keyOf(cursorsKey)));
+        // The core may have lost what the journal does not hold.
+        const auto isLost = [this](const auto& cursor) {
+            return std::ranges::find(m_journal, cursor.first, payloadKind) == m_journal.end();
+        };
+        isKillSwitchUncertain = std::ranges::any_of(cursors, [&isLost](const auto& cursor) {
+            return cursor.first == killSwitchKind && cursor.second > 0 && isLost(cursor);
+        });
+        std::erase_if(cursors, isLost);
+        m_cursors = std::move(cursors);
+    } catch (const std::exception&) {
+        if (generation != m_generation)
+            co_return;
+        isKillSwitchUncertain = m_runtime.isKillSwitchEngaged();
+        log(QStringLiteral("restore persisted sinceSeq failed: ") + errorText(std::current_exception()));
+    }
+}
+
+// --- What is kept ---
+
+Task<bool> BundleAccount::setJournal(Envelopes journal, const char* failure) {
+    m_journal = journal;
+    try {
+        co_await m_files.write(m_scope, std::move(journal));
+        co_return true;
+    } catch (const std::exception&) {
+        log(QStringLiteral("%1: %2").arg(QLatin1StringView(failure), errorText(std::current_exception())));
+        co_return false;
+    }
+}
+
+bool BundleAccount::holds(const KillSwitchOwner& owner) const {
+    return std::ranges::any_of(m_journal, [&owner](const Json& envelope) {
+        return isEngagedKillSwitch(envelope) && bundleId(envelope) == owner.switchId &&
+               sequenceOf(envelope) == owner.sequence;
+    });
+}
+
+std::optional<KillSwitchOwner> BundleAccount::journaledSwitch() const {
+    const auto entry = std::ranges::find_if(m_journal, isEngagedKillSwitch);
+    return entry == m_journal.end() ? std::nullopt : killSwitchOwner(*entry);
+}
+
+BundleCursors BundleAccount::cursors(const QStringList& kinds) const {
+    BundleCursors result;
+    for (const QString& kind : kinds) {
+        const auto known = m_cursors.find(kind);
+        const bool isAskedAnew = isKillSwitchUncertain && kind == killSwitchKind;
+        result[kind] = known == m_cursors.end() || isAskedAnew ? 0 : known->second;
+    }
+    return result;
+}
+
+Task<> BundleAccount::setCursors(BundleCursors cursors) {
+    const std::int64_t least = leastOf(cursors);
+    cursors.insert(m_cursors.begin(), m_cursors.end()); // those of other kinds
+    if (cursors == m_cursors)
+        co_return;
+    m_cursors = std::move(cursors);
+    Json all = Json::object();
+    for (const auto& [kind, cursor] : m_cursors)
+        all[key(kind)] = cursor;
+    const Task<bool> writing = m_preferences.write(keyOf(cursorsKey), jsonText(all));
+    const Task<bool> writingLeast = m_preferences.write(keyOf(leastCursorKey), least);
+    if (!co_await writing || !co_await writingLeast)
+        log(QStringLiteral("persist sinceSeq failed: the disk does not take it"));
+}
+
+// --- Kill switches ---
+
+std::optional<bool> BundleAccount::isMeant(const KillSwitchOwner& owner) const {
+    const QString value = owner.scopeValue.value_or(QString());
+    if (owner.scope == QStringLiteral("global"))
+        return true;
+    if (owner.scope == QStringLiteral("airport"))
+        return !value.isEmpty() && value == m_airportId;
+    if (owner.scope == QStringLiteral("user"))
+        return !value.isEmpty() && (value == m_account || accountScopeOf(value) == m_account);
+    if (owner.scope == QStringLiteral("node"))
+        return !value.isEmpty() && value == m_runtime.nodeId();
+    return std::nullopt;
+}
+
+bool BundleAccount::stopsClient(const Json& envelope) const {
+    const std::optional<KillSwitchOwner> owner = killSwitchOwner(envelope);
+    // What the client has written itself need not tell whom the switch is for, only that it held this one.
+    const bool isForAnother =
+        owner && owner->scopeValue && !isJournalOnly(envelope) && isMeant(*owner) == false;
+    return isEngagedKillSwitch(envelope) && !isForAnother;
+}
+
+} // namespace vossik

@@ -1,0 +1,43 @@
+// Sweeps once after the client was replaced by another build: what the former one cached may no longer fit.
+#pragma once
+
+#include "foundation/preferences_store.h"
+
+namespace vossik {
+
+struct CleanupResult {
+    QString status; // "clean", "first_launch", "swept" or "swept_with_errors"
+    QString currentBuild;
+    std::optional<QString> previousBuild = {}; // none at the first launch
+    int removed = 0;
+    QStringList errors = {}; // "<step>: <error>"
+};
+
+class PostUpdateCleanup {
+public:
+    struct Services {
+        PreferencesStore& preferences;
+        QString supportFolder;
+        QString currentBuild; // "2.0.0+741@5c06893"
+        QString pendingReconnectKey;
+        std::function<Task<>()> clearMemoryCaches;
+        std::function<Task<>()> clearSubscriptionCache;
+        std::function<Task<>()> clearRoutingRules;
+        LogLine log;
+    };
+    explicit PostUpdateCleanup(Services services);
+
+    // Fails when the preferences cannot be read. A step that fails stops no other, and is not tried again.
+    Task<CleanupResult> run();
+
+private:
+    Task<CleanupResult> sweep(QString previousBuild);
+    Task<int> removeRuntimeKeys();
+    Task<int> deleteRuleBlobs();
+    bool hasExistingDataFiles() const;
+    void log(const QString& line) const { m_services.log(QStringLiteral("[PostUpdateCleanup] ") + line); }
+
+    const Services m_services;
+};
+
+} // namespace vossik

@@ -1,0 +1,46 @@
+// The policy bundles in the core: signed documents by which the service steers its clients, and stops them.
+#pragma once
+
+#include "core_bridge/rust_ffi_bindings.h"
+
+namespace vossik {
+
+class CoreBundles {
+public:
+    CoreBundles(RustFfiBindings& bindings, LogLine log);
+
+    // False before the library is loaded, and for a core that lacks one of the functions that belong
+    // together.
+    bool isSupported() const;
+    // What the core tells of its bundle runtime, read once; null when it has none or is not loaded yet.
+    const Json* capability();
+    std::optional<Json> status();
+    QString coreVersion() { return m_bindings.coreVersionText(); }
+
+    // These answer the core's code: 0 for success, `unsupportedByCore` when it lacks the function.
+    int setClientIdentity(const Json& identity);
+    int setSessionKey(const QString& hex);
+    int clearRemoteKillSwitch(const QString& switchId, std::int64_t sequence);
+    // Of the call of these that was made last.
+    QString lastError();
+
+    // On a worker. Gives how many envelopes the core has taken, or a code below zero. Fails with an
+    // ArgumentError, and without a call, when there is too much of them.
+    Task<int> loadMany(Json envelopes);
+    // The same for one that was loaded; 0 when it holds now.
+    Task<int> activate(QString bundleId);
+
+private:
+    struct Answer {
+        int code = 0;
+        QString error;
+    };
+    static Answer call(const QString& libraryPath, const char* function, const QByteArray& argument);
+    int report(const char* call, const Answer& answer) const;
+
+    RustFfiBindings& m_bindings;
+    const LogLine m_log;
+    std::optional<Json> m_capabilities;
+};
+
+} // namespace vossik

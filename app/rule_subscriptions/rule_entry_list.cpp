@@ -1,0 +1,190 @@
+#include "rule_subscriptions/rule_entry_list.h"
+
+#include "base/text.h"
+#include "routing_rules/rule_text.h"
+
+namespace vossik {
+
+static QString keyOf(const QString& host) {
+    return RoutingRulesParse::entryKey(host);
+}
+
+const RuleEntry* RuleEntryList::find(const QString& host) const {
+    const auto item = m_items.constFind(keyOf(host));
+    return item == m_items.cend() ? nullptr : &item->entry;
+}
+
+bool RuleEntryList::matches(const RuleEntry& entry, const QString& query) const {
+    return (!m_action || entry.action == *m_action) && entry.host.contains(query, Qt::CaseInsensitive);
+}
+
+QStringList::iterator RuleEntryList::placeIn(QStringList& list, std::int64_t rank) {
+    return std::ranges::lower_bound(list, rank, {},
+                                    [this](const QString& key) { return m_items.constFind(key)->rank; });
+}
+
+void RuleEntryList::put(const RuleEntry& entry, std::int64_t rank) {
+    const QString key = keyOf(entry.host);
+    const auto known = m_items.constFind(key);
+    const bool isNew = known == m_items.cend();
+    const bool wasShown = !isNew && matches(known->entry, m_query);
+    const bool isShown = matches(entry, m_query);
+    ++m_revision;
+    rank = isNew ? rank : known->rank;
+    if (isNew)
+        m_order.insert(placeIn(m_order, rank), key);
+    if (wasShown && !isShown)
+        m_shown.erase(placeIn(m_shown, rank));
+    else if (!wasShown && isShown)
+        m_shown.insert(placeIn(m_shown, rank), key);
+    m_items.insert(key, {entry, rank});
+}
+
+std::optional<std::int64_t> RuleEntryList::take(const QString& key) {
+    const auto known = m_items.constFind(key);
+    if (known == m_items.cend())
+        return std::nullopt;
+    const std::int64_t rank = known->rank;
+    if (matches(known->entry, m_query))
+        m_shown.erase(placeIn(m_shown, rank));
+    m_order.erase(placeIn(m_order, rank));
+    m_items.remove(key);
+    ++m_revision;
+    return rank;
+}
+
+// --- Pages and search ---
+
+ScopedTask RuleEntryList::loadMore() {
+    if (m_isLoading || m_isComplete)
+        co_return;
+    m_isLoading = true;
+    m_loadFailure = nullptr;
+    tell();
+    try {
+        std::optional<RuleEntryPage> page;
+        while (!page) {
+            const std::uint64_t revision = m_revision;
+            page = co_await m_rules.listEntries(m_subscriptionId, m_cursor, m_action);
+            if (revision != m_revision)
+                page.reset(); // it may lack what the user has changed meanwhile
+        }
+        for (const RuleEntry& entry : page->entries)
+            put(entry, ++m_lastRank);
+        m_cursor = page->nextCursor;
+        m_isComplete = !m_cursor;
+    } catch (const std::exception&) {
+        m_loadFailure = std::current_exception();
+    }
+    m_isLoading = false;
+    tell();
+}
+
+ScopedTask RuleEntryList::search(QString text) {
+    constexpr qsizetype atOnce = 5000; // or the window would stand still
+    const QString query = trimmed(text);
+    const std::uint64_t search = ++m_searches;
+    QStringList found;
+    std::uint64_t revision = 0;
+    do {
+        revision = m_revision;
+        found.clear();
+        const QStringList order = m_order;
+        for (qsizetype i = 0; i < order.size(); ++i) {
+            if (i % atOnce == atOnce - 1)
+                co_await afterOthers();
+            if (search != m_searches)
+                co_return; // the user has typed on
+            const auto item = m_items.constFind(order[i]);
+            if (item != m_items.cend() && matches(item->entry, query))
+                found += order[i];
+        }
+    } while (revision != m_revision);
+    m_query = query;
+    m_shown = found;
+    tell();
+}
+
+// --- Changes ---
+
+ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
+    put(entry, --m_firstRank);
+    tell();
+    std::exception_ptr failure;
+    try {
+        co_return co_await m_rules.edit(m_subscriptionId, {.add = {entry}});
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    take(keyOf(entry.host));
+    tell();
+    std::rethrow_exception(failure);
+}
+
+ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::setAction(RuleEntry entry, RuleAction action) {
+    const RuleEntry changed{entry.host, action};
+    put(changed, ++m_lastRank);
+    tell();
+    std::exception_ptr failure;
+    try {
+        co_return co_await m_rules.edit(m_subscriptionId, {.update = {changed}});
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (const RuleEntry* present = find(entry.host); present && *present == changed)
+        put(entry, ++m_lastRank);
+    tell();
+    std::rethrow_exception(failure);
+}
+
+ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::remove(RuleEntry entry) {
+    const std::optional<std::int64_t> rank = take(keyOf(entry.host));
+    tell();
+    std::exception_ptr failure;
+    try {
+        co_return co_await m_rules.edit(m_subscriptionId, {.remove = {entry.host}});
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (rank)
+        put(entry, *rank);
+    tell();
+    std::rethrow_exception(failure);
+}
+
+ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(QList<RuleEntry> entries) {
+    constexpr qsizetype atOnce = 2000;
+    Differences differences;
+    for (qsizetype i = 0; i < entries.size(); ++i) {
+        if (i % atOnce == atOnce - 1)
+            co_await afterOthers();
+        const RuleEntry* known = find(entries[i].host);
+        if (!known)
+            differences.added += entries[i];
+        else if (known->action != entries[i].action)
+            differences.changed += entries[i];
+    }
+    co_return differences;
+}
+
+ScopedTaskOf<RuleEntryList::Merged> RuleEntryList::merge(Differences differences) {
+    constexpr qsizetype atOnce = 1000;
+    Merged merged;
+    for (qsizetype i = 0; i < differences.added.size() || i < differences.changed.size(); i += atOnce) {
+        const RuleEntryMutation changes{.add = differences.added.mid(i, atOnce),
+                                        .update = differences.changed.mid(i, atOnce)};
+        for (const QList<RuleEntry>& list : {changes.update, changes.add})
+            for (const RuleEntry& entry : list)
+                put(entry, --m_firstRank);
+        tell();
+        const Edit edit = co_await m_rules.edit(m_subscriptionId, changes);
+        const qsizetype applied = edit.report.survivingEntries(changes.add + changes.update).size();
+        merged.applied += applied;
+        merged.skipped += changes.count() - applied;
+        merged.localOnly += applied - edit.queuedCount;
+        merged.synced.push_back(edit.synced);
+    }
+    co_return merged;
+}
+
+} // namespace vossik

@@ -1,0 +1,96 @@
+// The entries of one group as an editor shows them: page by page from the service, with what the user changes
+// in the list at once, and back as it was when that is refused. Holds hundreds of thousands.
+#pragma once
+
+#include "base/async/scoped_task.h"
+#include "rule_subscriptions/rule_subscriptions.h"
+
+#include <QHash>
+
+namespace vossik {
+
+class RuleEntryList {
+public:
+    // With an action it holds the entries with that action alone.
+    RuleEntryList(RuleSubscriptions& rules, QString subscriptionId, std::optional<RuleAction> action)
+        : m_rules(rules)
+        , m_subscriptionId(std::move(subscriptionId))
+        , m_action(action) {}
+
+    const std::optional<RuleAction>& action() const { return m_action; }
+
+    // What the search leaves of them.
+    qsizetype count() const { return m_shown.size(); }
+    const RuleEntry& operator[](qsizetype index) const { return m_items.constFind(m_shown[index])->entry; }
+    // The entry with the same rule, however it is written. Null when there is none.
+    const RuleEntry* find(const QString& host) const;
+
+    bool isLoading() const { return m_isLoading; }
+    bool isComplete() const { return m_isComplete; }
+    // Why the last page did not come.
+    const std::exception_ptr& loadFailure() const { return m_loadFailure; }
+    [[nodiscard]] Subscription observe(std::function<void()> observer) {
+        return m_changes.listen([observer = std::move(observer)](const auto&) { observer(); });
+    }
+
+    // The next page, unless one is under way or there is none. Never fails.
+    ScopedTask loadMore();
+    // Keeps the entries in sight that contain the text, whatever its letter case.
+    ScopedTask search(QString text);
+
+    using Edit = RuleSubscriptions::Edit;
+    // These fail as RuleSubscriptions::edit does.
+    ScopedTaskOf<Edit> add(RuleEntry entry);
+    ScopedTaskOf<Edit> setAction(RuleEntry entry, RuleAction action);
+    ScopedTaskOf<Edit> remove(RuleEntry entry);
+
+    struct Differences {
+        QList<RuleEntry> added;
+        QList<RuleEntry> changed; // known with another action
+        qsizetype count() const { return added.size() + changed.size(); }
+    };
+    ScopedTaskOf<Differences> compare(QList<RuleEntry> entries);
+    struct Merged {
+        qsizetype applied = 0;
+        qsizetype skipped = 0;   // nothing that this device understands
+        qsizetype localOnly = 0; // of the applied ones
+        std::vector<RuleSync::Outcome> synced;
+    };
+    // What is in force by then stays when it fails half-way.
+    ScopedTaskOf<Merged> merge(Differences differences);
+
+    TaskScope& taskScope() { return m_scope; }
+
+private:
+    struct Item {
+        RuleEntry entry;
+        std::int64_t rank; // by which they stand in their order, so that one can go back to its place
+    };
+    bool matches(const RuleEntry& entry, const QString& query) const;
+    QStringList::iterator placeIn(QStringList& list, std::int64_t rank);
+    // A known one keeps its place.
+    void put(const RuleEntry& entry, std::int64_t rank);
+    // Gives the rank that it had; none when there is no such entry.
+    std::optional<std::int64_t> take(const QString& key);
+    void tell() { m_changes.emit({}); }
+
+    RuleSubscriptions& m_rules;
+    const QString m_subscriptionId;
+    const std::optional<RuleAction> m_action;
+    QHash<QString, Item> m_items; // by their keys
+    QStringList m_order;          // of the keys
+    QStringList m_shown;          // those that match the query
+    QString m_query;
+    std::int64_t m_firstRank = 0;
+    std::int64_t m_lastRank = 0;
+    std::uint64_t m_revision = 0;
+    std::uint64_t m_searches = 0;
+    std::optional<QString> m_cursor;
+    bool m_isLoading = false;
+    bool m_isComplete = false;
+    std::exception_ptr m_loadFailure;
+    Stream<std::monostate> m_changes;
+    TaskScope m_scope;
+};
+
+} // namespace vossik

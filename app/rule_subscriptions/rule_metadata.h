@@ -1,0 +1,30 @@
+// What the service answers when it is asked for the rule subscriptions of an airport.
+#pragma once
+
+#include "rule_subscriptions/rule_subscription.h"
+
+namespace vossik {
+
+struct RuleQuota {
+    std::int64_t totalEntries = 0;
+    std::int64_t maxEntries = 0;
+    std::int64_t maxSubscriptions = 0;
+    std::int64_t enabledEntries = 0;
+    std::int64_t enabledSubscriptions = 0;
+
+    bool operator==(const RuleQuota&) const = default;
+
+    // The same limits with what these subscriptions take of them.
+    RuleQuota countedFrom(const RuleSubscriptionList& subscriptions) const;
+};
+
+struct RuleMetadata {
+    RuleSubscriptionList subscriptions;
+    RuleSubscriptionList defaultGroups;
+    std::int64_t maxEntries = 500'000;
+    std::int64_t maxSubscriptions = 5;
+
+    static RuleMetadata fromJson(const Json& answer);
+};
+
+} // namespace vossik

@@ -1,0 +1,282 @@
+#include "rule_subscriptions/rule_packs.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "foundation/crypto.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+QString digestOf(const QByteArray& bytes) {
+    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
+}
+
+// Empty when the kept file is another one than the service has now.
+QByteArray readKeptPack(const QString& file, const QString& sha256) {
+    const QByteArray bytes = readFile(file);
+    return digestOf(bytes) == sha256 ? bytes : QByteArray();
+}
+
+} // namespace
+
+// --- All of them ---
+
+Task<QList<RuleSnapshot>> RulePacks::load(RuleScope scope) {
+    constexpr std::size_t atOnce = 3;
+    const auto batch = std::make_shared<Batch>();
+    for (const RuleSubscription& subscription : m_services.state.rules(scope).shownSubscriptions())
+        if (subscription.isEnabled)
+            batch->subscriptions += subscription;
+    batch->snapshots.resize(std::size_t(batch->subscriptions.size()));
+
+    std::vector<Task<>> workers;
+    for (std::size_t i = 0; i < std::min(atOnce, batch->snapshots.size()); ++i) {
+        workers.push_back(loadNext(scope, batch));
+        workers.back().ignoreFailure(); // the first one counts
+    }
+    const auto end = m_services.clock.steady() + 25s;
+    for (const Task<>& worker : workers) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - m_services.clock.steady());
+        if (!co_await LimitedAwaiter(m_services.clock, worker, std::max(left, 0ms)))
+            throw RuleConnectBlocked(QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+    }
+    for (const Task<>& worker : workers)
+        co_await worker;
+    scope.ensureCurrent();
+    QList<RuleSnapshot> loaded;
+    for (std::optional<RuleSnapshot>& snapshot : batch->snapshots)
+        if (snapshot)
+            loaded += *std::move(snapshot);
+    co_return loaded;
+}
+
+Task<> RulePacks::loadNext(RuleScope scope, std::shared_ptr<Batch> batch) {
+    while (batch->next < batch->snapshots.size()) {
+        const std::size_t place = batch->next++;
+        batch->snapshots[place] = co_await loadOne(scope, batch->subscriptions[qsizetype(place)]);
+    }
+}
+
+// --- One of them ---
+
+const RuleSnapshot* RulePacks::snapshotOf(const QString& subscriptionId) const {
+    const auto found = m_services.state.snapshots.find(subscriptionId);
+    return found == m_services.state.snapshots.end() ? nullptr : &found->second;
+}
+
+Task<std::optional<RuleSnapshot>> RulePacks::loadOne(RuleScope scope, RuleSubscription subscription) {
+    std::exception_ptr failure;
+    try {
+        co_return co_await loadCurrent(scope, subscription);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    scope.ensureCurrent();
+    co_return co_await fallBack(scope, subscription, failure);
+}
+
+Task<RuleSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subscription) {
+    const AirportRules& rules = m_services.state.rules(scope);
+    RuleSnapshot snapshot{.subscription = subscription};
+    const RuleSnapshot* known = snapshotOf(subscription.id);
+    // While edits are on their way the service has a new pack after each of them; the present one has them
+    // all.
+    if (known &&
+        (rules.sending.contains(subscription.id) || known->subscription.sha256 == subscription.sha256))
+        snapshot = {subscription, known->pack, known->edits};
+    else if (const PendingRuleCreation* creation = rules.creationOf(subscription.id))
+        snapshot.pack = co_await compile(scope, creation->localEntries);
+    else
+        snapshot.pack = co_await fetchInTime(scope, subscription);
+    snapshot = co_await withEdits(scope, std::move(snapshot));
+    setLocalError(scope, subscription.id, std::nullopt);
+    co_return snapshot;
+}
+
+Task<RoutingRulesPack> RulePacks::fetchInTime(RuleScope scope, RuleSubscription subscription) {
+    const Task<RoutingRulesPack> fetching = fetch(scope, subscription);
+    if (co_await LimitedAwaiter(m_services.clock, fetching, 20s))
+        co_return co_await fetching;
+    fetching.ignoreFailure();
+    throw TimeoutError(QStringLiteral("the rules did not come within 20 s"));
+}
+
+// The last good version, unless it would let something through that is to be blocked now.
+Task<std::optional<RuleSnapshot>> RulePacks::fallBack(RuleScope scope, RuleSubscription subscription,
+                                                      std::exception_ptr failure) {
+    const QString trouble = QStringLiteral("materialization failed for %1 (%2): %3; ")
+                                .arg(subscription.id, subscription.name, errorText(failure));
+    const RuleSnapshot* known = snapshotOf(subscription.id);
+    if (known && (known->subscription.isBlocking() || !subscription.isBlocking())) {
+        log(trouble + QStringLiteral("retaining last-known-good sha=") + known->subscription.sha256);
+        setLocalError(scope, subscription.id, QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
+        co_return co_await withEdits(scope, *known);
+    }
+    setLocalError(scope, subscription.id, QStringLiteral("规则内容校验、下载或解析失败，本次未生效"));
+    if (subscription.isBlocking())
+        throw RuleConnectBlocked(
+            QStringLiteral("拦截规则“%1”不可用，已取消本次连接以避免放行").arg(subscription.name));
+    log(trouble + QStringLiteral("non-blocking subscription skipped"));
+    co_return std::nullopt;
+}
+
+Task<> RulePacks::layEditsOver(RuleScope scope, QString subscriptionId) {
+    if (const RuleSnapshot* known = snapshotOf(subscriptionId))
+        co_await withEdits(scope, *known);
+}
+
+Task<RuleSnapshot> RulePacks::withEdits(RuleScope scope, RuleSnapshot snapshot) {
+    QList<RuleEntryMutation> edits;
+    qsizetype count = snapshot.pack.entryCount();
+    for (const PendingRuleMutation& edit : m_services.state.rules(scope).editsOf(snapshot.subscription.id)) {
+        if (snapshot.edits.contains(edit.operationId))
+            continue;
+        snapshot.edits.insert(edit.operationId);
+        edits += edit.changes;
+        count += edit.changes.count();
+    }
+    if (!edits.isEmpty())
+        snapshot.pack = co_await workOnRules(
+            count, [pack = std::move(snapshot.pack), edits, now = m_services.clock.now()] {
+                return applyPendingChanges(pack, edits, now);
+            });
+    scope.ensureCurrent();
+    // For the next time; of two that were made side by side, the one with more edits.
+    RuleSnapshot& kept = m_services.state.snapshots[snapshot.subscription.id];
+    if (kept.subscription.sha256 != snapshot.subscription.sha256 ||
+        kept.edits.size() <= snapshot.edits.size())
+        kept = snapshot;
+    co_return snapshot;
+}
+
+void RulePacks::setLocalError(const RuleScope& scope, const QString& subscriptionId,
+                              std::optional<QString> text) {
+    for (RuleSubscription& subscription : m_services.state.rules(scope).subscriptions) {
+        if (subscription.id != subscriptionId || subscription.localError == text)
+            continue;
+        subscription.localError = text;
+        m_services.state.changes.emit({});
+        return;
+    }
+}
+
+// --- From the service ---
+
+// A group that the user edits can also be read entry by entry.
+Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscription) {
+    std::exception_ptr failure;
+    try {
+        co_return co_await fetchPack(scope, subscription);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    scope.ensureCurrent();
+    if (!subscription.isEditable())
+        std::rethrow_exception(failure);
+    try {
+        co_return co_await fetchEntries(scope, subscription.id);
+    } catch (const std::exception&) {
+        scope.ensureCurrent();
+        log(QStringLiteral("editable materialization failed for %1: blob=%2 entries=%3")
+                .arg(subscription.id, errorText(failure), errorText(std::current_exception())));
+        throw;
+    }
+}
+
+Task<RoutingRulesPack> RulePacks::fetchPack(RuleScope scope, RuleSubscription subscription) {
+    const QString file = ruleBlobCacheFile(m_services.supportFolder, subscription.id);
+    QByteArray bytes;
+    bool isNew = false;
+    if (QFileInfo::exists(file)) {
+        try {
+            bytes = co_await onWorker(
+                [file, sha256 = subscription.sha256] { return readKeptPack(file, sha256); });
+            if (bytes.isEmpty())
+                log(QStringLiteral("cached blob sha mismatch for %1, re-downloading").arg(subscription.id));
+        } catch (const Error&) {
+            // It comes from the service then.
+        }
+    }
+    if (bytes.isEmpty()) {
+        bytes = co_await download(scope, subscription);
+        isNew = true;
+    }
+    scope.ensureCurrent();
+    std::optional<RoutingRulesPack> pack = co_await decodeRuleBlob(bytes);
+    if (!pack)
+        throw FormatError(QStringLiteral("RLRB materialization returned null"));
+    scope.ensureCurrent();
+    if (isNew) {
+        try {
+            co_await onWorker([file, bytes] { writeFileDurably(file, bytes); });
+        } catch (const Error& error) {
+            log(QStringLiteral("blob cache write failed for %1: %2").arg(subscription.id, error.text()));
+        }
+    }
+    co_return *std::move(pack);
+}
+
+Task<QByteArray> RulePacks::download(RuleScope scope, RuleSubscription subscription) {
+    if (!m_services.isLegacy)
+        co_return (co_await m_services.downloads.subscription(scope.airportId(), subscription.sha256)).bytes;
+    const QByteArray bytes = (co_await m_services.downloads.fromAddress(subscription.packUrl, {})).bytes;
+    const QString digest = co_await onWorker([bytes] { return digestOf(bytes); });
+    if (digest != subscription.sha256) {
+        log(QStringLiteral("sha256 mismatch for %1: expected=%2 actual=%3 size=%4 — refusing to use blob")
+                .arg(subscription.id, subscription.sha256, digest)
+                .arg(bytes.size()));
+        throw RuleBlobDigestMismatch(QStringLiteral("not the announced rules"));
+    }
+    co_return bytes;
+}
+
+Task<RoutingRulesPack> RulePacks::fetchEntries(RuleScope scope, QString subscriptionId) {
+    QList<RuleEntry> entries;
+    QSet<QString> seen;
+    std::optional<QString> cursor;
+    do {
+        const RuleEntryPage page =
+            co_await m_services.api.listEntries({.id = subscriptionId, .cursor = cursor, .limit = 500});
+        scope.ensureCurrent();
+        entries += page.entries;
+        if (entries.size() > largestRuleGroup)
+            throw FormatError(QStringLiteral("Editable rule subscription exceeds the 200,000 entry limit"));
+        cursor = page.nextCursor;
+        if (cursor && page.entries.isEmpty())
+            throw StateError(QStringLiteral("Rule entry pagination returned an empty page with cursor: ") +
+                             *cursor);
+        if (cursor && seen.contains(*cursor))
+            throw StateError(QStringLiteral("Rule entry pagination repeated cursor: ") + *cursor);
+        seen.insert(cursor.value_or(QString()));
+    } while (cursor);
+    co_return co_await compile(scope, std::move(entries));
+}
+
+Task<RoutingRulesPack> RulePacks::compile(RuleScope scope, QList<RuleEntry> entries) {
+    const qsizetype count = entries.size();
+    co_return co_await workOnRules(count, [airport = scope.airportId(), entries = std::move(entries),
+                                           now = m_services.clock.now()] {
+        return applyLocalChanges(RoutingRulesPack::emptyLocalFile(airport, now), {.add = entries}, now).rules;
+    });
+}
+
+// --- The kept packs ---
+
+void RulePacks::forget(const QString& subscriptionId) {
+    m_services.state.snapshots.erase(subscriptionId);
+    QFile::remove(ruleBlobCacheFile(m_services.supportFolder, subscriptionId));
+}
+
+Task<> RulePacks::clear() {
+    return onWorker([folder = m_services.supportFolder + QStringLiteral("/rule_sub_blobs")] {
+        QDir(folder).removeRecursively();
+    });
+}
+
+} // namespace vossik

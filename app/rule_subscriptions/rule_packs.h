@@ -1,0 +1,83 @@
+// Makes the rules of the subscriptions ready for the core: the service's packs with the user's edits in them.
+#pragma once
+
+#include "base/async/worker.h"
+#include "routing_rules/local_rule_changes.h"
+#include "rule_subscriptions/rule_blob_downloads.h"
+#include "rule_subscriptions/rule_subscription_api.h"
+#include "rule_subscriptions/rule_subscription_state.h"
+
+namespace vossik {
+
+// A connection must not be made as the rules stand; the message is for the user.
+class RuleConnectBlocked : public Error {
+public:
+    using Error::Error;
+    QString typeName() const override { return QStringLiteral("RuleConnectBlocked"); }
+};
+
+// Work on few rules is done at once, that on many by a worker.
+template <class Work>
+Task<std::invoke_result_t<Work>> workOnRules(qsizetype count, Work work) {
+    constexpr qsizetype many = 2000;
+    if (count >= many)
+        co_return co_await onWorker(std::move(work));
+    co_return work();
+}
+
+constexpr qsizetype largestRuleGroup = 200'000; // entries
+
+class RulePacks {
+public:
+    struct Services {
+        RuleSubscriptionState& state;
+        RuleSubscriptionApi& api;
+        RuleBlobDownloads& downloads;
+        bool isLegacy; // the service names addresses for its packs
+        QString supportFolder;
+        Clock& clock;
+        LogLine log;
+    };
+    explicit RulePacks(Services services)
+        : m_services(std::move(services)) {}
+
+    // The rules of all enabled subscriptions, the first in force first. Fails with a RuleConnectBlocked when
+    // traffic would get through that one of them should hold back, or when it takes too long.
+    Task<QList<RuleSnapshot>> load(RuleScope scope);
+
+    // Puts all waiting edits into the rules that are ready for this subscription, if any are.
+    Task<> layEditsOver(RuleScope scope, QString subscriptionId);
+
+    // Of a subscription that is gone.
+    void forget(const QString& subscriptionId);
+    Task<> clear();
+
+private:
+    struct Batch {
+        RuleSubscriptionList subscriptions;
+        std::vector<std::optional<RuleSnapshot>> snapshots;
+        std::size_t next = 0;
+    };
+
+    Task<> loadNext(RuleScope scope, std::shared_ptr<Batch> batch);
+    Task<std::optional<RuleSnapshot>> loadOne(RuleScope scope, RuleSubscription subscription);
+    Task<RuleSnapshot> loadCurrent(RuleScope scope, RuleSubscription subscription);
+    Task<std::optional<RuleSnapshot>> fallBack(RuleScope scope, RuleSubscription subscription,
+                                               std::exception_ptr failure);
+    Task<RuleSnapshot> withEdits(RuleScope scope, RuleSnapshot snapshot);
+
+    Task<RoutingRulesPack> fetchInTime(RuleScope scope, RuleSubscription subscription);
+    Task<RoutingRulesPack> fetch(RuleScope scope, RuleSubscription subscription);
+    Task<RoutingRulesPack> fetchPack(RuleScope scope, RuleSubscription subscription);
+    Task<QByteArray> download(RuleScope scope, RuleSubscription subscription);
+    Task<RoutingRulesPack> fetchEntries(RuleScope scope, QString subscriptionId);
+    Task<RoutingRulesPack> compile(RuleScope scope, QList<RuleEntry> entries);
+
+    const RuleSnapshot* snapshotOf(const QString& subscriptionId) const;
+    void setLocalError(const RuleScope& scope, const QString& subscriptionId, std::optional<QString> text);
+    void log(const QString& line) const { m_services.log(QStringLiteral("[RuleSubscriptions] ") + line); }
+
+    const Services m_services;
+};
+
+} // namespace vossik

@@ -1,0 +1,197 @@
+#include "rule_subscriptions/rule_subscription_api.h"
+
+#include "base/async/worker.h"
+#include "base/error_as.h"
+#include "base/regex.h"
+#include "rule_subscriptions/record_members.h"
+
+namespace vossik {
+
+namespace {
+
+std::optional<std::int64_t> codeOf(const std::exception_ptr& failure) {
+    if (const auto* error = errorAs<EncryptedHttpException>(failure))
+        return error->code();
+    static const QRegularExpression inBrackets = regex(u"\\((\\d{3,5})\\)");
+    return parseInteger(inBrackets.match(errorText(failure)).captured(1));
+}
+
+// With the versions of the binary packs that this client reads.
+Json forPacks(Json parameters) {
+    parameters["accept_rlrb_versions"] = {1, 2};
+    return parameters;
+}
+
+Json mutationParameters(const PendingRuleMutation& mutation) {
+    Json parameters = forPacks({{"id", mutation.subscriptionId}});
+    if (!mutation.operationId.isEmpty())
+        parameters["operation_id"] = mutation.operationId;
+    if (!mutation.changes.add.isEmpty())
+        parameters["add"] = entriesToJson(mutation.changes.add);
+    if (!mutation.changes.remove.isEmpty())
+        parameters["remove"] = mutation.changes.remove;
+    if (!mutation.changes.update.isEmpty())
+        parameters["update"] = entriesToJson(mutation.changes.update);
+    return parameters;
+}
+
+Json creationParameters(const PendingRuleCreation& creation) {
+    Json parameters = forPacks({{"operation_id", creation.operationId},
+                                {"name", creation.name},
+                                {"default_action", defaultActionWord(creation.defaultAction)}});
+    parameters["entries"] = entriesToJson(creation.entries);
+    return parameters;
+}
+
+} // namespace
+
+// --- What the service says ---
+
+RuleSubscriptionException::RuleSubscriptionException(std::int64_t code, QString message)
+    : Error(std::move(message))
+    , m_code(code) {}
+
+QString RuleSubscriptionException::text() const {
+    return QStringLiteral("RuleSubscriptionException(%1): %2").arg(m_code).arg(message());
+}
+
+bool isUnknownAction(const std::exception_ptr& failure) {
+    if (const auto* error = errorAs<EncryptedHttpException>(failure); error && !error->isBusinessError)
+        return false; // outside a sealed answer the number means that a message could not be opened
+    const QString text = errorText(failure);
+    return text.contains(u"未知的 Action") || text.contains(u"(1004)");
+}
+
+RulePreview RulePreview::fromJson(const Json& answer) {
+    const RecordMembers members(answer);
+    const QString action = members.text("recommended_default_action");
+    const QString format = members.text(firstMember(answer, {"format"}) ? "format" : "source_format");
+    return {.id = members.text("preview_id"),
+            .format = valueNamed<RuleSourceFormat>(format.toLower()).value_or(RuleSourceFormat::unknown),
+            .totalEntries = members.integer("total_entries"),
+            .actions = ActionBreakdown::fromJson(members.object("action_breakdown")),
+            .size = members.integer("size_bytes"),
+            .isTruncated = members.flag("truncated", false),
+            .recommendedAction = action.isEmpty() ? std::nullopt : std::optional(defaultActionOf(action))};
+}
+
+RuleEntryPage RuleEntryPage::fromJson(const Json& answer) {
+    RuleEntryPage page{.entries = entriesFromJson(member(answer, "entries"))};
+    const RecordMembers members(answer);
+    page.total = members.integer(firstMember(answer, {"total_entries"}) ? "total_entries" : "total",
+                                 page.entries.size());
+    const Json* cursor = firstMember(answer, {"next_cursor"});
+    if (cursor && !cursor->is_string())
+        throw FormatError(QStringLiteral("Unknown rule entry page next_cursor: ") + textForm(*cursor));
+    page.nextCursor = readOptionalText(cursor);
+    return page;
+}
+
+// --- RuleSubscriptionApi ---
+
+Task<Json> RuleSubscriptionApi::call(QString action, Json parameters) {
+    try {
+        co_return co_await m_calls.request(std::move(action), std::move(parameters));
+    } catch (const std::exception&) {
+        const std::exception_ptr failure = std::current_exception();
+        const std::int64_t code = codeOf(failure).value_or(0);
+        if (code < 4201 || code > 4299)
+            throw;
+        throw RuleSubscriptionException(code, errorText(failure));
+    }
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::callForOne(QString action, Json parameters) {
+    const Json answer = co_await call(std::move(action), std::move(parameters));
+    const Json* subscription = firstMember(answer, {"subscription"});
+    co_return RuleSubscription::fromJson(subscription ? *subscription : answer);
+}
+
+Task<RuleMetadata> RuleSubscriptionApi::listSubscriptions() {
+    co_return RuleMetadata::fromJson(
+        co_await call(QStringLiteral("user.list_rule_subscriptions"), forPacks(Json::object())));
+}
+
+Task<RulePreview> RuleSubscriptionApi::preview(QString url) {
+    co_return RulePreview::fromJson(
+        co_await call(QStringLiteral("user.preview_rule_subscription"), forPacks({{"url", url}})));
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::add(QString url, RuleAction defaultAction, QString name,
+                                                QString previewId) {
+    Json parameters = {{"url", url}, {"default_action", defaultActionWord(defaultAction)}, {"name", name}};
+    if (!previewId.isEmpty())
+        parameters["preview_id"] = previewId;
+    return callForOne(QStringLiteral("user.add_rule_subscription"), forPacks(std::move(parameters)));
+}
+
+Task<> RuleSubscriptionApi::remove(QString id) {
+    co_await call(QStringLiteral("user.remove_rule_subscription"), {{"id", id}});
+}
+
+Task<RefreshedRules> RuleSubscriptionApi::refresh(QStringList ids) {
+    const Json answer =
+        co_await call(QStringLiteral("user.refresh_rule_subscriptions"), forPacks({{"ids", ids}}));
+    RefreshedRules refreshed{.metadata = RuleMetadata::fromJson(answer)};
+    if (const Json* subscriptions = member(answer, "subscriptions");
+        subscriptions && subscriptions->is_array())
+        for (const Json& subscription : *subscriptions)
+            if (boolOf(member(subscription, "was_updated")).value_or(false))
+                refreshed.updated.insert(readOptionalText(member(subscription, "id")).value_or(QString()));
+    co_return refreshed;
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::fork(QString id) {
+    return callForOne(QStringLiteral("user.fork_rule_subscription"), forPacks({{"id", id}}));
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::forkDefaultGroup(QString groupId) {
+    return callForOne(QStringLiteral("user.fork_default_rule_group"), forPacks({{"group_id", groupId}}));
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::create(PendingRuleCreation creation) {
+    Json parameters =
+        co_await onWorker([creation = std::move(creation)] { return creationParameters(creation); });
+    co_return co_await callForOne(QStringLiteral("user.create_rule_subscription_from_entries"),
+                                  std::move(parameters));
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::updateEntries(PendingRuleMutation mutation) {
+    Json parameters =
+        co_await onWorker([mutation = std::move(mutation)] { return mutationParameters(mutation); });
+    co_return co_await callForOne(QStringLiteral("user.update_rule_entries"), std::move(parameters));
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::setEnabled(QString id, bool isEnabled) {
+    return callForOne(QStringLiteral("user.update_rule_subscription"),
+                      forPacks({{"id", id}, {"enabled", isEnabled}}));
+}
+
+Task<RuleSubscription> RuleSubscriptionApi::setPriority(QString id, std::int64_t priority) {
+    return callForOne(QStringLiteral("user.update_rule_subscription"),
+                      forPacks({{"id", id}, {"priority", priority}}));
+}
+
+Task<> RuleSubscriptionApi::setDefaultGroupEnabled(QString groupId, bool isEnabled) {
+    co_await call(QStringLiteral("user.set_default_rule_group_enabled"),
+                  {{"group_id", groupId}, {"enabled", isEnabled}});
+}
+
+Task<RuleEntryPage> RuleSubscriptionApi::listEntries(PageRequest page) {
+    Json parameters = {{"id", page.id}};
+    if (page.cursor && !page.cursor->isEmpty())
+        parameters["cursor"] = *page.cursor;
+    if (page.limit)
+        parameters["limit"] = *page.limit;
+    if (page.action)
+        parameters["action"] = wireText(*page.action);
+    co_return RuleEntryPage::fromJson(
+        co_await call(QStringLiteral("user.list_rule_entries"), std::move(parameters)));
+}
+
+Task<Json> RuleSubscriptionApi::previewEntries(QStringList hosts) {
+    Json parameters = co_await onWorker([hosts = std::move(hosts)] { return Json{{"entries", hosts}}; });
+    co_return co_await call(QStringLiteral("user.preview_rule_entries"), std::move(parameters));
+}
+
+} // namespace vossik

@@ -1,0 +1,92 @@
+// The service's actions around the rules that people subscribe to.
+#pragma once
+
+#include "foundation/failures.h"
+#include "foundation/service_calls.h"
+#include "rule_subscriptions/pending_rule_changes.h"
+#include "rule_subscriptions/rule_metadata.h"
+
+namespace vossik {
+
+// The service refused a rule subscription for a reason of its own; the codes lie from 4201 to 4299.
+class RuleSubscriptionException : public Error {
+public:
+    RuleSubscriptionException(std::int64_t code, QString message);
+    QString typeName() const override { return QStringLiteral("RuleSubscriptionException"); }
+    QString text() const override;
+    std::int64_t code() const { return m_code; }
+
+private:
+    std::int64_t m_code;
+};
+
+constexpr std::int64_t rulePreviewExpired = 4210;
+
+// Whether the service does not know the action at all: an older one.
+bool isUnknownAction(const std::exception_ptr& failure);
+
+// What the service found at the address of a rule list.
+struct RulePreview {
+    QString id;
+    RuleSourceFormat format = RuleSourceFormat::unknown;
+    std::int64_t totalEntries = 0;
+    ActionBreakdown actions;
+    std::int64_t size = 0; // bytes
+    bool isTruncated = false;
+    std::optional<RuleAction> recommendedAction;
+
+    static RulePreview fromJson(const Json& answer);
+};
+
+struct RuleEntryPage {
+    QList<RuleEntry> entries;
+    std::int64_t total = 0;
+    std::optional<QString> nextCursor; // none on the last page
+
+    static RuleEntryPage fromJson(const Json& answer);
+};
+
+struct RefreshedRules {
+    RuleMetadata metadata;
+    QSet<QString> updated; // the subscriptions whose source had something new
+};
+
+// Each fails as ServiceCalls does, or with a RuleSubscriptionException.
+class RuleSubscriptionApi {
+public:
+    explicit RuleSubscriptionApi(ServiceCalls& calls)
+        : m_calls(calls) {}
+
+    Task<RuleMetadata> listSubscriptions();
+    Task<RulePreview> preview(QString url);
+    // A preview is named by its identifier, which is empty where there was none.
+    Task<RuleSubscription> add(QString url, RuleAction defaultAction, QString name, QString previewId);
+    Task<> remove(QString id);
+    // All of them without identifiers.
+    Task<RefreshedRules> refresh(QStringList ids);
+    Task<RuleSubscription> fork(QString id);
+    Task<RuleSubscription> forkDefaultGroup(QString groupId);
+    Task<RuleSubscription> create(PendingRuleCreation creation);
+    Task<RuleSubscription> updateEntries(PendingRuleMutation mutation);
+    Task<RuleSubscription> setEnabled(QString id, bool isEnabled);
+    Task<RuleSubscription> setPriority(QString id, std::int64_t priority);
+    Task<> setDefaultGroupEnabled(QString groupId, bool isEnabled);
+
+    struct PageRequest {
+        QString id;
+        std::optional<QString> cursor;
+        std::optional<int> limit; // as the service likes without one
+        std::optional<RuleAction> action;
+    };
+    Task<RuleEntryPage> listEntries(PageRequest page);
+    // What the service would do with these rules.
+    Task<Json> previewEntries(QStringList hosts);
+
+private:
+    Task<Json> call(QString action, Json parameters);
+    Task<RuleSubscription> callForOne(QString action, Json parameters);
+
+    ServiceCalls& m_calls;
+};
+
+} // namespace vossik

@@ -1,0 +1,347 @@
+#include "rule_subscriptions/rule_subscription_storage.h"
+
+#include "base/async/worker.h"
+#include "base/files.h"
+#include "foundation/crypto.h"
+
+#include <QDir>
+#include <QFileInfo>
+
+namespace vossik {
+
+namespace {
+
+// Each is followed by the airport.
+const QString subscriptionsKey = QStringLiteral("rule_sub_metadata_v1__");
+const QString defaultGroupsKey = QStringLiteral("rule_sub_defaults_v1__");
+const QString mutationsKey = QStringLiteral("rule_sub_pending_v1__");
+const QString creationsKey = QStringLiteral("rule_sub_create_pending_v1__");
+const QString ownerKey = QStringLiteral("rule_sub_account_owner_v1");
+
+bool isOfRules(const QString& key) {
+    return key == ownerKey || key.startsWith(subscriptionsKey) || key.startsWith(defaultGroupsKey) ||
+           key.startsWith(mutationsKey) || key.startsWith(creationsKey);
+}
+
+QString textOfAll(const RuleSubscriptionList& subscriptions) {
+    Json records = Json::array();
+    for (const RuleSubscription& subscription : subscriptions)
+        records.push_back(subscription.toJson());
+    return jsonText(records);
+}
+
+QString fileName(const QString& operationId) {
+    return QString::fromLatin1(CryptoService::sha256(operationId.toUtf8()).toHex()) + QStringLiteral(".json");
+}
+
+template <class Record>
+void writeRecord(const QString& folder, const Record& record) {
+    writeFileDurably(folder + u'/' + fileName(record.operationId), jsonBytes(record.toJson()));
+}
+
+// The operations whose records have files; records of older versions stand in the list itself.
+QStringList namedIn(const Json* text) {
+    const std::optional<Json> elements = parseJson(QStringView(textOf(text).value_or(QString())));
+    QStringList operations;
+    if (elements && elements->is_array())
+        for (const Json& element : *elements)
+            if (element.is_string())
+                operations += textForm(element);
+    return operations;
+}
+
+// Reads all that is stored, on a worker.
+class StoredRules {
+public:
+    StoredRules(std::map<QString, QString> texts, QString folder)
+        : m_texts(std::move(texts))
+        , m_folder(std::move(folder)) {
+        for (const auto& [key, text] : m_texts)
+            read(key, text);
+        for (auto& [airport, rules] : airports)
+            addPlaceholders(rules);
+        removeUnnamedFiles();
+    }
+
+    std::map<QString, AirportRules> airports;
+    std::map<QString, QString> corrected; // by their keys; an empty text removes
+    QStringList lines;                    // for the log
+
+private:
+    void read(const QString& key, const QString& text) {
+        const auto airportIn = [&key](const QString& prefix) { return key.mid(prefix.size()); };
+        if (key.startsWith(subscriptionsKey))
+            readSubscriptions(key, text, airportIn(subscriptionsKey));
+        else if (key.startsWith(defaultGroupsKey))
+            readDefaultGroups(key, text, airportIn(defaultGroupsKey));
+        else if (key.startsWith(mutationsKey))
+            readRecords(key, text, airportIn(mutationsKey), &AirportRules::mutations,
+                        "pending mutation queue");
+        else if (key.startsWith(creationsKey))
+            readRecords(key, text, airportIn(creationsKey), &AirportRules::creations,
+                        "pending file import queue");
+    }
+
+    void readSubscriptions(const QString& key, const QString& text, const QString& airport) {
+        guarded(key, airport, "disk metadata", [&] {
+            RuleSubscriptionList subscriptions = readList(text);
+            const qsizetype dropped = dropNameless(subscriptions);
+            if (dropped > 0) {
+                lines += QStringLiteral("dropped %1 corrupt empty-id metadata row(s) for airport=%2")
+                             .arg(dropped)
+                             .arg(airport);
+                corrected[key] = textOfAll(subscriptions);
+            }
+            airports[airport].subscriptions = std::move(subscriptions);
+        });
+    }
+
+    void readDefaultGroups(const QString& key, const QString& text, const QString& airport) {
+        guarded(key, airport, "default-group cache", [&] {
+            RuleSubscriptionList groups = readList(text);
+            dropNameless(groups);
+            airports[airport].defaultGroups = std::move(groups);
+        });
+    }
+
+    template <class Record>
+    void readRecords(const QString& key, const QString& text, const QString& airport,
+                     QList<Record> AirportRules::* list, const char* what) {
+        Json elements;
+        if (!guarded(key, airport, what, [&] { elements = parseList(text); }))
+            return;
+        Json kept = Json::array();
+        QList<Record> records;
+        for (const Json& element : elements) {
+            guarded(key, airport, what, [&] {
+                Record record =
+                    Record::fromJson(element.is_string() ? contentOf(textForm(element)) : element);
+                if constexpr (std::is_same_v<Record, PendingRuleCreation>)
+                    if (!record.isReplayable())
+                        return;
+                records += std::move(record);
+                kept.push_back(element);
+            });
+        }
+        corrected.erase(key);
+        if (kept.size() != elements.size())
+            corrected[key] = kept.empty() ? QString() : jsonText(kept);
+        if (!records.isEmpty())
+            airports[airport].*list = std::move(records);
+    }
+
+    // An import looks like a subscription until the service has it.
+    static void addPlaceholders(AirportRules& rules) {
+        rules.subscriptions.removeIf([&rules](const RuleSubscription& subscription) {
+            return isLocalRuleFile(subscription.id) && !rules.creationOf(subscription.id);
+        });
+        for (const PendingRuleCreation& creation : rules.creations) {
+            RuleSubscription placeholder = creation.placeholder();
+            if (const auto* known = findSubscription(rules.subscriptions, creation.localId))
+                placeholder.priority = known->priority;
+            rules.put(placeholder);
+        }
+    }
+
+    void removeUnnamedFiles() {
+        const QDir folder(m_folder);
+        for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden))
+            if (!m_files.contains(name))
+                QFile::remove(folder.filePath(name));
+    }
+
+    Json contentOf(const QString& operationId) {
+        const QString name = fileName(operationId);
+        m_files.insert(name);
+        const QString path = m_folder + u'/' + name;
+        if (!QFileInfo::exists(path))
+            throw FormatError(QStringLiteral("the file is gone"));
+        return parseJsonOrThrow(readFile(path));
+    }
+
+    // What cannot be understood is dropped, and the rest stays.
+    template <class Read>
+    bool guarded(const QString& key, const QString& airport, const char* what, Read read) {
+        try {
+            read();
+            return true;
+        } catch (const Error& error) {
+            lines += QStringLiteral("%1 corrupt for airport=%2: %3; discarding")
+                         .arg(QString::fromLatin1(what), airport, error.text());
+        }
+        corrected[key] = QString();
+        return false;
+    }
+
+    static Json parseList(const QString& text) {
+        Json list = parseJsonOrThrow(text.toUtf8());
+        if (!list.is_array())
+            throw FormatError(QStringLiteral("no list"));
+        return list;
+    }
+    static RuleSubscriptionList readList(const QString& text) {
+        RuleSubscriptionList subscriptions;
+        for (const Json& record : parseList(text))
+            subscriptions += RuleSubscription::fromJson(record);
+        return subscriptions;
+    }
+
+    const std::map<QString, QString> m_texts;
+    const QString m_folder;
+    QSet<QString> m_files;
+};
+
+Task<bool> allOf(std::vector<Task<bool>> writes) {
+    bool isDone = true;
+    for (const Task<bool>& write : writes)
+        isDone = co_await write && isDone;
+    co_return isDone;
+}
+
+} // namespace
+
+RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder,
+                                                 LogLine log)
+    : m_preferences(preferences)
+    , m_folder(supportFolder + QStringLiteral("/rule_sub_pending"))
+    , m_log(std::move(log)) {}
+
+// --- Whose it is ---
+
+std::vector<Task<bool>>
+RuleSubscriptionStorage::removeKeys(const std::function<bool(const QString&)>& isMeant) {
+    std::vector<Task<bool>> removals;
+    for (const QString& key : m_preferences.keys())
+        if (isMeant(key))
+            removals.push_back(m_preferences.remove(key));
+    return removals;
+}
+
+std::vector<Task<bool>> RuleSubscriptionStorage::removeOthersData(const QString& accountId) {
+    const std::optional<QString> owner = textOf(m_preferences.value(ownerKey));
+    if (!owner || owner == accountId)
+        return {};
+    if (accountId.isEmpty())
+        throw StateError(QStringLiteral("nobody knows yet whose rules are stored"));
+    return removeKeys(isOfRules);
+}
+
+// --- Loading ---
+
+Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::load(RuleScope scope) {
+    return m_steps.add([this, scope] { return loadNow(scope); });
+}
+
+Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope scope) {
+    co_await m_preferences.open();
+    scope.ensureCurrent();
+    if (scope.accountId().isEmpty() && m_preferences.contains(ownerKey))
+        co_return std::map<QString, AirportRules>(); // perhaps of somebody else
+    co_await allOf(removeOthersData(scope.accountId()));
+    scope.ensureCurrent();
+
+    std::map<QString, QString> texts;
+    for (const QString& key : m_preferences.keys())
+        if (isOfRules(key) && key != ownerKey)
+            texts[key] = textOf(m_preferences.value(key)).value_or(QString());
+    StoredRules stored = co_await onWorker([texts, folder = m_folder] { return StoredRules(texts, folder); });
+    scope.ensureCurrent();
+    for (const QString& line : stored.lines)
+        m_log(QStringLiteral("[RuleSubscriptions] ") + line);
+    for (const auto& [key, text] : stored.corrected)
+        (text.isEmpty() ? m_preferences.remove(key) : m_preferences.write(key, text)).detach();
+    co_return std::move(stored.airports);
+}
+
+// --- Saving ---
+
+Task<bool> RuleSubscriptionStorage::save(RuleScope scope, std::function<Task<>()> step) {
+    return m_steps.add([this, scope, step = std::move(step)] { return saveNow(scope, step); });
+}
+
+Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<>()> step) {
+    try {
+        scope.ensureCurrent();
+        co_await step();
+        co_return true;
+    } catch (const std::exception&) {
+        if (scope.isCurrent())
+            m_log(QStringLiteral("[RuleSubscriptions] cannot write: ") + errorText(std::current_exception()));
+    }
+    co_return false;
+}
+
+Task<> RuleSubscriptionStorage::write(RuleScope scope, QString key, QString text) {
+    scope.ensureCurrent();
+    // All at once: the file never holds one account's rules under the name of another.
+    std::vector<Task<bool>> writes = removeOthersData(scope.accountId());
+    if (!scope.accountId().isEmpty())
+        writes.push_back(m_preferences.write(ownerKey, scope.accountId()));
+    writes.push_back(text.isEmpty() ? m_preferences.remove(key) : m_preferences.write(key, text));
+    if (!co_await allOf(std::move(writes)))
+        throw SystemError(QStringLiteral("the preferences do not take the change"));
+}
+
+Task<bool> RuleSubscriptionStorage::saveSubscriptions(RuleScope scope, RuleSubscriptionList subscriptions) {
+    return save(scope, [this, scope, text = textOfAll(subscriptions)] {
+        return write(scope, subscriptionsKey + scope.airportId(), text);
+    });
+}
+
+Task<bool> RuleSubscriptionStorage::saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups) {
+    return save(scope, [this, scope, text = textOfAll(groups)] {
+        return write(scope, defaultGroupsKey + scope.airportId(), text);
+    });
+}
+
+// A record is on the disk before its name, and goes after it.
+template <class Record>
+Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<Record> records) {
+    const QStringList former = namedIn(m_preferences.value(key));
+    QList<Record> added;
+    QStringList operations;
+    for (const Record& record : records) {
+        operations += record.operationId;
+        if (!former.contains(record.operationId))
+            added += record;
+    }
+    if (!added.isEmpty())
+        co_await onWorker([folder = m_folder, added] {
+            for (const Record& record : added)
+                writeRecord(folder, record);
+        });
+    co_await write(scope, key, operations.isEmpty() ? QString() : jsonText(Json(operations)));
+    for (const QString& operation : former)
+        if (!operations.contains(operation))
+            QFile::remove(m_folder + u'/' + fileName(operation));
+}
+
+Task<bool> RuleSubscriptionStorage::saveMutations(RuleScope scope, QList<PendingRuleMutation> mutations) {
+    return save(scope, [this, scope, mutations = std::move(mutations)] {
+        return saveRecords(scope, mutationsKey + scope.airportId(), mutations);
+    });
+}
+
+Task<bool> RuleSubscriptionStorage::saveCreations(RuleScope scope, QList<PendingRuleCreation> creations) {
+    return save(scope, [this, scope, creations = std::move(creations)] {
+        return saveRecords(scope, creationsKey + scope.airportId(), creations);
+    });
+}
+
+Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation creation) {
+    return save(scope, [folder = m_folder, creation = std::move(creation)] {
+        return onWorker([folder, creation] { writeRecord(folder, creation); });
+    });
+}
+
+Task<> RuleSubscriptionStorage::clear() {
+    return m_steps.add([this] { return clearNow(); });
+}
+
+Task<> RuleSubscriptionStorage::clearNow() {
+    if (!co_await allOf(removeKeys(isOfRules)))
+        throw StateError(QStringLiteral("Failed to clear account-owned rule data"));
+    co_await onWorker([folder = m_folder] { QDir(folder).removeRecursively(); });
+}
+
+} // namespace vossik

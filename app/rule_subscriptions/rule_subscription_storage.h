@@ -1,0 +1,47 @@
+// The rule subscriptions of the signed-in account on the disk. Lists of them lie among the preferences. The
+// entries that wait for the service may be hundreds of thousands: each record has a file of its own, and the
+// preferences name it.
+#pragma once
+
+#include "foundation/preferences_store.h"
+#include "rule_subscriptions/rule_subscription_state.h"
+
+namespace vossik {
+
+// Everything happens in the order in which it was asked for.
+class RuleSubscriptionStorage {
+public:
+    RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder, LogLine log);
+
+    // By airports. What belongs to another account, or cannot be understood, is removed.
+    Task<std::map<QString, AirportRules>> load(RuleScope scope);
+
+    // These never fail. The answer tells whether the disk has it; if not, the reason is logged.
+    Task<bool> saveSubscriptions(RuleScope scope, RuleSubscriptionList subscriptions);
+    Task<bool> saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups);
+    Task<bool> saveMutations(RuleScope scope, QList<PendingRuleMutation> mutations);
+    Task<bool> saveCreations(RuleScope scope, QList<PendingRuleCreation> creations);
+    // For one that was saved already and has changed since.
+    Task<bool> rewrite(RuleScope scope, PendingRuleCreation creation);
+
+    // Fails when something cannot be removed.
+    Task<> clear();
+
+private:
+    Task<std::map<QString, AirportRules>> loadNow(RuleScope scope);
+    Task<bool> save(RuleScope scope, std::function<Task<>()> step);
+    Task<bool> saveNow(RuleScope scope, std::function<Task<>()> step);
+    template <class Record>
+    Task<> saveRecords(RuleScope scope, QString key, QList<Record> records);
+    Task<> write(RuleScope scope, QString key, QString text);
+    Task<> clearNow();
+    std::vector<Task<bool>> removeOthersData(const QString& accountId);
+    std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);
+
+    PreferencesStore& m_preferences;
+    const QString m_folder;
+    const LogLine m_log;
+    Serial m_steps;
+};
+
+} // namespace vossik

@@ -1,0 +1,561 @@
+#include "rule_subscriptions/rule_subscriptions.h"
+
+#include "base/error_as.h"
+#include "base/text.h"
+
+namespace vossik {
+
+namespace {
+
+QString firstThree(const QStringList& summaries) {
+    return summaries.mid(0, 3).join(u'；');
+}
+
+// --- An edit, divided into what the service gets and what stays on this device ---
+
+struct DividedEdit {
+    LocalChangeReport report;
+    PendingRuleMutation queued;
+    PendingRuleMutation local;
+};
+
+QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleEntry>& others) {
+    QSet<QString> hosts;
+    for (const RuleEntry& entry : others)
+        hosts.insert(entry.host);
+    QList<RuleEntry> rest;
+    for (const RuleEntry& entry : entries)
+        if (!hosts.contains(entry.host))
+            rest += entry;
+    return rest;
+}
+
+DividedEdit divide(const QString& airportId, const QString& subscriptionId, const RuleEntryMutation& changes,
+                   SystemTime now) {
+    DividedEdit edit{.report = applyLocalChanges({}, changes, now).report};
+    const QList<RuleEntry> added = edit.report.survivingEntries(changes.add);
+    const QList<RuleEntry> updated = edit.report.survivingEntries(changes.update);
+    if (added.isEmpty() && updated.isEmpty() && changes.remove.isEmpty())
+        throw FormatError(QStringLiteral("这些规则本机都不支持，未做改动"));
+    const RuleEntryMutation queued{.add = edit.report.syncableEntries(changes.add),
+                                   .remove = removableHosts(changes.remove),
+                                   .update = edit.report.syncableEntries(changes.update)};
+    RuleEntryMutation local{.add = withoutThese(added, queued.add),
+                            .update = withoutThese(updated, queued.update)};
+    for (const QString& host : changes.remove)
+        if (!queued.remove.contains(host))
+            local.remove += host;
+    edit.queued = PendingRuleMutation::make(airportId, subscriptionId, queued, now);
+    edit.local = PendingRuleMutation::make(airportId, subscriptionId, local, now);
+    return edit;
+}
+
+// --- A file that becomes a group ---
+
+struct PreparedImport {
+    PendingRuleCreation creation;
+    RuleSnapshot snapshot;
+};
+
+PreparedImport prepareImport(const QString& airportId, const QString& name, RuleAction defaultAction,
+                             const QList<RuleEntry>& entries, SystemTime now) {
+    const auto [pack, report] =
+        applyLocalChanges(RoutingRulesPack::emptyLocalFile(airportId, now), {.add = entries}, now);
+    const QList<RuleEntry> usable = report.survivingEntries(entries);
+    if (usable.isEmpty())
+        throw FormatError(QStringLiteral("文件里没有本机支持的规则"));
+    const QList<RuleEntry> sent = report.syncableEntries(entries);
+    if (sent.isEmpty()) {
+        const QStringList reasons = report.localOnlyHosts.summaries();
+        throw FormatError(reasons.isEmpty()
+                              ? QStringLiteral("文件里没有可同步到云端的规则")
+                              : QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：") +
+                                    firstThree(reasons));
+    }
+    const PendingRuleCreation creation =
+        PendingRuleCreation::make(airportId, name, defaultAction, sent, usable, now);
+    return {creation, {creation.placeholder(), pack}};
+}
+
+template <class T>
+Task<std::optional<T>> ended(T value) {
+    co_return value;
+}
+
+} // namespace
+
+RuleSubscriptions::RuleSubscriptions(Services services)
+    : AccountBound(services.accountBound)
+    , m_services(std::move(services))
+    , m_state(m_services.session, m_services.airport, m_services.accountId)
+    , m_storage(m_services.preferences, m_services.supportFolder, m_services.log)
+    , m_api(m_services.calls)
+    , m_packs({.state = m_state,
+               .api = m_api,
+               .downloads = m_services.downloads,
+               .isLegacy = m_services.isLegacy,
+               .supportFolder = m_services.supportFolder,
+               .clock = m_services.clock,
+               .log = m_services.log})
+    , m_sync({.state = m_state,
+              .storage = m_storage,
+              .api = m_api,
+              .packs = m_packs,
+              .delivered = [this] { applyRules(); },
+              .log = m_services.log}) {}
+
+// --- What there is ---
+
+RuleSubscriptions::Shown RuleSubscriptions::shown() {
+    const AirportRules& rules = m_state.rules(m_state.scope());
+    Shown shown{.subscriptions = rules.shownSubscriptions(), .defaultGroups = rules.shownDefaultGroups()};
+    if (rules.quota)
+        shown.quota = rules.quota->countedFrom(shown.subscriptions);
+    return shown;
+}
+
+std::optional<RuleSubscription> RuleSubscriptions::find(const QString& id) {
+    const Shown all = shown();
+    if (const RuleSubscription* subscription = findSubscription(all.subscriptions, id))
+        return *subscription;
+    for (const RuleSubscription& group : all.defaultGroups)
+        if (group.id == id || group.groupId() == id)
+            return group;
+    return std::nullopt;
+}
+
+CreationSyncState RuleSubscriptions::syncStateOf(const QString& localId) {
+    const AirportRules& rules = m_state.rules(m_state.scope());
+    const auto state = rules.syncStates.find(localId);
+    return state == rules.syncStates.end() ? CreationSyncState::syncing : state->second;
+}
+
+qsizetype RuleSubscriptions::pendingEdits(const QString& subscriptionId) {
+    return std::ranges::count(m_state.rules(m_state.scope()).mutations, subscriptionId,
+                              &PendingRuleMutation::subscriptionId);
+}
+
+// --- Loading and asking ---
+
+Task<RuleScope> RuleSubscriptions::ready() {
+    const RuleScope scope = m_state.scope();
+    if (!m_state.isLoaded) {
+        // One that was begun for another airport ends without a result.
+        if (!m_loading || !(m_loading->scope == scope) || m_loading->task.isFinished())
+            m_loading = Running{scope, load(scope)};
+        const Task<> loading = m_loading->task;
+        co_await loading;
+        scope.ensureCurrent();
+    }
+    co_return scope;
+}
+
+Task<> RuleSubscriptions::load(RuleScope scope) {
+    m_state.airports = co_await m_storage.load(scope);
+    m_state.isLoaded = true;
+    m_state.changes.emit({});
+}
+
+Task<> RuleSubscriptions::refresh() {
+    const RuleScope scope = co_await ready();
+    if (!m_refresh || !(m_refresh->scope == scope) || m_refresh->task.isFinished())
+        m_refresh = Running{scope, refreshNow(scope)};
+    const Task<> refreshing = m_refresh->task;
+    co_await refreshing;
+}
+
+Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
+    std::exception_ptr failure;
+    try {
+        co_await m_state.inTurn(scope, [this, scope] { return fetchMetadata(scope); });
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    scope.ensureCurrent();
+    if (failure && !isUnknownAction(failure)) {
+        log(QStringLiteral("refresh failed for airport=%1: %2").arg(scope.airportId(), errorText(failure)));
+        std::rethrow_exception(failure);
+    }
+    if (failure) {
+        if (!m_withoutRules.contains(scope.airportId()))
+            log(QStringLiteral("airport=%1 middleware does not support rule subscriptions yet (1004 unknown "
+                               "action); feature degrades to 0 subs. This is expected during the Phase F "
+                               "rollout window.")
+                    .arg(scope.airportId()));
+        m_withoutRules.insert(scope.airportId());
+        m_state.rules(scope).defaultGroups = RuleSubscriptionList();
+        co_await m_storage.saveDefaultGroups(scope, {});
+        scope.ensureCurrent();
+    }
+    m_sync.sendAll(scope);
+    applyRules();
+}
+
+Task<> RuleSubscriptions::fetchMetadata(RuleScope scope) {
+    co_await adopt(scope, co_await m_api.listSubscriptions());
+}
+
+Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
+    AirportRules& rules = m_state.rules(scope);
+    if (const qsizetype dropped = dropNameless(metadata.subscriptions); dropped > 0)
+        log(QStringLiteral("dropped %1 corrupt empty-id metadata row(s) for airport=%2")
+                .arg(dropped)
+                .arg(scope.airportId()));
+    for (RuleSubscription& subscription : metadata.subscriptions) {
+        const RuleSubscription* known = findSubscription(rules.subscriptions, subscription.id);
+        if (!known || known->sha256 != subscription.sha256)
+            continue;
+        subscription.localError = known->localError;
+        subscription.localEntryCount = known->localEntryCount;
+        subscription.localSize = known->localSize;
+    }
+    for (const RuleSubscription& known : rules.subscriptions)
+        if (rules.creationOf(known.id))
+            metadata.subscriptions += known;
+    rules.subscriptions = std::move(metadata.subscriptions);
+    rules.defaultGroups = std::move(metadata.defaultGroups);
+    rules.quota = RuleQuota{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
+    const Task<bool> saved = m_storage.saveDefaultGroups(scope, *rules.defaultGroups);
+    co_await keepSubscriptions(scope);
+    co_await saved;
+    scope.ensureCurrent();
+}
+
+Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {
+    m_state.changes.emit({});
+    co_await m_storage.saveSubscriptions(scope, m_state.rules(scope).subscriptions);
+    scope.ensureCurrent();
+}
+
+// --- For connections ---
+
+Task<> RuleSubscriptions::ensureReadyForConnect() {
+    const RuleScope scope = co_await ready();
+    const bool isRefusing = m_refusing.contains(scope.airportId());
+    if (m_state.rules(scope).defaultGroups && !isRefusing)
+        co_return;
+    std::exception_ptr failure;
+    try {
+        co_await refresh();
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    scope.ensureCurrent();
+    if (!failure)
+        m_refusing.remove(scope.airportId());
+    else if (isRefusing || errorAs<RuleSubscriptionException>(failure) ||
+             errorAs<ProviderV3ContractIncompatibility>(failure))
+        noteRefusal(scope, failure);
+    else
+        std::rethrow_exception(failure);
+}
+
+// The connection goes on without the airport's groups, and the next one asks again.
+void RuleSubscriptions::noteRefusal(const RuleScope& scope, const std::exception_ptr& failure) {
+    m_state.rules(scope).defaultGroups = RuleSubscriptionList();
+    m_state.changes.emit({});
+    if (m_refusing.contains(scope.airportId()))
+        return;
+    m_refusing.insert(scope.airportId());
+    log(QStringLiteral("airport=%1 rule metadata refused by the service (%2); connecting with no airport "
+                       "default groups for this session and retrying on the next connect")
+            .arg(scope.airportId(), errorText(failure)));
+    m_services.reportRefusal(failure);
+}
+
+Task<QList<RuleSnapshot>> RuleSubscriptions::enabledRules() {
+    const RuleScope scope = co_await ready();
+    m_sync.sendAll(scope);
+    co_return co_await m_packs.load(scope);
+}
+
+Task<QSet<QString>> RuleSubscriptions::disabledDefaultGroups() {
+    const RuleScope scope = co_await ready();
+    QSet<QString> groups;
+    for (const RuleSubscription& group : m_state.rules(scope).shownDefaultGroups())
+        if (!group.isEnabled)
+            groups.insert(group.groupId());
+    co_return groups;
+}
+
+void RuleSubscriptions::applyRules() {
+    m_areRulesDue = true;
+    m_applying.run([this] { return applyAll(); }).detach();
+}
+
+Task<> RuleSubscriptions::applyAll() {
+    while (std::exchange(m_areRulesDue, false)) {
+        try {
+            co_await m_packs.load(m_state.scope());
+        } catch (const std::exception&) {
+            // The list shows what is wrong, and a connection is refused where it must be.
+        }
+        m_rulesChanged.emit({});
+    }
+    m_applying.forget(); // who changes something from now on needs another run
+}
+
+// --- Subscriptions ---
+
+Task<QSet<QString>> RuleSubscriptions::refreshSources(QStringList ids) {
+    const RuleScope scope = co_await ready();
+    co_return co_await m_state.inTurn(scope, [this, scope, ids] { return refreshSourcesNow(scope, ids); });
+}
+
+Task<QSet<QString>> RuleSubscriptions::refreshSourcesNow(RuleScope scope, QStringList ids) {
+    RefreshedRules refreshed = co_await m_api.refresh(ids);
+    co_await adopt(scope, std::move(refreshed.metadata));
+    applyRules();
+    co_return refreshed.updated;
+}
+
+Task<RulePreview> RuleSubscriptions::preview(QString url) {
+    const RuleScope scope = co_await ready();
+    const RulePreview preview = co_await m_api.preview(url);
+    scope.ensureCurrent();
+    co_return preview;
+}
+
+Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAction, QString name,
+                                              QString previewId) {
+    const RuleScope scope = co_await ready();
+    co_return co_await m_state.inTurn(
+        scope, [=, this] { return addNow(scope, url, defaultAction, name, previewId); });
+}
+
+Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
+                                                 QString name, QString previewId) {
+    const RuleSubscription added = co_await m_api.add(url, defaultAction, name, previewId);
+    m_state.rules(scope).put(added);
+    co_await keepSubscriptions(scope);
+    log(QStringLiteral("added %1 (%2) for airport=%3 entries=%4 sha256=%5…")
+            .arg(added.id, added.name, scope.airportId())
+            .arg(added.entryCount)
+            .arg(added.sha256.first(std::min<qsizetype>(16, added.sha256.size()))));
+    applyRules();
+    co_return added;
+}
+
+Task<> RuleSubscriptions::remove(QString id) {
+    const RuleScope scope = co_await ready();
+    if (m_state.rules(scope).creationOf(id)) {
+        m_state.snapshots.erase(id);
+        co_await m_sync.forget(scope, id);
+        scope.ensureCurrent();
+        co_await keepSubscriptions(scope);
+    } else {
+        co_await m_state.inTurn(scope, [this, scope, id] { return removeNow(scope, id); });
+    }
+    applyRules();
+}
+
+Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
+    co_await m_api.remove(id);
+    m_state.rules(scope).removeSubscription(id);
+    co_await m_sync.forget(scope, id);
+    scope.ensureCurrent();
+    m_packs.forget(id);
+    co_await keepSubscriptions(scope);
+    log(QStringLiteral("removed %1 for airport=%2").arg(id, scope.airportId()));
+}
+
+Task<RuleSubscription> RuleSubscriptions::fork(QString id) {
+    const RuleScope scope = co_await ready();
+    co_return co_await m_state.inTurn(scope, [this, scope, id] { return forkNow(scope, id); });
+}
+
+Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
+    const RuleSubscription original = find(id).value_or(RuleSubscription{.id = id});
+    RuleSubscription copy;
+    if (findSubscription(m_state.rules(scope).subscriptions, id)) {
+        copy = original.replacedBy(co_await m_api.fork(id));
+    } else {
+        copy = co_await m_api.forkDefaultGroup(original.groupId());
+        if (copy.id.isEmpty())
+            throw StateError(QStringLiteral("fork_default_rule_group returned empty id"));
+        copy.source = RuleSubscriptionSource::user_managed;
+    }
+    m_state.rules(scope).put(copy, id);
+    co_await keepSubscriptions(scope);
+    applyRules();
+    co_return copy;
+}
+
+Task<> RuleSubscriptions::reorder(QStringList ids) {
+    const RuleScope scope = co_await ready();
+    m_state.rules(scope).order = ids;
+    m_state.changes.emit({});
+    co_await m_state.inTurn(scope, [this, scope, ids] { return reorderNow(scope, ids); });
+}
+
+Task<> RuleSubscriptions::reorderNow(RuleScope scope, QStringList ids) {
+    std::exception_ptr failure;
+    try {
+        for (qsizetype place = 0; place < ids.size(); ++place)
+            if (!isLocalRuleFile(ids[place]))
+                co_await m_api.setPriority(ids[place], place + 1);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    AirportRules& rules = m_state.rules(scope);
+    if (!failure)
+        for (RuleSubscription& subscription : rules.subscriptions)
+            if (const qsizetype place = ids.indexOf(subscription.id); place >= 0)
+                subscription.priority = place + 1;
+    if (rules.order == ids)
+        rules.order.clear();
+    if (failure) {
+        m_state.changes.emit({});
+        try {
+            co_await fetchMetadata(scope); // some of them may have their new places
+        } catch (const std::exception&) {
+            scope.ensureCurrent();
+            log(QStringLiteral("reorder failed and authoritative refresh also failed: ") +
+                errorText(std::current_exception()));
+        }
+        throw RuleOrderNotSaved(QStringLiteral("Rule subscription order was not fully saved: ") +
+                                errorText(failure));
+    }
+    co_await keepSubscriptions(scope);
+    applyRules();
+}
+
+Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
+    const RuleScope scope = co_await ready();
+    const AirportRules::Switch wanted{isEnabled, ++m_switches};
+    m_state.rules(scope).switches.insert_or_assign(id, wanted);
+    m_state.changes.emit({});
+    co_await m_state.inTurn(scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); });
+}
+
+Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
+    const auto isLatest = [&] {
+        const auto& switches = m_state.rules(scope).switches;
+        const auto latest = switches.find(id);
+        return latest != switches.end() && latest->second.request == wanted.request;
+    };
+    if (!isLatest())
+        co_return; // the user has changed his mind
+    const std::optional<RuleSubscription> known = find(id);
+    const bool isGroupOfAirport = known && known->isAirportDefault();
+    std::exception_ptr failure;
+    try {
+        if (isGroupOfAirport) {
+            co_await m_api.setDefaultGroupEnabled(known->groupId(), wanted.isOn);
+            for (RuleSubscription& group : *m_state.rules(scope).defaultGroups)
+                if (group.id == id)
+                    group.isEnabled = wanted.isOn;
+        } else {
+            const RuleSubscription answer = co_await m_api.setEnabled(id, wanted.isOn);
+            if (const auto* present = findSubscription(m_state.rules(scope).subscriptions, id)) {
+                RuleSubscription updated = present->updatedBy(answer);
+                updated.isEnabled = wanted.isOn;
+                m_state.rules(scope).put(updated);
+            }
+        }
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (isLatest())
+        m_state.rules(scope).switches.erase(id);
+    m_state.changes.emit({});
+    if (failure)
+        std::rethrow_exception(failure);
+    if (isGroupOfAirport) {
+        co_await m_storage.saveDefaultGroups(scope, *m_state.rules(scope).defaultGroups);
+        m_services.refreshAirportRules().detach();
+    } else {
+        co_await keepSubscriptions(scope);
+    }
+    applyRules();
+}
+
+// --- Entries ---
+
+Task<RuleEntryPage> RuleSubscriptions::listEntries(QString id, std::optional<QString> cursor,
+                                                   std::optional<RuleAction> action) {
+    const RuleScope scope = co_await ready();
+    const QList<PendingRuleMutation> before = m_state.rules(scope).editsOf(id);
+    RuleEntryPage page = co_await m_api.listEntries({.id = id, .cursor = cursor, .action = action});
+    // What has reached the service since may be missing in the page.
+    QList<PendingRuleMutation> edits = before;
+    qsizetype count = page.entries.size();
+    for (const PendingRuleMutation& edit : m_state.rules(scope).editsOf(id))
+        if (!before.contains(edit))
+            edits += edit;
+    for (const PendingRuleMutation& edit : edits)
+        count += edit.changes.count();
+    page.entries = co_await workOnRules(
+        count, [entries = std::move(page.entries), edits, addsNew = !cursor || cursor->isEmpty(), action] {
+            QList<RuleEntry> shown = overlayPendingMutations(entries, edits, addsNew);
+            if (action)
+                shown.removeIf([action](const RuleEntry& entry) { return entry.action != *action; });
+            return shown;
+        });
+    scope.ensureCurrent();
+    co_return page;
+}
+
+Task<RuleSubscriptions::Edit> RuleSubscriptions::edit(QString subscriptionId, RuleEntryMutation changes) {
+    const RuleScope scope = co_await ready();
+    co_return co_await m_edits.add(
+        [this, scope, subscriptionId, changes] { return editNow(scope, subscriptionId, changes); });
+}
+
+Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QString subscriptionId,
+                                                         RuleEntryMutation changes) {
+    if (m_state.rules(scope).creationOf(subscriptionId))
+        throw StateError(QStringLiteral("Cloud sync must finish before editing this local file"));
+    const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
+    if (!known || !known->isEditable())
+        throw StateError(QStringLiteral("Routing rule subscription is not available locally"));
+    const RuleSubscription subscription = *known;
+    DividedEdit edit = co_await workOnRules(changes.count(), [airport = scope.airportId(), subscriptionId,
+                                                              changes, now = m_services.clock.now()] {
+        return divide(airport, subscriptionId, changes, now);
+    });
+    Edit result{.synced = ended(subscription),
+                .report = std::move(edit.report),
+                .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};
+    if (edit.queued.changes.count() > 0)
+        result.synced = co_await m_sync.add(scope, edit.queued);
+    if (edit.local.changes.count() > 0)
+        m_state.rules(scope).localEdits += edit.local;
+    m_state.changes.emit({});
+    applyRules();
+    co_return result;
+}
+
+Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, RuleAction defaultAction,
+                                                              QList<RuleEntry> entries) {
+    const RuleScope scope = co_await ready();
+    name = trimmed(name);
+    if (name.isEmpty() || name.size() > 64)
+        throw FormatError(QStringLiteral("Rule file name must be 1-64 characters"));
+    if (entries.isEmpty())
+        throw FormatError(QStringLiteral("Rule file does not contain any rules"));
+    if (entries.size() > largestRuleGroup)
+        throw FormatError(QStringLiteral("Rule file exceeds the 200,000 entry limit"));
+    PreparedImport prepared =
+        co_await workOnRules(entries.size(), [airport = scope.airportId(), name, defaultAction, entries,
+                                              now = m_services.clock.now()] {
+            return prepareImport(airport, name, defaultAction, entries, now);
+        });
+    scope.ensureCurrent();
+    const qsizetype enabled = prepared.creation.localEntries.size();
+    const qsizetype sent = prepared.creation.entries.size();
+    RuleSync::Outcome synced =
+        co_await m_sync.add(scope, std::move(prepared.creation), std::move(prepared.snapshot));
+    m_state.changes.emit({});
+    applyRules();
+    co_return Import{std::move(synced), enabled, enabled - sent};
+}
+
+Task<> RuleSubscriptions::leaveAccount() {
+    m_state.reset();
+    m_withoutRules.clear();
+    co_await m_storage.clear();
+    co_await m_packs.clear();
+}
+
+} // namespace vossik

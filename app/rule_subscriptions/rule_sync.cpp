@@ -1,0 +1,318 @@
+#include "rule_subscriptions/rule_sync.h"
+
+#include "base/error_as.h"
+#include "base/regex.h"
+
+#include <QUrl>
+
+namespace vossik {
+
+namespace {
+
+CreationSyncState syncStateAfter(const std::exception_ptr& failure) {
+    return errorAs<RuleCloudUnsupported>(failure) || isUnknownAction(failure)
+               ? CreationSyncState::cloudUnsupported
+               : CreationSyncState::syncing;
+}
+
+// The client trusts an answer only when it has all that is needed to find the rules again.
+void check(const RuleSubscription& answer, const PendingRuleCreation& creation) {
+    static const QRegularExpression digest = regex(u"^[0-9a-f]{64}$");
+    if (answer.entryCount != creation.entries.size())
+        throw RuleCloudUnsupported(
+            QStringLiteral("create_rule_subscription_from_entries stored %1/%2 entries")
+                .arg(answer.entryCount)
+                .arg(creation.entries.size()));
+    const QUrl packUrl(answer.packUrl);
+    if (answer.id.isEmpty() || isLocalRuleFile(answer.id) ||
+        answer.source != RuleSubscriptionSource::user_managed || !digest.match(answer.sha256).hasMatch() ||
+        packUrl.scheme() != u"https" || packUrl.host().isEmpty())
+        throw StateError(
+            QStringLiteral("create_rule_subscription_from_entries returned incomplete metadata"));
+}
+
+} // namespace
+
+RuleSync::Remainder RuleSync::remainderOf(const PendingRuleCreation& creation,
+                                          const QString& subscriptionId) {
+    Remainder rest{.geosite = creation.geositeFollowUp(subscriptionId),
+                   .local = {.operationId = creation.localId, .subscriptionId = subscriptionId}};
+    QSet<QString> hosts;
+    const auto add = [&hosts](const QList<RuleEntry>& entries) {
+        for (const RuleEntry& entry : entries)
+            hosts.insert(entry.host);
+    };
+    add(creation.entries);
+    if (rest.geosite)
+        add(rest.geosite->changes.add);
+    for (const RuleEntry& entry : creation.localEntries)
+        if (!hosts.contains(entry.host))
+            rest.local.changes.add += entry;
+    return rest;
+}
+
+RuleSync::RuleSync(Services services)
+    : m_services(std::move(services))
+    , m_normalization([this](QStringList hosts) { return m_services.api.previewEntries(std::move(hosts)); },
+                      m_services.log) {}
+
+// --- What waits ---
+
+RuleSync::Outcome RuleSync::outcomeOf(const QString& operationId) {
+    return m_services.state.waiting[operationId].task();
+}
+
+Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation mutation) {
+    AirportRules& rules = m_services.state.rules(scope);
+    rules.mutations += mutation;
+    Outcome outcome = outcomeOf(mutation.operationId);
+    if (!co_await m_services.storage.saveMutations(scope, rules.mutations)) {
+        m_services.state.rules(scope).removeMutation(mutation.operationId);
+        m_services.state.settle(mutation.operationId, std::nullopt);
+        throw SystemError(QStringLiteral("the disk does not take the change"));
+    }
+    send(scope, mutation.subscriptionId);
+    co_return outcome;
+}
+
+Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleCreation creation, RuleSnapshot snapshot) {
+    AirportRules& rules = m_services.state.rules(scope);
+    rules.creations += creation;
+    rules.put(snapshot.subscription);
+    m_services.state.snapshots[creation.localId] = std::move(snapshot);
+    Outcome outcome = outcomeOf(creation.operationId);
+    if (!co_await m_services.storage.saveCreations(scope, rules.creations)) {
+        m_services.state.rules(scope).removeCreation(creation.localId);
+        m_services.state.settle(creation.operationId, std::nullopt);
+        throw SystemError(QStringLiteral("the disk does not take the rules"));
+    }
+    co_await m_services.storage.saveSubscriptions(scope, m_services.state.rules(scope).subscriptions);
+    send(scope, creation.localId);
+    co_return outcome;
+}
+
+Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
+    AirportRules& rules = m_services.state.rules(scope);
+    while (const PendingRuleMutation* mutation = rules.firstMutationOf(subscriptionId)) {
+        m_services.state.settle(mutation->operationId, std::nullopt);
+        rules.removeMutation(QString(mutation->operationId));
+    }
+    rules.localEdits.removeIf(
+        [&subscriptionId](const PendingRuleMutation& edit) { return edit.subscriptionId == subscriptionId; });
+    if (const PendingRuleCreation* creation = rules.creationOf(subscriptionId)) {
+        m_services.state.settle(creation->operationId, std::nullopt);
+        rules.removeCreation(subscriptionId);
+    }
+    const Task<bool> saved = m_services.storage.saveMutations(scope, rules.mutations);
+    co_await m_services.storage.saveCreations(scope, rules.creations);
+    co_await saved;
+}
+
+// --- Sending ---
+
+void RuleSync::sendAll(const RuleScope& scope) {
+    const AirportRules& rules = m_services.state.rules(scope);
+    for (const RuleSubscription& subscription : rules.subscriptions)
+        if (rules.creationOf(subscription.id) || rules.firstMutationOf(subscription.id))
+            send(scope, subscription.id);
+}
+
+void RuleSync::send(const RuleScope& scope, const QString& subscriptionId) {
+    QSet<QString>& sending = m_services.state.rules(scope).sending;
+    if (sending.contains(subscriptionId))
+        return; // and whatever was added is sent as well
+    sending.insert(subscriptionId);
+    sendNow(scope, subscriptionId).detach();
+}
+
+Task<> RuleSync::sendNow(RuleScope scope, QString subscriptionId) {
+    try {
+        co_await m_services.state.inTurn(scope, [this, scope, subscriptionId] {
+            return isLocalRuleFile(subscriptionId) ? sendCreation(scope, subscriptionId)
+                                                   : sendMutations(scope, subscriptionId);
+        });
+    } catch (const std::exception&) {
+        // Only when the account or the airport has gone. Whoever comes back to it tries again.
+        m_services.state.airports[scope.airportId()].sending.remove(subscriptionId);
+    }
+}
+
+// --- Edits ---
+
+Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
+    std::exception_ptr failure;
+    QString operationId;
+    bool isDelivered = false;
+    while (const PendingRuleMutation* next = m_services.state.rules(scope).firstMutationOf(subscriptionId)) {
+        const PendingRuleMutation mutation = *next;
+        operationId = mutation.operationId;
+        try {
+            co_await settleMutation(scope, mutation, co_await m_services.api.updateEntries(mutation));
+            isDelivered = true;
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+            break;
+        }
+    }
+    AirportRules& rules = m_services.state.rules(scope);
+    rules.sending.remove(subscriptionId);
+    if (failure) {
+        log(QStringLiteral("local rule operation %1 remains pending: %2")
+                .arg(operationId, errorText(failure)));
+        for (const PendingRuleMutation& mutation : rules.editsOf(subscriptionId))
+            m_services.state.settle(mutation.operationId, std::nullopt);
+    }
+    m_services.state.changes.emit({});
+    if (isDelivered)
+        m_services.delivered();
+}
+
+Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer) {
+    // It leaves the list of what waits, but not the rules in force.
+    co_await m_services.packs.layEditsOver(scope, mutation.subscriptionId);
+    AirportRules& rules = m_services.state.rules(scope);
+    std::optional<RuleSubscription> outcome;
+    if (const auto* known = findSubscription(rules.subscriptions, mutation.subscriptionId)) {
+        outcome = known->updatedBy(answer);
+        outcome->id = mutation.subscriptionId;
+        rules.put(*outcome);
+    }
+    rules.removeMutation(mutation.operationId);
+    // If the disk keeps it all the same, it is sent again, and the service knows it by its identifier.
+    const Task<bool> saved = m_services.storage.saveMutations(scope, rules.mutations);
+    co_await m_services.storage.saveSubscriptions(scope, rules.subscriptions);
+    co_await saved;
+    m_services.state.settle(mutation.operationId, std::move(outcome));
+    m_services.state.changes.emit({});
+}
+
+// --- Imported files ---
+
+Task<> RuleSync::sendCreation(RuleScope scope, QString localId) {
+    std::exception_ptr failure;
+    const PendingRuleCreation* pending = m_services.state.rules(scope).creationOf(localId);
+    const PendingRuleCreation creation = pending ? *pending : PendingRuleCreation();
+    try {
+        if (pending)
+            co_await create(scope, creation);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    AirportRules& rules = m_services.state.rules(scope);
+    rules.sending.remove(localId);
+    if (failure) {
+        const CreationSyncState state = syncStateAfter(failure);
+        if (rules.creationOf(localId))
+            rules.syncStates[localId] = state;
+        log(QStringLiteral("local file import %1 remains pending (%2): %3")
+                .arg(creation.operationId, name(state), errorText(failure)));
+    }
+    m_services.state.settle(creation.operationId, std::nullopt); // unless the service has it
+    m_services.state.changes.emit({});
+}
+
+Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
+    const std::optional<PendingRuleCreation> accepted = co_await negotiate(scope, creation);
+    if (!accepted)
+        co_return;
+    const RuleSubscription answer = co_await m_services.api.create(*accepted);
+    // One whose first answer was lost may have been edited since.
+    if (!findSubscription(m_services.state.rules(scope).subscriptions, answer.id))
+        check(answer, *accepted);
+    const Remainder rest =
+        co_await workOnRules(creation.localEntries.size(),
+                             [creation = *accepted, id = answer.id] { return remainderOf(creation, id); });
+    if (m_services.state.rules(scope).creationOf(creation.localId))
+        co_await settleCreation(scope, *accepted, answer, rest);
+    else
+        co_await removeLateResult(answer.id);
+}
+
+// None when the user has removed the import meanwhile.
+Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, PendingRuleCreation creation) {
+    QStringList hosts;
+    hosts.reserve(creation.entries.size());
+    for (const RuleEntry& entry : creation.entries)
+        hosts += entry.host;
+    const std::optional<NormalizationPlan> plan = co_await m_normalization.negotiate(std::move(hosts));
+    AirportRules* rules = &m_services.state.rules(scope);
+    if (!rules->creationOf(creation.localId))
+        co_return std::nullopt;
+    if (!plan || plan->rejectedCount() + plan->foldedCount() == 0)
+        co_return creation;
+
+    const qsizetype before = creation.entries.size();
+    const QString tail = QStringLiteral(" (rejected=%1 folded=%2) draft=%3")
+                             .arg(plan->rejectedCount())
+                             .arg(plan->foldedCount())
+                             .arg(creation.localId);
+    creation.entries = m_normalization.applyPlan(creation.entries, plan);
+    if (creation.entries.isEmpty()) {
+        log(QStringLiteral("归一化协商把上行集合收窄到 0,判为永久失败") + tail);
+        throw RuleCloudUnsupported(QStringLiteral("这些规则只能在本机生效，无法创建云端规则组"));
+    }
+    log(QStringLiteral("归一化协商收敛上行集合 %1 → %2").arg(before).arg(creation.entries.size()) + tail);
+
+    RuleSubscription placeholder =
+        co_await workOnRules(creation.entries.size(), [creation] { return creation.placeholder(); });
+    rules = &m_services.state.rules(scope);
+    const auto known = std::ranges::find(rules->creations, creation.localId, &PendingRuleCreation::localId);
+    if (known == rules->creations.end())
+        co_return std::nullopt;
+    *known = creation;
+    if (const auto* row = findSubscription(rules->subscriptions, creation.localId))
+        placeholder.priority = row->priority;
+    if (const auto snapshot = m_services.state.snapshots.find(creation.localId);
+        snapshot != m_services.state.snapshots.end())
+        snapshot->second.subscription = placeholder;
+    rules->put(placeholder);
+    co_await m_services.storage.rewrite(scope, creation);
+    scope.ensureCurrent();
+    co_return creation;
+}
+
+Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, RuleSubscription answer,
+                                Remainder rest) {
+    AirportRules& rules = m_services.state.rules(scope);
+    const auto* known = findSubscription(rules.subscriptions, answer.id);
+    const RuleSubscription subscription =
+        known ? *known : findSubscription(rules.subscriptions, creation.localId)->replacedBy(answer);
+    rules.put(subscription, creation.localId);
+    if (auto snapshot = m_services.state.snapshots.extract(creation.localId)) {
+        snapshot.key() = answer.id;
+        // It still counts as older than what the service has, which therefore is fetched and kept.
+        snapshot.mapped().subscription.id = answer.id;
+        snapshot.mapped().edits = {rest.local.operationId};
+        m_services.state.snapshots.insert(std::move(snapshot));
+    }
+    if (rest.local.changes.count() > 0)
+        rules.localEdits += rest.local;
+    if (rest.geosite)
+        rules.mutations += *rest.geosite;
+    rules.removeCreation(creation.localId);
+
+    // The import goes last: until then a crash repeats it, which changes nothing.
+    std::vector<Task<bool>> saves;
+    saves.push_back(m_services.storage.saveSubscriptions(scope, rules.subscriptions));
+    saves.push_back(m_services.storage.saveMutations(scope, rules.mutations));
+    saves.push_back(m_services.storage.saveCreations(scope, rules.creations));
+    for (const Task<bool>& save : saves)
+        co_await save;
+    scope.ensureCurrent();
+    if (rest.geosite)
+        send(scope, answer.id);
+    else
+        m_services.state.settle(creation.operationId, subscription);
+    m_services.delivered();
+}
+
+Task<> RuleSync::removeLateResult(QString subscriptionId) {
+    try {
+        co_await m_services.api.remove(subscriptionId);
+    } catch (const std::exception&) {
+        log(QStringLiteral("failed to remove late file-import result %1: %2")
+                .arg(subscriptionId, errorText(std::current_exception())));
+    }
+}
+
+} // namespace vossik

@@ -1,0 +1,88 @@
+// The service's word over its clients: the policies that it publishes, the switch by which it stops them, and
+// newer versions.
+#pragma once
+
+#include "bundles/bundle_fetcher.h"
+#include "bundles/post_update_cleanup.h"
+#include "bundles/update_service.h"
+#include "connection/connect_failure_message.h"
+#include "shell/services/node_services.h"
+#include "shell/services/rule_services.h"
+#include "tunnel/startup_recovery.h"
+
+namespace vossik {
+
+struct PolicyServices {
+private:
+    const ClientPlace& m_place;
+    StorageServices& m_storage;
+    CoreServices& m_core;
+    ServiceRoad& m_road;
+    AccountServices& m_account;
+    NodeServices& m_nodes;
+    RuleServices& m_rules;
+    const std::function<Task<bool>()> m_disconnect;
+    Clock& m_clock = m_storage.clock;
+    const LogLine& m_log = m_storage.log;
+
+public:
+    // `disconnect` ends the connection; true when nothing of it is left.
+    PolicyServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
+                   AccountServices& account, NodeServices& nodes, RuleServices& rules,
+                   std::function<Task<bool>()> disconnect)
+        : m_place(place)
+        , m_storage(storage)
+        , m_core(core)
+        , m_road(road)
+        , m_account(account)
+        , m_nodes(nodes)
+        , m_rules(rules)
+        , m_disconnect(std::move(disconnect)) {}
+
+    CoreBundles coreBundles{m_core.bindings, m_log};
+    BundleRuntimeService runtime{{.core = coreBundles,
+                                  .clock = m_clock,
+                                  .sessionKeyHex = [this] { return sessionKeyHex(); },
+                                  .disconnect = [this] { return endConnection(); },
+                                  .log = m_log}};
+    BundleFetcher fetcher{{.accountBound = m_storage.accountBound,
+                           .calls = m_road.api,
+                           .core = coreBundles,
+                           .runtime = runtime,
+                           .preferences = m_storage.preferences,
+                           .clock = m_clock,
+                           .random = m_storage.random,
+                           .supportFolder = m_place.supportFolder,
+                           .buildChannel = product::buildChannel.toString(),
+                           .log = m_log}};
+    UpdateService updates{{.calls = m_road.api,
+                           .preferences = m_storage.preferences,
+                           .clock = m_clock,
+                           .runtimeInfo = m_core.runtimeInfo,
+                           .machine = m_storage.readMachine,
+                           .log = m_log}};
+    PostUpdateCleanup cleanup{
+        {.preferences = m_storage.preferences,
+         .supportFolder = m_place.supportFolder,
+         .currentBuild = currentBuild(),
+         .pendingReconnectKey = pendingTunReconnectKey(),
+         .clearMemoryCaches = [this] { return forgetRules(); },
+         .clearSubscriptionCache = [this] { return m_nodes.subscriptions.leaveAccount(); },
+         .clearRoutingRules = [this] { return m_rules.routing.leaveAccount(); },
+         .log = m_log}};
+
+    // Brings back what the service decided about the signed-in account, without asking it.
+    Task<> enterAccount();
+    // And then asks it, again and again.
+    Task<> follow();
+    // None while the service lets the client connect.
+    std::optional<ServicePause> pause() const;
+
+private:
+    static QString currentBuild();
+    Task<QString> sessionKeyHex();
+    Task<> endConnection();
+    Task<> forgetRules();
+};
+
+} // namespace vossik

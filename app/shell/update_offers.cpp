@@ -1,0 +1,62 @@
+#include "shell/update_offers.h"
+
+#include "api/api_error_texts.h"
+#include "engine/plugins/url_launcher.h"
+#include "ui/common/feedback_toast.h"
+#include "ui/home/update_dialog.h"
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+std::optional<QUrl> UpdateOffers::Links::allowedDownloadUrl(const QString& link) const {
+    return vossik::allowedDownloadUrl(link);
+}
+
+bool UpdateOffers::Links::openOutside(const QUrl& link) {
+    return m_launcher.open(link);
+}
+
+UpdateOffers::UpdateOffers(Services services, QWidget* context)
+    : m_services(std::move(services))
+    , m_context(context)
+    , m_links(m_services.launcher) {
+    watch().detach();
+}
+
+ScopedTask UpdateOffers::watch() {
+    co_await m_services.clock.sleep(2s);
+    m_timer = m_services.clock.every(6h, [this] { offer(false).detach(); });
+    co_await offer(false);
+}
+
+ScopedTask UpdateOffers::offer(bool isAsked) {
+    if (m_isShown)
+        co_return;
+    const std::optional<UpdateInfo> info = co_await m_services.updates.checkForUpdate();
+    if (m_isShown)
+        co_return;
+    if (!info || !info->hasUpdate) {
+        if (isAsked && info)
+            showAppSnackBar(m_context, &AppLocalizations::alreadyUpToDate, SnackBarKind::info);
+        else if (isAsked)
+            showAppSnackBar(
+                m_context,
+                {u"检查更新失败，请稍后重试", u"Could not check for updates. Please try again later."},
+                SnackBarKind::error);
+        co_return;
+    }
+    if (!isAsked && !info->forceUpdate && !m_services.updates.shouldOfferAfterSkip())
+        co_return;
+    AppUpdate update{
+        .isRequired = info->forceUpdate, .version = info->latestVersion, .notes = info->releaseNotes};
+    for (const UpdateDownload& download : info->downloads)
+        update.downloads += {download.name, download.url};
+    m_isShown = true;
+    const bool isPutOff = co_await showUpdateDialog(m_context, update, m_links, m_services.errors);
+    m_isShown = false;
+    if (isPutOff)
+        co_await m_services.updates.recordSkip();
+}
+
+} // namespace vossik

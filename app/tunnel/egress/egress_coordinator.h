@@ -1,0 +1,78 @@
+// Takes a switch to another node through its steps at the core and in the journal, one switch at a time. A
+// client that dies between any two of them finds out at its next start which node the core went to.
+#pragma once
+
+#include "proxy_config/server_node.h"
+#include "tunnel/egress/egress_core.h"
+#include "tunnel/egress/egress_journal.h"
+#include "tunnel/egress_identity.h"
+
+namespace vossik {
+
+// A switch that ended without an answer of the core to rely on.
+class EgressSwitchInterrupted : public Error {
+public:
+    EgressSwitchInterrupted(const std::exception_ptr& cause, bool mayHaveSwitched)
+        : Error(QStringLiteral("transactional_egress_host_replay_failed"))
+        , causeName(errorTypeName(cause))
+        , mayHaveSwitched(mayHaveSwitched) {}
+    QString typeName() const override { return QStringLiteral("EgressSwitchInterrupted"); }
+
+    const QString causeName;
+    const bool mayHaveSwitched;
+};
+
+class EgressCoordinator {
+public:
+    EgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
+
+    bool isCoreAble() const { return m_core.isAvailable(); }
+    EgressJournal& journal() { return m_journal; }
+
+    struct Switch {
+        EgressScope scope;
+        ServerNode node; // as it was chosen
+        Json outbounds;  // to it, as it will be dialled
+        QString dialAddress;
+        QString operationId;
+        QString connectionSessionId;
+    };
+    // Fails with an EgressSwitchInterrupted.
+    Task<EgressCore::Switched> switchTo(Switch wanted);
+    // The client works by the node that was switched to.
+    Task<> acknowledge(QString operationId, std::int64_t generation);
+    // The node of a connection that began anew.
+    Task<> select(ServerNode node, EgressScope scope);
+
+    struct Host {
+        EgressScope scope;
+        QList<ServerNode> nodes;
+        // Makes the node the chosen one; false when that is not possible now.
+        std::function<Task<bool>(ServerNode)> apply;
+    };
+    // Brings the core, the journal and the chosen node together again. False when that is not possible; then
+    // the journal stays as it is.
+    Task<bool> recover(Host host);
+    // The last part of it, for a core without these functions.
+    Task<> restoreSelection(Host host);
+
+private:
+    Task<EgressCore::Switched> run(Switch wanted);
+    Task<EgressCore::Switched> carryOut(EgressIntent intent, Switch wanted);
+    Task<> acknowledgeNow(QString operationId, std::int64_t generation);
+    Task<> close(EgressIntent intent, bool isApplied);
+    Task<bool> recoverSafely(Host host);
+    Task<bool> recoverNow(Host host);
+    Task<bool> discard(EgressIntent intent, std::int64_t generation);
+    Task<bool> replay(EgressIntent intent, EgressCore::Unfinished unfinished, Host host);
+    Task<> restoreSelectionNow(Host host);
+    Task<> confirmClean();
+    Task<> clearLedger();
+
+    EgressCore m_core;
+    EgressJournal m_journal;
+    const LogLine m_print;
+    Serial m_steps;
+};
+
+} // namespace vossik

@@ -1,0 +1,151 @@
+#include "tunnel/egress/egress_recovery.h"
+
+#include "foundation/redaction.h"
+
+namespace vossik {
+
+EgressRecovery::EgressRecovery(Services services)
+    : m_services(std::move(services)) {}
+
+bool EgressRecovery::isComplete() const {
+    const TunnelSurroundings& around = m_services.around;
+    return m_isComplete && m_session == around.session.current() &&
+           m_airportId == around.airport.effectiveAirportId();
+}
+
+void EgressRecovery::complete(bool isDone) {
+    m_isComplete = isDone;
+    m_session = m_services.around.session.current();
+    m_airportId = m_services.around.airport.effectiveAirportId();
+}
+
+Task<bool> EgressRecovery::recover(QList<ServerNode> nodes) {
+    return m_run.run([this, nodes] { return recoverNow(nodes); });
+}
+
+Task<> EgressRecovery::prepareConnect() {
+    if (isComplete())
+        co_return;
+    bool isReady = false;
+    try {
+        isReady = co_await openForOldCore();
+        if (!isReady) {
+            const QList<ServerNode> nodes = co_await m_services.around.cachedNodes();
+            if (nodes.isEmpty())
+                log(QStringLiteral(
+                    "Transactional egress recovery has debt but no cached nodes to resolve it against"));
+            else
+                isReady = co_await recover(nodes);
+        }
+    } catch (const std::exception&) {
+        log(QStringLiteral("Transactional egress recovery at connect time failed: ") +
+            errorTypeName(std::current_exception()));
+    }
+    if (!isReady)
+        log(QStringLiteral(
+            "Transactional egress recovery is not ready; continuing with an ordered full reconnect"));
+}
+
+// One that keeps no journal of its own can have nothing open but what ours tells.
+Task<bool> EgressRecovery::openForOldCore() {
+    if (!co_await m_services.core.ensureInitialized())
+        co_return false;
+    if (m_services.coordinator.isCoreAble()) {
+        log(QStringLiteral("Connect gate not armed by the fast path: the core has the replay ABI, so only a "
+                           "real recovery can prove it is clean"));
+        co_return false;
+    }
+    try {
+        const std::size_t count = (co_await m_services.coordinator.journal().intents()).size();
+        if (count == 0) {
+            complete(true);
+            co_return true;
+        }
+        log(QStringLiteral("Connect gate stays closed: transactional egress journal has %1 pending %2 to "
+                           "replay")
+                .arg(count)
+                .arg(count == 1 ? QStringLiteral("entry") : QStringLiteral("entries")));
+    } catch (const std::exception&) {
+        log(QStringLiteral("Connect gate stays closed: transactional egress journal unreadable (%1)")
+                .arg(errorTypeName(std::current_exception())));
+    }
+    co_return false;
+}
+
+Task<bool> EgressRecovery::recoverNow(QList<ServerNode> nodes) {
+    if (isComplete())
+        co_return true;
+    if (m_services.control.state().isRunning)
+        co_return false;
+    m_isComplete = false;
+    if (!co_await m_services.core.ensureInitialized())
+        co_return false;
+    const std::uint64_t session = m_services.around.session.current();
+    if (!m_services.coordinator.isCoreAble()) {
+        if (!co_await openForOldCore())
+            co_return false;
+        co_await restoreSelection(std::move(nodes), session);
+        co_return isComplete();
+    }
+    const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
+    if (!scope)
+        co_return false;
+    const bool isDone = co_await m_services.coordinator.recover(hostFor(*scope, std::move(nodes), session));
+    if (!isDone || session != m_services.around.session.current())
+        co_return false;
+    complete(true);
+    m_scopeId = scope->scopeId;
+    co_return true;
+}
+
+EgressCoordinator::Host EgressRecovery::hostFor(EgressScope scope, QList<ServerNode> nodes,
+                                                std::uint64_t session) {
+    return {.scope = std::move(scope), .nodes = std::move(nodes), .apply = [this, session](ServerNode node) {
+                return apply(std::move(node), session);
+            }};
+}
+
+Task<bool> EgressRecovery::apply(ServerNode node, std::uint64_t session) {
+    if (session != m_services.around.session.current())
+        co_return false;
+    co_return co_await m_services.around.settings.setLastUsedNode(node.name());
+}
+
+Task<> EgressRecovery::restoreSelection(QList<ServerNode> nodes, std::uint64_t session) {
+    try {
+        const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
+        if (scope)
+            co_await m_services.coordinator.restoreSelection(hostFor(*scope, std::move(nodes), session));
+        else
+            log(QStringLiteral(
+                "Legacy core has no transactional state; skipping selected-node metadata restoration because "
+                "the account/device scope is unavailable"));
+    } catch (const std::exception&) {
+        log(QStringLiteral("Legacy-core selected-node restoration failed (non-fatal): ") +
+            errorTypeName(std::current_exception()));
+    }
+}
+
+Task<> EgressRecovery::finishSwitch(QString operationId, std::int64_t generation) {
+    reopen();
+    try {
+        co_await m_services.coordinator.acknowledge(operationId, generation);
+        complete(true);
+    } catch (const std::exception&) {
+        log(QStringLiteral("Transactional egress ACK failed: ") +
+            redactSensitiveText(std::current_exception()));
+    }
+}
+
+Task<> EgressRecovery::noteConnected(ServerNode node) {
+    try {
+        if (const std::optional<EgressScope> scope = co_await m_services.around.egressScope())
+            co_await m_services.coordinator.select(node, *scope);
+        else
+            log(QStringLiteral("Durable selection has no account/device scope; continuing best-effort"));
+    } catch (const std::exception&) {
+        log(QStringLiteral("Durable selection write failed: ") + errorTypeName(std::current_exception()));
+    }
+}
+
+} // namespace vossik

@@ -1,0 +1,59 @@
+// Whether client and core agree on the chosen node. Until they do, no connection is switched in place and
+// none is made by itself.
+#pragma once
+
+#include "tunnel/core_runtime.h"
+#include "tunnel/egress/egress_coordinator.h"
+#include "tunnel/surroundings.h"
+
+namespace vossik {
+
+class EgressRecovery {
+public:
+    struct Services {
+        const TunnelSurroundings& around;
+        ConnectionControl& control;
+        CoreRuntime& core;
+        EgressCoordinator& coordinator;
+    };
+    explicit EgressRecovery(Services services);
+
+    // For the present account and airport.
+    bool isComplete() const;
+    // Whose switches the core was set up for last.
+    const std::optional<QString>& scopeId() const { return m_scopeId; }
+
+    // Brings to an end what an interrupted switch has left; true when nothing is left. The nodes are those of
+    // the account. Several callers share one run.
+    Task<bool> recover(QList<ServerNode> nodes);
+    // The same before a connect, with the nodes that are known. Never fails: without it, the connection just
+    // cannot be switched in place.
+    Task<> prepareConnect();
+
+    // The core may have gone to another node than the client believes.
+    void reopen() { m_isComplete = false; }
+    // Takes over the node that the core has switched to. Its failure is logged; then the next recovery does
+    // it.
+    Task<> finishSwitch(QString operationId, std::int64_t generation);
+    // Notes the node of a connection that began anew. Never fails.
+    Task<> noteConnected(ServerNode node);
+
+private:
+    Task<bool> openForOldCore();
+    Task<bool> recoverNow(QList<ServerNode> nodes);
+    Task<bool> recoverOldCore(EgressCoordinator::Host host);
+    Task<> restoreSelection(QList<ServerNode> nodes, std::uint64_t session);
+    EgressCoordinator::Host hostFor(EgressScope scope, QList<ServerNode> nodes, std::uint64_t session);
+    Task<bool> apply(ServerNode node, std::uint64_t session);
+    void complete(bool isDone);
+    void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
+
+    const Services m_services;
+    SingleFlight<bool> m_run;
+    bool m_isComplete = false;
+    std::uint64_t m_session = 0;
+    QString m_airportId;
+    std::optional<QString> m_scopeId;
+};
+
+} // namespace vossik

@@ -1,0 +1,89 @@
+#include "tunnel/egress/journal_file.h"
+
+#include <QCoreApplication>
+#include <QDateTime>
+#include <QFileInfo>
+#include <QScopeGuard>
+#include <QThread>
+#include <atomic>
+#include <chrono>
+
+namespace vossik {
+
+JournalFile::JournalFile(const QString& path)
+    : m_path(path)
+    , m_name(QFileInfo(path).fileName())
+    , m_folder(QFileInfo(path).absolutePath())
+    , m_lock(lock()) {}
+
+OpenFile JournalFile::lock() const {
+    constexpr int mostTries = 120;
+    const QString name = m_name + QStringLiteral(".lock");
+    for (int tries = 1;; ++tries) {
+        OpenFile file = m_folder.openLock(name);
+        if (file.tryToLock())
+            return file;
+        if (tries == mostTries)
+            throw FileSystemError(QStringLiteral("transactional egress lock acquisition failed"),
+                                  m_path + QStringLiteral(".lock"));
+        QThread::msleep(25);
+    }
+}
+
+QString JournalFile::sibling(const char* ending) const {
+    static std::atomic<std::uint64_t> counter = 0;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return QStringLiteral("%1.%2_%3_%4.%5")
+        .arg(m_name)
+        .arg(QCoreApplication::applicationPid())
+        .arg(std::chrono::duration_cast<std::chrono::microseconds>(now).count())
+        .arg(++counter)
+        .arg(QString::fromLatin1(ending));
+}
+
+std::optional<QByteArray> JournalFile::read(std::int64_t limit) const {
+    const std::optional<OpenFile> file = m_folder.open(m_name);
+    return file ? std::optional(file->read(limit)) : std::nullopt;
+}
+
+void JournalFile::replace(QByteArrayView content, std::int64_t limit, const QString& mismatch) const {
+    const QString fresh = sibling("tmp");
+    const auto end = qScopeGuard([this, &fresh] { m_folder.remove(fresh); }); // when it was not installed
+    m_folder.create(fresh).write(content);
+    install(fresh, read(limit).has_value());
+    if (read(limit) != content)
+        throw StateError(mismatch);
+}
+
+void JournalFile::install(const QString& fresh, bool replaces) const {
+    for (int tries = 1;; ++tries) {
+        const int refusal = m_folder.rename(fresh, m_name, replaces);
+        if (refusal == 0)
+            return;
+        if (tries == 8 || !GuardedFolder::isPassing(refusal))
+            throw FileSystemError(QStringLiteral("durable egress intent rename failed"), m_path, "rename",
+                                  refusal);
+        QThread::msleep(std::uint32_t(20 * tries));
+    }
+}
+
+std::optional<QString> JournalFile::move(const char* ending) const {
+    if (!m_folder.open(m_name))
+        return std::nullopt;
+    const QString to = sibling(ending);
+    if (const int refusal = m_folder.rename(m_name, to, false); refusal != 0)
+        throw FileSystemError(QStringLiteral("durable egress intent clear failed"), m_path, "rename",
+                              refusal);
+    return to;
+}
+
+void JournalFile::remove() const {
+    if (const std::optional<QString> moved = move("cleared"))
+        m_folder.remove(*moved);
+}
+
+void JournalFile::putAside() const {
+    move("damaged");
+}
+
+} // namespace vossik

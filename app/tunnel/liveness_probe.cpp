@@ -1,0 +1,161 @@
+#include "tunnel/liveness_probe.h"
+
+#include <QScopeGuard>
+
+namespace vossik {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr int tolerated = 3; // failures in a row
+
+// Whether the two counts belong together. A core that cannot tell its traffic always agrees with itself.
+bool continues(const std::optional<EgressTraffic>& before, const std::optional<EgressTraffic>& now) {
+    return before.has_value() == now.has_value() &&
+           (!before ||
+            (before->scopeId == now->scopeId && before->connectionSessionId == now->connectionSessionId &&
+             before->downloadBytes <= now->downloadBytes));
+}
+
+bool hasCarried(const std::optional<EgressTraffic>& before, const std::optional<EgressTraffic>& now) {
+    return before && continues(before, now) && before->downloadBytes < now->downloadBytes;
+}
+
+} // namespace
+
+LivenessProbe::LivenessProbe(Services services)
+    : m_services(std::move(services)) {
+    reset();
+}
+
+void LivenessProbe::reset() {
+    m_run = std::make_shared<Run>();
+}
+
+void LivenessProbe::tick() {
+    ++m_run->ticks;
+    ++m_run->ticksSinceProbe;
+    if (m_run->isProbing || (m_run->ticks > 2 && m_run->ticksSinceProbe <= 3))
+        return;
+    m_run->ticksSinceProbe = 0;
+    probe(m_run).detach();
+}
+
+void LivenessProbe::expedite(QString reason) {
+    if (!m_services.control.state().isRunning)
+        return;
+    log(QStringLiteral("expedited liveness probe requested (%1)").arg(reason));
+    m_run->wakeReason = std::move(reason);
+    m_run->ticksSinceProbe = 4;
+}
+
+bool LivenessProbe::isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epoch) const {
+    return run == m_run && m_services.around.epoch.isCurrent(epoch) && m_services.control.state().isRunning &&
+           !m_services.control.lock.isHeld() && !m_services.recovery.isActive();
+}
+
+std::optional<EgressTraffic> LivenessProbe::traffic() const {
+    const ConnectionState& state = m_services.control.state();
+    return m_services.around.traffic.queryEgressTraffic(state.connectionSessionId, state.hasChainExit);
+}
+
+Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
+    const TunnelSurroundings& around = m_services.around;
+    run->isProbing = true;
+    const auto end = qScopeGuard([run] { run->isProbing = false; });
+    const QString wakeReason = std::exchange(run->wakeReason, {});
+
+    const std::optional<EgressTraffic> before = std::exchange(run->traffic, traffic());
+    if (!continues(before, run->traffic))
+        run->failures = 0;
+    if (hasCarried(before, run->traffic)) {
+        log(QStringLiteral("Liveness probe skipped — tunnel carried traffic since the last checkpoint "
+                           "(held at %1/3)")
+                .arg(run->failures));
+        noteAlive();
+        co_return;
+    }
+
+    const std::uint64_t epoch = around.epoch.current();
+    const bool wasOnline = around.isOnline();
+    const auto begin = around.clock.steady();
+    const NodeLiveness result = co_await around.probeNode(*m_services.control.state().effectiveNode);
+    if (!isCurrent(run, epoch))
+        co_return;
+    const auto time = std::chrono::duration_cast<milliseconds>(around.clock.steady() - begin);
+    const std::optional<EgressTraffic> start = std::exchange(run->traffic, traffic());
+    if (!continues(start, run->traffic)) {
+        run->failures = 0;
+        co_return;
+    }
+    if (result.isAlive) {
+        if (run->failures > 0)
+            log(QStringLiteral("Liveness probe recovered after %1 consecutive failure(s) (%2ms)")
+                    .arg(run->failures)
+                    .arg(time.count()));
+        run->failures = 0;
+        noteAlive();
+    } else if (hasCarried(start, run->traffic)) {
+        log(QStringLiteral("Liveness probe FAILED node_unreachable but the tunnel carried traffic during the "
+                           "probe — NOT counting toward reconnect (held at %1/3)")
+                .arg(run->failures));
+        noteAlive();
+    } else if (result.provesFailure() && wasOnline && around.isOnline()) {
+        noteFailure(*run, result, wakeReason, time);
+    } else {
+        log(QStringLiteral("Liveness probe inconclusive (failure_kind=%1, node reachable) — NOT counting "
+                           "toward reconnect (held at %2/3)")
+                .arg(result.reason.value_or(QStringLiteral("n/a")))
+                .arg(run->failures));
+    }
+}
+
+void LivenessProbe::noteAlive() {
+    ConnectionControl& control = m_services.control;
+    if (const int used = std::exchange(control.recoveryAttempts, 0); used > 0)
+        log(QStringLiteral("Node answered — refunding recovery budget (was %1/3)").arg(used));
+    control.set(&ConnectionState::isNodeSilent, false);
+}
+
+void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,
+                                milliseconds time) {
+    const TunnelSurroundings& around = m_services.around;
+    const ConnectionState state = m_services.control.state();
+    ++run.failures;
+    log(QStringLiteral("Liveness probe FAILED node_unreachable (%1/3) node=%2:%3")
+            .arg(run.failures)
+            .arg(state.effectiveNode->server())
+            .arg(state.effectiveNode->port()));
+    if (run.failures < tolerated)
+        return;
+    log(QStringLiteral("Tunnel appears stale (vlk_state=running but node unreachable across 3 probes) — "
+                       "triggering backoff reconnect"));
+    run.failures = 0;
+
+    const QString kind = result.reason.value_or(QStringLiteral("unclassified"));
+    Json facts = {{"trigger", "liveness_probe_failed"},
+                  {"platform", "windows"},
+                  {"route_mode", name(state.routeMode)},
+                  {"tunnel_mode", storedText(state.tunnelMode)},
+                  {"protocol", state.node->type()},
+                  {"probe_failure_kind", kind},
+                  {"probe_returned_ms", time.count()},
+                  {"probe_wake_armed", !wakeReason.isEmpty()},
+                  {"consecutive_probe_failures", tolerated},
+                  {"native_tun_active", state.isTunActive},
+                  {"recovery_attempt_before", m_services.control.recoveryAttempts}};
+    if (!wakeReason.isEmpty())
+        facts["probe_wake_arm_reason"] = wakeReason;
+    around.breadcrumbs.error(QStringLiteral("tunnel_stale_recovery:") + kind);
+    around.reports.recoveryEvent(
+        QStringLiteral("tunnel_stale_liveness_recovery"),
+        QStringLiteral("node unreachable across 3 consecutive liveness probes (failure_kind=%1)").arg(kind),
+        std::move(facts));
+    m_services.control.set(&ConnectionState::isNodeSilent, true);
+    m_services.recovery.beginForSilentNode(
+        QStringLiteral("Connection timed out: the node \"%1\" does not answer any more")
+            .arg(state.node->name()));
+}
+
+} // namespace vossik

@@ -1,0 +1,46 @@
+// Asks now and then whether the node still answers: it may die, or the way to it, while the core runs.
+#pragma once
+
+#include "tunnel/core_recovery.h"
+
+namespace vossik {
+
+class LivenessProbe {
+public:
+    struct Services {
+        const TunnelSurroundings& around;
+        ConnectionControl& control;
+        CoreRecovery& recovery;
+    };
+    explicit LivenessProbe(Services services);
+
+    // For another connection, or another node of it.
+    void reset();
+    // Every 30 s while the core is well. The first two ask, then every fourth does.
+    void tick();
+    // The next tick asks. The reason is for the log and the reports.
+    void expedite(QString reason);
+
+private:
+    // Of one connection to one node
+    struct Run {
+        int ticks = 0;
+        int ticksSinceProbe = 0;
+        int failures = 0; // in a row, with no traffic in between
+        std::optional<EgressTraffic> traffic;
+        QString wakeReason;
+        bool isProbing = false;
+    };
+    Task<> probe(std::shared_ptr<Run> run);
+    bool isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epoch) const;
+    std::optional<EgressTraffic> traffic() const;
+    void noteAlive();
+    void noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,
+                     std::chrono::milliseconds time);
+    void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
+
+    const Services m_services;
+    std::shared_ptr<Run> m_run;
+};
+
+} // namespace vossik

@@ -1,0 +1,93 @@
+#include "tunnel/switch_hosts.h"
+
+#include "tunnel/core_answer.h"
+
+namespace vossik {
+
+SwitchHosts::SwitchHosts(Services services)
+    : m_services(std::move(services)) {}
+
+Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
+    const ServerNode target =
+        co_await m_services.addresses.resolveNode(co_await m_services.nodeRoutes.mapToEntry(node));
+    const QStringList addresses = co_await m_services.addresses.ofNode(target);
+    if (!m_services.session.baseline || addresses.isEmpty()) {
+        m_services.control.set(&ConnectionState::lastError,
+                               QStringLiteral("transactional_tun_target_unresolved"));
+        log(QStringLiteral(
+            "TUN in-place switch refused: target endpoint could not be resolved without releasing the "
+            "current tunnel"));
+        co_return std::nullopt;
+    }
+    const QStringList before = *m_services.session.baseline;
+    co_return Plan{target, addresses, before, together(before, addresses)};
+}
+
+Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stage) {
+    addresses.sort();
+    try {
+        co_return co_await answerWithin(longestCoreChange, m_services.clock,
+                                        m_services.bindings.updateNativeTunBypass(addresses));
+    } catch (const std::exception&) {
+        log(QStringLiteral("TUN in-place bypass %1 threw %2")
+                .arg(stage, errorTypeName(std::current_exception())));
+    }
+    co_return std::nullopt;
+}
+
+Task<bool> SwitchHosts::open(Plan plan) {
+    const qsizetype additions = plan.additions().size();
+    if (additions == 0)
+        co_return true;
+    const std::optional<int> status = co_await update(plan.after, QStringLiteral("apply"));
+    if (status != 0) {
+        if (status)
+            log(QStringLiteral("TUN in-place bypass apply returned %1 (may_have_mutated=%2)")
+                    .arg(*status)
+                    .arg(*status > 0 || *status < -3 ? QStringLiteral("true") : QStringLiteral("false")));
+        log(QStringLiteral(
+                "TUN in-place switch kept the current connection: host bypass apply failed; session-owned "
+                "cleanup retains any partially-applied routes (additions=%1)")
+                .arg(additions));
+        co_return false;
+    }
+    m_services.session.baseline = std::make_shared<const QStringList>(plan.after);
+    ++m_services.session.generation;
+    log(QStringLiteral("TUN in-place switch prepared host bypass routes (additions=%1, total=%2)")
+            .arg(additions)
+            .arg(plan.after.size()));
+    co_return true;
+}
+
+Task<> SwitchHosts::close(Plan plan, QString reason) {
+    const qsizetype additions = plan.additions().size();
+    if (additions == 0)
+        co_return;
+    if (co_await update(plan.before, QStringLiteral("restore (%1)").arg(reason)) != 0) {
+        log(QStringLiteral(
+                "TUN in-place bypass restore (%1) could not be confirmed; the data plane is no longer "
+                "trusted")
+                .arg(reason));
+        co_return;
+    }
+    m_services.session.baseline = std::make_shared<const QStringList>(plan.before);
+    ++m_services.session.generation;
+    log(QStringLiteral("TUN in-place bypass restored after %1 (removed=%2, total=%3)")
+            .arg(reason)
+            .arg(additions)
+            .arg(plan.before.size()));
+}
+
+void SwitchHosts::keep(const Plan& plan) {
+    m_services.session.nodeAddresses = together(m_services.session.nodeAddresses, plan.addresses);
+}
+
+Task<bool> SwitchHosts::isPoolInvolved(ServerNode target) {
+    const ConnectionState state = m_services.control.state();
+    for (const std::optional<ServerNode>& node : {state.node, state.effectiveNode, std::optional(target)})
+        if (node && co_await m_services.nodeRoutes.isPoolMember(*node))
+            co_return true;
+    co_return false;
+}
+
+} // namespace vossik

@@ -1,0 +1,51 @@
+// Before the core goes over to another node while a tunnel stands: leads the traffic to that node past the
+// tunnel.
+#pragma once
+
+#include "tunnel/connection_control.h"
+#include "tunnel/tun_addresses.h"
+#include "tunnel/tun_session.h"
+
+namespace vossik {
+
+class SwitchHosts {
+public:
+    struct Services {
+        Clock& clock;
+        ConnectionControl& control;
+        RustFfiBindings& bindings;
+        TunSession& session;
+        TunAddresses& addresses;
+        NodeRoutes& nodeRoutes;
+        LogLine log;
+    };
+    explicit SwitchHosts(Services services);
+
+    struct Plan {
+        ServerNode target; // as it will be dialled
+        QStringList addresses;
+        QStringList before;
+        QStringList after;
+        QStringList additions() const { return without(after, before); }
+    };
+    // None when the target has no address that could be led past the tunnel.
+    Task<std::optional<Plan>> prepare(ServerNode node);
+    // False when the core refuses; then the session's routes are as they were.
+    Task<bool> open(Plan plan);
+    // Takes that back, as far as the core lets it.
+    Task<> close(Plan plan, QString reason);
+    // The switch is done, or cannot be taken back.
+    void keep(const Plan& plan);
+
+    // The pool of a node may go over to another entry at any time, so its members are never switched in
+    // place.
+    Task<bool> isPoolInvolved(ServerNode target);
+
+private:
+    Task<std::optional<int>> update(QStringList addresses, QString stage);
+    void log(const QString& line) const { m_services.log(QStringLiteral("[NativeCore] ") + line); }
+
+    const Services m_services;
+};
+
+} // namespace vossik

@@ -1,0 +1,25 @@
+#include "ui/settings/rules/rule_reload_notice.h"
+
+#include "ui/common/feedback_toast.h"
+
+namespace vossik {
+
+Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload) {
+    const RuleReload outcome = co_await reload();
+    if (!page)
+        co_return;
+    switch (outcome) {
+    case RuleReload::applied:
+        showAppSnackBar(page, QStringLiteral("本地分流规则已应用"), SnackBarKind::success);
+        break;
+    case RuleReload::deferred:
+        showAppSnackBar(page, QStringLiteral("规则已保存到本机；当前平台需重新连接后生效"),
+                        SnackBarKind::warning);
+        break;
+    case RuleReload::notConnected:
+        showAppSnackBar(page, QStringLiteral("规则已保存到本机，将在下次连接时生效"), SnackBarKind::info);
+        break;
+    }
+}
+
+} // namespace vossik

@@ -1,0 +1,10 @@
+// Says whether the running connection has taken a change of the rules.
+#pragma once
+
+#include "ui/settings/rules/rule_texts.h"
+
+namespace vossik {
+
+Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload);
+
+} // namespace vossik

@@ -1,0 +1,34 @@
+// One subscription in the list: what it is, how it stands, its switch, and how to get rid of it.
+#pragma once
+
+#include "ui/common/list_row.h"
+#include "ui/settings/rules/rule_texts.h"
+
+namespace vossik {
+
+class AppButton;
+class ToggleSwitch;
+
+class RuleSubscriptionRow : public ListRow {
+    Q_OBJECT
+
+public:
+    explicit RuleSubscriptionRow(QWidget* parent = nullptr);
+
+    void show(const RuleSubscription& subscription, CreationSyncState syncState);
+
+Q_SIGNALS:
+    void switched(const QString& id, bool isOn);
+    void removeRequested(const QString& id);
+
+private:
+    QString m_id;
+    TextLabel* m_name;
+    IconLabel* m_warning;
+    TextLabel* m_about;
+    TextLabel* m_facts;
+    ToggleSwitch* m_switch;
+    AppButton* m_remove;
+};
+
+} // namespace vossik

@@ -1,0 +1,130 @@
+// 200,000 rules of the user's own, from his file to the service and into force: how long each step takes, and
+// how long at most the window stands still meanwhile.
+#include "routing_rules/rule_file_parse.h"
+#include "rule_subscriptions/rule_entry_list.h"
+#include "tests/api/service_client.h"
+#include "tests/benchmarks/stall_watch.h"
+
+#include <benchmark/benchmark.h>
+
+using namespace vossik;
+
+namespace {
+
+constexpr int entryCount = 200'000;
+
+QByteArray ruleFile() {
+    QByteArray content;
+    for (int i = 0; i < entryCount; ++i)
+        content += "host" + QByteArray::number(i) + ".test\n";
+    return content;
+}
+
+// A start of the client on the same folder.
+struct RulesClient {
+    RulesClient(const QString& place, Clock& clock, const standin::Service& service,
+                SecureSocketContextProvider& trust)
+        : client(place, clock, service, trust) {}
+    ~RulesClient() { client.waitUntilQuiet(); }
+
+    ServiceClient client;
+    AccountBoundList accountBound;
+    RuleBlobDownloads downloads{
+        {.http = client.http,
+         .airport = client.airport,
+         .session = client.generation,
+         .deviceId = client.deviceId,
+         .keyId = [this]() -> Task<QString> { co_return (co_await client.keys.getMasterKey()).id; },
+         .accessToken = [this] { return client.identity.readSessionToken(); },
+         .serviceAddresses = [this] { return QStringList(client.origin); },
+         .log = client.log}};
+    RuleSubscriptions rules{{.accountBound = accountBound,
+                             .calls = client.api,
+                             .downloads = downloads,
+                             .preferences = client.preferences,
+                             .airport = client.airport,
+                             .session = client.generation,
+                             .accountId = [] { return QStringLiteral("anna"); },
+                             .supportFolder = client.folder,
+                             .refreshAirportRules = []() -> Task<> { co_return; },
+                             .reportRefusal = [](const std::exception_ptr&) {},
+                             .clock = client.clock,
+                             .log = client.log}};
+};
+
+class Steps {
+public:
+    explicit Steps(benchmark::State& state)
+        : m_state(state) {}
+
+    template <class Step>
+    auto time(const std::string& name, Step step) {
+        const StallWatch watch;
+        QElapsedTimer timer;
+        timer.start();
+        auto result = step();
+        m_state.counters[name + "_ms"] = double(timer.elapsed());
+        settle();
+        m_state.counters[name + "_hold_ms"] = watch.longestMs();
+        return result;
+    }
+
+private:
+    benchmark::State& m_state;
+};
+
+void fromAFileToTheService(benchmark::State& state) {
+    const QTemporaryDir folder;
+    SystemClock clock;
+    standin::Service service;
+    service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
+    SecureSocketContextProvider trust{[](const QString&) {},
+                                      QByteArray::fromStdString(service.rootCertificate())};
+    for (auto _ : state) {
+        Steps steps(state);
+        QString id;
+        {
+            RulesClient client(folder.path(), clock, service, trust);
+            client.client.signIn(QStringLiteral("a@example.com"), QStringLiteral("secret"));
+            await(client.rules.refresh());
+            RuleFileParseResult file = steps.time("parse", [] {
+                return await(onWorker([] { return parseRuleFileBytes(ruleFile(), RuleAction::proxy); }));
+            });
+            const auto imported = steps.time("import", [&] {
+                return await(client.rules.importFile(QStringLiteral("mine"), RuleAction::proxy,
+                                                     std::move(file.entries)));
+            });
+            const std::optional<RuleSubscription> created =
+                steps.time("upload", [&] { return await(imported.synced); });
+            if (!created || created->entryCount != entryCount) {
+                state.SkipWithError("the service does not have all rules");
+                return;
+            }
+            id = created->id;
+        }
+        RulesClient client(folder.path(), clock, service, trust);
+        await(client.client.airportService.ensureConfig());
+        const QList<RuleSnapshot> rules =
+            steps.time("restart", [&] { return await(client.rules.enabledRules()); });
+        if (rules.size() != 1)
+            state.SkipWithError("the rules are not in force");
+        RuleEntryList list(client.rules, id, {});
+        steps.time("list", [&] {
+            while (!list.isComplete() && !list.loadFailure())
+                await(list.loadMore());
+            return 0;
+        });
+        if (list.count() != entryCount)
+            state.SkipWithError("the list is not whole");
+        steps.time("search", [&] {
+            await(list.search(QStringLiteral("host19999")));
+            return 0;
+        });
+        if (list.count() != 11)
+            state.SkipWithError("the search finds something else");
+        steps.time("edit", [&] { return await(await(list.setAction(list[0], RuleAction::block)).synced); });
+    }
+}
+BENCHMARK(fromAFileToTheService)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+} // namespace

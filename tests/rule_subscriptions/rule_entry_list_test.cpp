@@ -1,0 +1,84 @@
+#include "rule_subscriptions/rule_entry_list.h"
+#include "tests/rule_subscriptions/rules_bench.h"
+
+#include <QDir>
+#include <QFile>
+
+namespace vossik {
+
+namespace {
+
+class RuleEntryListTest : public testing::Test, protected RulesBench {
+protected:
+    void open(const QStringList& hosts) {
+        id = import(hosts);
+        list.emplace(*rules, id, std::nullopt);
+        await(list->loadMore());
+    }
+    std::string shown() const {
+        QStringList hosts;
+        for (qsizetype i = 0; i < list->count(); ++i)
+            hosts += (*list)[i].host.section(u'.', 0, 0);
+        return hosts.join(u' ').toStdString();
+    }
+
+    QString id;
+    std::optional<RuleEntryList> list;
+};
+
+RuleEntry rule(const char* host, RuleAction action = RuleAction::proxy) {
+    return {QString::fromLatin1(host), action};
+}
+
+} // namespace
+
+TEST_F(RuleEntryListTest, ShowsChangesAtOnceAndTakesBackWhatFails) {
+    open({QStringLiteral("a.example"), QStringLiteral("b.example"), QStringLiteral("c.example")});
+    // The disk takes nothing.
+    const QString pending = folder.filePath(QStringLiteral("rule_sub_pending"));
+    QDir(pending).removeRecursively();
+    ASSERT_TRUE(QFile(pending).open(QIODevice::WriteOnly));
+    const Task<RuleEntryList::Edit> second = list->remove(rule("b.example"));
+    const Task<RuleEntryList::Edit> first = list->remove(rule("a.example"));
+    const Task<RuleEntryList::Edit> changed = list->setAction(rule("c.example"), RuleAction::block);
+    const Task<RuleEntryList::Edit> added = list->add(rule("new.example"));
+    EXPECT_EQ(shown(), "new c");
+    EXPECT_EQ((*list)[1].action, RuleAction::block);
+    for (const Task<RuleEntryList::Edit>& failing : {second, first, changed, added})
+        EXPECT_THROW(await(failing), SystemError);
+    EXPECT_EQ(shown(), "a b c");
+    EXPECT_EQ((*list)[2].action, RuleAction::proxy);
+    EXPECT_EQ(rules->pendingEdits(id), 0);
+
+    QFile::remove(pending);
+    await(list->add(rule("new.example")));
+    EXPECT_EQ(shown(), "new a b c");
+}
+
+TEST_F(RuleEntryListTest, AsksAgainForAPageThatCameAfterAnEdit) {
+    open({QStringLiteral("a.example")});
+    list.emplace(*rules, id, std::nullopt);
+    const Task<> loading = list->loadMore();
+    const Task<RuleEntryList::Edit> adding = list->add(rule("new.example"));
+    await(loading);
+    await(adding);
+    EXPECT_EQ(service.count("user.list_rule_entries"), 3);
+    EXPECT_EQ(shown(), "new a");
+}
+
+TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {
+    QStringList hosts;
+    for (int i = 0; i < 250; ++i)
+        hosts += QStringLiteral("%1.example").arg(i);
+    open(hosts);
+    EXPECT_EQ(list->count(), 200);
+    list->search(QStringLiteral("24"));
+    EXPECT_EQ(shown(), "24 124");
+    await(list->loadMore());
+    EXPECT_TRUE(list->isComplete());
+    EXPECT_EQ(shown(), "24 124 224 240 241 242 243 244 245 246 247 248 249");
+    list->search({});
+    EXPECT_EQ(list->count(), 250);
+}
+
+} // namespace vossik

@@ -1,0 +1,427 @@
+#include "base/files.h"
+#include "tests/rule_subscriptions/rules_bench.h"
+
+#include <QDir>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class RuleSubscriptionsTest : public testing::Test, protected RulesBench {
+protected:
+    QStringList storedKeys() {
+        QStringList keys = preferences->keys();
+        keys.sort();
+        return keys;
+    }
+    qsizetype waitingFiles() const {
+        return QDir(folder.filePath(QStringLiteral("rule_sub_pending"))).entryList(QDir::Files).size();
+    }
+};
+
+QStringList list(std::initializer_list<const char*> texts) {
+    QStringList result;
+    for (const char* text : texts)
+        result += QString::fromUtf8(text);
+    return result;
+}
+
+template <class T>
+QString failureOf(Task<T> task) {
+    try {
+        await(std::move(task));
+        return QStringLiteral("none");
+    } catch (const Error& error) {
+        return error.text();
+    }
+}
+
+} // namespace
+
+// --- What is kept ---
+
+TEST_F(RuleSubscriptionsTest, AreThereAtTheNextStartWithoutANetwork) {
+    add("https://lists.example/a");
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.isOffline = true;
+    edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    const QStringList expected = list({"block full:b.example", "proxy domain:a.example",
+                                       "proxy domain:late.example", "proxy domain:mine.example"});
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(storedKeys(),
+              list({"rule_sub_account_owner_v1", "rule_sub_metadata_v1__AP1", "rule_sub_pending_v1__AP1"}));
+    writeFileDurably(folder.filePath(QStringLiteral("rule_sub_pending/left.json")), "{}");
+    start();
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(waitingFiles(), 1);
+
+    service.isOffline = false;
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(service.rulesOf(mine), list({"proxy late.example", "proxy mine.example"}));
+    EXPECT_EQ(rules->pendingEdits(mine), 0);
+    EXPECT_FALSE(storedKeys().contains(QStringLiteral("rule_sub_pending_v1__AP1")));
+    EXPECT_EQ(waitingFiles(), 0);
+}
+
+TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccount) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    service.isOffline = true;
+    edit(mine, {.add = entries({QStringLiteral("secret.example")})});
+    settle();
+    // The clean-up at the sign-out never happened.
+    signIn("bert");
+    service.isOffline = false;
+    service.state = {};
+    EXPECT_EQ(names(), QStringList());
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(service.count("user.update_rule_entries"), 1);
+    EXPECT_EQ(*preferences->readText(QStringLiteral("rule_sub_account_owner_v1")), QStringLiteral("bert"));
+    signIn("anna");
+    await(rules->disabledDefaultGroups());
+    EXPECT_EQ(names(), QStringList());
+}
+
+TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther) {
+    add("https://lists.example/a", "first");
+    const standin::Json first = std::exchange(service.state, {});
+    enterAirport("AP2");
+    add("https://lists.example/b", "second");
+    EXPECT_EQ(names(), list({"second"}));
+    enterAirport("AP1");
+    service.isOffline = true;
+    EXPECT_EQ(names(), list({"first"}));
+    await(rules->leaveAccount());
+    EXPECT_EQ(names(), QStringList());
+    EXPECT_EQ(storedKeys(), QStringList());
+    start();
+    await(rules->disabledDefaultGroups());
+    EXPECT_EQ(names(), QStringList());
+}
+
+TEST_F(RuleSubscriptionsTest, AreLoadedAnewForAnAirportThatIsEnteredMeanwhile) {
+    const Task<QSet<QString>> former = rules->disabledDefaultGroups();
+    enterAirport("AP2");
+    await(rules->disabledDefaultGroups());
+    EXPECT_THROW(await(former), RequestScopeChanged);
+}
+
+TEST_F(RuleSubscriptionsTest, LoseOnlyWhatCannotBeReadOfThem) {
+    await(preferences->write(QStringLiteral("rule_sub_metadata_v1__AP1"),
+                             QStringLiteral(R"([{"id":" "},{"id":"x","name":"kept"}])")));
+    await(preferences->write(QStringLiteral("rule_sub_defaults_v1__AP1"), QStringLiteral("{broken")));
+    // As older versions have it
+    await(preferences->write(QStringLiteral("rule_sub_pending_v1__AP1"),
+                             QStringLiteral(R"([{"operation_id":"1","subscription_id":"x",
+                                 "add":[{"host":"a.example","action":"proxy"}]},{"add":[5]}])")));
+    await(rules->disabledDefaultGroups());
+    EXPECT_EQ(names(), list({"kept"}));
+    EXPECT_EQ(rules->pendingEdits(QStringLiteral("x")), 1);
+    EXPECT_EQ(logged("dropped 1 corrupt empty-id metadata row(s) for airport=AP1"), 1);
+    EXPECT_EQ(logged("default-group cache corrupt for airport=AP1"), 1);
+    EXPECT_EQ(logged("pending mutation queue corrupt for airport=AP1"), 1);
+    settle();
+    EXPECT_FALSE(preferences->contains(QStringLiteral("rule_sub_defaults_v1__AP1")));
+    EXPECT_FALSE(preferences->readText(QStringLiteral("rule_sub_metadata_v1__AP1"))->contains(u"\" \""));
+}
+
+// --- Before a connection ---
+
+TEST_F(RuleSubscriptionsTest, HoldUpAFirstConnectionOnlyWhenNothingIsKnownOfTheAirport) {
+    service.isOffline = true;
+    EXPECT_THAT(failureOf(rules->ensureReadyForConnect()).toStdString(), testing::HasSubstr("offline"));
+
+    service.isOffline = false;
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        service.refusals[QStringLiteral("user.list_rule_subscriptions")] = {4213};
+        await(rules->ensureReadyForConnect());
+    }
+    EXPECT_EQ(logged("rule metadata refused by the service"), 1);
+    EXPECT_EQ(reports, 1);
+    await(rules->ensureReadyForConnect()); // tries again
+    EXPECT_EQ(rules->shown().defaultGroups.size(), 2);
+
+    start();
+    service.isOffline = true;
+    await(rules->ensureReadyForConnect()); // from the disk
+}
+
+TEST_F(RuleSubscriptionsTest, AreEmptyAtAServiceThatDoesNotKnowThem) {
+    for (int time = 0; time < 2; ++time) {
+        service.refusals[QStringLiteral("user.list_rule_subscriptions")] = {1004};
+        await(rules->refresh());
+    }
+    EXPECT_EQ(logged("middleware does not support rule subscriptions yet"), 1);
+    EXPECT_EQ(*preferences->readText(QStringLiteral("rule_sub_defaults_v1__AP1")), QStringLiteral("[]"));
+}
+
+TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
+    const QString proxied = add("https://lists.example/b", "plain");
+    settle();
+    start();
+    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+    service.isPackGone = true;
+    EXPECT_EQ(inForce(), QStringList());
+    EXPECT_EQ(localError(proxied), QStringLiteral("规则内容校验、下载或解析失败，本次未生效"));
+    service.isPackGone = false;
+    EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
+    EXPECT_EQ(localError(proxied), QString());
+
+    const QString blocking = add("https://lists.example/a", "ads");
+    settle();
+    // The last good version is better than none.
+    service.sources["https://lists.example/a"] = "new.example\nDOMAIN,b.example,REJECT\n";
+    service.isPackGone = true;
+    await(rules->refreshSources({blocking}));
+    settle();
+    EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block full:b.example")));
+    EXPECT_EQ(localError(blocking), QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
+    start();
+    EXPECT_EQ(failureOf(rules->enabledRules()),
+              QStringLiteral("拦截规则“ads”不可用，已取消本次连接以避免放行"));
+}
+
+TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndForTwentyFiveSecondsAtMost) {
+    for (const char* name : {"1", "2", "3", "4", "5"})
+        add("https://lists.example/b", name);
+    settle();
+    start();
+    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+    service.mostPacksAtOnce = 0;
+    const Completer<> never;
+    service.holdPacks = never.task();
+    const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
+    runUntil([this] { return service.packsUnderWay == 3; });
+    settle();
+    EXPECT_EQ(service.mostPacksAtOnce, 3);
+    clock.advance(26s);
+    EXPECT_EQ(failureOf(loading), QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+    never.complete();
+}
+
+TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    start();
+    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+    service.isPackGone = true;
+    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+
+    start();
+    service.answers[QStringLiteral("user.list_rule_entries")] = {
+        {"entries", {{{"host", "a.example"}, {"action", "proxy"}}}}, {"next_cursor", "7"}};
+    EXPECT_EQ(inForce(), QStringList());
+    EXPECT_EQ(logged("entries=Rule entry pagination repeated cursor: 7"), 1);
+    EXPECT_NE(localError(mine), QString());
+}
+
+// --- Edits ---
+
+TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    service.isOffline = true;
+    for (const char* host : {"1.example", "2.example", "3.example"})
+        edit(mine, {.add = entries({QString::fromLatin1(host)})});
+    settle();
+    service.isOffline = false;
+    service.sent.clear();
+    const QString update = QStringLiteral("user.update_rule_entries");
+    service.lostAnswers.insert(update); // the first one arrives, but nobody learns of it
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(rules->pendingEdits(mine), 3);
+    service.refusals[update] = {0, 4213};
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(rules->pendingEdits(mine), 2);
+    EXPECT_EQ(service.rulesOf(mine), list({"proxy 1.example", "proxy mine.example"}));
+    start();
+    await(rules->enabledRules());
+    settle();
+    EXPECT_EQ(rules->pendingEdits(mine), 0);
+    QStringList added;
+    for (const auto& [action, parameters] : service.sent)
+        if (action == update)
+            added += parameters["add"][0]["host"].get<QString>();
+    EXPECT_EQ(added, list({"1.example", "1.example", "2.example", "2.example", "3.example"}));
+}
+
+TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    const RuleSubscriptions::Edit mixed =
+        edit(mine,
+             {.add = entries(list({"sent.example", "keyword:only here", "no rule at all", "MATCH,DIRECT"}))});
+    EXPECT_EQ(mixed.queuedCount, 1);
+    EXPECT_EQ(mixed.report.unsupportedHosts, QSet<QString>({QStringLiteral("no rule at all")}));
+    EXPECT_NE(await(mixed.synced), std::nullopt);
+    settle();
+    // Rules that the service cannot keep stay in force when the others have reached it.
+    const QStringList expected =
+        list({"proxy domain:mine.example", "proxy domain:sent.example", "proxy keyword:only here"});
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(await(rules->listEntries(mine, {}, RuleAction::proxy)).entries.size(), 3);
+    EXPECT_EQ(failureOf(rules->edit(mine, {.add = entries({QStringLiteral("no rule")})})),
+              QStringLiteral("这些规则本机都不支持，未做改动"));
+    EXPECT_EQ(failureOf(rules->edit(QStringLiteral("gone"), {.add = entries({QStringLiteral("a.example")})})),
+              QStringLiteral("Routing rule subscription is not available locally"));
+}
+
+TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    service.isOffline = true;
+    const RuleSubscriptions::Edit waiting = edit(mine, {.add = entries({QStringLiteral("a.example")})});
+    settle();
+    service.isOffline = false;
+    await(rules->remove(mine));
+    EXPECT_EQ(await(waiting.synced), std::nullopt);
+    service.sent.clear();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(service.count("user.update_rule_entries"), 0);
+    EXPECT_EQ(inForce(), QStringList());
+    EXPECT_EQ(waitingFiles(), 0);
+}
+
+// --- Imported files ---
+
+TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLater) {
+    service.isOffline = true;
+    // Two ways to write one domain, which only the service knows to be the same, and one rule for this
+    // device.
+    const auto imported = await(rules->importFile(
+        QStringLiteral(" mine "), RuleAction::direct,
+        entries(list({"例子.测试", "xn--fsqu00a.xn--0zwm56d", "a.example", "keyword:only here"}))));
+    EXPECT_EQ(imported.enabledCount, 4);
+    EXPECT_EQ(imported.localOnlyCount, 1);
+    EXPECT_EQ(await(imported.synced), std::nullopt);
+    EXPECT_EQ(inForce().size(), 4);
+    const QString local = rules->shown().subscriptions.first().id;
+    EXPECT_TRUE(isLocalRuleFile(local));
+    EXPECT_EQ(failureOf(rules->edit(local, {.remove = {QStringLiteral("a.example")}})),
+              QStringLiteral("Cloud sync must finish before editing this local file"));
+
+    start();
+    EXPECT_EQ(inForce().size(), 4);
+    service.isOffline = false;
+    service.lostAnswers.insert(QStringLiteral("user.create_rule_subscription_from_entries"));
+    await(rules->refresh());
+    settle();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(names(), list({"mine"}));
+    const RuleSubscription created = rules->shown().subscriptions.first();
+    EXPECT_FALSE(isLocalRuleFile(created.id));
+    EXPECT_TRUE(created.isEditable() && created.isToggleable());
+    EXPECT_EQ(service.rulesOf(created.id).size(), 2);
+    EXPECT_EQ(waitingFiles(), 0);
+}
+
+TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
+    const Completer<> answering;
+    service.hold = answering.task();
+    const auto imported = await(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
+                                                  entries({QStringLiteral("a.example")})));
+    runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
+    service.hold.reset();
+    answering.complete();
+    runUntil([this] { return service.count("user.create_rule_subscription_from_entries") == 1; });
+    await(rules->remove(rules->shown().subscriptions.first().id));
+    EXPECT_EQ(await(imported.synced), std::nullopt);
+    settle();
+    EXPECT_EQ(names(), QStringList());
+    EXPECT_TRUE(service.state["groups"].empty());
+}
+
+TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
+    EXPECT_EQ(
+        failureOf(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
+                                    entries({QStringLiteral("keyword:a b")}))),
+        QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：keyword:a b（关键词不能包含 空格）"));
+    EXPECT_EQ(failureOf(rules->importFile(QString(65, u'x'), RuleAction::direct,
+                                          entries({QStringLiteral("a.example")}))),
+              QStringLiteral("Rule file name must be 1-64 characters"));
+    service.refusals[QStringLiteral("user.create_rule_subscription_from_entries")] = {1004};
+    EXPECT_EQ(import({QStringLiteral("a.example")}), QString());
+    EXPECT_EQ(rules->syncStateOf(rules->shown().subscriptions.first().id),
+              CreationSyncState::cloudUnsupported);
+}
+
+// --- What the user does with whole subscriptions ---
+
+TEST_F(RuleSubscriptionsTest, ShowASwitchAtOnceAndTakeItBackWhenTheServiceRefuses) {
+    const QString id = add("https://lists.example/b");
+    const auto isOn = [&] { return rules->find(id)->isEnabled; };
+    service.refusals[QStringLiteral("user.update_rule_subscription")] = {4213};
+    const Task<> off = rules->setEnabled(id, false);
+    EXPECT_FALSE(isOn());
+    EXPECT_NE(failureOf(off), QStringLiteral("none"));
+    EXPECT_TRUE(isOn());
+
+    // Switched again meanwhile: the last wish counts, and the service gets no more than it needs.
+    service.refusals[QStringLiteral("user.update_rule_subscription")] = {4213};
+    service.sent.clear();
+    const Task<> first = rules->setEnabled(id, false);
+    runUntil([this] { return service.sent.size() == 1; });
+    const Task<> second = rules->setEnabled(id, true);
+    const Task<> third = rules->setEnabled(id, false);
+    EXPECT_NE(failureOf(first), QStringLiteral("none"));
+    EXPECT_FALSE(isOn());
+    await(second);
+    await(third);
+    EXPECT_FALSE(isOn());
+    EXPECT_EQ(service.sent.size(), 2u);
+    EXPECT_EQ(inForce(), QStringList());
+}
+
+TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
+    await(rules->refresh());
+    const QString ads = QStringLiteral("default:airport_block");
+    int changes = 0;
+    const Subscription watch = rules->observeRules([&] { ++changes; });
+    await(rules->setEnabled(ads, false));
+    settle();
+    EXPECT_EQ(await(rules->disabledDefaultGroups()), QSet<QString>({QStringLiteral("airport_block")}));
+    EXPECT_EQ(airportRefreshes, 1);
+    EXPECT_GT(changes, 0);
+    start();
+    service.isOffline = true;
+    EXPECT_EQ(await(rules->disabledDefaultGroups()).size(), 1);
+    service.isOffline = false;
+
+    const RuleSubscription copy = await(rules->fork(ads));
+    EXPECT_TRUE(copy.isEditable());
+    edit(copy.id, {.update = entries({QStringLiteral("domain:ads.example")}, RuleAction::direct)});
+    EXPECT_EQ(inForce(), list({"direct domain:ads.example"}));
+    EXPECT_EQ(rules->shown().defaultGroups.size(), 2);
+}
+
+TEST_F(RuleSubscriptionsTest, ComeInTheOrderOfTheUserOrInThatOfTheService) {
+    const QString a = add("https://lists.example/a", "a");
+    const QString b = add("https://lists.example/b", "b");
+    const QString c = add("https://lists.example/b", "c");
+    const Task<> ordering = rules->reorder({c, a, b});
+    EXPECT_EQ(names(), list({"c", "a", "b"}));
+    await(ordering);
+    EXPECT_EQ(names(), list({"c", "a", "b"}));
+
+    service.refusals[QStringLiteral("user.update_rule_subscription")] = {0, 4213};
+    EXPECT_THAT(failureOf(rules->reorder({b, a, c})).toStdString(),
+                testing::StartsWith("Rule subscription order was not fully saved: "));
+    EXPECT_EQ(names(), list({"b", "c", "a"})); // as far as it came
+}
+
+TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {
+    const QString id = add("https://lists.example/a");
+    EXPECT_EQ(failureOf(rules->edit(id, {.remove = {QStringLiteral("a.example")}})),
+              QStringLiteral("Routing rule subscription is not available locally"));
+    await(rules->fork(id));
+    EXPECT_EQ(rules->shown().subscriptions.size(), 1);
+    edit(id, {.remove = {QStringLiteral("a.example")}});
+    EXPECT_EQ(inForce(), list({"block full:b.example"}));
+}
+
+} // namespace vossik

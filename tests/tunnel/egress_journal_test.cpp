@@ -1,0 +1,167 @@
+#include "base/files.h"
+#include "tests/support/async.h"
+#include "tunnel/egress/egress_journal.h"
+#include "tunnel/egress/journal_file.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+namespace vossik {
+namespace {
+
+using enum EgressIntentPhase;
+
+EgressIntent intentOf(const QString& operation) {
+    const QString digest(64, u'a');
+    return {.phase = pending,
+            .operationId = operation,
+            .stableNodeId = digest,
+            .accountScope = digest,
+            .airportScope = digest,
+            .scopeId = QStringLiteral("sha256:") + digest,
+            .configFingerprint = QStringLiteral("hmac-sha256:") + digest,
+            .dialAddress = {},
+            .generation = {}};
+}
+
+struct EgressJournalTest : testing::Test {
+    QString textOfFailure(const Task<>& task) {
+        try {
+            await(task);
+            return {};
+        } catch (const Error& error) {
+            return error.typeName() + QStringLiteral(": ") + error.text();
+        }
+    }
+    void writeLedger(const Json& intent) const {
+        writeFileDurably(ledger, jsonBytes({{"entries", Json::array({intent})}, {"schema_version", 1.0}}));
+    }
+
+    QTemporaryDir home;
+    const QString folder = home.filePath(QStringLiteral("vlk-rt/transactional-egress"));
+    const QString ledger = folder + QStringLiteral("/transactional-egress-intent-v1.json");
+    EgressJournal journal{folder};
+};
+
+TEST_F(EgressJournalTest, FollowsASwitchFromStepToStep) {
+    const EgressIntent first = intentOf(QStringLiteral("first"));
+    EXPECT_TRUE(await(journal.intents()).empty());
+    await(journal.append(first));
+    await(journal.append(intentOf(QStringLiteral("second"))));
+    const QString mismatch = QStringLiteral("StateError: egress intent replacement identity mismatch");
+    EXPECT_EQ(textOfFailure(journal.advance(first.at(committed, 7))), mismatch) << "it leaves out a step";
+    await(journal.advance(first.at(armed, 7)));
+    EXPECT_EQ(textOfFailure(journal.advance(first.at(committed, 8))), mismatch) << "another generation";
+    EgressIntent elsewhere = first.at(committed, 7);
+    elsewhere.dialAddress = QStringLiteral("192.0.2.1");
+    EXPECT_EQ(textOfFailure(journal.advance(elsewhere)), mismatch) << "another address";
+    await(journal.advance(first.at(committed, 7)));
+    EXPECT_EQ(await(journal.find(QStringLiteral("first"))), first.at(committed, 7));
+    EXPECT_EQ(textOfFailure(journal.append(first)),
+              QStringLiteral("StateError: duplicate egress intent operation_id"));
+
+    EXPECT_EQ(textOfFailure(journal.remove(first)),
+              QStringLiteral("StateError: refusing to clear a different egress intent"));
+    await(journal.remove(first.at(committed, 7)));
+    EXPECT_TRUE(QFileInfo::exists(ledger));
+    await(journal.remove(intentOf(QStringLiteral("second"))));
+    EXPECT_EQ(QDir(folder).entryList(QDir::Files),
+              QStringList{QStringLiteral("transactional-egress-intent-v1.json.lock")});
+}
+
+TEST_F(EgressJournalTest, ReadsWhatOlderClientsWroteAndNothingElse) {
+    Json old = intentOf(QStringLiteral("old")).toJson();
+    old["schema_version"] = 1;
+    old.erase("dial_address");
+    writeLedger(old);
+    await(journal.append(intentOf(QStringLiteral("new"))));
+    EXPECT_EQ(parseJsonOrThrow(readFile(ledger))["entries"][0], intentOf(QStringLiteral("old")).toJson());
+
+    struct Case {
+        const char* key;
+        Json value;
+        const char* message;
+    };
+    for (const Case& c : {Case{"schema_version", 3, "unsupported egress intent schema"},
+                          Case{"phase", "done", "unknown egress intent phase"},
+                          Case{"phase", "armed", "unsupported egress intent schema"},
+                          Case{"more", 1, "unsupported egress intent schema"},
+                          Case{"operation_id", "a b", "invalid egress intent operation_id"},
+                          Case{"scope_id", std::string("sha256:") + std::string(64, 'A'),
+                               "egress intent scope_id must be a SHA-256 value"},
+                          Case{"protocol_scope", "other", "unsupported egress protocol scope"},
+                          Case{"dial_address", "01.2.3.4", "invalid egress intent dial_address"}}) {
+        Json changed = intentOf(QStringLiteral("x")).toJson();
+        changed[c.key] = c.value;
+        writeLedger(changed);
+        EXPECT_EQ(textOfFailure(journal.append(intentOf(QStringLiteral("y")))),
+                  QStringLiteral("FormatError: ") + QString::fromUtf8(c.message));
+    }
+    await(journal.putLedgerAside());
+    EXPECT_TRUE(await(journal.intents()).empty());
+    EXPECT_FALSE(QDir(folder).entryList({QStringLiteral("*.damaged")}).isEmpty());
+}
+
+// Each journal works like that of another process: they meet at the locks of the files alone.
+TEST_F(EgressJournalTest, LosesNothingWhenTwoClientsWrite) {
+    EgressJournal other(folder);
+    std::vector<Task<>> writing;
+    for (int i = 0; i < 16; ++i)
+        writing.push_back((i % 2 ? journal : other).append(intentOf(QString::number(i))));
+    for (const Task<>& task : writing)
+        await(task);
+    EXPECT_EQ(await(journal.intents()).size(), 16);
+
+    const JournalFile held(ledger);
+    EXPECT_TRUE(
+        textOfFailure(other.append(intentOf(QStringLiteral("late"))))
+            .startsWith(QStringLiteral("FileSystemError: transactional egress lock acquisition failed, "
+                                       "path = '") +
+                        ledger));
+}
+
+TEST_F(EgressJournalTest, KeepsTheChosenNodeUntilAnotherIsChosen) {
+    const QString digest(64, u'b');
+    const SelectedNode first{digest, digest, digest, QStringLiteral("sha256:") + digest};
+    SelectedNode second = first;
+    second.stableNodeId = QString(64, u'c');
+    await(journal.select(first));
+    await(journal.select(second));
+    EXPECT_EQ(textOfFailure(journal.unselect(first)),
+              QStringLiteral("StateError: selected-node record changed before removal"));
+    EXPECT_EQ(await(journal.selectedNode()), second);
+    await(journal.unselect(second));
+    EXPECT_EQ(await(journal.selectedNode()), std::nullopt);
+    writeFileDurably(folder + QStringLiteral("/transactional-egress-selected-node-v1.json"), "{");
+    EXPECT_EQ(await(journal.selectedNode()), std::nullopt) << "a damaged one chooses nothing";
+}
+
+#ifndef Q_OS_WIN // Wine follows links without a word
+TEST_F(EgressJournalTest, FollowsNoLinkToElsewhere) {
+    const QString elsewhere = home.filePath(QStringLiteral("elsewhere"));
+    ASSERT_TRUE(QDir().mkpath(elsewhere) && QDir().mkpath(QFileInfo(folder).path()));
+    ASSERT_TRUE(QFile::link(elsewhere, folder));
+    EXPECT_EQ(
+        textOfFailure(journal.append(intentOf(QStringLiteral("x")))),
+        QStringLiteral("FileSystemError: transactional egress directory chain contains a reparse point, "
+                       "path = '%1'")
+            .arg(folder));
+    EXPECT_TRUE(QDir(elsewhere).isEmpty());
+
+    ASSERT_TRUE(QFile::remove(folder) && QDir().mkpath(folder));
+    const QString target = elsewhere + QStringLiteral("/file");
+    writeFileDurably(target, "{}");
+    ASSERT_TRUE(QFile::link(target, ledger));
+    EXPECT_EQ(
+        textOfFailure(journal.append(intentOf(QStringLiteral("x")))),
+        QStringLiteral("FileSystemError: transactional egress handle must not be a reparse point, path = "
+                       "'%1'")
+            .arg(ledger));
+    EXPECT_EQ(readFile(target), "{}");
+}
+#endif
+
+} // namespace
+} // namespace vossik

@@ -1,0 +1,278 @@
+#include "proxy_config/own_link_parsers.h"
+#include "tests/tunnel/tunnel_bench.h"
+#include "tunnel/egress/egress_journal.h"
+
+#include <QFileInfo>
+#include <QNetworkAccessManager>
+#include <QNetworkProxy>
+#include <QNetworkReply>
+#include <QPointer>
+#include <QTcpSocket>
+
+namespace vossik {
+namespace {
+
+using namespace std::chrono_literals;
+
+class InPlaceSwitchTest : public TunnelBench {
+protected:
+    InPlaceSwitchTest() {
+        useSwitch(Json::object());
+        knownNodes = {morvane("Oslo"), morvane("Bergen"), morvane("Tromsø")};
+    }
+
+    static ServerNode morvane(const char* name) {
+        return *fromLinkMorvane(
+            QStringLiteral("morvane://secret@127.0.0.1:443?sni=%1#%1").arg(QString::fromUtf8(name)));
+    }
+    // What the core answers to a switch, and to other calls.
+    void useSwitch(const Json& settings, const Json& calls = Json::object()) const {
+        Json all = {{"enabled", true}};
+        all.update(settings);
+        control({{"transactional_egress", all}, {"calls", calls}});
+    }
+    ConnectResult connectTo(const ServerNode& node) {
+        return finish(
+            service->connect({.node = node,
+                              .connectionSessionId = QStringLiteral("session-") + QString::number(++attempts),
+                              .epoch = epoch.current(),
+                              .traceId = QStringLiteral("operation-") + QString::number(attempts)}));
+    }
+    bool hasOpenSwitches() const {
+        return QFileInfo::exists(
+            home + QStringLiteral("/vlk-rt/transactional-egress/transactional-egress-intent-v1.json"));
+    }
+
+    int attempts = 0;
+};
+
+TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    const int starts = calls("vlk_begin");
+    for (const char* name : {"Bergen", "Tromsø", "Oslo"}) {
+        const ConnectResult result = connectTo(morvane(name));
+        ASSERT_TRUE(result.targetActivated && result.switched);
+        EXPECT_EQ(service->state().node->name(), QString::fromUtf8(name));
+        EXPECT_FALSE(hasOpenSwitches());
+    }
+    EXPECT_EQ(calls("vlk_begin"), starts);
+
+    use(TunnelMode::tun);
+    ASSERT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+    EXPECT_EQ(calls("vlk_begin"), starts + 1);
+    ASSERT_TRUE(connectTo(morvane("Oslo")).switched);
+    EXPECT_EQ(calls("vlk_begin"), starts + 1);
+}
+
+// Of 200 MB, which are never the same for long.
+class Download {
+public:
+    explicit Download(int proxyPort) {
+        m_server.listen(QHostAddress::LocalHost);
+        QObject::connect(&m_server, &QTcpServer::newConnection, &m_server, [this] {
+            QTcpSocket* socket = m_server.nextPendingConnection();
+            QObject::connect(socket, &QTcpSocket::readyRead, socket, [this, socket] {
+                if (!socket->readAll().contains("\r\n\r\n"))
+                    return;
+                m_socket = socket;
+                socket->write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(size) + "\r\n\r\n");
+            });
+            QObject::connect(socket, &QTcpSocket::bytesWritten, socket, [this] { send(); });
+        });
+        m_network.setProxy(
+            QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(proxyPort)));
+        m_reply.reset(m_network.get(
+            QNetworkRequest(QUrl(QStringLiteral("http://127.0.0.1:%1/").arg(m_server.serverPort())))));
+        QObject::connect(m_reply.get(), &QNetworkReply::readyRead, m_reply.get(), [this] {
+            m_pending += m_reply->readAll();
+            for (; m_pending.size() >= partSize; received += partSize) {
+                isRight = isRight && m_pending.first(partSize) == partAt(received);
+                m_pending.remove(0, partSize);
+            }
+        });
+    }
+    bool isFinished() const { return m_reply->isFinished(); }
+    // The server goes on so far, however long others take.
+    void goOnTo(std::int64_t place) {
+        m_limit = place;
+        send();
+    }
+
+    static constexpr std::int64_t size = 200 << 20;
+    std::int64_t received = 0;
+    bool isRight = true;
+
+private:
+    static constexpr std::int64_t partSize = 1 << 18;
+    static QByteArray partAt(std::int64_t place) {
+        return QByteArray::number(place).rightJustified(16).repeated(partSize / 16);
+    }
+
+    void send() {
+        if (!m_socket || m_socket->bytesToWrite() > 0 || m_sent >= m_limit)
+            return;
+        const QByteArray part = partAt(m_sent);
+        m_sent += part.size();
+        m_socket->write(part);
+    }
+
+    std::int64_t m_limit = partSize;
+    QTcpServer m_server;
+    QPointer<QTcpSocket> m_socket;
+    QNetworkAccessManager m_network;
+    std::unique_ptr<QNetworkReply> m_reply;
+    QByteArray m_pending;
+    std::int64_t m_sent = 0;
+};
+
+TEST_F(InPlaceSwitchTest, LetsADownloadRunOn) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    Download download(httpPort);
+    runUntil([&] { return download.received > 0; });
+    for (int changes = 1; changes <= 10; ++changes) {
+        download.goOnTo(download.size / 12 * (changes + 1));
+        ASSERT_TRUE(connectTo(morvane(changes % 2 ? "Bergen" : "Oslo")).switched);
+    }
+    EXPECT_FALSE(download.isFinished());
+    download.goOnTo(download.size);
+    runUntil([&] { return download.isFinished(); });
+    EXPECT_EQ(download.received, download.size);
+    EXPECT_TRUE(download.isRight);
+}
+
+TEST_F(InPlaceSwitchTest, SaysWhyAConnectionHasToBeginAnew) {
+    const auto reason = [this](const ServerNode& node = morvane("Bergen"), RouteMode mode = RouteMode::rule) {
+        lines.clear();
+        const bool isPossible = service->canSwitchInPlace(node, mode);
+        EXPECT_EQ(lines.last().endsWith(QStringLiteral("accepted")), isPossible);
+        return isPossible ? std::string() : lines.last().section(QStringLiteral(": "), 1).toStdString();
+    };
+    EXPECT_EQ(reason(), "engine_not_running");
+    control(Json::object());
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated) << "an older core connects as well";
+    EXPECT_EQ(reason(), "ffi_replay_abi_unavailable");
+    ASSERT_TRUE(finish(service->disconnect()));
+
+    useSwitch(Json::object());
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    EXPECT_EQ(reason(), "");
+    use(TunnelMode::proxyOnly);
+    EXPECT_EQ(reason(), "tunnel_mode_changed");
+    use(TunnelMode::systemProxy);
+    EXPECT_EQ(reason(morvane("Bergen"), RouteMode::global), "route_mode_changed");
+    nodes.hasChainExit.reset();
+    EXPECT_EQ(reason(), "subscription_state_uninitialized");
+    nodes.hasChainExit = true;
+    EXPECT_EQ(reason(), "chain_exit_is_host_owned");
+    nodes.hasChainExit = false;
+    EXPECT_EQ(reason(node()), "node_pair_has_no_proven_preflight");
+
+    const auto reasonWith = [&](const Json& capability) {
+        control({{"transactional_egress", {{"enabled", true}}},
+                 {"capabilities", {{"transactional_egress_switch", capability}}}});
+        return reason();
+    };
+    EXPECT_EQ(reasonWith(nullptr), "runtime_capability_not_ready");
+    EXPECT_EQ(reasonWith({{"schema_version", 2}}), "runtime_capability_malformed");
+    useSwitch(Json::object(), {{"vlk_capabilities", {{"result", false}}}});
+    EXPECT_EQ(reason(), "capability_query_unavailable");
+    useSwitch(Json::object());
+    session.advance();
+    EXPECT_EQ(reason(), "startup_recovery_incomplete");
+}
+
+TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    const int starts = calls("vlk_begin");
+    for (const char* status : {"failed", "superseded"}) {
+        useSwitch({{"switch_status", status}});
+        const ConnectResult result = connectTo(morvane("Bergen"));
+        EXPECT_TRUE(!result.targetActivated && result.keepsConnection && result.switched) << status;
+        EXPECT_EQ(service->state().node->name(), QStringLiteral("Oslo"));
+        EXPECT_FALSE(hasOpenSwitches());
+    }
+    useSwitch({{"switch_status", "committed_but_not_persisted"}});
+    const ConnectResult unsaved = connectTo(morvane("Bergen"));
+    EXPECT_TRUE(unsaved.targetActivated && unsaved.message);
+    EXPECT_EQ(calls("vlk_begin"), starts);
+
+    useSwitch({{"switch_status", "data_plane_unavailable"}});
+    EXPECT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    EXPECT_EQ(calls("vlk_begin"), starts + 1);
+    EXPECT_FALSE(hasOpenSwitches()) << "settled before the connection began anew";
+    useSwitch(Json::object());
+    EXPECT_TRUE(connectTo(morvane("Bergen")).switched);
+}
+
+TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    const int starts = calls("vlk_begin");
+    const Json identity = {{"schema_version", 1},
+                           {"protocol_scope", "xray_outbound@1"},
+                           {"config_fingerprint", "hmac-sha256:" + std::string(64, 'a')},
+                           {"more", 1}};
+    useSwitch(Json::object(),
+              {{"vlk_transactional_egress_identity", {{"result", {{"ok", true}, {"result", identity}}}}}});
+    const ConnectResult refused = connectTo(morvane("Bergen"));
+    EXPECT_TRUE(!refused.targetActivated && refused.keepsConnection) << "nothing has begun yet";
+    EXPECT_TRUE(hasLine("cause=FormatError"));
+
+    useSwitch(
+        Json::object(),
+        {{"vlk_transactional_egress_switch",
+          {{"result",
+            {{"ok", true},
+             {"result", {{"status", "committed"}, {"operation_id", "other"}, {"generation_id", 1}}}}}}}});
+    EXPECT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+    EXPECT_EQ(calls("vlk_begin"), starts + 1) << "nobody knows where the core had gone";
+    EXPECT_FALSE(hasOpenSwitches());
+}
+
+// Each later start finds what the one before has left.
+TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
+    struct Case {
+        const char* name;
+        const char* lastedUntil; // the call that never came back
+        const char* node;
+    };
+    for (const Case& c : {Case{"before the core was ready", "vlk_transactional_egress_arm", "Oslo"},
+                          Case{"before the core had switched", "vlk_transactional_egress_switch", "Oslo"},
+                          Case{"before the core was told", "vlk_transactional_egress_ack", "Bergen"}}) {
+        SCOPED_TRACE(c.name);
+        useSwitch(Json::object());
+        ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+        await(service->noteConnected(morvane("Oslo")));
+        useSwitch(Json::object(), {{c.lastedUntil, {{"result", false}}}});
+        core.delays[c.lastedUntil] = 1h;
+        service
+            ->connect({.node = morvane("Bergen"),
+                       .connectionSessionId = QStringLiteral("late"),
+                       .epoch = epoch.current(),
+                       .traceId = QStringLiteral("late")})
+            .ignoreFailure();
+        clock.advance(1s);
+        EXPECT_TRUE(hasOpenSwitches());
+        core.delays.clear();
+        clock.advance(2h);
+        ASSERT_TRUE(finish(service->disconnect()));
+        useSwitch(Json::object());
+        session.advance(); // as after a sign-in
+        EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
+        EXPECT_EQ(settings.current().lastUsedNode, QString::fromUtf8(c.node));
+        EXPECT_FALSE(hasOpenSwitches());
+    }
+}
+
+TEST_F(InPlaceSwitchTest, ChoosesNothingForAnotherAccount) {
+    ASSERT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+    await(service->noteConnected(morvane("Bergen")));
+    ASSERT_TRUE(finish(service->disconnect()));
+    await(settings.setLastUsedNode(QStringLiteral("Oslo")));
+    scope = deriveEgressScope(QStringLiteral("other"), QStringLiteral("airport"), QStringLiteral("device"));
+    session.advance();
+    EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
+    EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Oslo"));
+}
+
+} // namespace
+} // namespace vossik

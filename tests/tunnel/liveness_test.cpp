@@ -1,0 +1,85 @@
+#include "tests/tunnel/tunnel_bench.h"
+
+namespace vossik {
+namespace {
+
+using namespace std::chrono_literals;
+
+class LivenessTest : public TunnelBench {
+protected:
+    const NodeLiveness alive{.isAlive = true, .isInconclusive = false};
+    const NodeLiveness dead{.isInconclusive = false,
+                            .reason = QStringLiteral("transport_failed"),
+                            .stage = QStringLiteral("dial")};
+    auto attempts() const { return count("Core crashed, recovery attempt"); }
+};
+
+TEST_F(LivenessTest, GetsASilentNodeBackOrSaysThatItIsGone) {
+    ASSERT_TRUE(connect());
+    liveness = dead;
+    clock.advance(170s);
+    EXPECT_EQ(attempts(), 0);
+    clock.advance(15s);
+    EXPECT_EQ(attempts(), 1);
+    EXPECT_EQ(reports.count("tunnel_stale_liveness_recovery"), 1);
+    EXPECT_EQ(reports.count("core_unexpected_stop"), 0);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_TRUE(service->state().isNodeSilent) << "only the core has come back";
+
+    liveness = alive;
+    clock.advance(31s);
+    EXPECT_FALSE(service->state().isNodeSilent);
+    EXPECT_TRUE(hasLine("refunding recovery budget (was 1/3)"));
+
+    liveness = dead;
+    clock.advance(20min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_TRUE(lastError().contains(QStringLiteral("Oslo")));
+    EXPECT_EQ(diagnoseConnectFailure(lastError()).kind, ConnectionFailureKind::connectTimeout);
+}
+
+TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
+    NodeLiveness late = dead;
+    late.stage = QStringLiteral("target_http");
+    Json traffic = Json::array();
+    for (int bytes = 0; bytes < 100; ++bytes)
+        traffic.push_back({{"schema_version", 1},
+                           {"scope_id", "7"},
+                           {"outbound_tag", "p0"},
+                           {"connection_session_id", "session-1"},
+                           {"download_bytes", bytes}});
+    struct Case {
+        const char* name;
+        NodeLiveness result;
+        bool hasNetwork = true;
+        Json script = Json::object();
+    };
+    for (const Case& c :
+         {Case{"the computer has no network", dead, false}, Case{"the probe says nothing", NodeLiveness()},
+          Case{"what lies behind the node fails", late},
+          Case{"traffic flows", dead, true, {{"calls", {{"vlk_egress_traffic", {{"results", traffic}}}}}}}}) {
+        SCOPED_TRACE(c.name);
+        control(c.script);
+        ASSERT_TRUE(connect());
+        liveness = c.result;
+        isOnline = c.hasNetwork;
+        clock.advance(15min);
+        EXPECT_EQ(attempts(), 0);
+        EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    }
+}
+
+TEST_F(LivenessTest, AsksWithTheNextLookAfterASleep) {
+    ASSERT_TRUE(connect());
+    clock.advance(65s);
+    EXPECT_EQ(probes, 2);
+    clock.advance(30s);
+    EXPECT_EQ(probes, 2);
+    service->checkSoon();
+    clock.advance(30s);
+    EXPECT_EQ(probes, 3);
+}
+
+} // namespace
+} // namespace vossik

@@ -1,0 +1,276 @@
+#include "base/files.h"
+#include "tests/rule_subscriptions/rules_bench.h"
+#include "ui/common/dialogs.h"
+#include "ui/common/notices.h"
+#include "ui/common/row_list.h"
+#include "ui/common/text_fields.h"
+#include "ui/settings/rules/rule_pages.h"
+
+#include <QAbstractButton>
+#include <QLabel>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class NoNavigation final : public Navigation {
+public:
+    bool has(ShellTab) const override { return false; }
+    bool has(ShellSubPage) const override { return false; }
+    void showTab(ShellTab) override {}
+    void openSubPage(ShellSubPage) override {}
+    void closeSubPage() override {}
+    void addBackHandler(const QWidget*, std::function<bool()>) override {}
+};
+
+class RulePagesTest : public testing::Test, protected RulesBench {
+protected:
+    RulePagesTest() {
+        showInLocale(window, {QStringLiteral("en"), {}});
+        window.resize(1000, 900);
+    }
+    ~RulePagesTest() override {
+        pages.reset();
+        settle();
+    }
+
+    void open() {
+        pages.reset(new RulePages({.rules = *rules,
+                                   .settings = settings,
+                                   .chooseFile = [this] { return given(chosenFile); },
+                                   .reload = [this] { return given(reload); },
+                                   .clock = clock,
+                                   .log = log},
+                                  navigation, &window));
+        pages->resize(window.size());
+        window.show();
+        settle();
+    }
+    void openEditor(const QString& id) {
+        open();
+        pages->openEditor(*rules->find(id), std::nullopt);
+        settle();
+    }
+
+    template <class Element = QWidget>
+    Element* find(const char* name) {
+        Element* found = nullptr;
+        for (Element* element : window.findChildren<Element*>(QString::fromUtf8(name)))
+            if (element->isVisible())
+                found = element;
+        return found;
+    }
+    void click(const char* name) {
+        auto* button = find<QAbstractButton>(name);
+        ASSERT_TRUE(button) << name;
+        EXPECT_TRUE(button->isEnabled()) << name;
+        button->click();
+        settle();
+    }
+    void type(const char* name, const QString& text) { find<FormTextField>(name)->setText(text); }
+    void answer(const char* label) {
+        for (auto* button : window.findChildren<AppButton*>())
+            if (button->isVisible() && button->text() == QString::fromUtf8(label))
+                return button->click(), settle();
+        ADD_FAILURE() << "no button " << label;
+    }
+    bool sees(const char* text) {
+        return std::ranges::any_of(window.findChildren<QLabel*>(), [text](const QLabel* label) {
+            return label->isVisible() && label->text().contains(QString::fromUtf8(text));
+        });
+    }
+    void writeRules(const QString& text) {
+        chosenFile = folder.filePath(QStringLiteral("rules.yaml"));
+        writeFileDurably(chosenFile, text.toUtf8());
+    }
+    const Json& lastSent(const char* action) const {
+        const auto sent = std::ranges::find(service.sent.rbegin(), service.sent.rend(),
+                                            QLatin1StringView(action), &std::pair<QString, Json>::first);
+        return sent->second;
+    }
+
+    template <class T>
+    static Task<T> given(T value) {
+        co_return value;
+    }
+
+    QString chosenFile;
+    RuleReload reload = RuleReload::applied;
+    SettingsService settings{*preferences, clock, log, log};
+    NoNavigation navigation;
+    QWidget window;
+    std::unique_ptr<RulePages> pages;
+};
+
+} // namespace
+
+TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
+    open();
+    click("rule_subscription_add");
+    type("rule_subscription_url", QStringLiteral("http://lists.example/a"));
+    type("rule_subscription_name", QString(64, u'x'));
+    EXPECT_FALSE(find<QAbstractButton>("rule_subscription_preview_action")->isEnabled());
+    type("rule_subscription_url", QStringLiteral(" HTTPS://lists.example/a "));
+    EXPECT_TRUE(find<QAbstractButton>("rule_subscription_preview_action")->isEnabled());
+    type("rule_subscription_url", QStringLiteral(" https://lists.example/a "));
+    click("rule_subscription_preview_action");
+    EXPECT_TRUE(sees("Domain list · 2 entries"));
+    EXPECT_TRUE(sees("Detected 1 entries with an action and 1 without one"));
+
+    // A preview that has become too old is made again without a word, but only once.
+    service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210, 4210};
+    click("rule_subscription_add_action");
+    EXPECT_TRUE(sees("预览已过期,请重新解析"));
+    click("rule_subscription_retry");
+    service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210};
+    click("rule_subscription_add_action");
+    EXPECT_TRUE(sees("Added 2 rules"));
+    clock.advance(1200ms);
+    settle();
+    EXPECT_FALSE(find("add_rule_subscription_dialog"));
+    EXPECT_EQ(names().size(), 1);
+}
+
+TEST_F(RulePagesTest, SubscribeWithoutPreviewWhereTheServiceHasNone) {
+    open();
+    click("rule_subscription_add");
+    type("rule_subscription_url", QStringLiteral("https://lists.example/b"));
+    type("rule_subscription_name", QStringLiteral("b"));
+    service.refusals[QStringLiteral("user.preview_rule_subscription")] = {1004};
+    click("rule_subscription_preview_action");
+    click("rule_subscription_legacy_add_action");
+    EXPECT_FALSE(lastSent("user.add_rule_subscription").contains("preview_id"));
+    clock.advance(1200ms);
+    settle();
+
+    // Who closes the dialog hears no more of what it asked.
+    click("rule_subscription_add");
+    type("rule_subscription_url", QStringLiteral("https://lists.example/b"));
+    type("rule_subscription_name", QStringLiteral("c"));
+    const Completer<> answering;
+    service.hold = answering.task();
+    click("rule_subscription_preview_action");
+    click("rule_subscription_cancel");
+    answering.complete();
+    settle();
+    EXPECT_FALSE(find("add_rule_subscription_dialog"));
+    EXPECT_EQ(names(), QStringList(QStringLiteral("b")));
+}
+
+TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
+    add("https://lists.example/a", "one");
+    const QString second = add("https://lists.example/b", "two");
+    open();
+    EXPECT_TRUE(sees("已启用 2/5 个订阅 · 3/500.0k 条目"));
+    EXPECT_TRUE(sees("2 groups · 2 rules · All enabled"));
+    click("airport_default_rules_expansion");
+    EXPECT_FALSE(find("rule_delete_default:airport_block"));
+    EXPECT_TRUE(find("rule_delete_rs-1"));
+
+    // The whole order goes out when one is moved.
+    service.sent.clear();
+    Q_EMIT find<RowList>("rule_subscriptions")->moved(1, 0);
+    settle();
+    EXPECT_EQ(names(), QStringList({QStringLiteral("two"), QStringLiteral("one")}));
+    EXPECT_EQ(service.count("user.update_rule_subscription"), 2);
+
+    service.refusals[QStringLiteral("user.update_rule_subscription")] = {4208};
+    click("rule_switch_rs-1");
+    EXPECT_TRUE(sees("已达上限,请先停用或删除再添加"));
+    EXPECT_TRUE(find<QAbstractButton>("rule_switch_rs-1")->isChecked());
+
+    // Two presses make one copy, which is opened.
+    const Completer<> answering;
+    service.hold = answering.task();
+    auto* copy = find<QAbstractButton>("airport_default_group_airport_block_copy");
+    copy->click();
+    copy->click();
+    answering.complete();
+    service.hold.reset();
+    settle();
+    EXPECT_EQ(service.count("user.fork_default_rule_group"), 1);
+    EXPECT_TRUE(find("rule_editor_title"));
+    EXPECT_TRUE(pages->goBack());
+    EXPECT_FALSE(pages->goBack());
+
+    click("rule_delete_rs-2");
+    answer("删除");
+    EXPECT_EQ(rules->find(second), std::nullopt);
+}
+
+TEST_F(RulePagesTest, ImportAFileOnlyWhenItSaysOneThing) {
+    open();
+    const auto import = [this](const QString& text) {
+        writeRules(text);
+        click("rule_subscription_file_import");
+        if (find("rule_default_action_dialog"))
+            click("rule_default_proxy");
+    };
+    import(QStringLiteral("DOMAIN,a.example,DIRECT\nDOMAIN,a.example,PROXY\n"));
+    EXPECT_TRUE(sees("文件中同一规则存在不同动作，请先消除 1 处冲突"));
+    import(QStringLiteral("not a rule\n"));
+    EXPECT_TRUE(sees("文件中没有可导入的规则（如：not a rule）"));
+    import(QString(5'242'881, u'#'));
+    EXPECT_TRUE(sees("文件超过 5 MiB"));
+    import(QString(5'242'879, u'#') + u'\n');
+    EXPECT_TRUE(sees("文件中没有可导入的规则"));
+
+    import(QStringLiteral("a.example\nkeyword:only here\nnot a rule\n"));
+    EXPECT_TRUE(sees("可导入 2 条"));
+    EXPECT_TRUE(sees("仅本机生效 1 · 跳过注释/指令 1 · 无法识别 1"));
+    EXPECT_EQ(find<FormTextField>("rule_import_name")->text(), u"rules");
+    service.isOffline = true;
+    click("rule_import_confirm");
+    EXPECT_EQ(names(), QStringList(QStringLiteral("rules")));
+    EXPECT_TRUE(sees("Active locally · syncing to the cloud"));
+    EXPECT_EQ(inForce().size(), 2);
+}
+
+TEST_F(RulePagesTest, EditRulesWithoutAService) {
+    const QString mine = import({QStringLiteral("a.example")});
+    openEditor(mine);
+    service.isOffline = true;
+    click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("A.example"));
+    click("add_rule_confirm");
+    EXPECT_TRUE(sees("规则已存在"));
+    click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("b.example"));
+    click("add_rule_confirm");
+    EXPECT_TRUE(sees("1 changes saved locally, awaiting cloud sync. Pending rules are shown below."));
+    EXPECT_TRUE(sees("本地规则可继续使用，云端同步失败，将保留并等待重试"));
+    EXPECT_EQ(find<RowList>("rule_entries")->count(), 2);
+    EXPECT_EQ(inForce().size(), 2);
+    service.isOffline = false;
+    await(rules->refresh());
+    settle();
+    EXPECT_FALSE(find("rule-entry-pending-sync"));
+    EXPECT_EQ(service.rulesOf(mine).size(), 2);
+}
+
+TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {
+    QStringList known;
+    for (int i = 0; i < 10; ++i)
+        known += QStringLiteral("%1.example").arg(i);
+    const QString mine = import(known);
+    openEditor(mine);
+    QString text = QStringLiteral("keyword:only here\n");
+    for (int i = 0; i < 2509; ++i)
+        text += QStringLiteral("DOMAIN-SUFFIX,%1.example,REJECT\n").arg(i);
+    writeRules(text);
+    click("import-rule-file");
+    click("rule_default_direct");
+    service.sent.clear();
+    click("rule_import_confirm");
+    EXPECT_EQ(service.count("user.update_rule_entries"), 3);
+    EXPECT_TRUE(sees("已在本机合并 2510 条规则，其中 1 条仅本机生效、不会同步到云端"));
+    EXPECT_EQ(service.rulesOf(mine).size(), 2509);
+    click("import-rule-file");
+    click("rule_default_direct");
+    click("rule_import_confirm");
+    EXPECT_TRUE(sees("这些规则已经存在"));
+}
+
+} // namespace vossik

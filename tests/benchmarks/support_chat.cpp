@@ -39,9 +39,9 @@ struct ChatPage {
 
     static Task<QByteArray> fetch(QByteArray bytes) { co_return bytes; }
 
-    const QByteArray picture = photo();
+    static inline const QByteArray picture = photo();
     QWidget window;
-    SupportMessageList list{[this](const SupportMessage&) { return fetch(picture); }, &window};
+    SupportMessageList list{[](const SupportMessage&) { return fetch(picture); }, &window};
 };
 
 void openConversation(benchmark::State& state) {

@@ -176,7 +176,7 @@ struct Demo : QObject {
                       .clock = clock,
                       .random = random,
                       .readContext = []() -> Task<SupportContext> { co_return SupportContext(); },
-                      .send = [](const SupportMessage&, const QString&) -> Task<Json> {
+                      .send = [](SupportMessage, QString) -> Task<Json> {
                           throw StateError(QStringLiteral("refused"));
                           co_return Json();
                       },
@@ -194,7 +194,7 @@ QWidget* announcements(Demo& demo) {
 QWidget* devices(Demo& demo) {
     return new DeviceManagementPage(
         {.fetch = [&demo] { return demo.fetchDevices(); },
-         .remove = [](const QString&) -> Task<DeviceRemoval> { co_return DeviceRemoval(); },
+         .remove = [](QString) -> Task<DeviceRemoval> { co_return DeviceRemoval(); },
          .clock = demo.clock});
 }
 
@@ -221,7 +221,7 @@ QWidget* chat(Demo& demo) {
 
 QWidget* passwordChange(QWidget* window) {
     auto* page = new QWidget(window);
-    openPasswordChange(page, [](const QString&, const QString&) -> Task<> { co_return; }).detach();
+    openPasswordChange(page, [](QString, QString) -> Task<> { co_return; }).detach();
     return page;
 }
 

@@ -43,7 +43,7 @@ public:
         m_window->setWindowTitle(options.title);
         // No window may be larger than what the screen shows.
         const QSize room = m_window->screen()->availableGeometry().size();
-        m_window->setMinimumSize(options.minimumSize.boundedTo(room));
+        m_window->setMinimumSize(options.minimumSize.expandedTo({0, 0}).boundedTo(room));
         m_window->resize(options.size.boundedTo(room));
         setTitleBarStyle(options.titleBarStyle);
         if (options.center)

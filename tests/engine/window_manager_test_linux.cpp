@@ -49,7 +49,8 @@ TEST_F(WindowManagerTest, IsReadyWhenTheFirstFrameIs) {
     engine.releaseFirstFrame();
     settle();
     EXPECT_TRUE(ready.isFinished());
-    EXPECT_EQ(view.root().window()->size(), QSize(1000, 720));
+    const QSize room = view.root().screen()->availableGeometry().size();
+    EXPECT_EQ(view.root().window()->size(), QSize(1000, 720).boundedTo(room));
 }
 
 TEST_F(WindowManagerTest, FitsTheScreen) {

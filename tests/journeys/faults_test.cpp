@@ -117,7 +117,7 @@ TEST_F(ClientLife, AConnectWithoutNodesSaysWhy) {
     const std::tuple<nlohmann::json, nlohmann::json, const char*> cases[] = {
         {noNodes, {{"clear_faults", true}}, "TV-C303"},
         {{{"clock_skew", 7200}}, {{"clock_skew", 0}}, "TV-C307"},
-        {{{"fault", "lost"}, {"for", "user.sub"}, {"times", -1}}, {{"clear_faults", true}}, "TV-C303"},
+        {{{"fault", "lost"}, {"for", "user.sub"}, {"times", -1}}, {{"clear_faults", true}}, "TV-C305"},
     };
     for (const auto& [fault, end, code] : cases) {
         service.control({{"clear_faults", true}});

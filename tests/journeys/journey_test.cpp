@@ -32,7 +32,7 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
     person->click("home_selected_route");
     person->click("node_action_more");
     person->choose(QStringLiteral("Test Latency"));
-    person->waitForText(QStringLiteral("(8/8)"));
+    person->waitForText(QStringLiteral("(9/9)"));
     person->takePicture(QStringLiteral("3 latencies"));
     person->press(Qt::Key_Escape);
 

@@ -98,10 +98,14 @@ TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
         ASSERT_EQ(system.ourPort, std::nullopt);
         cutOff();
         killEngine();
-        for (int waits = 0; !service->state().isHoldingTraffic && waits < 400; ++waits)
+    };
+    const auto passTimeUntil = [this](const std::function<bool()>& condition) {
+        for (int waits = 0; !condition() && waits < 400; ++waits)
             clock.advance(100ms);
     };
+    const auto isHolding = [this] { return service->state().isHoldingTraffic; };
     lose();
+    passTimeUntil(isHolding);
     for (int seconds = 0; seconds < 60; ++seconds) {
         ASSERT_TRUE(service->state().isHoldingTraffic);
         ASSERT_EQ(system.ourPort, httpPort) << "the direct way is open after " << seconds << " s";
@@ -115,7 +119,12 @@ TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
 
     system.failures = 1;
     lose();
-    EXPECT_EQ(count("fail-closed cleared: the system's proxy was not set"), 1) << "what is open is not held";
+    const auto isGivenUp = [this] {
+        return count("fail-closed cleared: the system's proxy was not set") == 1;
+    };
+    passTimeUntil(isGivenUp);
+    EXPECT_TRUE(isGivenUp()) << "what is open is not held";
+    passTimeUntil(isHolding);
     EXPECT_TRUE(service->state().isHoldingTraffic) << "with the next attempt";
     EXPECT_EQ(system.ourPort, httpPort);
     system.failures = 1;

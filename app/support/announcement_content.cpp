@@ -15,6 +15,7 @@ namespace {
 using Kind = AnnouncementContent::Kind;
 
 constexpr int mostRounds = 50;
+constexpr qsizetype mostMarks = 4000; // the time for a paragraph grows with their square
 constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
 
 // An expression gave up on the text, so nobody knows what stands in it.
@@ -175,10 +176,13 @@ Kind kindOf(const QString& text) {
         regex(u"^---+$|^\\*\\*\\*+$|^___+$", lines),
     };
     const QString tested = trimmed(text);
+    const auto isMark = [](QChar character) { return QStringView(u"*_`[").contains(character); };
     const auto matches = [&tested](const QRegularExpression& sign) { return find(sign, tested).hasMatch(); };
     if (std::ranges::any_of(htmlSigns, matches))
         return Kind::html;
-    return std::ranges::any_of(markdownSigns, matches) ? Kind::markdown : Kind::plainText;
+    const bool isMarkdown =
+        std::ranges::any_of(markdownSigns, matches) && std::ranges::count_if(tested, isMark) <= mostMarks;
+    return isMarkdown ? Kind::markdown : Kind::plainText;
 }
 
 // Writes the elements that a view shows anew, with no other attributes than the targets that
@@ -203,7 +207,7 @@ public:
     QString take() { return std::move(m_result); }
 
 private:
-    static constexpr int deepest = 16;
+    static constexpr int deepest = 16, deepestTable = 2;
 
     void addText(QStringView text) { m_result += text.toString().replace(u'<', QLatin1StringView("&lt;")); }
 
@@ -217,7 +221,8 @@ private:
             written += match.captured();
         }
         if (containers.contains(name)) {
-            if (m_open.size() == deepest)
+            // A table lays its cells out several times, and with them the tables in them.
+            if (m_open.size() == deepest || (name == u"table" && m_open.count(name) == deepestTable))
                 return;
             m_open += name;
         } else if (!others.contains(name)) {

@@ -1,31 +1,13 @@
 // What a list of 10,000 rows costs the event loop: nothing of it may take a frame (16 ms).
 #include "ui/common/row_list.h"
-#include "ui/common/app_style.h"
+#include "tests/benchmarks/application.h"
 
-#include <QApplication>
 #include <QScrollBar>
 #include <benchmark/benchmark.h>
 
 using namespace vossik;
 
 namespace {
-
-std::shared_ptr<const AppTheme> themeOf(bool isLight) {
-    const BrandColorScheme& scheme = defaultScheme(isLight);
-    return std::make_shared<AppTheme>(buildAppTheme(scheme, defaultGradients(isLight), scheme.surface));
-}
-
-struct Application {
-    Application() { QApplication::setStyle(new AppStyle(themeOf(true))); }
-    int argumentCount = 0;
-    QApplication application{argumentCount, nullptr};
-};
-
-// Left to the system at the end: a program has only one in its life.
-void makeApplication() {
-    static const auto* application = new Application;
-    Q_UNUSED(application);
-}
 
 struct ListPage {
     explicit ListPage(int count) {
@@ -54,7 +36,7 @@ struct ListPage {
 };
 
 void open(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     for (auto _ : state) {
         ListPage page(10'000);
         page.open();
@@ -65,7 +47,7 @@ void open(benchmark::State& state) {
 }
 
 void scrollByPages(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ListPage page(10'000);
     page.open();
     int position = 0;
@@ -77,7 +59,7 @@ void scrollByPages(benchmark::State& state) {
 }
 
 void filter(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ListPage page(10'000);
     page.open();
     bool wanted = false;
@@ -93,7 +75,7 @@ void filter(benchmark::State& state) {
 }
 
 void changeTheme(benchmark::State& state) {
-    makeApplication();
+    useClientStyle();
     ListPage page(10'000);
     page.open();
     qputenv("VOSSIK_REDUCED_MOTION", "1"); // all at once, and not in steps between the timer's ticks

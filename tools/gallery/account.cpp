@@ -5,6 +5,7 @@
 #include "ui/account/announcements_page.h"
 #include "ui/account/change_password_dialog.h"
 #include "ui/account/device_management_page.h"
+#include "ui/account/picture_viewer.h"
 #include "ui/account/profile_page.h"
 #include "ui/account/support_chat_page.h"
 
@@ -117,6 +118,7 @@ struct Demo : QObject {
         : QObject(qApp) // the disk is at work for longer than the page is shown
         , calls(kind) {
         preferences.openInMemory();
+        session.setCapabilities({{"change_pwd", true}});
         airport.setConfig({.features = {.isCustomerServiceEnabled = true},
                            .branding = {.helpUrl = QStringLiteral("https://e.test"),
                                         .termsUrl = QStringLiteral("https://e.test"),
@@ -174,7 +176,7 @@ struct Demo : QObject {
                       .clock = clock,
                       .random = random,
                       .readContext = []() -> Task<SupportContext> { co_return SupportContext(); },
-                      .send = [](const SupportMessage&, const QString&) -> Task<Json> {
+                      .send = [](SupportMessage, QString) -> Task<Json> {
                           throw StateError(QStringLiteral("refused"));
                           co_return Json();
                       },
@@ -192,7 +194,7 @@ QWidget* announcements(Demo& demo) {
 QWidget* devices(Demo& demo) {
     return new DeviceManagementPage(
         {.fetch = [&demo] { return demo.fetchDevices(); },
-         .remove = [](const QString&) -> Task<DeviceRemoval> { co_return DeviceRemoval(); },
+         .remove = [](QString) -> Task<DeviceRemoval> { co_return DeviceRemoval(); },
          .clock = demo.clock});
 }
 
@@ -219,7 +221,13 @@ QWidget* chat(Demo& demo) {
 
 QWidget* passwordChange(QWidget* window) {
     auto* page = new QWidget(window);
-    openPasswordChange(page, [](const QString&, const QString&) -> Task<> { co_return; }).detach();
+    openPasswordChange(page, [](QString, QString) -> Task<> { co_return; }).detach();
+    return page;
+}
+
+QWidget* picture(QWidget* window) {
+    auto* page = new QWidget(window);
+    showPicture(page, QImage::fromData(somePicture())).detach();
     return page;
 }
 
@@ -235,7 +243,8 @@ QList<Sheet> accountSheets() {
                                                         {"empty", Service::empty},
                                                         {"busy", Service::slow},
                                                         {"failed", Service::away}};
-    QList<Sheet> sheets{{QStringLiteral("page-password"), passwordChange}};
+    QList<Sheet> sheets{{QStringLiteral("page-password"), passwordChange},
+                        {QStringLiteral("page-picture"), picture}};
     for (const auto& page : pages)
         for (const auto& [name, kind] : services)
             sheets +=

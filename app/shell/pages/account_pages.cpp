@@ -3,6 +3,7 @@
 #include "ui/account/change_password_dialog.h"
 #include "ui/account/device_management_page.h"
 #include "ui/account/profile_page.h"
+#include "ui/settings/theme_colors_editor.h"
 
 namespace vossik {
 
@@ -41,6 +42,10 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
         .openLink = [&services](const QString& name,
                                 const QString& link) { openLink(&services, name, link).detach(); },
         .checkForUpdate = [sources] { sources.updates.check(); },
+        .editColors =
+            [&services] {
+                editThemeColors(services.screen, services.storage.settings, services.branding).detach();
+            },
         .logOut = [sources] { sources.gate.logout().detach(); }};
     if (navigation.has(ShellTab::settings))
         actions.openNetworkSettings = [&navigation] { navigation.showTab(ShellTab::settings); };

@@ -83,12 +83,17 @@ void ProfileContent::refresh() {
 }
 
 void ProfileContent::resizeEvent(QResizeEvent*) {
-    if (isCompactWidth(this) != m_isCompact)
+    if (isCompactWidth(this) != m_isCompact || hasHeader() != m_hasHeader)
         rebuild();
+}
+
+bool ProfileContent::hasHeader() const {
+    return window()->width() >= 960;
 }
 
 void ProfileContent::rebuild() {
     m_isCompact = isCompactWidth(this);
+    m_hasHeader = hasHeader();
     m_rowChanges.clear();
     auto* page = new PageColumn;
     if (m_isCompact) {
@@ -247,7 +252,7 @@ SectionCard* ProfileContent::makeAccountActions() {
     if (m_actions.changePassword && m_data.figures->canChangePassword)
         addTile(section, new SettingRow(Icon::key, {u"修改密码", u"Change Password"}),
                 m_actions.changePassword, "profile_change_password");
-    if (m_actions.openNetworkSettings && m_isCompact)
+    if (m_actions.openNetworkSettings && !m_hasHeader)
         addTile(section, new SettingRow(Icon::settings, {u"网络设置", u"Network Settings"}),
                 m_actions.openNetworkSettings, "profile_network_settings");
     addThemeRow(section);

@@ -48,6 +48,8 @@ private:
         bool operator==(const Data&) const = default;
     };
 
+    // Whether the window has the client's header, which leads to the settings.
+    bool hasHeader() const;
     void refresh();
     void rebuild();
     QWidget* makeAccount();
@@ -62,6 +64,7 @@ private:
     Data m_data;
     QWidget* m_shown = nullptr;
     bool m_isCompact = false;
+    bool m_hasHeader = false;
     std::vector<Subscription> m_changes;
     std::vector<Subscription> m_rowChanges; // for what is shown now
 };

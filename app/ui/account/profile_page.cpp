@@ -23,6 +23,7 @@ ProfilePage::ProfilePage(const ProfileServices& services, const ProfileActions& 
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_page);
+    services.versions.load().detach();
     m_page->load(
         [this] { return figuresOf(&m_overview); },
         [services, actions](const AccountFigures&) { return new ProfileContent(services, actions); });

@@ -96,10 +96,23 @@ void SupportMessageList::layOut() {
             entry.fittedTo = width;
         }
         entry.widget->setGeometry(margin, y, width, entry.height);
-        entry.widget->show();
         y += entry.height + gap;
     }
     widget()->resize(viewport()->width(), y - gap + margin);
+    showNear();
+}
+
+// Rows far from sight are hidden: the toolkit would look at all of them with each change.
+void SupportMessageList::showNear() {
+    const int height = viewport()->height(), top = verticalScrollBar()->value() - height;
+    for (const Entry& entry : m_entries)
+        entry.widget->setVisible(entry.widget->y() < top + 3 * height &&
+                                 entry.widget->geometry().bottom() > top);
+}
+
+void SupportMessageList::scrollContentsBy(int across, int down) {
+    QScrollArea::scrollContentsBy(across, down);
+    showNear();
 }
 
 void SupportMessageList::resizeEvent(QResizeEvent* event) {

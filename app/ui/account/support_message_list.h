@@ -29,6 +29,7 @@ Q_SIGNALS:
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
+    void scrollContentsBy(int across, int down) override;
 
 private:
     struct Entry {
@@ -40,6 +41,7 @@ private:
 
     Entry makeEntry(const SupportMessage& message, std::optional<std::chrono::milliseconds> entranceDelay);
     void layOut();
+    void showNear();
     void scrollToEnd();
     ScopedTask loadPicture(QPointer<SupportMessageRow> row);
     ScopedTask openPicture(SupportMessage message);

@@ -167,10 +167,16 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
     client.airport.setConfig({.features = {.isCustomerServiceEnabled = true}});
     settle();
     EXPECT_TRUE(part(u"profile_customer_service"));
-    window.resize(599, 700);
-    window.findChild<ProfilePage*>()->resize(window.size());
-    settle();
-    EXPECT_TRUE(part(u"profile_network_settings"));
+    const auto columnsAt = [this](int width) {
+        window.resize(width, 700);
+        window.findChild<ProfilePage*>()->resize(window.size());
+        settle();
+        EXPECT_TRUE(part(u"profile_network_settings")) << "nothing else leads there";
+        const auto left = [this](const char16_t* name) { return part(name)->mapTo(&window, QPoint()).x(); };
+        return left(u"profile_user_summary") == left(u"profile_account_actions") ? 1 : 2;
+    };
+    EXPECT_EQ(columnsAt(599), 1);
+    EXPECT_EQ(columnsAt(600), 2);
 
     EXPECT_EQ(formatTraffic(0.5), QStringLiteral("512 MB"));
     EXPECT_EQ(formatTraffic(1), QStringLiteral("1.0 GB"));

@@ -128,7 +128,7 @@ SupportChatPage::SupportChatPage(Services services, QWidget* parent)
 
 SupportChatPage::~SupportChatPage() {
     m_scope.close();
-    m_chat.draft = m_editor->toPlainText();
+    m_chat.draft = unsentText();
     m_chat.close();
 }
 
@@ -224,13 +224,19 @@ ScopedTask SupportChatPage::sendText() {
     const QString text = m_editor->toPlainText();
     if (!m_chat.canSend() || trimmedView(text).isEmpty())
         co_return;
+    m_onItsWay = text;
     const std::exception_ptr failure = co_await m_chat.sendText(text);
-    // What was typed meanwhile is the next message.
-    if (const QString now = m_editor->toPlainText(); now.startsWith(text)) {
-        m_editor->setPlainText(now.sliced(text.size()));
+    if (const QString unsent = unsentText(); unsent != m_editor->toPlainText()) {
+        m_editor->setPlainText(unsent);
         m_editor->moveCursor(QTextCursor::End);
     }
+    m_onItsWay.clear();
     tell(failure);
+}
+
+QString SupportChatPage::unsentText() const {
+    const QString text = m_editor->toPlainText();
+    return text.startsWith(m_onItsWay) ? text.sliced(m_onItsWay.size()) : text;
 }
 
 ScopedTask SupportChatPage::pickPicture() {

@@ -68,6 +68,8 @@ private:
     void showBody();
     void showSendable();
     ScopedTask sendText();
+    // The text that is being sent is no draft any more; what was typed behind it is.
+    QString unsentText() const;
     ScopedTask pickPicture();
     ScopedTask pastePicture();
     ScopedTask sendPicture(QByteArray picture);
@@ -81,6 +83,7 @@ private:
     QVBoxLayout* m_body;
     SupportMessageList* m_messages;
     Body m_shownBody = Body::none;
+    QString m_onItsWay;           // as it stands in the editor
     QWidget* m_instead = nullptr; // of the messages
     QWidget* m_composer;
     MessageEditor* m_editor;

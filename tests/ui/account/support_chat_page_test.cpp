@@ -48,6 +48,12 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     delete std::exchange(page, nullptr);
     open();
     EXPECT_EQ(editor().toPlainText().trimmed(), QStringLiteral("and more"));
+    sendButton().click();
+    delete std::exchange(page, nullptr); // while it is on its way
+    open();
+    EXPECT_EQ(editor().toPlainText(), QString()) << "it would be sent twice";
+
+    editor().setPlainText(QStringLiteral("hello"));
     service.isOffline = true;
     sendButton().click();
     settle();

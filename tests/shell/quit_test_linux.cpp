@@ -58,10 +58,9 @@ struct QuitTest : WholeClientTest {
         if (silentFunction) {
             writeFileDurably(control, jsonBytes({{"calls", {{silentFunction, {{"delay_ms", 3'600'000}}}}}}));
             qputenv("VLK_STANDIN_CONTROL", control.toLocal8Bit());
+            stuck.emplace(1);
         }
         reach();
-        if (silentFunction)
-            stuck.emplace(1);
         const auto begin = clock.steady();
         client->startup->quit().detach();
         if (stuck)

@@ -114,6 +114,10 @@ RuleSubscriptions::Shown RuleSubscriptions::shown() {
     return shown;
 }
 
+bool RuleSubscriptions::areOffered() {
+    return !m_withoutRules.contains(m_state.scope().airportId()) || !shown().subscriptions.isEmpty();
+}
+
 std::optional<RuleSubscription> RuleSubscriptions::find(const QString& id) {
     const Shown all = shown();
     if (const RuleSubscription* subscription = findSubscription(all.subscriptions, id))
@@ -184,8 +188,11 @@ Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
                     .arg(scope.airportId()));
         m_withoutRules.insert(scope.airportId());
         m_state.rules(scope).defaultGroups = RuleSubscriptionList();
+        m_state.changes.emit({});
         co_await m_storage.saveDefaultGroups(scope, {});
         scope.ensureCurrent();
+    } else if (m_withoutRules.remove(scope.airportId())) {
+        m_state.changes.emit({});
     }
     m_sync.sendAll(scope);
     applyRules();

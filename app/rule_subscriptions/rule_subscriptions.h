@@ -43,6 +43,8 @@ public:
         std::optional<RuleQuota> quota;
     };
     Shown shown();
+    // False when the service has none of this and there is nothing to show.
+    bool areOffered();
     // Null when there is none; also by the identifier that a default group has at the service.
     std::optional<RuleSubscription> find(const QString& id);
     // Of an import that the service does not have yet.

@@ -157,6 +157,9 @@ TEST_F(RuleSubscriptionsTest, AreEmptyAtAServiceThatDoesNotKnowThem) {
     }
     EXPECT_EQ(logged("middleware does not support rule subscriptions yet"), 1);
     EXPECT_EQ(*preferences->readText(QStringLiteral("rule_sub_defaults_v1__AP1")), QStringLiteral("[]"));
+    EXPECT_FALSE(rules->areOffered());
+    await(rules->refresh());
+    EXPECT_TRUE(rules->areOffered());
 }
 
 TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {

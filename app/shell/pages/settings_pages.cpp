@@ -41,13 +41,15 @@ public:
                                                    .restartToApplyProxyPorts()
                                                    .detach();
                                            }},
-                        .changeTunnelMode = [sources](TunnelMode mode) {
-                            sources.services.connection.controller.changeTunnelMode(mode).detach();
-                        }}) {
-        auto* rules = new SettingRow(Icon::rules, &AppLocalizations::routingRules,
-                                     &AppLocalizations::addCustomRulesHint);
-        rules->setObjectName(QStringLiteral("settings_rules"));
-        connect(rules, &SettingRow::clicked, this,
+                        .changeTunnelMode =
+                            [sources](TunnelMode mode) {
+                                sources.services.connection.controller.changeTunnelMode(mode).detach();
+                            }})
+        , m_rules(new SettingRow(Icon::rules, &AppLocalizations::routingRules))
+        , m_ruleChange(sources.services.rules.subscriptions.observe(
+              [this, sources] { showRules(sources.services.rules.subscriptions); })) {
+        m_rules->setObjectName(QStringLiteral("settings_rule_subscription"));
+        connect(m_rules, &SettingRow::clicked, this,
                 [&navigation] { navigation.openSubPage(ShellSubPage::ruleSubscription); });
         auto* tools = new SettingRow(Icon::tools, &AppLocalizations::toolsTitle,
                                      &AppLocalizations::networkToolsSummary);
@@ -55,7 +57,7 @@ public:
         connect(tools, &SettingRow::clicked, this,
                 [&navigation] { navigation.openSubPage(ShellSubPage::tools); });
         auto* section = new SectionCard(&AppLocalizations::toolsTitle);
-        section->addRow(rules);
+        section->addRow(m_rules);
         section->addRow(tools);
         auto* policies =
             new SettingRow(Icon::shield, {u"订阅运行时详情", u"Bundle Runtime Details"},
@@ -65,6 +67,7 @@ public:
                 [&navigation] { navigation.openSubPage(ShellSubPage::bundleRuntimeDetails); });
         section->addRow(policies);
         add(section);
+        showRules(sources.services.rules.subscriptions);
         learnCoreFeatures(sources.services);
     }
 
@@ -72,6 +75,16 @@ private:
     ScopedTask learnCoreFeatures(ClientServices& services) {
         setCoreFeatures(co_await readCoreFeatures(services));
     }
+
+    void showRules(RuleSubscriptions& rules) {
+        const bool areOffered = rules.areOffered();
+        m_rules->setEnabled(areOffered);
+        m_rules->setSubtitle(areOffered ? UiText(&AppLocalizations::addCustomRulesHint)
+                                        : UiText(u"当前机场暂不支持", u"Not supported by this airport"));
+    }
+
+    SettingRow* m_rules;
+    Subscription m_ruleChange;
 };
 
 } // namespace

@@ -200,6 +200,21 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     EXPECT_EQ(rules->find(second), std::nullopt);
 }
 
+TEST_F(RulePagesTest, ConvertWhatChangedWhileTheUserWasAsked) {
+    const QString id = add("https://lists.example/a", "one");
+    open();
+    click("rule_subscriptions_refresh");
+    EXPECT_TRUE(sees("已是最新"));
+    pages->openDetail(id);
+    settle();
+    click("rule_detail_convert");
+    await(rules->setEnabled(id, false));
+    settle();
+    answer("继续");
+    EXPECT_EQ(service.count("user.fork_rule_subscription"), 1);
+    EXPECT_TRUE(find("rule_detail_edit"));
+}
+
 TEST_F(RulePagesTest, ImportAFileOnlyWhenItSaysOneThing) {
     open();
     const auto import = [this](const QString& text) {

@@ -62,7 +62,11 @@ void AirportRulesCard::show(const RuleSubscriptionList& groups, const QSet<QStri
     if (groups.isEmpty())
         column->addWidget(
             new TextLabel(appTextTheme::bodySmall, {u"暂无机场默认规则组", u"No airport default groups"}));
+    const QWidget* focused = window()->focusWidget();
+    const QString place = focused && isAncestorOf(focused) ? focused->objectName() : QString();
     setContent(rows);
+    if (auto* successor = place.isEmpty() ? nullptr : rows->findChild<QWidget*>(place))
+        successor->setFocus();
 }
 
 QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying) {

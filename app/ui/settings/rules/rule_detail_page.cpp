@@ -27,10 +27,8 @@ QString countText(std::int64_t count) {
 }
 
 QString defaultActionText(const RuleSubscription& subscription) {
-    const QString name = subscription.defaultAction == RuleAction::direct  ? QStringLiteral("直连")
-                         : subscription.defaultAction == RuleAction::proxy ? QStringLiteral("代理")
-                                                                           : QStringLiteral("拒绝");
-    QString text = name + QStringLiteral(" (") + defaultActionWord(subscription.defaultAction) + u')';
+    QString text = actionName(subscription.defaultAction) + QStringLiteral(" (") +
+                   defaultActionWord(subscription.defaultAction) + u')';
     const ActionBreakdown& actions = subscription.actions;
     if (actions.unspecified > 0 && actions.withAction() > 0)
         text += QStringLiteral(" (仅覆盖 %1 条无动作 entry)").arg(compactCount(actions.unspecified));
@@ -103,7 +101,7 @@ void RuleDetailPage::refresh() {
 
 void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {
     if (m_services.settings.current().routeMode == RouteMode::global)
-        page.add(globalModeBanner());
+        page.add(globalModeBanner(QStringLiteral("此订阅")));
     if (subscription.localError)
         page.add(new Banner(&AppPalette::danger, Icon::error, *subscription.localError,
                             QStringLiteral("本地解析失败")));
@@ -123,6 +121,7 @@ QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
         ValueRow* row = add(label, value);
         row->setMonospaced();
         row->setCopyable();
+        return row;
     };
     if (!subscription.url.isEmpty())
         addCopyable(u"URL", subscription.url);
@@ -142,7 +141,7 @@ QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
     if (subscription.size > 0)
         add(u"blob 大小", sizeText(subscription.size));
     if (!subscription.sha256.isEmpty() && subscription.sha256 != u"0000000000000000")
-        addCopyable(u"SHA-256", subscription.sha256);
+        addCopyable(u"SHA-256", subscription.sha256.left(32) + u'…')->setCopiedText(subscription.sha256);
     if (subscription.updatedAt > 0)
         add(u"最近更新", timeText(subscription.updatedAt));
     if (subscription.nextRefreshAt)
@@ -223,10 +222,7 @@ ScopedTask RuleDetailPage::refreshSource(AppButton* button) {
     m_isBusy = true;
     try {
         const QSet<QString> updated = co_await m_services.rules.refreshSources({m_subscriptionId});
-        showAppSnackBar(this,
-                        updated.contains(m_subscriptionId) ? QStringLiteral("已更新到最新版本")
-                                                           : QStringLiteral("已是最新"),
-                        SnackBarKind::success);
+        tellRefreshed(this, updated.contains(m_subscriptionId));
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         m_services.log(QStringLiteral("[RuleSubDetail] refresh failed: ") + errorText(failure));
@@ -243,15 +239,18 @@ ScopedTask RuleDetailPage::convert(AppButton* button) {
         QStringLiteral("修改将使本订阅脱离上游链接,从此由您自行维护,并在您的账户之间云端同步。\n\n\"%1\" "
                        "的更新将不再自动应用。\n\n若想恢复上游版本,可删除当前订阅后重新添加同一 URL。")
             .arg(original.url);
+    m_isBusy = true; // the button stays
     if (!original.isAirportDefault() &&
         !co_await askToConfirm(this, {.icon = Icon::copy,
                                       .title = QStringLiteral("转为可编辑订阅?"),
                                       .message = message,
                                       .confirmLabel = QStringLiteral("继续"),
-                                      .cancelLabel = QStringLiteral("取消")}))
+                                      .cancelLabel = QStringLiteral("取消")})) {
+        m_isBusy = false;
+        this->refresh();
         co_return;
+    }
     const Busy busy(button);
-    m_isBusy = true;
     try {
         const RuleSubscription copy = co_await m_services.rules.fork(original.id);
         if (const std::int64_t missing = original.entryCount - copy.entryCount; missing > 0)
@@ -291,6 +290,7 @@ ScopedTask RuleDetailPage::remove() {
     if (!present || !present->isDeletable())
         co_return;
     m_isBusy = true; // it stays in sight until it is gone for good
+    m_content->setEnabled(false);
     try {
         co_await m_services.rules.remove(m_subscriptionId);
         showAppSnackBar(this, QStringLiteral("已删除"), SnackBarKind::success);
@@ -302,6 +302,7 @@ ScopedTask RuleDetailPage::remove() {
         showRuleFailure(this, failure, u"rule-subscription-delete",
                         {u"删除失败,请稍后重试", u"Delete failed. Please retry."});
     }
+    m_content->setEnabled(true);
     m_isBusy = false;
     refresh();
 }

@@ -16,13 +16,6 @@ namespace vossik {
 
 namespace {
 
-// As the questions about entries name them.
-QString actionName(RuleAction action) {
-    return action == RuleAction::direct  ? QStringLiteral("直连")
-           : action == RuleAction::proxy ? QStringLiteral("代理")
-                                         : QStringLiteral("拒绝");
-}
-
 class AddRuleDialog : public DialogSurface {
 public:
     AddRuleDialog(RuleAction action, const std::function<void(RuleEntry)>& close,

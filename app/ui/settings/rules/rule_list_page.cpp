@@ -56,7 +56,7 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     , m_quotaText(new TextLabel(appTextTheme::titleSmall))
     , m_quotaRemark(new TextLabel(appTextTheme::labelSmall))
     , m_quotaBar(new UsageBar)
-    , m_globalMode(globalModeBanner())
+    , m_globalMode(globalModeBanner(QStringLiteral("订阅")))
     , m_error(new TextLabel(appTextTheme::bodySmall))
     , m_airport(new AirportRulesCard)
     , m_section(new SectionCard(&AppLocalizations::myRulesCloudSynced, QStringLiteral("拖动 ≡ 调整优先级")))
@@ -91,7 +91,7 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     m_refresh->setObjectName(QStringLiteral("rule_subscriptions_refresh"));
     m_import->setObjectName(QStringLiteral("rule_subscription_file_import"));
     m_import->setIcon(Icon::importFile, 18);
-    m_import->setToolTip(UiText(u"从本地文件导入分流规则", u"Import routing rules from a file").in(this));
+    m_import->setName({u"从本地文件导入分流规则", u"Import routing rules from a file"});
     auto* addButton = new AppButton(ButtonKind::filled, {u"添加订阅", u"Add Subscription"});
     addButton->setObjectName(QStringLiteral("rule_subscription_add"));
     addButton->setIcon(Icon::plus, 18);
@@ -192,8 +192,9 @@ ScopedTask RuleListPage::load() {
 ScopedTask RuleListPage::refreshSources() {
     const Busy busy(m_refresh);
     try {
-        co_await m_services.rules.refreshSources({});
+        const QSet<QString> updated = co_await m_services.rules.refreshSources({});
         m_error->hide();
+        tellRefreshed(this, !updated.isEmpty());
     } catch (const std::exception&) {
         tellFailure("refresh", std::current_exception(), u"rule-subscription-refresh",
                     {u"刷新失败,请稍后重试", u"Refresh failed. Please retry."});

@@ -30,7 +30,6 @@ Q_SIGNALS:
 private:
     void refresh();
     void showQuota(const std::optional<RuleQuota>& quota);
-    void showList();
     ScopedTask load();
     ScopedTask refreshSources();
     ScopedTask add();

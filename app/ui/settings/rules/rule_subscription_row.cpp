@@ -73,7 +73,7 @@ void RuleSubscriptionRow::show(const RuleSubscription& subscription, CreationSyn
     const std::optional<QString>& error =
         subscription.localError ? subscription.localError : subscription.lastError;
     m_warning->setVisible(error.has_value());
-    m_facts->setText(error ? *error : factsText(subscription));
+    m_facts->setText(factsText(subscription) + (error ? QStringLiteral(" · ") + *error : QString()));
     m_facts->setColor(error ? &AppPalette::danger : &AppPalette::textSecondary);
     m_switch->setChecked(subscription.isEnabled);
     m_switch->setEnabled(subscription.isToggleable());

@@ -2,6 +2,7 @@
 
 #include "base/error_as.h"
 #include "ui/common/error_display.h"
+#include "ui/common/feedback_toast.h"
 #include "ui/common/notices.h"
 
 namespace vossik {
@@ -41,6 +42,12 @@ UiText actionLabel(RuleAction action) {
         break;
     }
     return {u"拒绝", u"Block"};
+}
+
+QString actionName(RuleAction action) {
+    return action == RuleAction::direct  ? QStringLiteral("直连")
+           : action == RuleAction::proxy ? QStringLiteral("代理")
+                                         : QStringLiteral("拒绝");
 }
 
 PaletteColor actionColor(RuleAction action) {
@@ -92,10 +99,15 @@ void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, 
         showFailure(context, failure, scenario, message);
 }
 
-QWidget* globalModeBanner() {
-    auto* banner =
-        new Banner(&AppPalette::warning, Icon::info,
-                   QStringLiteral("当前为全局模式，订阅中的直连/代理规则不会生效（拒绝规则仍生效）"));
+void tellRefreshed(const QWidget* context, bool isUpdated) {
+    showAppSnackBar(context, isUpdated ? QStringLiteral("已更新到最新版本") : QStringLiteral("已是最新"),
+                    SnackBarKind::success);
+}
+
+QWidget* globalModeBanner(const QString& where) {
+    auto* banner = new Banner(
+        &AppPalette::warning, Icon::info,
+        QStringLiteral("当前为全局模式，%1中的直连/代理规则不会生效（拒绝规则仍生效）").arg(where));
     banner->setObjectName(QStringLiteral("rule_global_mode_banner"));
     return banner;
 }

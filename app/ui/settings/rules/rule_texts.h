@@ -22,6 +22,8 @@ struct RuleScreenServices {
 };
 
 UiText actionLabel(RuleAction action);
+// For texts that are Chinese in every language.
+QString actionName(RuleAction action);
 PaletteColor actionColor(RuleAction action);
 Icon actionIcon(RuleAction action);
 // One of the three, in the order of the enumeration.
@@ -36,7 +38,9 @@ UiText localFailureText(const std::exception_ptr& failure, const UiText& otherwi
 void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, QStringView scenario,
                      const UiText& message);
 
-// In global mode only some of the rules count.
-QWidget* globalModeBanner();
+void tellRefreshed(const QWidget* context, bool isUpdated);
+
+// In global mode only some of the rules count; `where` names which.
+QWidget* globalModeBanner(const QString& where);
 
 } // namespace vossik

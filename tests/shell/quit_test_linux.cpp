@@ -54,13 +54,13 @@ struct QuitTest : WholeClientTest {
     // In the process that ends, where this function of the core, if one is named, never returns.
     [[noreturn]] void quitAfter(const std::function<void()>& reach, const char* silentFunction = nullptr) {
         const QString control = folder.filePath(QStringLiteral("control.json"));
-        std::optional<StuckWorkers> stuck;
         if (silentFunction) {
             writeFileDurably(control, jsonBytes({{"calls", {{silentFunction, {{"delay_ms", 3'600'000}}}}}}));
             qputenv("VLK_STANDIN_CONTROL", control.toLocal8Bit());
-            stuck.emplace(1);
         }
         reach();
+        if (silentFunction && !stuck)
+            stuck.emplace(1);
         const auto begin = clock.steady();
         client->startup->quit().detach();
         if (stuck)
@@ -81,6 +81,8 @@ struct QuitTest : WholeClientTest {
             std::cerr << fault << std::endl;
         std::_Exit(fault ? 1 : 0);
     }
+
+    std::optional<StuckWorkers> stuck;
 };
 
 TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
@@ -130,7 +132,17 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
 
 TEST_F(QuitTest, EndsTheProgramAlthoughACallIntoTheCoreNeverReturns) {
     const std::pair<const char*, std::function<void()>> calls[] = {
-        {"vlk_setup", [this] { startConnecting(); }},
+        {"vlk_setup",
+         [this] {
+             start();
+             passTimeUntil(
+                 [this] { return client->startup->gate().state().screen == AuthGate::Screen::signIn; });
+             await(client->services.account.auth.login(QStringLiteral("first@example.com"),
+                                                       QStringLiteral("pass word 1")));
+             stuck.emplace(1); // the pages set the core up
+             await(client->startup->gate().completeLogin());
+             client->services.connection.controller.toggle().detach();
+         }},
         {"vlk_begin", [this] { startConnecting(); }},
         {"vlk_end", [this] { connect(); }},
         {"vlk_reload_routing",

@@ -38,13 +38,17 @@ QString nameOf(const ActionDescriptor& descriptor) {
     return QString::fromLatin1(descriptor.action);
 }
 
-// Whether the new change makes this unresolved one pointless. After a month the same request means a new
-// wish, and of two changes of the same thing the later one counts.
+// After a month the same request means a new wish.
+bool isTooOldToRepeat(const Json& record, std::int64_t now) {
+    return now - intOf(member(record, "operation_created_at")).value_or(0) > longestRepeat.count();
+}
+
+// Whether the new change makes this unresolved one pointless: of two changes of the same thing the later one
+// counts.
 bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMutation& change) {
     const auto& [fingerprint, record] = entry;
     if (fingerprint == change.fingerprint)
-        return change.createdAt - intOf(member(record, "operation_created_at")).value_or(0) >
-               longestRepeat.count();
+        return isTooOldToRepeat(record, change.createdAt);
     const ActionDescriptor* action = descriptorOf(record);
     // Who subscribes to the same rules again after he removed some means another subscription.
     if (action && change.action == u"user.remove_rule_subscription")
@@ -227,10 +231,11 @@ Task<DeviceScope> ClientMutationSender::deviceScope() {
 Task<bool> ClientMutationSender::isUnresolved(QString action, Json parameters) {
     const std::map<QString, Json> journal = co_await m_services.journal.read(co_await deviceScope());
     const QByteArray wanted = canonicalJsonBytes(parameters);
+    const std::int64_t now = unixSeconds(m_services.clock.now());
     co_return std::ranges::any_of(journal, [&](const auto& entry) {
         const Json* sent = member(entry.second, "params");
-        return textOf(member(entry.second, "action")) == action && sent &&
-               canonicalJsonBytes(*sent) == wanted;
+        return textOf(member(entry.second, "action")) == action && !isTooOldToRepeat(entry.second, now) &&
+               sent && canonicalJsonBytes(*sent) == wanted;
     });
 }
 

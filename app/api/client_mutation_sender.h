@@ -37,7 +37,8 @@ public:
                                            QString deviceId, RequestAuthority authority, QString occasion);
     Task<> clearResolved(PersistedMutation mutation);
 
-    // Whether the service may have got this change of the account, and its outcome is not known.
+    // Whether the service may have got this change of the account, its outcome is not known, and to send it
+    // again would still be the same operation.
     Task<bool> isUnresolved(QString action, Json parameters);
 
     // For the end of a session. An order without an outcome stays, so that its repeat is not a second one.

@@ -63,6 +63,8 @@ Task<Invitation> CommerceService::fetchInviteInfo() {
     const Json* codes = member(reply, "codes");
     const Json* code =
         codes && codes->is_array() && !codes->empty() ? &codes->front() : member(reply, "code");
+    if (code && code->is_object()) // some panels tell more about it
+        code = member(*code, "code");
     const Json* commission = firstMember(reply, {"commission", "payback_sum"});
     co_return Invitation{.code = asText(code).value_or(QString()),
                          .count = coerceInt(firstMember(reply, {"count", "invite_num"})).value_or(0),

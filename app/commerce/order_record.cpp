@@ -29,7 +29,7 @@ std::optional<double> amountOf(const Json* value) {
 } // namespace
 
 std::optional<QDateTime> OrderRecord::creationTime() const {
-    if (const std::optional<std::int64_t> seconds = intOf(&createdAt))
+    if (const std::optional<std::int64_t> seconds = asInt(&createdAt))
         return QDateTime::fromSecsSinceEpoch(*seconds);
     const QDateTime time = QDateTime::fromString(textOf(&createdAt).value_or(QString()), Qt::ISODate);
     return time.isValid() ? std::optional(time) : std::nullopt;

@@ -78,7 +78,7 @@ CheckoutReply readCheckoutReply(const Json& reply) {
 std::optional<QUrl> acceptedPaymentUrl(const QString& link) {
     if (link.isEmpty() || link.size() > 4096)
         return std::nullopt;
-    const QUrl url(link, QUrl::StrictMode);
+    const QUrl url(link); // encodes what many gateways leave as it is, such as blanks
     if (!url.isValid() || url.scheme() != u"https" || url.host().isEmpty() || !url.userInfo().isEmpty())
         return std::nullopt;
     return url;

@@ -75,16 +75,30 @@ Task<PlanPurchases::Scope> PlanPurchases::scopeOf(std::int64_t planId) {
 // --- A new purchase ---
 
 Task<PlanPurchase> PlanPurchases::buy(PlanChoice choice) {
-    Step step = Step::fence;
     try {
         const Scope scope = co_await scopeOf(choice.planId);
-        PlanOrderFence fence = newFence(choice, m_services.random);
+        const PlanOrderFence fence = newFence(choice, m_services.random);
+        SingleFlight<PlanPurchase>& purchases = m_purchases[scope.key];
+        while (const auto running = purchases.running()) {
+            const PlanPurchase purchase = co_await *running;
+            // Otherwise somebody only looked for a former one, and there is none.
+            if (purchase.stage != Stage::none || purchase.failure)
+                co_return purchase;
+        }
+        co_return co_await purchases.run([=, this] { return buyNow(scope, choice, fence); });
+    } catch (const std::exception&) {
+        co_return notBought(Step::fence, std::current_exception());
+    }
+}
+
+Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrderFence fence) {
+    Step step = Step::fence;
+    try {
         if (!fence.couponCode.isEmpty()) {
             step = Step::coupon;
             co_await m_services.commerce.checkCoupon(fence.couponCode, choice.planId);
             step = Step::fence;
         }
-        const Lock::Guard turn = co_await m_turns[scope.key].acquire();
         scope.request.ensureCurrent();
         fence.createdAtUnixMs = unixMilliseconds(m_services.clock.now());
         co_await m_fences.reserve(scope.key, fence);
@@ -92,10 +106,13 @@ Task<PlanPurchase> PlanPurchases::buy(PlanChoice choice) {
     } catch (const PlanOrderPending& pending) {
         co_return PlanPurchase{.stage = stageOf(pending.fence)};
     } catch (const std::exception&) {
-        const std::exception_ptr failure = std::current_exception();
-        log(step == Step::coupon ? "Coupon check failed" : "Submission fence arm failed", failure);
-        co_return PlanPurchase{.failure = failure, .failedStep = step};
+        co_return notBought(step, std::current_exception());
     }
+}
+
+PlanPurchase PlanPurchases::notBought(Step step, std::exception_ptr failure) const {
+    log(step == Step::coupon ? "Coupon check failed" : "Submission fence arm failed", failure);
+    return {.failure = std::move(failure), .failedStep = step};
 }
 
 Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrderFence fence) {
@@ -189,11 +206,7 @@ Task<bool> PlanPurchases::isRefused(Scope scope, PlanOrderFence fence, std::exce
 Task<PlanPurchase> PlanPurchases::restore(std::int64_t planId) {
     try {
         const Scope scope = co_await scopeOf(planId);
-        const Lock::Guard turn = co_await m_turns[scope.key].acquire();
-        const std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key);
-        if (!fence)
-            co_return PlanPurchase();
-        co_return co_await resolve(scope, *fence);
+        co_return co_await m_purchases[scope.key].run([=, this] { return restoreNow(scope); });
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         log("Submission fence restore failed", failure);
@@ -201,14 +214,22 @@ Task<PlanPurchase> PlanPurchases::restore(std::int64_t planId) {
     }
 }
 
+Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
+    const std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key);
+    if (!fence)
+        co_return PlanPurchase();
+    co_return co_await resolve(scope, *fence);
+}
+
 Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
     if (!fence.orderId.isEmpty()) {
-        // An order that nobody can cancel would block its plan for ever.
-        if (co_await m_services.commerce.isPanelCapabilityOn(QStringLiteral("order_cancel")) == false) {
-            co_await clearFence(scope, fence, "Cleared non-blocking SSP fence failed");
-            co_return PlanPurchase();
-        }
-        co_return co_await checkOrder(scope, fence);
+        const PlanPurchase purchase = co_await checkOrder(scope, fence);
+        if (purchase.stage != Stage::ordered ||
+            co_await m_services.commerce.isPanelCapabilityOn(QStringLiteral("order_cancel")) != false)
+            co_return purchase;
+        // An unpaid order that nobody can cancel would block its plan for ever.
+        co_await clearFence(scope, fence, "Cleared non-blocking SSP fence failed");
+        co_return PlanPurchase();
     }
     if (co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence))) {
         PlanPurchase purchase = co_await submit(scope, fence, "Idempotent order recovery failed");
@@ -319,10 +340,15 @@ Task<std::optional<bool>> PlanPurchases::askPaid(QString orderId, std::optional<
 
 // An answer that does not say how this very order stands decides nothing.
 Task<OrderRecord> PlanPurchases::verifiedOrder(QString orderId) {
-    OrderRecord order = co_await m_services.commerce.fetchOrderDetail(orderId);
-    if (!order.status || (!order.tradeNo.isEmpty() && order.tradeNo != orderId))
-        throw FormatError(QStringLiteral("order.detail does not tell the order's state"));
-    co_return order;
+    for (int asked = 1;; ++asked) {
+        const OrderRecord order = co_await m_services.commerce.fetchOrderDetail(orderId);
+        if (!order.status || (!order.tradeNo.isEmpty() && order.tradeNo != orderId))
+            throw FormatError(QStringLiteral("order.detail does not tell the order's state"));
+        // It has been paid, and the service takes a moment to set the plan up.
+        if (order.status != OrderStatus::processing || asked == 5)
+            co_return order;
+        co_await m_services.clock.sleep(2s);
+    }
 }
 
 // --- Fences ---

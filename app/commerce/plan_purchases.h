@@ -63,7 +63,7 @@ public:
         const AirportConfig& airport;
         Clock& clock;
         RandomSource& random;
-        // Whether the service may have got this change, and its outcome is not known.
+        // Whether the outcome of this change is not known, and it can be sent again as the same operation.
         std::function<Task<bool>(QString action, Json parameters)> isUnresolved;
         LogLine log;
     };
@@ -75,9 +75,11 @@ public:
 
     // None of these fails.
 
-    // How an earlier purchase of the plan stands, after it was settled as far as that can be done.
+    // How an earlier purchase of the plan stands, after it was settled as far as that can be done; one that
+    // is under way is waited for.
     Task<PlanPurchase> restore(std::int64_t planId);
-    // Orders the plan, and pays it where the balance suffices and the price is the one that the user saw.
+    // Orders the plan, and pays it where the balance suffices and the price is the one that the user saw. Who
+    // asks again meanwhile gets the same purchase.
     Task<PlanPurchase> buy(PlanChoice choice);
     // For orders of whatever origin; the plan may be unknown. Who asks again for the same order meanwhile
     // gets the same payment.
@@ -99,11 +101,14 @@ private:
     };
 
     Task<Scope> scopeOf(std::int64_t planId);
+    Task<PlanPurchase> buyNow(Scope scope, PlanChoice choice, PlanOrderFence fence);
+    PlanPurchase notBought(PlanPurchase::Step step, std::exception_ptr failure) const;
     Task<PlanPurchase> order(Scope scope, PlanChoice choice, PlanOrderFence fence);
     Task<PlanPurchase> submit(Scope scope, PlanOrderFence fence, const char* failureText);
     Task<CheckoutReply> sendOrder(Scope scope, PlanOrderFence fence);
     Task<> commitOrderId(Scope scope, PlanOrderFence fence, QString orderId);
     Task<bool> isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure);
+    Task<PlanPurchase> restoreNow(Scope scope);
     Task<PlanPurchase> resolve(Scope scope, PlanOrderFence fence);
     Task<std::optional<QString>> findOrder(Scope scope, PlanOrderFence fence);
     Task<PlanPurchase> checkOrder(Scope scope, PlanOrderFence fence);
@@ -116,8 +121,8 @@ private:
 
     const Services m_services;
     PlanOrderFences m_fences;
-    std::map<QString, Lock> m_turns;                          // one purchase of a plan at a time
-    std::map<QString, SingleFlight<OrderPayment>> m_payments; // by order
+    std::map<QString, SingleFlight<PlanPurchase>> m_purchases; // by the name of their fence
+    std::map<QString, SingleFlight<OrderPayment>> m_payments;  // by order
     std::set<QString> m_told;
     Stream<QString> m_paid;
 };

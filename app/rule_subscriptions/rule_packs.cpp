@@ -70,6 +70,12 @@ const RuleSnapshot* RulePacks::snapshotOf(const QString& subscriptionId) const {
     return found == m_services.state.snapshots.end() ? nullptr : &found->second;
 }
 
+// Edits that the service has confirmed since are in its new pack alone. Null when there is none.
+static const RuleSubscription* newerOf(const AirportRules& rules, const RuleSubscription& subscription) {
+    const RuleSubscription* present = findSubscription(rules.subscriptions, subscription.id);
+    return present && present->sha256 != subscription.sha256 ? present : nullptr;
+}
+
 Task<std::optional<RuleSnapshot>> RulePacks::loadOne(RuleScope scope, RuleSubscription subscription) {
     std::exception_ptr failure;
     try {
@@ -77,7 +83,8 @@ Task<std::optional<RuleSnapshot>> RulePacks::loadOne(RuleScope scope, RuleSubscr
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    scope.ensureCurrent();
+    if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
+        co_return co_await loadOne(scope, *newer);
     co_return co_await fallBack(scope, subscription, failure);
 }
 
@@ -92,8 +99,11 @@ Task<RuleSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subs
         snapshot = {subscription, known->pack, known->edits};
     else if (const PendingRuleCreation* creation = rules.creationOf(subscription.id))
         snapshot.pack = co_await compile(scope, creation->localEntries);
-    else
+    else {
         snapshot.pack = co_await fetchInTime(scope, subscription);
+        if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
+            co_return co_await loadCurrent(scope, *newer);
+    }
     snapshot = co_await withEdits(scope, std::move(snapshot));
     setLocalError(scope, subscription.id, std::nullopt);
     co_return snapshot;

@@ -230,10 +230,13 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
 
 // None when the user has removed the import meanwhile.
 Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, PendingRuleCreation creation) {
-    QStringList hosts;
-    hosts.reserve(creation.entries.size());
-    for (const RuleEntry& entry : creation.entries)
-        hosts += entry.host;
+    QStringList hosts = co_await workOnRules(creation.entries.size(), [entries = creation.entries] {
+        QStringList hosts;
+        hosts.reserve(entries.size());
+        for (const RuleEntry& entry : entries)
+            hosts += entry.host;
+        return hosts;
+    });
     const std::optional<NormalizationPlan> plan = co_await m_normalization.negotiate(std::move(hosts));
     AirportRules* rules = &m_services.state.rules(scope);
     if (!rules->creationOf(creation.localId))

@@ -26,18 +26,18 @@ struct RulesClient {
                 SecureSocketContextProvider& trust)
         : client(place, clock, service, trust) {}
     ~RulesClient() { client.waitUntilQuiet(); }
+    Task<QString> readKeyId() { co_return (co_await client.keys.getMasterKey()).id; }
 
     ServiceClient client;
     AccountBoundList accountBound;
-    RuleBlobDownloads downloads{
-        {.http = client.http,
-         .airport = client.airport,
-         .session = client.generation,
-         .deviceId = client.deviceId,
-         .keyId = [this]() -> Task<QString> { co_return (co_await client.keys.getMasterKey()).id; },
-         .accessToken = [this] { return client.identity.readSessionToken(); },
-         .serviceAddresses = [this] { return QStringList(client.origin); },
-         .log = client.log}};
+    RuleBlobDownloads downloads{{.http = client.http,
+                                 .airport = client.airport,
+                                 .session = client.generation,
+                                 .deviceId = client.deviceId,
+                                 .keyId = [this] { return readKeyId(); },
+                                 .accessToken = [this] { return client.identity.readSessionToken(); },
+                                 .serviceAddresses = [this] { return QStringList(client.origin); },
+                                 .log = client.log}};
     RuleSubscriptions rules{{.accountBound = accountBound,
                              .calls = client.api,
                              .downloads = downloads,

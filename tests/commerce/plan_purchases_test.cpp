@@ -67,7 +67,10 @@ TEST_F(ShopTest, PaysFromTheBalanceOnceAlthoughNobodyWaits) {
     const Subscription paid = client->purchases.observePaid([&told](const QString&) { ++told; });
     fault("lost", "plan.pay");
     client->purchases.buy({.planId = 1, .period = monthPeriod, .price = 15}).detach();
-    runUntil([&told] { return told > 0; });
+    // The page was closed, and opened again at once.
+    const Task<PlanPurchase> former = client->purchases.restore(1);
+    EXPECT_EQ(client->buy(1).stage, PlanPurchase::Stage::paid);
+    EXPECT_EQ(await(former).stage, PlanPurchase::Stage::paid);
     client->waitUntilQuiet();
     EXPECT_EQ(told, 1);
     EXPECT_EQ(shop().at("payments").size(), 1);
@@ -125,6 +128,14 @@ TEST_F(ShopTest, FindsTheOrderOfAFenceThatNothingElseRemembers) {
     change("change_shop", {{"orders", orders}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
     EXPECT_EQ(client->storedFences().at("records").front().at("order_id"), "T2");
+
+    // After so long a repeat would be a second order.
+    fault("lost", "plan.order");
+    EXPECT_EQ(client->buy(2).stage, unknown);
+    const int sent = requests("plan.order");
+    pass(31 * 24h);
+    EXPECT_EQ(await(client->purchases.restore(2)).stage, ordered);
+    EXPECT_EQ(requests("plan.order"), sent);
 }
 
 TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
@@ -152,6 +163,20 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     client->session.setCapabilities({{"coupon_check", true}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
     EXPECT_EQ(requests("plan.order"), 1);
+
+    // A paid one is told all the same, once the service has set the plan up.
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    orders = shop().at("orders");
+    for (nlohmann::json& order : orders)
+        order["status"] = 1;
+    change("change_shop", {{"orders", orders}});
+    const Task<PlanPurchase> former = client->purchases.restore(1);
+    client->waitUntilQuiet();
+    for (nlohmann::json& order : orders)
+        order["status"] = 3;
+    change("change_shop", {{"orders", orders}});
+    clock.advance(2s);
+    EXPECT_EQ(await(former).stage, PlanPurchase::Stage::paid);
 }
 
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {

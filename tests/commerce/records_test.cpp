@@ -54,6 +54,7 @@ TEST(OrderRecordTest, AssumesNothingThatTheServiceDidNotSay) {
     EXPECT_EQ(order.planName, QStringLiteral("Standard"));
     EXPECT_EQ(order.planId, 2);
     EXPECT_EQ(order.creationTime()->toSecsSinceEpoch(), 1'798'797'600);
+    EXPECT_EQ(readOrder({{"created_at", "1798797600"}}).creationTime(), order.creationTime());
     EXPECT_FALSE(readOrder({{"total_amount", "free"}}).totalAmount);
     EXPECT_FALSE(readOrders(Json::object()));
 }
@@ -88,10 +89,13 @@ TEST(PaymentRecordsTest, OpensOnlySecurePagesWithoutALogin) {
     const QString longest = QStringLiteral("https://pay.example/").leftJustified(4096, u'a');
     for (const QString& link : {QStringLiteral("HTTPS://pay.example/a?b=c"), longest})
         EXPECT_TRUE(acceptedPaymentUrl(link)) << link.toStdString();
+    EXPECT_EQ(acceptedPaymentUrl(QStringLiteral("https://pay.example/?a=Plan A|{1}"))->toEncoded(),
+              "https://pay.example/?a=Plan%20A%7C%7B1%7D");
     for (const QString& link :
          {QString(), longest + u'a', QStringLiteral("http://pay.example"), QStringLiteral("https:///a"),
           QStringLiteral("https://me@pay.example"), QStringLiteral("file:///etc/passwd"),
-          QStringLiteral("https://pay.example/ %"), QStringLiteral("javascript:alert(1)")})
+          QStringLiteral("https://pay.example:a/"), QStringLiteral("https://pay example/"),
+          QStringLiteral("javascript:alert(1)")})
         EXPECT_FALSE(acceptedPaymentUrl(link)) << link.toStdString();
 }
 

@@ -215,6 +215,8 @@ ScopedTask OrderHistoryPage::payWithMethod(OrderRecord order, PaymentMethodRecor
         const bool isOpened = co_await m_services.openLink(*payment.page);
         if (!co_await askWhetherPaid(this, *payment.page, isOpened))
             co_return;
+        const Busy busy(m_overlay);
+        m_overlay->setText({});
         payment = {.isPaid = co_await m_services.purchases.askPaid(order.tradeNo, order.planId)};
     }
     tellPayment(payment);

@@ -250,7 +250,9 @@ TEST_F(ShopScreensTest, AnInvitationWithoutALinkIsSharedAsItsCode) {
 
     airport.inviteDomain = QStringLiteral("https://join.example/");
     client->airport.setConfig(airport);
+    change("change_account", {{"invite_codes", nlohmann::json::array({{{"id", 1}, {"code", "FRIEND"}}})}});
     show<InvitePage>(services());
+    EXPECT_TRUE(shows("FRIEND"));
     press(QStringLiteral("invite_qr_button"));
     EXPECT_TRUE(window.findChild<QrCode*>());
 }

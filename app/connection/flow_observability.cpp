@@ -139,6 +139,9 @@ Task<bool> FlowObservability::load(std::uint64_t generation) {
     if (generation != m_generation)
         co_return false;
     if (!state.accountScope.isEmpty() && state.accountScope != accountScope()) {
+        m_hasForeignFlows = !drainCore();
+        if (m_hasForeignFlows)
+            co_return false;
         co_await m_outbox.clear();
         if (generation != m_generation)
             co_return false;
@@ -189,7 +192,13 @@ std::optional<FlowBatch> FlowObservability::makeBatch() {
 
 // Ends when the service is done with all of it, also with what it has refused for good.
 Task<> FlowObservability::send(FlowBatch batch) {
-    const Json answer = co_await m_sender.sendFlows(payloadOf(batch));
+    Json answer;
+    try {
+        answer = co_await m_sender.sendFlows(payloadOf(batch));
+    } catch (const ObservationRejected& refusal) {
+        log(QStringLiteral("batch refused for good: ") + refusal.text());
+        co_return;
+    }
     log(QStringLiteral("uploaded %1 close summaries; permanently rejected %2")
             .arg(intOf(member(answer, "accepted")).value_or(0))
             .arg(intOf(member(answer, "rejected")).value_or(0)));
@@ -214,8 +223,12 @@ bool FlowObservability::drainCore() {
     constexpr int mostRounds = 64;
     for (int i = 0; i < mostRounds; ++i) {
         const std::optional<Json> answer = m_services.core.pendingFlowsJson(mostFlows);
-        const Json* const flows = flowsIn(answer);
-        if (!flows)
+        if (!answer)
+            return true;
+        const Json* const flows = member(*answer, "flows");
+        if (!flows || !flows->is_array())
+            return false; // it tells nothing of them
+        if (flows->empty())
             return true;
         QStringList keys;
         for (const Json& flow : *flows)

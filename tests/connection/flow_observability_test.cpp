@@ -135,6 +135,13 @@ TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
     client.clock.advance(210s);
     settle();
     EXPECT_EQ(calls.sent.size(), 3u);
+    hold({{3}, {}});
+    calls.refuse(ingest, 4001);
+    client.clock.advance(210s);
+    settle();
+    client.clock.advance(210s);
+    settle();
+    EXPECT_EQ(calls.sent.size(), 4u);
 }
 
 TEST_F(FlowObservabilityTest, NeverSendsTheFlowsOfAnotherAccount) {

@@ -279,8 +279,8 @@ TEST_F(ApiRealityServiceTest, SpeaksWithTheCore) {
         NativeApiTransport transport(bindings);
         ApiRealityService builtIn(
             document, scope, transport,
-            [](const QString&, std::chrono::milliseconds) -> Task<QStringList> { co_return QStringList(); },
-            direct, storage, clock, random);
+            [](QString, std::chrono::milliseconds) -> Task<QStringList> { co_return QStringList(); }, direct,
+            storage, clock, random);
         int changes = 0;
         const Subscription subscription = builtIn.changes().observe([&](int) { ++changes; });
         EXPECT_TRUE(await(builtIn.entryAddresses(1s)).isEmpty());

@@ -307,8 +307,8 @@ TEST_F(DirectHttpClientTest, HoldsAServerToItsCertificates) {
         logLine);
     EXPECT_TRUE(pins.isPinned(QStringLiteral("eu.api.example")));
     EXPECT_FALSE(pins.isPinned(QStringLiteral("myapi.example")));
-    ServerConnector strict([](const QString&) -> Task<QStringList> { co_return QStringList(); }, trust, pins,
-                           clock, random, logLine);
+    ServerConnector strict([](QString) -> Task<QStringList> { co_return QStringList(); }, trust, pins, clock,
+                           random, logLine);
     const auto connect = [&](const TestCertificate& certificate) {
         HttpServer server(ok, certificate);
         return await(strict.connect(server.url(), Deadline(clock, 20s)));

@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QLabel>
 #include <QMenu>
+#include <QScrollArea>
 #include <QWindow>
 
 // Of the toolkit's own tests: events as the display would send them.
@@ -71,9 +72,12 @@ void Person::click(const std::function<QWidget*()>& find, const QString& what) c
     QPoint place;
     waitUntil(
         [&] {
-            const QWidget* widget = find();
+            QWidget* const widget = find();
             if (!widget || !widget->isEnabled())
                 return false;
+            for (QWidget* around = widget->parentWidget(); around; around = around->parentWidget())
+                if (auto* const page = qobject_cast<QScrollArea*>(around))
+                    page->ensureWidgetVisible(widget);
             place = widget->mapTo(&m_window, widget->rect().center());
             const QWidget* hit = m_window.childAt(place);
             return hit && (hit == widget || widget->isAncestorOf(hit));

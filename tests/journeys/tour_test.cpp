@@ -28,6 +28,11 @@ TEST_F(Tour, LeadsThroughAllPages) {
     }
 
     look("sidebar_settings", "settings_language");
+    for (const char* way : {"settings_rule_subscription", "settings_tools", "settings_bundle_runtime"}) {
+        look(way, "page_content_subpage");
+        person->press(Qt::Key_Escape);
+        person->waitFor("settings_language");
+    }
     look("sidebar_nav_connect", "home_connect_button");
 }
 

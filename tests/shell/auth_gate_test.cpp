@@ -168,10 +168,12 @@ TEST_F(AuthGateTest, ShowsNoAccountAgainThatTheDiskHasKept) {
     signIn();
     const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
     QByteArray stored;
-    client->services.connection.disconnect = [&]() -> Task<bool> {
+    const Completer<bool> down;
+    client->services.connection.disconnect = [&] {
         stored = readFile(path);
         EXPECT_TRUE(refuseFile(path));
-        co_return true;
+        down.complete(true);
+        return down.task();
     };
     EXPECT_TRUE(await(gate().logout()));
     client.reset();

@@ -41,6 +41,8 @@ struct ClientExitTest : testing::Test {
     QStringList steps;
     bool isConfirmed = true;
     bool isConfirmedLater = false;
+    Task<bool> leaveSystemProxy() { co_return isProxyFree; }
+
     bool isProxyFree = false;
     std::exception_ptr failure;
     ClientExit client{
@@ -49,7 +51,7 @@ struct ClientExitTest : testing::Test {
          .epoch = epoch,
          .disconnect = [this] { return disconnect(); },
          .awaitTeardownConfirmed = [this](std::chrono::milliseconds limit) { return awaitTeardown(limit); },
-         .leaveSystemProxy = [this]() -> Task<bool> { co_return isProxyFree; },
+         .leaveSystemProxy = [this] { return leaveSystemProxy(); },
          .showWindow = [this] { steps += QStringLiteral("show"); },
          .finishWriting = [this] { return finishWriting(); },
          .closeWindow =

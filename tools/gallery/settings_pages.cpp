@@ -55,9 +55,7 @@ struct Demo : QObject {
                            .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },
                            .origins = {},
                            .proxyPort = [] { return std::nullopt; }},
-             .verifyDebugCode = [](const QString&) -> Task<DebugAccessDialog::Result> {
-                 co_return std::nullopt;
-             },
+             .verifyDebugCode = [](QString) -> Task<DebugAccessDialog::Result> { co_return std::nullopt; },
              .log = log,
              .journal = journal,
              .crashTriggers =

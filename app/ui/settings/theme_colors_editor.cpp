@@ -267,10 +267,8 @@ static ThemeColorsEditor::Slots slotsOf(const BrandingStore& branding, const Use
              {dark.surface, {}, own.darkNavigation}}};
 }
 
-Task<> editThemeColors(QPointer<const QWidget> page, SettingsService& settings,
-                       const BrandingStore& branding) {
+static Task<> edit(QPointer<const QWidget> page, SettingsService& settings, ThemeColorsEditor::Slots colors) {
     using Result = ThemeColorsEditor::Result;
-    const ThemeColorsEditor::Slots colors = slotsOf(branding, settings.current().themeColors);
     const std::optional<Result> answer =
         co_await showAppDialog<Result>(page, [&colors](std::function<void(Result)> close) {
             return new ThemeColorsEditor(colors, std::move(close));
@@ -287,6 +285,11 @@ Task<> editThemeColors(QPointer<const QWidget> page, SettingsService& settings,
     if (failure && page)
         showFailure(page, failure, u"theme-colors-save",
                     {u"配色保存失败，请重试", u"Could not save colors. Try again."});
+}
+
+Task<> editThemeColors(QPointer<const QWidget> page, SettingsService& settings,
+                       const BrandingStore& branding) {
+    return edit(std::move(page), settings, slotsOf(branding, settings.current().themeColors));
 }
 
 } // namespace vossik

@@ -107,7 +107,7 @@ leave_picture "2 home"
 
 click Hong
 wait_for Select # the keyboard is in the search field then
-xdotool key Tab Tab space Down Down Return
+xdotool key Tab Tab space Down Return # the first entry is marked
 wait_for completed
 leave_picture "3 latencies"
 xdotool key Escape
@@ -130,7 +130,7 @@ check is_disconnected
 leave_picture "6 disconnected"
 
 wait_for Profile
-xdotool mousemove "$((x + 211))" "$y" click 1 # its icon has no words
+xdotool mousemove "$((x + 111))" "$y" click 1 # its icon has no words
 wait_for History
 wait_for Singapore
 leave_picture "7 history"

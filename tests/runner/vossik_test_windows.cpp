@@ -81,9 +81,10 @@ TEST(Vossik, ASecondStartBringsTheFirstToTheFront) {
     EXPECT_EQ(second.exitCode(), 0);
     EXPECT_GE(time.elapsed(), 2900);
     EXPECT_TRUE(first.reports(QStringLiteral("tolvenarx://login?token=1")));
+    // The link overtakes the posted wish to come to the front.
+    EXPECT_TRUE(soon([&] { return GetForegroundWindow() == window; }));
     EXPECT_FALSE(IsIconic(window));
     EXPECT_TRUE(MonitorFromWindow(window, MONITOR_DEFAULTTONULL));
-    EXPECT_EQ(GetForegroundWindow(), window);
 
     PostMessageW(window, WM_CLOSE, 0, 0);
     EXPECT_EQ(first.exitCode(), 0);

@@ -27,10 +27,6 @@ PageHeaderBar::PageHeaderBar(const UiText& title, int horizontalPadding, QWidget
     m_row->addWidget(m_title, 1);
 }
 
-void PageHeaderBar::setTitle(const UiText& title) {
-    m_title->setText(title);
-}
-
 void PageHeaderBar::setTrailing(QWidget* trailing) {
     m_row->addWidget(trailing);
 }

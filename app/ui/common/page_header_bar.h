@@ -15,7 +15,6 @@ class PageHeaderBar : public Localized<QWidget> {
 public:
     PageHeaderBar(const UiText& title, int horizontalPadding, QWidget* parent = nullptr);
 
-    void setTitle(const UiText& title);
     void setTrailing(QWidget* trailing);
 
 Q_SIGNALS:

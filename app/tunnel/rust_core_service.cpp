@@ -173,11 +173,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
          .hold = hold,
          .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
          .coreVersion = [this] { return service.coreBinaryVersion(); }}};
-    LivenessProbe liveness{
-        {.around = around,
-         .control = control,
-         .recovery = recovery,
-         .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); }}};
+    LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
     ConnectionWatch watch{
         {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
     FakeIpGuard fakeIpGuard{around, control, [this] { disconnect(); }};

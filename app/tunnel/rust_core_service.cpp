@@ -119,7 +119,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                  .hosts = switchHosts,
                                  .coordinator = egressCoordinator,
                                  .recovery = egressRecovery}};
-    FastTunSwap tunSwap{{.control = control,
+    FastTunSwap tunSwap{{.clock = around.clock,
+                         .control = control,
                          .bindings = around.core,
                          .capabilities = around.capabilities,
                          .session = tunSession,

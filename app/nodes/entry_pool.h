@@ -83,8 +83,10 @@ private:
         bool isReported = false;
     };
 
+    // Also drops a list that the service has withdrawn.
     void followAccount();
     void reset();
+    const Json* serviceSelection() const;
     bool isAllowed(const char* action) const;
     bool isCurrent(std::uint64_t run);
     Task<> ensureLoaded();
@@ -92,6 +94,7 @@ private:
     Task<> download(QString reason);
     void install(EntryManifest manifest, bool isReprobe);
     Task<> store(std::uint64_t run);
+    Task<> forgetStored();
     Task<> sendSamples();
     void addSample(const Place& place, const ServerNode& node, const EntryMember& member, Json result);
 

@@ -69,10 +69,11 @@ public:
          .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
          .isPausedByService = [this] { return m_tunnel.serviceKillSwitch.isEngaged(); },
          .print = m_storage.print}};
-    EffectiveRouteMode routeMode{{.settings = m_storage.settings,
-                                  .clock = m_clock,
-                                  .probeTunRules = [this] { return probeTunRules(); },
-                                  .log = m_log}};
+    EffectiveRouteMode routeMode{
+        {.settings = m_storage.settings,
+         .clock = m_clock,
+         .probeTunRules = [this] { return m_tunnel.coreService.tunRuleRoutingSupported(); },
+         .log = m_log}};
     ConnectionController controller{
         {.accountBound = m_storage.accountBound,
          .clock = m_clock,
@@ -107,7 +108,6 @@ public:
 private:
     void sendEvent(ClientEvent event);
     Task<> ensureRulesReady();
-    Task<bool> probeTunRules();
 };
 
 } // namespace vossik

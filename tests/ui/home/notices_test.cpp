@@ -58,7 +58,10 @@ TEST_F(Notices, FollowTheConnection) {
     StatusNotices notices(&window, core, [&] { ++disconnects; });
     EXPECT_THAT(seen(), IsEmpty());
 
-    ConnectionState state{.isRunning = true, .systemProxyError = QStringLiteral("policy")};
+    ConnectionState state{.isRunning = true,
+                          .systemProxyError = QStringLiteral("policy"),
+                          .socksPort = 21080,
+                          .httpPort = 21081};
     core.set(state);
     EXPECT_THAT(seen(), ElementsAre("Connected — manual proxy setup needed",
                                     "System proxy is inactive or could not be verified. Connections are "

@@ -76,6 +76,9 @@ ScopedTask RuleEntryList::loadMore() {
     } catch (const std::exception&) {
         m_loadFailure = std::current_exception();
     }
+    if (m_loadFailure && m_order.isEmpty())
+        for (const RuleEntry& entry : co_await m_rules.editedEntries(m_subscriptionId))
+            put(entry, ++m_lastRank);
     m_isLoading = false;
     tell();
 }

@@ -526,6 +526,14 @@ Task<RuleEntryPage> RuleSubscriptions::listEntries(QString id, std::optional<QSt
     co_return page;
 }
 
+Task<QList<RuleEntry>> RuleSubscriptions::editedEntries(QString id) {
+    const QList<PendingRuleMutation> edits = m_state.rules(m_state.scope()).editsOf(id);
+    qsizetype count = 0;
+    for (const PendingRuleMutation& edit : edits)
+        count += edit.changes.count();
+    co_return co_await workOnRules(count, [edits] { return overlayPendingMutations({}, edits); });
+}
+
 Task<RuleSubscriptions::Edit> RuleSubscriptions::edit(QString subscriptionId, RuleEntryMutation changes) {
     const RuleScope scope = co_await ready();
     co_return co_await m_edits.add(

@@ -88,6 +88,8 @@ public:
     // A page as the user has changed it; the first without a cursor.
     Task<RuleEntryPage> listEntries(QString id, std::optional<QString> cursor,
                                     std::optional<RuleAction> action);
+    // Those that the user has added or changed and the service does not have, without asking it.
+    Task<QList<RuleEntry>> editedEntries(QString id);
 
     struct Edit {
         RuleSync::Outcome synced; // ends when the service has it; none: it waits for another try

@@ -562,6 +562,22 @@ Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QStrin
                    .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};
 }
 
+Task<RuleSubscriptions::Merged> RuleSubscriptions::merge(QString subscriptionId, QList<RuleEntry> added,
+                                                         QList<RuleEntry> changed) {
+    constexpr qsizetype atOnce = 1000;
+    Merged merged;
+    for (qsizetype i = 0; i < added.size() || i < changed.size(); i += atOnce) {
+        const RuleEntryMutation changes{.add = added.mid(i, atOnce), .update = changed.mid(i, atOnce)};
+        const Edit part = co_await edit(subscriptionId, changes);
+        const qsizetype applied = part.report.survivingEntries(changes.add + changes.update).size();
+        merged.applied += applied;
+        merged.skipped += changes.count() - applied;
+        merged.localOnly += applied - part.queuedCount;
+        merged.synced.push_back(part.synced);
+    }
+    co_return merged;
+}
+
 Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, RuleAction defaultAction,
                                                               QList<RuleEntry> entries) {
     const RuleScope scope = co_await ready();

@@ -99,6 +99,15 @@ public:
     // In force when this ends. Fails with a FormatError that tells why nothing could be used.
     Task<Edit> edit(QString subscriptionId, RuleEntryMutation changes);
 
+    struct Merged {
+        qsizetype applied = 0;
+        qsizetype skipped = 0;   // nothing that this device understands
+        qsizetype localOnly = 0; // of the applied ones
+        std::vector<RuleSync::Outcome> synced;
+    };
+    // Edits of any size, in parts. What is in force by then stays when it fails half-way.
+    Task<Merged> merge(QString subscriptionId, QList<RuleEntry> added, QList<RuleEntry> changed);
+
     struct Import {
         RuleSync::Outcome synced;
         qsizetype enabledCount = 0;

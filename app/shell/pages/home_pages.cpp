@@ -5,6 +5,14 @@
 
 namespace vossik {
 
+static void openRules(PageSources sources, Navigation& navigation) {
+    if (sources.services.rules.subscriptions.areOffered())
+        navigation.openSubPage(ShellSubPage::ruleSubscription);
+    else
+        sources.work.notices.emit(
+            {SnackBarKind::info, {u"当前机场暂不支持", u"Not supported by this airport"}});
+}
+
 static HomeActions homeActions(PageSources sources, Navigation& navigation) {
     ConnectionActions& actions = sources.work.actions;
     return {.toggleConnection = [sources] { sources.services.connection.controller.toggle().detach(); },
@@ -13,7 +21,8 @@ static HomeActions homeActions(PageSources sources, Navigation& navigation) {
             .refreshNodes = [sources] { sources.work.nodeLoader.refreshAll().detach(); },
             .testLatency = [&actions] { actions.testLatency().detach(); },
             .smartConnect = [&actions] { actions.smartConnect().detach(); },
-            .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); }};
+            .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); },
+            .manageRoutingRules = [sources, &navigation] { openRules(sources, navigation); }};
 }
 
 static std::optional<ServicePauseRecord> pauseOf(const BundleRuntimeService& policies) {

@@ -1,4 +1,5 @@
-// The bar at the top of a sub-page: back, title, and what else the page offers there.
+// The bar at the top of a sub-page: back, title, and what else the page offers there. It begins where the
+// page's content does.
 #pragma once
 
 #include "ui/common/app_button.h"
@@ -13,7 +14,7 @@ class PageHeaderBar : public Localized<QWidget> {
     Q_OBJECT
 
 public:
-    PageHeaderBar(const UiText& title, int horizontalPadding, QWidget* parent = nullptr);
+    explicit PageHeaderBar(const UiText& title, QWidget* parent = nullptr);
 
     void setTrailing(QWidget* trailing);
 
@@ -22,6 +23,7 @@ Q_SIGNALS:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     void retranslate(const AppLocalizations& strings) override;
 
 private:

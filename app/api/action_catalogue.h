@@ -51,6 +51,7 @@ enum class EffectClass {
     check,  // tells or tries something; may be lost
     effect, // changes something: kept until its outcome is known, and repeated under the same identifier
     signIn, // the same, by IdentityActions
+    legacy, // known to services alone that do not speak the new contract
 };
 
 inline constexpr std::size_t mebibyte = 1'048'576;
@@ -210,6 +211,17 @@ inline constexpr auto actionCatalogue = [] {
          .routeClass = preAuth,
          .maxRequestBytes = mebibyte,
          .ownPath = apiPath::crashReport},
+
+        {.action = "device.event", .effectClass = legacy},
+        {.action = "device.events", .effectClass = legacy},
+        {.action = "device.pre_auth_event", .effectClass = legacy, .routeClass = preAuth},
+        {.action = "device.crash_report", .effectClass = legacy, .routeClass = preAuth},
+        {.action = "device.flow_events", .effectClass = legacy},
+        {.action = "debug.log",
+         .effectClass = legacy,
+         .routeClass = preAuth,
+         .maxResponseBytes = 4 * mebibyte},
+        {.action = "cs.get_image", .effectClass = legacy, .maxResponseBytes = 8 * mebibyte},
     });
 }();
 

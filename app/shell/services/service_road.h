@@ -11,6 +11,7 @@
 #include "api/server_connector.h"
 #include "engine/plugins/plugins.h"
 #include "identity/device_fingerprint.h"
+#include "identity/scoped_identity.h"
 #include "shell/services/core_services.h"
 
 namespace vossik {
@@ -68,7 +69,7 @@ public:
                                         [this] { return fingerprint.machineIds(); }, m_log};
     IdentityStorage identityStorage{m_storage.secureStorage, m_storage.preferences, m_log};
     AirportKeyServer keyServer{http, airport};
-    ClientIdentity identity{identityStorage,
+    ScopedIdentity identity{identityStorage,
                             m_storage.secureStorage,
                             installation,
                             airport,

@@ -22,7 +22,12 @@ inline constexpr std::string_view preAuthQuery = "/api/v3/client/pre-auth/query"
 inline constexpr std::string_view telemetry = "/api/v3/client/telemetry";
 inline constexpr std::string_view crashReport = "/api/v3/client/crash-report";
 inline constexpr std::string_view customerServiceImage = "/api/v3/client/cs/image";
+
+// Of services that do not speak the new contract yet
 inline constexpr std::string_view legacyQuery = "/api/v2/query";
+inline constexpr std::string_view legacyHealth = "/api/v2/health";
+inline constexpr std::string_view legacyBootstrap = "/api/v2/bootstrap";
+inline constexpr std::string_view legacyKeyRegister = "/api/v2/key/register";
 
 // What takes any action, sealed.
 inline constexpr std::array sealedQueries = {query, preAuthQuery, telemetry, crashReport};
@@ -82,6 +87,10 @@ struct ActionDescriptor {
         return routeClass == RouteClass::preAuth ? apiPath::preAuthQuery : apiPath::query;
     }
     constexpr bool requiresSession() const { return routeClass == RouteClass::session; }
+    // Older services tell anybody where they are and which version is the newest.
+    constexpr bool namesLegacySession() const {
+        return requiresSession() && action != "mw.addresses" && action != "app.check_update";
+    }
     // Its parameters are worked on beside the event loop, and the journal keeps their fingerprint alone.
     constexpr bool isLong() const { return maxRequestBytes > mebibyte; }
     constexpr bool isRead() const { return effectClass == EffectClass::read; }

@@ -21,4 +21,13 @@ Task<std::optional<QString>> ClientIdentity::readAccountOwner() {
     co_return bundle->accountOwner;
 }
 
+Task<RequestAuthority> ClientIdentity::requestAuthority(bool isForSession) {
+    RequestAuthority authority{.key = co_await ensureIdentityKey()};
+    if (isForSession) {
+        authority.sessionToken = (co_await readSessionToken()).value_or(QString());
+        authority.accountOwner = (co_await readAccountOwner()).value_or(QString());
+    }
+    co_return authority;
+}
+
 } // namespace vossik

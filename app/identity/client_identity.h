@@ -79,6 +79,7 @@ public:
     Task<std::optional<QString>> readSessionToken();
     // The stable identifier of the account that is signed in, or was last.
     Task<std::optional<QString>> readAccountOwner();
+    virtual Task<RequestAuthority> requestAuthority(bool isForSession);
     virtual Task<std::optional<KeyBundle>> readBundle() = 0;
 
     // These two change whose session the client holds, unless somebody signed in or out since `current`.

@@ -17,7 +17,7 @@ public:
     ~ScopedIdentity() override;
 
     Task<IdentityKey> ensureIdentityKey(bool force = false) override;
-    Task<RequestAuthority> requestAuthority(bool isForSession);
+    Task<RequestAuthority> requestAuthority(bool isForSession) override;
     Task<std::optional<KeyBundle>> readBundle() override;
     Task<> commitSignIn(RequestScope current, SignedInAccount account,
                         std::optional<CompletedAuthOperation> operation = {}) override;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "api/airport_key_server.h"
+#include "api/airport_service.h"
 #include "api/api_service.h"
 #include "api/direct_http_client.h"
 #include "api/server_connector.h"

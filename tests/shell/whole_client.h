@@ -42,6 +42,8 @@ struct WholeClient {
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
                .serviceAddresses = {QString::fromStdString(service.origin())},
+               .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
+                                                   : ClientBootstrapTransportMode::v3Required,
                .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
                .windowsSettings = &windowsSettings},
               fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}

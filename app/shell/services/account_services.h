@@ -94,7 +94,8 @@ public:
          .temporaryFolder = QDir::tempPath(),
          .trace = m_storage.trace,
          .clock = m_clock,
-         .log = m_log}};
+         .log = m_log,
+         .legacy = m_road.legacy.get()}};
 
 private:
     Task<> refreshAirportConfig() { co_await m_road.airportService.reload(); }

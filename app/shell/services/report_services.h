@@ -10,8 +10,8 @@ namespace vossik {
 
 class ClientErrorSources final : public ErrorSources {
 public:
-    ClientErrorSources(EncryptedHttpClient& http, JournalLine journal, EventReportService& events)
-        : m_http(http)
+    ClientErrorSources(const ServiceRoad& road, JournalLine journal, EventReportService& events)
+        : m_road(road)
         , m_journal(std::move(journal))
         , m_events(events) {}
 
@@ -26,7 +26,7 @@ public:
                           const QString& message) override;
 
 private:
-    EncryptedHttpClient& m_http;
+    const ServiceRoad& m_road;
     const JournalLine m_journal;
     EventReportService& m_events;
 };
@@ -68,7 +68,7 @@ public:
                                .outbox = errorOutbox,
                                .context = context,
                                .log = m_storage.log}};
-    ClientErrorSources errorSources{m_road.encryptedHttp, m_storage.journal, events};
+    ClientErrorSources errorSources{m_road, m_storage.journal, events};
     ErrorDisplay errorDisplay{errorSources, m_storage.clock, m_storage.random};
 
 private:

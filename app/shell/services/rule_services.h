@@ -33,7 +33,7 @@ public:
                                  .deviceId = m_road.readDeviceId,
                                  .keyId = [this] { return readKeyId(); },
                                  .accessToken = [this] { return m_road.identity.readSessionToken(); },
-                                 .serviceAddresses = [this] { return m_place.serviceAddresses; },
+                                 .serviceAddresses = [this] { return m_road.serviceAddresses(); },
                                  .log = m_storage.log}};
     RoutingRules routing{
         {.accountBound = m_storage.accountBound,

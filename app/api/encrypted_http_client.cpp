@@ -132,9 +132,15 @@ bool isRetryableStatus(int status) {
     return status == 408 || (status >= 500 && status < 600);
 }
 
-// As far as can be told before the answer is opened: captive portals and broken gateways answer too.
-bool isFormOfService(const Json& body) {
-    return body.contains("code") || body.contains(std::string(envelope::data));
+// As far as can be told before the answer is opened: captive portals answer too, and gateways that do not
+// reach the service themselves.
+bool isOfService(const Json& body) {
+    constexpr std::array ofThisClient = {invalidKey,    rsaKeyError,      requestRepeated,   notDecrypted,
+                                         expiredKey,    tooManyRequests,  deviceLimit,       deviceRefused,
+                                         deviceUnknown, notAuthenticated, invalidParameters, serviceDisabled};
+    const std::int64_t code = intOf(member(body, "code")).value_or(0);
+    return std::ranges::find(ofThisClient, code) != ofThisClient.end() ||
+           body.contains(std::string(envelope::data));
 }
 
 // Nothing of the request has left this machine.
@@ -286,7 +292,7 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
         try {
             Answer answer = co_await postTo(baseUrl, call, key, headers);
             const int status = answer.response.status;
-            const bool isProper = !isRetryableStatus(status) && isFormOfService(answer.body);
+            const bool isProper = !isRetryableStatus(status) && isOfService(answer.body);
             if (isProper)
                 call->reports->answered(baseUrl);
             else

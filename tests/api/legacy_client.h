@@ -87,6 +87,7 @@ struct LegacyClient : ServiceClient {
          .preferences = preferences,
          .installation = installation,
          .airport = airport,
+         .session = generation,
          .selection = selection,
          .ask = [this](QString action,
                        Json parameters) { return api.request(std::move(action), std::move(parameters)); },

@@ -72,6 +72,7 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
          }},
         {"a page", healthy(answering("", page(404, "<html>", "text/html")))},
         {"rubbish", healthy(answering("", page(200, R"({"status":"ok"})")))},
+        {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
         {"silent", healthy([silent](const HttpRequest& request) { return std::optional(silent(request)); })},
         {"another airport's", healthy([](const HttpRequest& request) {
              const bool isConfig = request.url.path().endsWith(u"/bootstrap");

@@ -41,7 +41,7 @@ protected:
             urls += node.url;
         return urls;
     }
-    MiddlewareManager::Sender sender(const MiddlewareManager& manager) const {
+    MiddlewareManager::Sender sender(MiddlewareManager& manager) const {
         return manager.senderOf(RequestScope(session, airport));
     }
     void fail(MiddlewareManager& manager, const QString& url, int times) const {
@@ -148,6 +148,9 @@ TEST_F(MiddlewareManagerTest, KeepsASessionWhereItIsUntilThatFails) {
     manager.reportFailure(gateway("c"), stranger);
     EXPECT_EQ(manager.currentUrl(), gateway("c"));
     EXPECT_EQ(manager.nodes()[2].failCount, 0);
+    session.advance();
+    manager.reportFailure(gateway("c"), sender(manager));
+    EXPECT_NE(manager.currentUrl(), gateway("c")) << "whoever signs in next must find another one";
 }
 
 TEST_F(MiddlewareManagerTest, RemembersTheGatewaysOfItsAirportAlone) {

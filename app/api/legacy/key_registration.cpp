@@ -1,7 +1,6 @@
 #include "api/legacy/key_registration.h"
 
 #include "api/action_catalogue.h"
-#include "api/encrypted_http_client.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
 #include "foundation/public_key_text.h"
@@ -15,15 +14,16 @@ using namespace std::chrono_literals;
 
 constexpr std::int64_t never = std::numeric_limits<std::int64_t>::max();
 
-// The service's own word: another address would say the same.
-class KeyRefused final : public Error {
+class CredentialRefused final : public Error {
 public:
-    KeyRefused(QString message, std::int64_t code = 0)
-        : Error(std::move(message))
-        , code(code) {}
-    const std::int64_t code;
+    using Error::Error;
 };
-constexpr std::int64_t wrongCredential = 4007;
+
+// It has too much to do, whichever address is asked.
+class ServiceBusy final : public Error {
+public:
+    using Error::Error;
+};
 
 // Whoever listens on the way to any other address reads all that is not sealed.
 bool isPrivate(const QString& address) {
@@ -114,6 +114,7 @@ Task<> KeyRegistration::forget() {
 
 Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
     const QStringList addresses = m_services.addresses();
+    const std::shared_ptr<AddressReports> reports = m_services.reports();
     int transportFailures = 0;
     int dnsFailures = 0;
     std::exception_ptr failure =
@@ -128,11 +129,13 @@ Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
                         .arg(place)
                         .arg(transportFailures));
             co_return key;
-        } catch (const KeyRefused&) {
+        } catch (const ServiceBusy&) {
             throw;
         } catch (const Error&) {
+            // Also when it refuses: nobody vouches for what comes before there is a key.
             failure = std::current_exception();
         }
+        reports->failed(addresses[i]);
         transportFailures += isNetworkFailure(failure);
         dnsFailures += isDnsFailure(failure);
         if (i + 1 < addresses.size())
@@ -149,33 +152,26 @@ Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
 
 Task<IdentityKey> KeyRegistration::registerAt(QString address, Attempt attempt) {
     attempt.sendsCredential = isPrivate(address);
-    while (true) {
-        std::optional<KeyRefused> refusal;
-        try {
-            const Json data = co_await post(address, attempt);
-            co_return co_await accept(address, data);
-        } catch (const KeyRefused& error) {
-            refusal.emplace(error);
-        }
-        if (refusal->code != wrongCredential)
-            throw KeyRefused(*refusal);
+    try {
+        const Json data = co_await post(address, attempt);
+        co_return co_await accept(address, data);
+    } catch (const CredentialRefused&) {
         if (!attempt.sendsCredential)
-            throw KeyRefused(
-                QStringLiteral("Key registration error: invalid refresh credential (4007) persisted "
-                               "on credential-less retry"));
-        co_await m_services.storage.remove(storedNames::refreshCredential);
-        attempt.sendsCredential = false;
-        log(QStringLiteral(
-            "4007 invalid refresh credential — cleared local copy, retrying without credential"));
+            throw;
     }
+    co_await m_services.storage.remove(storedNames::refreshCredential);
+    attempt.sendsCredential = false;
+    log(QStringLiteral("4007 invalid refresh credential — cleared local copy, retrying without credential"));
+    const Json data = co_await post(address, attempt);
+    co_return co_await accept(address, data);
 }
 
-Task<Json> KeyRegistration::bodyOf(Attempt attempt) {
+Task<Json> KeyRegistration::bodyOf(QString address, Attempt attempt) {
     Json body = {{"device_id", co_await m_services.deviceId()},
                  {"public_key", encodeRsaPublicKeySpki((co_await m_pair.get()).publicKey)},
                  {"client_version", product::version.toString()},
                  {"platform", "windows"}};
-    if (attempt.qrToken)
+    if (attempt.qrToken && isPrivate(address))
         body["qr_token"] = *attempt.qrToken;
     if (attempt.sendsCredential)
         if (const auto credential = co_await m_services.storage.read(storedNames::refreshCredential);
@@ -187,7 +183,7 @@ Task<Json> KeyRegistration::bodyOf(Attempt attempt) {
 // Gives the data of the service's answer.
 Task<Json> KeyRegistration::post(QString address, Attempt attempt) {
     constexpr std::uint64_t pauses[] = {5000, 15'000, 45'000}; // milliseconds
-    Json body = co_await bodyOf(attempt);
+    Json body = co_await bodyOf(address, attempt);
     HttpResponse response;
     for (std::size_t i = 0;; ++i) {
         body["timestamp"] = unixSeconds(m_services.clock.now());
@@ -202,7 +198,7 @@ Task<Json> KeyRegistration::post(QString address, Attempt attempt) {
         if (response.status != 429)
             break;
         if (i == attempt.patience.retries)
-            throw KeyRefused(QStringLiteral("Key exchange rate limited after %1 retries").arg(i));
+            throw ServiceBusy(QStringLiteral("Key exchange rate limited after %1 retries").arg(i));
         const std::chrono::milliseconds pause(pauses[i] + m_services.random.below(pauses[i] / 2));
         log(QStringLiteral("Key exchange rate limited (429), retrying in %1ms (attempt %2/%3)")
                 .arg(pause.count())
@@ -216,10 +212,12 @@ Task<Json> KeyRegistration::post(QString address, Attempt attempt) {
     const std::optional<std::int64_t> code = intOf(member(answer, "code"));
     if (!code)
         throw FormatError(QStringLiteral("Invalid response format"));
+    if (*code == 4007)
+        throw CredentialRefused(QStringLiteral("Key registration error: invalid refresh credential (4007) "
+                                               "persisted on credential-less retry"));
     if (*code != 0)
-        throw KeyRefused(QStringLiteral("Key registration error: ") +
-                             textOf(member(answer, "message")).value_or(QString()),
-                         *code);
+        throw StateError(QStringLiteral("Key registration error: ") +
+                         textOf(member(answer, "message")).value_or(QString()));
     const Json* data = member(answer, "data");
     if (!data || !data->is_object())
         throw FormatError(QStringLiteral("Invalid data format"));

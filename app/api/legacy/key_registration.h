@@ -1,6 +1,7 @@
 // Gets the key that seals the client's messages from a service that does not speak the new contract yet.
 #pragma once
 
+#include "api/encrypted_http_client.h"
 #include "api/legacy/installation_key_pair.h"
 #include "foundation/airport_config.h"
 #include "foundation/http_client.h"
@@ -17,6 +18,7 @@ public:
         const AirportConfig& airport;
         std::function<Task<QString>()> deviceId;
         std::function<QStringList()> addresses; // of the service, the best first
+        std::function<std::shared_ptr<AddressReports>()> reports;
         // Takes the airport's configuration that may come with a key.
         std::function<Task<>(Json)> applyConfig;
         Clock& clock;
@@ -53,7 +55,7 @@ private:
     Task<IdentityKey> registerKey(Attempt attempt);
     Task<IdentityKey> registerAt(QString address, Attempt attempt);
     Task<Json> post(QString address, Attempt attempt);
-    Task<Json> bodyOf(Attempt attempt);
+    Task<Json> bodyOf(QString address, Attempt attempt);
     Task<IdentityKey> accept(QString address, Json data);
     Task<> store(IdentityKey key, const char* source, std::optional<std::int64_t> expiry);
     bool isGood(const IdentityKey& key) const { return key.expiresAt > unixSeconds(m_services.clock.now()); }

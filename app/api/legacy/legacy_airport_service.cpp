@@ -15,7 +15,7 @@ constexpr auto longestAttempt = 7s;
 constexpr qsizetype largestContract = 65'536;
 constexpr qsizetype largestConfig = 1024 * 1024;
 
-// The service's own word: another address would say the same.
+// The service's own word about the airport: another address would say the same.
 class AirportRefused final : public Error {
 public:
     using Error::Error;
@@ -26,7 +26,7 @@ public:
         throw AirportRefused(QStringLiteral("无效的机场编号"));
     if (code == 4002)
         throw AirportRefused(QStringLiteral("机场服务已暂停"));
-    throw AirportRefused(textOf(member(answer, "message")).value_or(QStringLiteral("Unknown error")));
+    throw StateError(textOf(member(answer, "message")).value_or(QStringLiteral("Unknown error")));
 }
 
 } // namespace
@@ -226,10 +226,11 @@ Task<> LegacyAirportService::ensureContract() {
 
 // Nobody waits for the domains: each may take its time to answer.
 void LegacyAirportService::accept(const AirportProfile& profile) {
-    const bool isFirst = m_services.domains.nodes().empty();
     m_airport.setConfig(profile, m_servedBy);
-    (isFirst ? m_services.domains.initialize(profile.apiDomains)
-             : m_services.domains.updateDomains(profile.apiDomains))
+    if (profile.apiDomains.isEmpty())
+        return;
+    (std::exchange(m_watchesDomains, true) ? m_services.domains.updateDomains(profile.apiDomains)
+                                           : m_services.domains.initialize(profile.apiDomains))
         .detach();
 }
 

@@ -51,6 +51,7 @@ private:
     const Services m_services;
     std::optional<AirportProfile> m_cached;
     QString m_servedBy; // of the addresses
+    bool m_watchesDomains = false;
     SingleFlight<Outcome> m_initializing;
     SingleFlight<Outcome> m_refreshing;
 };

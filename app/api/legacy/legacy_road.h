@@ -15,6 +15,7 @@ struct LegacyRoad {
         const PreferencesStore& preferences;
         InstallationIdentifier& installation;
         AirportConfig& airport;
+        const SessionGeneration& session;
         ProviderSelection& selection;
         std::function<Task<Json>(QString action, Json parameters)> ask; // as ServiceCalls::request()
         QStringList addresses; // that the client was built with, the first one first
@@ -54,6 +55,7 @@ struct LegacyRoad {
          .airport = services.airport,
          .deviceId = deviceId,
          .addresses = [this] { return addresses(); },
+         .reports = [this] { return reports(RequestScope(services.session, services.airport)); },
          .applyConfig = [this](Json config) { return airport.applyConfig(std::move(config)); },
          .clock = services.clock,
          .random = services.random,

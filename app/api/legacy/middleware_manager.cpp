@@ -308,7 +308,12 @@ void MiddlewareManager::clearAffinity() {
 
 // --- What requests tell ---
 
-MiddlewareManager::Sender MiddlewareManager::senderOf(const RequestScope& scope) const {
+MiddlewareManager::Sender MiddlewareManager::senderOf(const RequestScope& scope) {
+    // Nobody could report a failure of the gateway of a session that has ended.
+    if (m_affinity && m_affinity->session < scope.sessionGeneration()) {
+        m_affinity.reset();
+        ++m_affinityEpoch;
+    }
     return {scope.airportId(), scope.sessionGeneration(), m_affinityEpoch};
 }
 

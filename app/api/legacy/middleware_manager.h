@@ -50,7 +50,7 @@ public:
         std::uint64_t session = 0;
         std::uint64_t epoch = 0;
     };
-    Sender senderOf(const RequestScope& scope) const;
+    Sender senderOf(const RequestScope& scope);
     void reportSuccess(const QString& url, const QString& airportId);
     // Of a request that the service granted: to a session that it knows, or to somebody who signs in with it.
     enum class Grant { none, session, signIn };

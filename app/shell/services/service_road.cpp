@@ -82,6 +82,7 @@ std::unique_ptr<LegacyRoad> ServiceRoad::makeLegacyRoad() {
         .preferences = m_storage.preferences,
         .installation = installation,
         .airport = airport,
+        .session = session,
         .selection = selection,
         .ask = [this](QString action,
                       Json parameters) { return api.request(std::move(action), std::move(parameters)); },

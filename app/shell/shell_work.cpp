@@ -214,7 +214,7 @@ Task<SubscriptionSummary> ShellWork::fetchSubscription() {
 }
 
 Task<> ShellWork::refreshAirport() {
-    if (const AirportService::Outcome failure = co_await m_services.road.airportService.reload())
+    if (const AirportSource::Outcome failure = co_await m_services.road.airportService.reload())
         throw EncryptedHttpException(0, QStringLiteral("获取服务配置失败，请稍后重试"));
 }
 

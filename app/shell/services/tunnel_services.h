@@ -118,7 +118,7 @@ public:
          .reports = reports}};
 
     FlowObservability flowReports{{.accountBound = m_storage.accountBound,
-                                   .calls = m_road.api,
+                                   .sender = m_reports.sender,
                                    .core = m_core.flows,
                                    .airport = m_road.airport,
                                    .userId = [this] { return m_account.session.accountId(); },

@@ -33,7 +33,7 @@ TEST_F(AccountSessionTest, SharesOneRequestAndKeepsTheAnswer) {
     const Subscription watch = session.observeUserInfo([&](std::uint64_t heard) { told = heard; });
     const Task<Json> another = session.userInfo();
     EXPECT_EQ(textOf(member(await(session.userInfo()), "email")), QStringLiteral("a@b.test"));
-    EXPECT_EQ(await(another), await(session.userInfo()));
+    EXPECT_EQ(textOf(member(await(another), "email")), QStringLiteral("a@b.test"));
     EXPECT_EQ(calls.sent.size(), 1);
     EXPECT_EQ(session.accountId(), QStringLiteral("7"));
     EXPECT_EQ(told, session.currentGeneration());

@@ -108,7 +108,8 @@ struct WholeClient {
 
 // The service with an account, and a place for the client's files.
 struct WholeClientTest : testing::Test {
-    WholeClientTest() {
+    explicit WholeClientTest(const standin::ServiceOptions& options = {})
+        : service(options) {
         clock.setNow(std::chrono::system_clock::now());
         service.control(
             {{"event", "add_account"}, {"email", "first@example.com"}, {"password", "pass word 1"}});

@@ -59,18 +59,17 @@ Task<Json> LegacyApiService::requestFor(QString occasion, QString action, Json p
 
 Task<Json> LegacyApiService::readByContract(Json decided, ActionDescriptor descriptor, Json parameters,
                                             RequestScope scope) {
-    std::optional<EncryptedHttpException> failure;
+    const bool mayFallBack = boolOf(member(decided, "v2_fallback_allowed")) == true;
+    const ProviderSelection::FallbackCheck isUnknown =
+        mayFallBack ? co_await m_services.selection.fallbackCheck(QString::fromLatin1(descriptor.action))
+                    : [](int, const QByteArray&) { return false; };
     try {
-        co_return co_await read(descriptor, parameters, scope);
-    } catch (const EncryptedHttpException& error) {
-        failure = error;
+        co_return co_await read(descriptor, parameters, scope, isUnknown);
+    } catch (const EncryptedHttpException& failure) {
+        if (!failure.httpStatus || !failure.httpBody ||
+            !isUnknown(*failure.httpStatus, failure.httpBody->toUtf8()))
+            throw;
     }
-    const bool mayFallBack =
-        failure->httpStatus && failure->httpBody && boolOf(member(decided, "v2_fallback_allowed")) == true &&
-        co_await m_services.selection.mayFallBack(QString::fromLatin1(descriptor.action),
-                                                  *failure->httpStatus, *failure->httpBody);
-    if (!mayFallBack)
-        throw EncryptedHttpException(*failure);
     scope.ensureCurrent();
     co_return co_await ask(descriptor, std::move(parameters), scope);
 }

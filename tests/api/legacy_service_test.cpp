@@ -171,6 +171,15 @@ TEST_F(LegacyServiceTest, SendsNoSecretInClear) {
     }
 }
 
+TEST_F(LegacyServiceTest, SealsWhatTheFirstReleasesKeptInClear) {
+    makeClient();
+    await(client->preferences.open());
+    await(client->preferences.write(QStringLiteral("api_token"), "mine"));
+    await(client->road.sealOldCredentials());
+    EXPECT_EQ(await(client->storage.read(storedNames::authApiToken)), QStringLiteral("mine"));
+    EXPECT_FALSE(client->preferences.contains(QStringLiteral("api_token")));
+}
+
 TEST_F(LegacyServiceTest, LeavesNothingOfAnotherAirportBehind) {
     makeClient().start();
     client->signIn(email, password);
@@ -227,8 +236,8 @@ TEST_F(LegacyServiceTest, GoesTheNewWayWhereTheContractNamesIt) {
         contract(R"({"authenticated_read_actions":["user.info"],"v2_fallback_allowed":true,
                      "fallback_path":"/api/v2/query"})");
     EXPECT_FALSE(client->finish(client->road.airport.reload()));
-    EXPECT_THAT(pathOfRead(), testing::Contains(newQuery));
-    EXPECT_EQ(pathOfRead().last(), oldQuery) << "the service does not have it yet";
+    EXPECT_THAT(pathOfRead(), testing::ElementsAre(newQuery, oldQuery)) << "the service does not have it yet";
+    EXPECT_EQ(client->road.middlewares.nodes()[0].failCount, 0) << "which is no fault of the gateway";
 
     client->gateways.broken[QStringLiteral("a")] =
         contract(R"({"decision":"blocked","reason_code":"paused"})");

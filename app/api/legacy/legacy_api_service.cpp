@@ -44,7 +44,9 @@ Task<Json> LegacyApiService::requestFor(QString occasion, QString action, Json p
     const Json decided = co_await decision();
     const QString installationId = co_await m_services.deviceId();
     scope.ensureCurrent();
-    if (descriptor->isMutation() && isMutationAdvertised(decided, action))
+    // The new contract has a road of their own for pictures, which takes no messages.
+    const bool isPicture = descriptor->path() == apiPath::customerServiceImage;
+    if (descriptor->isMutation() && !isPicture && isMutationAdvertised(decided, action))
         co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope, decided,
                                                      std::move(accept), std::move(occasion));
     if (isReadByContract(decided, *descriptor, scope.airportId(), installationId))

@@ -15,7 +15,10 @@ namespace vossik {
 
 class ClientLife : public testing::Test {
 protected:
-    ClientLife() { service.control({{"event", "add_account"}, {"email", email}, {"password", password}}); }
+    explicit ClientLife(const standin::ServiceOptions& options = {})
+        : service(options) {
+        service.control({{"event", "add_account"}, {"email", email}, {"password", password}});
+    }
     void TearDown() override {
         if (client)
             quit();

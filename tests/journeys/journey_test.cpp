@@ -5,7 +5,11 @@
 
 namespace vossik {
 
-struct Journey : ClientLife {
+// With a service that speaks the new contract, and with one that does not yet.
+struct Journey : ClientLife, testing::WithParamInterface<bool> {
+    Journey()
+        : ClientLife({.isLegacy = GetParam()}) {}
+
     // The screen shows what flowed in the last second.
     void loadUntilSpeedShows(const QUrl& page, const QByteArray& content) {
         const QDeadlineTimer patience(longestWait);
@@ -18,7 +22,7 @@ struct Journey : ClientLife {
     }
 };
 
-TEST_F(Journey, FromTheFirstStartToTheLast) {
+TEST_P(Journey, FromTheFirstStartToTheLast) {
     const QByteArray content(5'000'000, 'x');
     const HttpServer site(HttpServer::answer(content));
 
@@ -72,7 +76,9 @@ TEST_F(Journey, FromTheFirstStartToTheLast) {
     quit();
 }
 
-TEST_F(Journey, ADownloadGoesOnWhenTheUserTakesAnotherNode) {
+INSTANTIATE_TEST_SUITE_P(Services, Journey, testing::Bool());
+
+TEST_F(ClientLife, ADownloadGoesOnWhenTheUserTakesAnotherNode) {
     const QString core = folder.filePath(QStringLiteral("vlk-rt"));
     ASSERT_TRUE(QDir().mkpath(core));
     writeFileDurably(core + QStringLiteral("/standin-control.json"),

@@ -56,6 +56,12 @@ public:
             sources.services.connection.controller.disconnect().detach();
         });
         const BundleRuntimeService& policies = sources.services.policies.runtime;
+        connect(notices, &StatusNotices::pauseAcknowledged, this, [sources, &policies] {
+            if (policies.needsNewerCoreToClear())
+                sources.updates.check();
+            else // the service may have let him go on since it was asked last
+                sources.services.policies.fetcher.fetch().detach();
+        });
         const auto showPause = [notices, &policies](const auto&) {
             notices->setServicePause(pauseOf(policies));
         };

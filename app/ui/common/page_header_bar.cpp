@@ -28,10 +28,6 @@ PageHeaderBar::PageHeaderBar(const UiText& title, QWidget* parent)
     m_row->addWidget(m_title, 1);
 }
 
-void PageHeaderBar::setTitle(const UiText& title) {
-    m_title->setText(title);
-}
-
 void PageHeaderBar::setTrailing(QWidget* trailing) {
     m_row->addWidget(trailing);
 }

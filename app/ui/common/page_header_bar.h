@@ -16,7 +16,6 @@ class PageHeaderBar : public Localized<QWidget> {
 public:
     explicit PageHeaderBar(const UiText& title, QWidget* parent = nullptr);
 
-    void setTitle(const UiText& title);
     void setTrailing(QWidget* trailing);
 
 Q_SIGNALS:

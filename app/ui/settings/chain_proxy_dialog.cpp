@@ -143,7 +143,7 @@ void ChainProxyDialog::showNodes() {
         return QString::number(count) + UiText(u" 个节点", u" nodes").in(strings);
     });
     m_empty->setVisible(!hasNodes && !m_isLoading);
-    m_disable->setVisible(m_personalNodes.isChainExitActive());
+    m_disable->setVisible(m_personalNodes.isChainEnabled());
 }
 
 void ChainProxyDialog::fillRow(TextRow& row, int index) const {

@@ -395,9 +395,13 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
+    controller->reviewRefusal();
+    EXPECT_EQ(shown().status, error) << "it still holds";
     // The service may have stopped its clients only while this one connected.
     refusedAccess.reset();
     pause.reset();
+    controller->reviewRefusal();
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     platform.isArm = false;
     use(TunnelMode::systemProxy);
     killSwitch.isOn = true;

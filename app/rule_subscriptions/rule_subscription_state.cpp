@@ -34,6 +34,8 @@ RuleSubscriptionList AirportRules::shownSubscriptions() const {
             subscription.isEnabled = wanted->second.isOn;
         if (const qsizetype place = order.indexOf(subscription.id); place >= 0)
             subscription.priority = place + 1;
+        if (const PendingRuleMutation* local = localEditOf(subscription.id))
+            subscription.localEntryCount = subscription.entryCount + local->changes.add.size();
     }
     std::ranges::sort(shown, [](const RuleSubscription& a, const RuleSubscription& b) {
         return std::tie(a.priority, a.updatedAt, a.id) < std::tie(b.priority, b.updatedAt, b.id);

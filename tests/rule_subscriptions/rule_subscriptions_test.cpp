@@ -322,6 +322,8 @@ TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
     start();
     EXPECT_EQ(inForce(), expected);
     EXPECT_EQ(rules->pendingEdits(mine), 0);
+    EXPECT_EQ(rules->find(mine)->entryCount, 2);
+    EXPECT_EQ(rules->find(mine)->localEntryCount, 3);
     EXPECT_EQ(await(rules->listEntries(mine, {}, RuleAction::proxy)).entries.size(), 3);
     EXPECT_EQ(failureOf(rules->edit(mine, {.add = entries({QStringLiteral("no rule")})})),
               QStringLiteral("这些规则本机都不支持，未做改动"));
@@ -376,6 +378,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     EXPECT_FALSE(isLocalRuleFile(created.id));
     EXPECT_TRUE(created.isEditable() && created.isToggleable());
     EXPECT_EQ(service.rulesOf(created.id).size(), 2);
+    EXPECT_EQ(created.localEntryCount, 4);
     // The other way to write it is the user's all the same, until he removes it.
     edit(created.id, {.remove = {QStringLiteral("xn--fsqu00a.xn--0zwm56d")}});
     settle();

@@ -13,6 +13,7 @@ RuleScope::RuleScope(const std::uint64_t& resets, QString accountId, const Sessi
     : m_currentResets(&resets)
     , m_resets(resets)
     , m_accountId(std::move(accountId))
+    , m_session(&session)
     , m_request(session, airport) {}
 
 bool RuleScope::operator==(const RuleScope& other) const {
@@ -22,6 +23,11 @@ bool RuleScope::operator==(const RuleScope& other) const {
 
 void RuleScope::ensureCurrent() const {
     if (!isCurrent())
+        throw RequestScopeChanged();
+}
+
+void RuleScope::ensureSameAccount() const {
+    if (*m_currentResets != m_resets || m_session->current() != m_request.sessionGeneration())
         throw RequestScopeChanged();
 }
 

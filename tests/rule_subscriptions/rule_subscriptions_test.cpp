@@ -116,6 +116,20 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     EXPECT_EQ(names(), QStringList());
 }
 
+TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.isOffline = true;
+    const Task<RuleSubscriptions::Edit> editing =
+        rules->edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    runUntil([&] { return rules->pendingEdits(mine) == 1; });
+    enterAirport("AP2");
+    EXPECT_THROW(await(editing), RequestScopeChanged);
+    start();
+    enterAirport("AP1");
+    EXPECT_EQ(inForce().size(), 2);
+}
+
 TEST_F(RuleSubscriptionsTest, AreLoadedAnewForAnAirportThatIsEnteredMeanwhile) {
     const Task<QSet<QString>> former = rules->disabledDefaultGroups();
     enterAirport("AP2");
@@ -359,6 +373,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     EXPECT_EQ(imported.enabledCount, 4);
     EXPECT_EQ(imported.localOnlyCount, 1);
     EXPECT_EQ(await(imported.synced), std::nullopt);
+    EXPECT_TRUE(storedKeys().contains(QStringLiteral("rule_sub_create_pending_v1__AP1")));
     EXPECT_EQ(inForce().size(), 4);
     const QString local = rules->shown().subscriptions.first().id;
     EXPECT_TRUE(isLocalRuleFile(local));

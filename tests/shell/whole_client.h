@@ -42,6 +42,8 @@ struct WholeClient {
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
                .serviceAddresses = {QString::fromStdString(service.origin())},
+               .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
+                                                   : ClientBootstrapTransportMode::v3Required,
                .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
                .windowsSettings = &windowsSettings},
               fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
@@ -106,7 +108,8 @@ struct WholeClient {
 
 // The service with an account, and a place for the client's files.
 struct WholeClientTest : testing::Test {
-    WholeClientTest() {
+    explicit WholeClientTest(const standin::ServiceOptions& options = {})
+        : service(options) {
         clock.setNow(std::chrono::system_clock::now());
         service.control(
             {{"event", "add_account"}, {"email", "first@example.com"}, {"password", "pass word 1"}});

@@ -118,12 +118,7 @@ static QWidget* makeToolsPage(PageSources sources) {
                            return connection.isRunning ? std::optional(quint16(connection.httpPort))
                                                        : std::nullopt;
                        }},
-         .verifyDebugCode =
-             [&services](QString code) {
-                 return verifyDebugCode(services.road.api,
-                                        RequestScope(services.road.session, services.road.airport),
-                                        std::move(code));
-             },
+         .access = services.reports.debugAccess,
          .log = services.storage.debugLog,
          .journal = services.storage.errorJournal,
          .crashTriggers = [&services] { return crashTriggers(services.core.bindings); }});

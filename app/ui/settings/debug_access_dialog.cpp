@@ -34,7 +34,7 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, std::function<void(Result)> 
     , m_verifyCode(std::move(verify))
     , m_close(std::move(close))
     , m_code(new FormTextField(Icon::code, {u"6 位验证码", u"6-digit code"}))
-    , m_cancel(new DialogButton({u"取消", u"Cancel"}))
+    , m_cancel(new DialogButton(&AppLocalizations::cancel))
     , m_verify(new DialogButton({u"验证", u"Verify"}, true)) {
     setObjectName(QStringLiteral("debug_access_dialog"));
     m_code->setObjectName(QStringLiteral("debug_access_code"));

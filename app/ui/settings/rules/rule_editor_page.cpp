@@ -196,7 +196,7 @@ ScopedTask RuleEditorPage::remove(RuleEntry entry) {
                                       .title = {u"删除规则", u"Delete rule"},
                                       .message = message,
                                       .confirmLabel = {u"删除", u"Delete"},
-                                      .cancelLabel = {u"取消", u"Cancel"},
+                                      .cancelLabel = &AppLocalizations::cancel,
                                       .isDestructive = true}))
         co_return;
     try {

@@ -117,6 +117,7 @@ inline constexpr auto actionCatalogue = [] {
                                 .changedThing = changedThing};
     };
     constexpr std::size_t entries = 16 * mebibyte;
+    constexpr std::size_t yearsOfRecords = mebibyte; // which come as a whole, however many there are
     return std::to_array<ActionDescriptor>({
         {.action = "auth.login", .effectClass = signIn, .routeClass = preAuth},
         {.action = "auth.register", .effectClass = signIn, .routeClass = preAuth},
@@ -168,7 +169,7 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "plan.order", .effectClass = effect},
         {.action = "plan.pay", .effectClass = effect},
         {.action = "pay.methods"},
-        {.action = "order.list"},
+        {.action = "order.list", .maxResponseBytes = yearsOfRecords},
         {.action = "order.detail"},
         {.action = "order.cancel", .effectClass = effect},
         {.action = "coupon.check", .effectClass = effect, .isHarmlessTwice = true},
@@ -177,8 +178,8 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "invite.info"},
         {.action = "invite.generate", .effectClass = effect},
 
-        {.action = "notice.list"},
-        {.action = "cs.history"},
+        {.action = "notice.list", .maxResponseBytes = yearsOfRecords},
+        {.action = "cs.history", .maxResponseBytes = yearsOfRecords},
         {.action = "cs.open", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "cs.send", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "cs.send_image",

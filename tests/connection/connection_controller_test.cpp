@@ -234,6 +234,12 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
                  ChainProxyException(QStringLiteral("chain_storage_unavailable"), QStringLiteral("sealed")));
          },
          &L::personalExitUnavailable, "TV-C602"},
+        {"a core that cannot chain",
+         [&] {
+             nodes.chainFailure = std::make_exception_ptr(
+                 ChainProxyException(QStringLiteral("chain_core_unsupported"), QStringLiteral("old")));
+         },
+         &L::twoHopUnsupported, "TV-C601"},
         {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
          &L::connectionPrepareFailed, "TV-C205"},
         {"a node that TUN cannot find",

@@ -114,10 +114,27 @@ QWidget* OrderHistoryPage::makeList(const Orders& orders) {
     cards->setContentsMargins({});
     cards->setSpacing(12);
     cards->addWidget(refresh, 0, Qt::AlignRight);
-    for (const OrderRecord& order : orders.list)
-        cards->addWidget(makeCard(order, orders.canCancel));
+    addCards(cards, orders, 0);
     page->add(list);
     return page;
+}
+
+void OrderHistoryPage::addCards(QVBoxLayout* cards, const Orders& orders, std::size_t from) {
+    constexpr std::size_t atOnce = 100;
+    const std::size_t end = std::min(from + atOnce, orders.list.size());
+    for (std::size_t i = from; i < end; ++i)
+        cards->addWidget(makeCard(orders.list[i], orders.canCancel));
+    if (end == orders.list.size())
+        return;
+    auto* more = new AppButton(ButtonKind::text, {u"更早的订单", u"Earlier orders"});
+    more->setObjectName(QStringLiteral("order_list_more"));
+    cards->addWidget(more, 0, Qt::AlignHCenter);
+    connect(more, &QPushButton::clicked, this, [this, cards, orders, end, more] {
+        more->setObjectName({});
+        more->hide();
+        more->deleteLater();
+        addCards(cards, orders, end);
+    });
 }
 
 QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {

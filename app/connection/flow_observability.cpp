@@ -50,7 +50,7 @@ FlowObservability::FlowObservability(Services services)
     , m_outbox(m_services.random, m_services.journalKey, m_services.logFolder) {}
 
 QString FlowObservability::accountScope() const {
-    const QByteArray user = trimmed(m_services.userId()).toUtf8();
+    const QByteArray user = trimmed(m_services.userId().value_or(QString())).toUtf8();
     const QByteArray airport = trimmed(m_services.airport.effectiveAirportId()).toUtf8();
     if (user.isEmpty() || airport.isEmpty())
         return {};

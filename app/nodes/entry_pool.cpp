@@ -107,6 +107,10 @@ FailureClass classify(const EntryFailure& failure) {
 
 } // namespace
 
+QString listedEndpointOf(const ServerNode& node) {
+    return QStringLiteral("%1:%2").arg(originHost(node)).arg(originPort(node));
+}
+
 ServerNode atOrigin(const ServerNode& node) {
     if (filled(node.settings(), "entry_pool_origin_host").isEmpty())
         return node;

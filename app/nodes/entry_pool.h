@@ -29,6 +29,9 @@ struct EntryFailure {
     std::optional<QString> coreVersion;
 };
 
+// "<host>:<port>" as the service lists the node, also of one that is dialled at another address.
+QString listedEndpointOf(const ServerNode& node);
+
 // None of this fails: without a list, the nodes are dialled at their own addresses.
 class EntryPool final : public AccountBound {
 public:

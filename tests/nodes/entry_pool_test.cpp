@@ -2,6 +2,7 @@
 
 #include "base/async/task_life.h"
 #include "proxy_config/link_parsers.h"
+#include "proxy_config/outbound_list.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/seeded_random.h"
@@ -122,6 +123,10 @@ TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
     EXPECT_EQ(fourth.port(), 443);
     EXPECT_EQ(textOf(member(fourth.settings(), "sni")), QStringLiteral("node.example"));
     EXPECT_TRUE(await(pool.isMember(fourth)));
+    ResolvedBypassRegistry registry;
+    const QString resolved = QStringLiteral("192.0.2.9");
+    for (const ServerNode& same : {node, fourth, withDialAddress(registry, node, resolved, {resolved})})
+        EXPECT_EQ(listedEndpointOf(same), QStringLiteral("node.example:443"));
 
     // Twice, and not within a minute of the change.
     for (const auto& [wait, expected] : {std::pair{31s, "192.0.2.4"}, {31s, "192.0.2.1"}}) {

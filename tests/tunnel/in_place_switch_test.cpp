@@ -58,6 +58,7 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
         const ConnectResult result = connectTo(morvane(name));
         ASSERT_TRUE(result.targetActivated && result.switched);
         EXPECT_EQ(service->state().node->name(), QString::fromUtf8(name));
+        EXPECT_EQ(killSwitch.node, QString::fromUtf8(name));
         EXPECT_FALSE(hasOpenSwitches());
     }
     EXPECT_EQ(calls("vlk_begin"), starts);

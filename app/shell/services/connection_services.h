@@ -62,13 +62,12 @@ public:
                    .random = m_storage.random,
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); }}};
-    StartupAutoConnect autoConnect{
-        {.settings = m_storage.settings,
-         .tunnel = tunnel,
-         .sessions = sessions,
-         .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
-         .isPausedByService = [this] { return m_tunnel.serviceKillSwitch.isEngaged(); },
-         .print = m_storage.print}};
+    StartupAutoConnect autoConnect{{.settings = m_storage.settings,
+                                    .tunnel = tunnel,
+                                    .sessions = sessions,
+                                    .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+                                    .isPausedByService = [this] { return m_policies.isStillPaused(); },
+                                    .print = m_storage.print}};
     EffectiveRouteMode routeMode{
         {.settings = m_storage.settings,
          .clock = m_clock,

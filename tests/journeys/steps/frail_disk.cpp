@@ -104,7 +104,8 @@ void FrailDisk::noteFolder(const QString& path) {
 }
 
 bool FrailDisk::refuses(int descriptor) const {
-    return m_isFull && pathOf(descriptor).startsWith(m_folder);
+    // Programs that the client starts write too, before they are programs of their own.
+    return m_isFull && getpid() == m_process && pathOf(descriptor).startsWith(m_folder);
 }
 
 void FrailDisk::end(End how) {

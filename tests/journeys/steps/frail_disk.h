@@ -3,7 +3,7 @@
 
 #include "tests/support/seeded_random.h"
 
-#include <QString>
+#include <QCoreApplication>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -44,6 +44,7 @@ private:
     const QString m_folder;
     SeededRandom m_random;
     const std::function<void(End)> m_beforeEnd;
+    const qint64 m_process = QCoreApplication::applicationPid();
     std::atomic<bool> m_isFull = false;
     std::mutex m_mutex; // nothing is flushed any more once the process ends
     std::map<File, QByteArray> m_contents;

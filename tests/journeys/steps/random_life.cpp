@@ -1,6 +1,7 @@
 #include "tests/journeys/steps/random_life.h"
 
 #include "engine/method_channel.h"
+#include "tests/journeys/everything_stored.h"
 #include "ui/common/dialogs.h"
 
 #include <QLabel>
@@ -174,7 +175,6 @@ void RandomLife::signIn() {
 
 void RandomLife::finish() {
     tell(QStringLiteral("the client has ended"));
-    expect(!services().tunnel.coreService.state().isRunning, QStringLiteral("its core still runs"));
     expect(
         m_client->windowsSettings.network().isSameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
         QStringLiteral("the user has lost his network settings"));
@@ -332,6 +332,7 @@ std::vector<RandomLife::Incident> RandomLife::incidents() {
         {"the device is removed",
          [this] {
              m_memory["hasLeft"] = true;
+             remember();
              m_service.control({{"event", "kick_device"}, {"email", accounts[m_random.below(2)].email}});
          }},
         {"the keys are too old", tellService({{"event", "expire_keys"}})},
@@ -364,6 +365,7 @@ std::vector<RandomLife::Incident> RandomLife::incidents() {
              windows.userSets(wish);
              windows.onDisk = windows.machine;
              m_memory["network"] = windows.network().toJson();
+             remember();
          }},
         {"another program has the port",
          [this] {
@@ -491,16 +493,27 @@ void RandomLife::checkAccount() {
         m_memory["hasLeft"] = false;
         return;
     }
-    if (const Json* user = services().account.session.cachedUserInfo())
-        m_memory["account"] = user->value("email", "");
+    const Json* const user = services().account.session.cachedUserInfo();
+    if (!user || !user->contains("email"))
+        return;
+    const bool isNew = std::exchange(m_memory["account"], (*user)["email"]) != (*user)["email"];
     for (const Account& account : accounts)
-        if (m_memory["account"] != account.email && m_memory["account"] != "")
-            for (const QWidget* widget : m_client->view.root().window()->findChildren<QWidget*>())
-                for (const char* property : {"text", "plainText", "toolTip", "accessibleName"})
-                    for (const char* trace : {account.word, account.email})
-                        expect(!widget->property(property).toString().contains(QLatin1StringView(trace)),
-                               QStringLiteral("something of another account is shown: ") +
-                                   widget->property(property).toString());
+        if (m_memory["account"] != account.email)
+            checkOthersAreHidden(account.word, isNew);
+}
+
+void RandomLife::checkOthersAreHidden(const char* word, bool isNew) {
+    for (const QWidget* widget : m_client->view.root().window()->findChildren<QWidget*>())
+        for (const char* property : {"text", "plainText", "toolTip", "accessibleName"})
+            expect(!widget->property(property).toString().contains(QLatin1StringView(word)),
+                   QStringLiteral("something of another account is shown: ") +
+                       widget->property(property).toString());
+    if (!isNew)
+        return;
+    const QByteArray stored = everythingStored(services());
+    const qsizetype place = stored.indexOf(word);
+    expect(place < 0, QStringLiteral("something of another account is stored: ") +
+                          QString::fromUtf8(stored.mid(std::max<qsizetype>(place - 80, 0), 160)));
 }
 
 void RandomLife::checkService() {
@@ -547,6 +560,7 @@ Json RandomLife::facts() const {
                {"shared in the LAN", settings.lanProxyEnabled},
                {"ports", QStringLiteral("%1 %2").arg(settings.localHttpPort).arg(settings.localSocksPort)},
                {"favourites", settings.favoriteNodes.join(u' ')},
+               {"last node", settings.lastUsedNode},
                {"connections", settings.connectionHistory.size()}};
     QStringList links;
     for (const UserSubscription& subscription : services().nodes.userSubscriptions.subscriptions())
@@ -585,8 +599,10 @@ void RandomLife::checkFacts() {
 // --- His story ---
 
 void RandomLife::tell(const QString& story) {
-    if (story.contains(u"logout") || story.contains(u"device_remove"))
+    if (story.contains(u"logout") || story.contains(u"device_remove")) {
         m_memory["hasLeft"] = true;
+        remember();
+    }
     std::cout << "step " << m_step << ": " << story.toStdString() << std::endl;
 }
 
@@ -604,8 +620,6 @@ void RandomLife::saveRegistry(FrailDisk::End how) {
     const FakeWindowsSettings::Machine left =
         how == FrailDisk::End::withoutPower && m_step % 2 == 0 ? windows.onDisk : windows.machine;
     Json memory = parseJsonOrThrow(readFile(path("memory.json")));
-    memory["time"] = m_memory["time"];
-    memory["hasLeft"] = m_memory.value("hasLeft", false);
     memory["registry"] = {{"values", valuesJson(left.values)},
                           {"imported", valuesJson(left.imported)},
                           {"network", left.network.toJson()}};

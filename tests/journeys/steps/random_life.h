@@ -45,6 +45,7 @@ private:
     void checkScreen();
     void checkNetwork();
     void checkAccount();
+    void checkOthersAreHidden(const char* word, bool isNew);
     void checkService();
     void checkSecrets(const nlohmann::json& service);
     void checkFacts();

@@ -44,17 +44,25 @@ void RandomUser::act() {
     pressKey();
 }
 
-// All buttons, and whatever else the keyboard reaches; first what he has not pressed so often.
+// All buttons, and whatever else the keyboard reaches; first what is new to him, and what he has not pressed
+// so often.
 QList<QWidget*> RandomUser::whatCanBePressed() {
+    constexpr double curiosity = 5;
     std::vector<std::pair<double, QWidget*>> found;
-    for (QWidget* widget : m_window.findChildren<QWidget*>())
-        if (widget->isVisible() && widget->isEnabled() &&
-            (qobject_cast<QAbstractButton*>(widget) || widget->focusPolicy() & Qt::TabFocus))
-            found.emplace_back(m_random.fraction() / (1 + m_presses.value(nameOf(*widget))), widget);
+    for (QWidget* widget : m_window.findChildren<QWidget*>()) {
+        if (!widget->isVisible() || !widget->isEnabled() ||
+            !(qobject_cast<QAbstractButton*>(widget) || widget->focusPolicy() & Qt::TabFocus))
+            continue;
+        const auto presses = m_presses.constFind(nameOf(*widget));
+        found.emplace_back(
+            m_random.fraction() * (presses == m_presses.cend() ? curiosity : 1.0 / (1 + *presses)), widget);
+    }
     std::ranges::sort(found, std::ranges::greater(), [](const auto& entry) { return entry.first; });
     QList<QWidget*> widgets;
-    for (const auto& [weight, widget] : found)
+    for (const auto& [weight, widget] : found) {
         widgets += widget;
+        m_presses[nameOf(*widget)] += 0;
+    }
     return widgets;
 }
 

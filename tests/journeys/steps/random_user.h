@@ -32,7 +32,7 @@ private:
     RandomSource& m_random;
     const Mind m_mind;
     const Person m_person{m_window};
-    QHash<QString, int> m_presses; // by name
+    QHash<QString, int> m_presses; // by name; 0 for what he has only seen
 };
 
 } // namespace vossik

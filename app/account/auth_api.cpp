@@ -14,7 +14,7 @@ void putIfGiven(Json& parameters, const char* name, const QString& value) {
 
 } // namespace
 
-AuthApi::AuthApi(IdentityActions& actions, ServiceCalls& calls, ClientIdentity& identity,
+AuthApi::AuthApi(AccountActions& actions, ServiceCalls& calls, ClientIdentity& identity,
                  AccountSession& session, const SessionGeneration& generation, const AirportConfig& airport,
                  SecureStorageService& storage, PreferencesStore& preferences)
     : m_actions(actions)

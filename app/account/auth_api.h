@@ -1,7 +1,9 @@
 // Signing in, up and out, as the screens ask for it.
 #pragma once
 
-#include "account/identity_actions.h"
+#include "account/account_actions.h"
+#include "identity/account_session.h"
+#include "identity/client_identity.h"
 
 namespace vossik {
 
@@ -29,7 +31,7 @@ public:
 
 class AuthApi final : public SignInApi {
 public:
-    AuthApi(IdentityActions& actions, ServiceCalls& calls, ClientIdentity& identity, AccountSession& session,
+    AuthApi(AccountActions& actions, ServiceCalls& calls, ClientIdentity& identity, AccountSession& session,
             const SessionGeneration& generation, const AirportConfig& airport, SecureStorageService& storage,
             PreferencesStore& preferences);
 
@@ -53,7 +55,7 @@ private:
     Task<Json> signIn(QString action, Json parameters);
     void requireLink(const QString& value, const char* name, const QString& airportId) const;
 
-    IdentityActions& m_actions;
+    AccountActions& m_actions;
     ServiceCalls& m_calls;
     ClientIdentity& m_identity;
     AccountSession& m_session;

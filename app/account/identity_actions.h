@@ -2,6 +2,7 @@
 // a lost answer it is the same one, and the service opens one session.
 #pragma once
 
+#include "account/account_actions.h"
 #include "identity/account_session.h"
 #include "identity/client_identity.h"
 #include "identity/key_bundle.h"
@@ -9,16 +10,14 @@
 
 namespace vossik {
 
-class IdentityActions {
+class IdentityActions final : public AccountActions {
 public:
     IdentityActions(ClientIdentity& identity, IdentityStorage& storage, SealedQuery& service,
                     const SessionGeneration& session, const AirportConfig& airport, Clock& clock,
                     RandomSource& random, LogLine log);
 
-    // "auth.login", "auth.register", "auth.token_login" or "auth.logout", for the session generation in which
-    // the caller began. Gives the data of the answer once the client has stored what it changes. One runs at
-    // a time.
-    Task<Json> run(QString action, Json parameters, std::uint64_t generation);
+    // One runs at a time.
+    Task<Json> run(QString action, Json parameters, std::uint64_t generation) override;
 
     // The service refused the client's key: whatever was begun with it is lost, and a new key is asked for.
     // False when there is none.

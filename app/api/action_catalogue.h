@@ -22,7 +22,12 @@ inline constexpr std::string_view preAuthQuery = "/api/v3/client/pre-auth/query"
 inline constexpr std::string_view telemetry = "/api/v3/client/telemetry";
 inline constexpr std::string_view crashReport = "/api/v3/client/crash-report";
 inline constexpr std::string_view customerServiceImage = "/api/v3/client/cs/image";
+
+// Of services that do not speak the new contract yet
 inline constexpr std::string_view legacyQuery = "/api/v2/query";
+inline constexpr std::string_view legacyHealth = "/api/v2/health";
+inline constexpr std::string_view legacyBootstrap = "/api/v2/bootstrap";
+inline constexpr std::string_view legacyKeyRegister = "/api/v2/key/register";
 
 // What takes any action, sealed.
 inline constexpr std::array sealedQueries = {query, preAuthQuery, telemetry, crashReport};
@@ -51,6 +56,7 @@ enum class EffectClass {
     check,  // tells or tries something; may be lost
     effect, // changes something: kept until its outcome is known, and repeated under the same identifier
     signIn, // the same, by IdentityActions
+    legacy, // known to services alone that do not speak the new contract
 };
 
 inline constexpr std::size_t mebibyte = 1'048'576;
@@ -81,6 +87,10 @@ struct ActionDescriptor {
         return routeClass == RouteClass::preAuth ? apiPath::preAuthQuery : apiPath::query;
     }
     constexpr bool requiresSession() const { return routeClass == RouteClass::session; }
+    // Older services tell anybody where they are and which version is the newest.
+    constexpr bool namesLegacySession() const {
+        return requiresSession() && action != "mw.addresses" && action != "app.check_update";
+    }
     // Its parameters are worked on beside the event loop, and the journal keeps their fingerprint alone.
     constexpr bool isLong() const { return maxRequestBytes > mebibyte; }
     constexpr bool isRead() const { return effectClass == EffectClass::read; }
@@ -210,6 +220,17 @@ inline constexpr auto actionCatalogue = [] {
          .routeClass = preAuth,
          .maxRequestBytes = mebibyte,
          .ownPath = apiPath::crashReport},
+
+        {.action = "device.event", .effectClass = legacy},
+        {.action = "device.events", .effectClass = legacy},
+        {.action = "device.pre_auth_event", .effectClass = legacy, .routeClass = preAuth},
+        {.action = "device.crash_report", .effectClass = legacy, .routeClass = preAuth},
+        {.action = "device.flow_events", .effectClass = legacy},
+        {.action = "debug.log",
+         .effectClass = legacy,
+         .routeClass = preAuth,
+         .maxResponseBytes = 4 * mebibyte},
+        {.action = "cs.get_image", .effectClass = legacy, .maxResponseBytes = 8 * mebibyte},
     });
 }();
 

@@ -51,14 +51,9 @@ AirportService::AirportService(std::optional<ClientBootstrapTransportMode> trans
                                AirportConfig& airport, BootstrapClient& bootstrap,
                                ProviderSelection& selection, SecureStorageService& storage,
                                std::function<Task<QString>()> readDeviceId, Clock& clock, LogLine log)
-    : m_transportMode(transportMode)
-    , m_airport(airport)
+    : AirportSource(transportMode, airport, selection, storage, std::move(readDeviceId), std::move(log))
     , m_bootstrap(bootstrap)
-    , m_selection(selection)
-    , m_storage(storage)
-    , m_readDeviceId(std::move(readDeviceId))
-    , m_clock(clock)
-    , m_log(std::move(log)) {}
+    , m_clock(clock) {}
 
 Task<AirportService::Outcome> AirportService::ensureConfig() {
     // Whoever begins a start anew must not have to wait for a silent service again.
@@ -166,24 +161,6 @@ Task<> AirportService::fetchMissingContract() {
     const AirportProfile negotiated = co_await withSelection(profile, contract);
     if (negotiated.providerApiSelection && m_airport.serviceOrigin() && m_airport.generation() == generation)
         m_airport.setConfig(negotiated);
-}
-
-// Adds the contract and what the core makes of it.
-Task<AirportProfile> AirportService::withSelection(AirportProfile profile, std::optional<Json> contract) {
-    profile.providerV3Contract.reset();
-    profile.providerApiSelection.reset();
-    if (!contract)
-        co_return profile;
-    try {
-        Json selection = co_await m_selection.decide(contract, profile.airportId, co_await m_readDeviceId());
-        log(QStringLiteral("V3 client contract published: provider_api=") +
-            textOf(member(selection, "decision")).value_or(QString()));
-        profile.providerV3Contract = std::move(contract);
-        profile.providerApiSelection = std::move(selection);
-    } catch (const Error& failure) {
-        log(QStringLiteral("V3 client contract enrichment skipped: ") + failure.typeName());
-    }
-    co_return profile;
 }
 
 Task<bool> AirportService::acceptCached(Attempt attempt, Failure failure) {

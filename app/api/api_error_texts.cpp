@@ -43,14 +43,14 @@ bool isRefusalOfService(const std::exception_ptr& failure) {
     return errorAs<DeviceLimitReached>(failure) || errorAs<DeviceRefused>(failure);
 }
 
-bool isMiddlewareHostMentioned(const QString& message) {
-    return std::ranges::any_of(middlewareHostAliases(),
+bool isMiddlewareHostMentioned(const QString& message, const QStringList& gateways) {
+    return std::ranges::any_of(middlewareHostAliases(gateways),
                                [&message](const HostAlias& known) { return message.contains(known.host); });
 }
 
 // The first rule that fits decides.
 QString textFor(const std::exception_ptr& failure, const std::optional<FailoverSummary>& summary,
-                const QString& message, const QString& detail) {
+                const QString& message, const QString& detail, const QStringList& gateways) {
     const QString lower = message.toLower();
     if (isClockFailure(message, lower))
         return QStringLiteral(
@@ -76,16 +76,17 @@ QString textFor(const std::exception_ptr& failure, const std::optional<FailoverS
         return QStringLiteral("中间件连接异常：服务暂不可用，请稍后重试");
     if (isRefusalOfService(failure))
         return detail.isEmpty() ? QStringLiteral("请求失败，请稍后重试") : detail;
-    if (containsAny(message, {u"/api/v2/query", u"/api/v2/health"}) || isMiddlewareHostMentioned(message))
+    if (containsAny(message, {u"/api/v2/query", u"/api/v2/health"}) ||
+        isMiddlewareHostMentioned(message, gateways))
         return QStringLiteral("中间件连接异常：请求失败，已尝试备用入口");
     return detail.isEmpty() ? QStringLiteral("操作失败，请稍后重试") : detail;
 }
 
 } // namespace
 
-QList<HostAlias> middlewareHostAliases() {
+QList<HostAlias> middlewareHostAliases(const QStringList& gateways) {
     QList<HostAlias> aliases;
-    for (const QString& address : builtInApiBaseUrls()) {
+    for (const QString& address : builtInApiBaseUrls() + gateways) {
         const QString host = trimmed(QUrl(address).host());
         const bool isKnown =
             std::ranges::any_of(aliases, [&host](const HostAlias& known) { return known.host == host; });
@@ -97,12 +98,12 @@ QList<HostAlias> middlewareHostAliases() {
 
 QString userFacingApiErrorText(const std::exception_ptr& failure,
                                const std::optional<FailoverSummary>& summary, bool withPrefix,
-                               const QString& message, const QString& detail) {
+                               const QString& message, const QString& detail, const QStringList& gateways) {
     const QString lower = message.toLower();
     const bool isUncertain = lower == u"apirealityrequestuncertain" ||
                              lower == u"http request may have been sent; its outcome is unknown";
     const QString text = isUncertain ? QStringLiteral("请求结果尚未确认，请先刷新核对操作结果，避免重复提交")
-                                     : textFor(failure, summary, message, detail);
+                                     : textFor(failure, summary, message, detail, gateways);
     return withPrefix ? QStringLiteral("错误: ") + text : text;
 }
 

@@ -31,21 +31,31 @@ Task<Json> ApiService::requestFor(QString occasion, QString action, Json paramet
 }
 
 Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, RequestScope scope) {
-    const QString action = QString::fromLatin1(descriptor.action);
-    const std::optional<QString> token = co_await m_services.sessionToken();
+    Json request = co_await requestWith(descriptor, std::move(parameters), true);
     scope.ensureCurrent();
-    Json request = EncryptedHttpClient::requestFor(action, std::move(parameters));
+    const ProviderSelection::AnswerCheck check =
+        co_await m_services.selection.answerCheck(QString::fromLatin1(descriptor.action));
+    co_return co_await send({.path = QString::fromLatin1(descriptor.path()),
+                             .request = std::move(request),
+                             .scope = scope,
+                             .isRepeatable = true,
+                             .check = check});
+}
+
+Task<Json> ApiService::requestWith(ActionDescriptor descriptor, Json parameters, bool namesSession) {
+    const std::optional<QString> token = namesSession ? co_await m_services.sessionToken() : std::nullopt;
+    Json request =
+        EncryptedHttpClient::requestFor(QString::fromLatin1(descriptor.action), std::move(parameters));
     if (descriptor.tellsGeoCapabilities)
         request["geo_caps"] = m_services.geoCapabilities();
     request["s"] = token ? Json(*token) : Json();
     request["t"] = unixSeconds(m_services.clock.now());
-    const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
-    Json answer = co_await m_services.client.query(
-        EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
-                                  .request = std::move(request),
-                                  .scope = scope,
-                                  .isRepeatable = true,
-                                  .check = check});
+    co_return request;
+}
+
+// Gives the answer's data.
+Task<Json> ApiService::send(EncryptedHttpClient::Call call) {
+    Json answer = co_await m_services.client.query(std::move(call));
     const auto data = answer.find("d");
     co_return data != answer.end() && data->is_object() ? std::move(*data) : Json::object();
 }

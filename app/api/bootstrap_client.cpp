@@ -101,14 +101,7 @@ Task<std::optional<Json>> BootstrapClient::fetchContract(QString origin, QString
     if (!isAirportScope(airportId) || !m_trustedOrigins.contains(origin))
         co_return std::nullopt;
     try {
-        const Json answer = co_await fetch(origin, apiPath::contract, airportId, longestAttempt);
-        const std::optional<std::int64_t> code = intOf(member(answer, "code"));
-        const Json* data = member(answer, "data");
-        if (code == 0 && data && data->is_object())
-            co_return *data;
-        // A failure of the service is no contract.
-        if (answer.is_object() && code.value_or(0) == 0)
-            co_return answer;
+        co_return contractIn(co_await fetch(origin, apiPath::contract, airportId, longestAttempt));
     } catch (const ClientBootstrapException&) {
         // Then the client goes on without a contract.
     }
@@ -147,6 +140,14 @@ Task<Json> BootstrapClient::fetch(QString origin, std::string_view path, QString
     if (!body)
         throw ClientBootstrapException(Failure::malformedBody);
     co_return *std::move(body);
+}
+
+std::optional<Json> contractIn(const Json& answer) {
+    const std::optional<std::int64_t> code = intOf(member(answer, "code"));
+    const Json* data = member(answer, "data");
+    if (code == 0 && data && data->is_object())
+        return *data;
+    return answer.is_object() && code.value_or(0) == 0 ? std::optional(answer) : std::nullopt;
 }
 
 QStringList builtInApiBaseUrls() {

@@ -34,6 +34,9 @@ private:
     QStringList m_trustedOrigins;
 };
 
+// The contract as the service may answer with it: bare, or as data. A failure of the service is none.
+std::optional<Json> contractIn(const Json& answer);
+
 // The addresses that the client was built with, the first one first.
 QStringList builtInApiBaseUrls();
 

@@ -132,9 +132,32 @@ bool isRetryableStatus(int status) {
     return status == 408 || (status >= 500 && status < 600);
 }
 
-void checkPath(const QString& path) {
-    if (path == QLatin1StringView(apiPath::legacyQuery))
+// As far as can be told before the answer is opened: captive portals answer too, and gateways that do not
+// reach the service themselves.
+bool isOfService(const Json& body) {
+    constexpr std::array ofThisClient = {invalidKey,    rsaKeyError,      requestRepeated,   notDecrypted,
+                                         expiredKey,    tooManyRequests,  deviceLimit,       deviceRefused,
+                                         deviceUnknown, notAuthenticated, invalidParameters, serviceDisabled};
+    const std::int64_t code = intOf(member(body, "code")).value_or(0);
+    return std::ranges::find(ofThisClient, code) != ofThisClient.end() ||
+           body.contains(std::string(envelope::data));
+}
+
+// Nothing of the request has left this machine.
+bool isUnsent(const std::exception_ptr& failure) {
+    return errorAs<HttpNetworkException>(failure) || errorAs<TlsError>(failure);
+}
+
+QString versionOf(const QString& path) {
+    return path == QLatin1StringView(apiPath::legacyQuery) ? QStringLiteral("v2") : QStringLiteral("v3");
+}
+
+void checkPath(const QString& path, bool isLegacy) {
+    if (path == QLatin1StringView(apiPath::legacyQuery)) {
+        if (isLegacy)
+            return;
         throw StateError(QStringLiteral("legacy query disabled in required V3 mode"));
+    }
     if (std::ranges::find(apiPath::sealedQueries, key(path)) == apiPath::sealedQueries.end())
         throw ArgumentError(QStringLiteral("unsupported query route"));
 }
@@ -145,7 +168,8 @@ QString actionOf(const Json& request) {
 
 bool isLong(const Json& request) {
     const ActionDescriptor* action = actionDescriptor(key(actionOf(request)));
-    return action && action->isLong();
+    // Pictures travel in the messages of older services.
+    return action && (action->isLong() || action->action.ends_with("_image"));
 }
 
 } // namespace
@@ -173,11 +197,12 @@ Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Hea
 }
 
 Task<Json> EncryptedHttpClient::query(Call call) {
-    checkPath(call.path);
+    checkPath(call.path, m_services.isLegacy);
     call.scope.ensureCurrent();
     const QString traceId = makeIdentifier(actionOf(call.request), m_services.random, 48);
     call.request["trace_id"] = traceId;
-    const SharedCall shared(new Call(std::move(call)), [](Call* done) {
+    const std::shared_ptr<AddressReports> reports = m_services.reports(call.scope);
+    const SharedCall shared(new Query{std::move(call), reports}, [](Query* done) {
         if (isLong(done->request))
             releaseOnWorker(std::move(done->request));
         delete done;
@@ -216,7 +241,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
         (!action || action->maxResponseBytes < largestUnjournaledAnswer))
         throw EnvelopeRefused(QStringLiteral("identity response exceeds size limit"),
                               EnvelopeRefused::Reason::integrity);
-    log(QStringLiteral("v3 query -> %1, status=%2").arg(answer.url).arg(answer.response.status));
+    log(QStringLiteral("%1 query -> %2, status=%3")
+            .arg(versionOf(call->path), answer.baseUrl + call->path)
+            .arg(answer.response.status));
     checkStatus(answer.response);
     if (const std::int64_t code = intOf(member(answer.body, "code")).value_or(0); code != 0) {
         if (code == requestRepeated)
@@ -227,9 +254,17 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
                 textOf(member(answer.body, "message")).value_or(QString()));
         throwPlainError(code, answer.body);
     }
-    Json opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
+    Json opened;
+    try {
+        opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
+    } catch (const EnvelopeRefused& refusal) {
+        if (refusal.isIntegrityFailure)
+            call->reports->failed(answer.baseUrl);
+        throw;
+    }
     call->scope.ensureCurrent();
     checkOutcome(opened);
+    call->reports->accepted(answer.baseUrl, call->request);
     co_return opened;
 }
 
@@ -252,13 +287,17 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
     bool hasRepeated = false;
     for (qsizetype i = 0; i < baseUrls.size(); ++i) {
         const QString baseUrl = baseUrls[i];
-        bool mayGoOn = call->isRepeatable && i + 1 < baseUrls.size();
+        const bool hasNext = i + 1 < baseUrls.size();
         const QString url = baseUrl + call->path;
         try {
-            Answer answer = co_await postTo(url, call, key, headers);
+            Answer answer = co_await postTo(baseUrl, call, key, headers);
             const int status = answer.response.status;
-            const bool isProper = status == 200 ? !answer.body.empty() : !isRetryableStatus(status);
-            if (isProper || !mayGoOn)
+            const bool isProper = !isRetryableStatus(status) && isOfService(answer.body);
+            if (isProper)
+                call->reports->answered(baseUrl);
+            else
+                call->reports->failed(baseUrl);
+            if (isProper || !call->isRepeatable || !hasNext)
                 co_return answer;
             log(status == 200
                     ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
@@ -270,11 +309,14 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
             const std::exception_ptr error =
                 call->isRepeatable ? causeOf(std::current_exception()) : std::current_exception();
             const bool isOfNetwork = isNetworkFailure(error);
+            bool mayGoOn = hasNext && (call->isRepeatable || isUnsent(error));
             const bool isAnswerLost = error != std::current_exception() && !errorAs<TimeoutError>(error);
             if (isAnswerLost && !mayGoOn && !std::exchange(hasRepeated, true)) {
                 baseUrls += baseUrl;
                 mayGoOn = true;
             }
+            if (isOfNetwork)
+                call->reports->failed(baseUrl);
             summary.failedAttempts += isOfNetwork;
             summary.dnsFailures += isOfNetwork && isDnsFailure(error);
             if (!isOfNetwork || !mayGoOn) {
@@ -289,8 +331,9 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
     throw EncryptedHttpException(0, QStringLiteral("All middleware attempts failed"));
 }
 
-Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, SharedCall call, IdentityKey key,
-                                                              HttpHeaders headers) {
+Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, SharedCall call,
+                                                              IdentityKey key, HttpHeaders headers) {
+    const QString url = baseUrl + call->path;
     call->scope.ensureCurrent();
     // Sealed anew each time: the service refuses an envelope that it has seen.
     const auto seal = [call, url, headers, key = key.bytes, nonce = m_services.random.bytes(gcmNonceSize),
@@ -300,17 +343,17 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString url, Share
     HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
     if (isLong(call->request))
         request.timeLimit = longestUpload;
+    // A gateway out of order must not send to a stranger what is meant for the airport.
+    request.followsRedirects = !m_services.isLegacy;
     HttpResponse response = co_await m_services.http.send(std::move(request));
     call->scope.ensureCurrent();
-    log(QStringLiteral("v3 query %1 -> %2, status=%3")
-            .arg(actionOf(call->request), redactSensitiveText(url))
+    log(QStringLiteral("%1 query %2 -> %3, status=%4")
+            .arg(versionOf(call->path), actionOf(call->request), redactSensitiveText(url))
             .arg(response.status));
-    Json body = Json::object();
-    if (response.status == 200)
-        body = response.body.size() > bigBody
-                   ? co_await onWorker([body = response.body] { return objectIn(body); })
-                   : objectIn(response.body);
-    co_return Answer{std::move(url), std::move(response), std::move(body)};
+    Json body = response.body.size() > bigBody
+                    ? co_await onWorker([body = response.body] { return objectIn(body); })
+                    : objectIn(response.body);
+    co_return Answer{std::move(baseUrl), std::move(response), std::move(body)};
 }
 
 Task<Json> EncryptedHttpClient::open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check,

@@ -10,6 +10,16 @@
 
 namespace vossik {
 
+// Learns how one request fares at the addresses that it tries. This one does not care.
+class AddressReports {
+public:
+    virtual ~AddressReports() = default;
+    virtual void failed(const QString&) {}
+    virtual void answered(const QString&) {} // in the form of the service
+    // The service itself has sealed the answer and done what was asked.
+    virtual void accepted(const QString&, const Json& /*request*/) {}
+};
+
 class EncryptedHttpClient final : public SealedQuery {
 public:
     struct Call {
@@ -17,7 +27,8 @@ public:
         Json request; // {"v", "a", "p", "s", "t", …}
         RequestScope scope;
         HttpHeaders headers = {}; // besides those that every call has
-        // It may go to the next address when one does not answer properly.
+        // It may go to the next address when one does not answer properly. What did not even leave this
+        // machine always may.
         bool isRepeatable = false;
         // None for the present key.
         std::optional<IdentityKey> key = {};
@@ -38,6 +49,10 @@ public:
         Clock& clock;
         RandomSource& random;
         LogLine log;
+        // Also for services that do not speak the new contract yet.
+        bool isLegacy = false;
+        std::function<std::shared_ptr<AddressReports>(const RequestScope&)> reports =
+            [](const RequestScope&) { return std::make_shared<AddressReports>(); };
     };
 
     explicit EncryptedHttpClient(Services services);
@@ -60,17 +75,20 @@ public:
 
 private:
     struct Answer {
-        QString url;
+        QString baseUrl;
         HttpResponse response;
-        Json body; // of a response 200; an empty object when it is none
+        Json body; // an empty object when it is none
     };
 
     // All steps of a query share its call.
-    using SharedCall = std::shared_ptr<const Call>;
+    struct Query : Call {
+        std::shared_ptr<AddressReports> reports;
+    };
+    using SharedCall = std::shared_ptr<const Query>;
 
     Task<Json> queryUnder(SharedCall call, IdentityKey key);
     Task<Answer> postWithFailover(SharedCall call, IdentityKey key, HttpHeaders headers);
-    Task<Answer> postTo(QString url, SharedCall call, IdentityKey key, HttpHeaders headers);
+    Task<Answer> postTo(QString baseUrl, SharedCall call, IdentityKey key, HttpHeaders headers);
     Task<HttpHeaders> headersOf(SharedCall call, QString keyId);
     Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);
     void noteEntryPoolVersion(const HttpResponse& response);

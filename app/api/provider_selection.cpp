@@ -48,17 +48,6 @@ Json v2DecisionAfter(const Json& previous, const char* reason, const QString& ai
     return record;
 }
 
-void checkRoute(const Json& record) {
-    const Json* fallbackPath = member(record, "fallback_path");
-    const std::optional<bool> isFallbackAllowed = boolOf(member(record, "v2_fallback_allowed"));
-    const bool isFallbackGood =
-        fallbackPath && (textOf(fallbackPath) == QLatin1StringView(apiPath::legacyQuery) ||
-                         (fallbackPath->is_null() && isFallbackAllowed == false));
-    if (!isFallbackGood || !isFallbackAllowed ||
-        textOf(member(record, "query_path")) != QLatin1StringView(apiPath::query))
-        refuse("provider_v3_route_contract_invalid");
-}
-
 // The changes that the contract lists, as the core reads them.
 std::optional<QString> mutationManifest(const Json& contract) {
     const Json* identity = member(contract, "identity");
@@ -70,8 +59,14 @@ std::optional<QString> mutationManifest(const Json& contract) {
     return text.size() <= largestContract ? std::optional(QString::fromUtf8(text)) : std::nullopt;
 }
 
-// What the core says of an answer with status 200. May be called on a worker.
-void checkAnswer(const CoreLibrary& library, const QString& action, const QByteArray& text) {
+struct Verdict {
+    QString decision; // "accept", "fallback_v2" or "reject"
+    QString reason;
+};
+
+// What the core says of an answer. May be called on a worker.
+Verdict judgeAnswer(const CoreLibrary& library, const QString& action, int status, const QByteArray& text,
+                    bool mayFallBack) {
     const QByteArray name = action.toUtf8();
     const ActionDescriptor* descriptor = actionDescriptor(name.toStdString());
     const std::size_t largest =
@@ -86,14 +81,19 @@ void checkAnswer(const CoreLibrary& library, const QString& action, const QByteA
     if (!validate || !release)
         refuse("provider_v3_response_validator_unavailable");
     const std::optional<QByteArray> verdict =
-        takeBytes(validate(name.constData(), 200, text.constData(), 0), release);
+        takeBytes(validate(name.constData(), status, text.constData(), mayFallBack), release);
     const Json record = (verdict ? parseJson(*verdict) : std::nullopt).value_or(Json());
     const std::optional<QString> decision = textOf(member(record, "decision"));
     const QString reason = textOf(member(record, "reason_code")).value_or(QString());
     if (reason.isEmpty() || (decision != u"accept" && decision != u"fallback_v2" && decision != u"reject"))
         refuse("provider_v3_validator_response_invalid");
-    if (decision != u"accept")
-        throw ProviderV3ContractIncompatibility(reason);
+    return {*decision, reason};
+}
+
+void checkAnswer(const CoreLibrary& library, const QString& action, const QByteArray& text) {
+    const Verdict verdict = judgeAnswer(library, action, 200, text, false);
+    if (verdict.decision != u"accept")
+        throw ProviderV3ContractIncompatibility(verdict.reason);
 }
 
 } // namespace
@@ -122,7 +122,8 @@ Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airpo
     if (!m_core.functions().vlk_provider_v3_validate_response_v1)
         co_return v2DecisionAfter(record, "provider_v3_response_validator_unavailable", airportId,
                                   installationId);
-    checkRoute(record);
+    if (!hasContractPaths(record))
+        refuse("provider_v3_route_contract_invalid");
     co_return record;
 }
 
@@ -186,6 +187,16 @@ Task<ProviderSelection::AnswerCheck> ProviderSelection::answerCheck(QString acti
     };
 }
 
+Task<bool> ProviderSelection::mayFallBack(QString action, int status, QString body) {
+    try {
+        co_await m_core.ensureProviderV3Validator();
+        co_return judgeAnswer(CoreLibrary(m_core.libraryPath()), action, status, body.toUtf8(), true)
+                .decision == u"fallback_v2";
+    } catch (const ProviderV3ContractIncompatibility&) {
+        co_return false;
+    }
+}
+
 const HttpHeaders& ProviderSelection::capabilityHeaders() {
     static const HttpHeaders none;
     if (!m_core.isLoaded())
@@ -235,6 +246,16 @@ bool isMutationAdvertised(const Json& decision, QStringView action) {
                intOf(member(entry, "max_response_bytes")) ==
                    static_cast<std::int64_t>(descriptor->maxResponseBytes);
     });
+}
+
+bool hasContractPaths(const Json& record) {
+    const Json* fallbackPath = member(record, "fallback_path");
+    const std::optional<bool> isFallbackAllowed = boolOf(member(record, "v2_fallback_allowed"));
+    const bool isFallbackGood =
+        fallbackPath && (textOf(fallbackPath) == QLatin1StringView(apiPath::legacyQuery) ||
+                         (fallbackPath->is_null() && isFallbackAllowed == false));
+    return isFallbackGood && isFallbackAllowed &&
+           textOf(member(record, "query_path")) == QLatin1StringView(apiPath::query);
 }
 
 } // namespace vossik

@@ -23,6 +23,9 @@ public:
     // Fails the same way without a core that can check answers.
     Task<AnswerCheck> answerCheck(QString action);
 
+    // Whether a read that was answered like this may be asked again in the older form.
+    Task<bool> mayFallBack(QString action, int status, QString body);
+
     // Tell the service which forms of answers the core understands; none before the core is loaded.
     const HttpHeaders& capabilityHeaders();
 
@@ -40,5 +43,8 @@ private:
 
 // Whether the service takes this change in the form that this client sends.
 bool isMutationAdvertised(const Json& decision, QStringView action);
+
+// Whether the record names the paths that a decision for the new form has.
+bool hasContractPaths(const Json& record);
 
 } // namespace vossik

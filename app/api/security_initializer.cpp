@@ -28,35 +28,12 @@ SecurityInitializer::SecurityInitializer(Services services)
 Task<std::optional<QString>> SecurityInitializer::initialize() {
     try {
         co_await m_services.storage.initializeKeyState();
-        m_services.trace.markStartupStage(QStringLiteral("security.secure_storage.ready"));
-
-        const std::optional<ClientBootstrapTransportMode> mode = m_services.airport.transportMode();
-        m_services.trace.markStartupStage(QStringLiteral("security.v3_bootstrap.start"),
-                                          QStringLiteral("mode=") +
-                                              (mode ? name(*mode) : QStringLiteral("invalid")));
-        const std::chrono::nanoseconds begin = m_services.clock.steady();
-        if (const AirportService::Outcome error = co_await m_services.airport.ensureConfig()) {
-            const std::optional<ClientBootstrapFailure> failure = m_services.airport.lastFailure();
-            mark("security.v3_bootstrap.error", begin,
-                 QStringLiteral(" result=%1 failure=%2")
-                     .arg(name(*error), failure ? name(*failure) : QStringLiteral("-")));
-            co_return QStringLiteral("V3 bootstrap failed: ") + name(*error);
-        }
-        mark("security.v3_bootstrap.ready", begin);
-
-        co_await m_services.initializeDevices();
-        m_services.trace.markStartupStage(QStringLiteral("security.device_manager.ready"));
-        if (m_services.airport.isServedFromCache()) {
-            // The service cannot be reached now.
-            runChore([this] { return initializeKey(); },
-                     QStringLiteral("Deferred V3 key initialization failed: "))
-                .detach();
-            m_services.trace.markStartupStage(QStringLiteral("security.v3_key_lifecycle.deferred"));
-        } else {
-            co_await runChore([this] { return initializeKey(); },
-                              QStringLiteral("Background encrypted HTTP initialization failed: "));
-            m_services.trace.markStartupStage(QStringLiteral("security.v3_key_lifecycle.ready"));
-        }
+        mark("security.secure_storage.ready");
+        co_await m_services.airport.restoreRuntimeAirport();
+        const Task<std::optional<QString>> reaching =
+            m_services.legacy ? reachLegacyService() : reachService();
+        if (const std::optional<QString> failure = co_await reaching)
+            co_return failure;
     } catch (const Error& failure) {
         log(QStringLiteral("Initialization failed: ") + failure.text());
         m_services.trace.markStartupStage(QStringLiteral("security.initialize.error"), failure.text());
@@ -66,12 +43,43 @@ Task<std::optional<QString>> SecurityInitializer::initialize() {
     co_return std::nullopt;
 }
 
+Task<std::optional<QString>> SecurityInitializer::reachService() {
+    const std::optional<ClientBootstrapTransportMode> mode = m_services.airport.transportMode();
+    m_services.trace.markStartupStage(QStringLiteral("security.v3_bootstrap.start"),
+                                      QStringLiteral("mode=") +
+                                          (mode ? name(*mode) : QStringLiteral("invalid")));
+    const std::chrono::nanoseconds begin = m_services.clock.steady();
+    if (const AirportSource::Outcome error = co_await m_services.airport.ensureConfig()) {
+        const std::optional<ClientBootstrapFailure> failure = m_services.airport.lastFailure();
+        mark("security.v3_bootstrap.error", begin,
+             QStringLiteral(" result=%1 failure=%2")
+                 .arg(name(*error), failure ? name(*failure) : QStringLiteral("-")));
+        co_return QStringLiteral("V3 bootstrap failed: ") + name(*error);
+    }
+    mark("security.v3_bootstrap.ready", begin);
+
+    co_await m_services.initializeDevices();
+    mark("security.device_manager.ready");
+    if (m_services.airport.isServedFromCache()) {
+        // The service cannot be reached now.
+        runChore([this] { return initializeKey(m_services.keys.getMasterKey()); },
+                 QStringLiteral("Deferred V3 key initialization failed: "))
+            .detach();
+        mark("security.v3_key_lifecycle.deferred");
+    } else {
+        co_await runChore([this] { return initializeKey(m_services.keys.getMasterKey()); },
+                          QStringLiteral("Background encrypted HTTP initialization failed: "));
+        mark("security.v3_key_lifecycle.ready");
+    }
+    co_return std::nullopt;
+}
+
 // A key that comes later is found by the first request that needs it.
-Task<> SecurityInitializer::initializeKey() {
-    m_services.trace.markStartupStage(QStringLiteral("security.encrypted_http.start"));
+Task<> SecurityInitializer::initializeKey(Task<IdentityKey> key) {
+    mark("security.encrypted_http.start");
     const std::chrono::nanoseconds begin = m_services.clock.steady();
     try {
-        if (!co_await waitAtMost(m_services.clock, m_services.keys.getMasterKey(), 8s)) {
+        if (!co_await waitAtMost(m_services.clock, key, 8s)) {
             mark("security.encrypted_http.timeout", begin);
             log(QStringLiteral(
                 "EncryptedHttpClient init timeout — letting startup continue, lazy-init on first "

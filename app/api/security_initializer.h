@@ -2,17 +2,19 @@
 // airport, the device and the key.
 #pragma once
 
-#include "api/airport_service.h"
+#include "api/airport_source.h"
 #include "api/key_manager.h"
 #include "foundation/startup_trace.h"
 
 namespace vossik {
 
+struct LegacyRoad;
+
 class SecurityInitializer {
 public:
     struct Services {
         SecureStorageService& storage;
-        AirportService& airport;
+        AirportSource& airport;
         KeyManager& keys;
         std::function<Task<>()> initializeDevices;
         std::function<Task<>()> migrateCrashLogs;
@@ -21,6 +23,7 @@ public:
         StartupTrace& trace;
         Clock& clock;
         LogLine log;
+        LegacyRoad* legacy = nullptr; // where the service does not speak the new contract yet
     };
 
     explicit SecurityInitializer(Services services);
@@ -29,9 +32,14 @@ public:
     Task<std::optional<QString>> initialize();
 
 private:
-    Task<> initializeKey();
+    // What went wrong, as for initialize().
+    Task<std::optional<QString>> reachService();
+    Task<std::optional<QString>> reachLegacyService();
+    Task<> findLegacyAirport();
+    Task<> initializeKey(Task<IdentityKey> key);
     Task<> runBackgroundChores();
     Task<> runChore(std::function<Task<>()> chore, QString failureText);
+    void mark(const char* stage) { m_services.trace.markStartupStage(QLatin1StringView(stage)); }
     void mark(const char* stage, std::chrono::nanoseconds begin, const QString& more = {});
     void log(const QString& line) const { m_services.log(QStringLiteral("[Security] ") + line); }
 

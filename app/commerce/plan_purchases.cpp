@@ -231,20 +231,25 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
         co_await clearFence(scope, fence, "Cleared non-blocking SSP fence failed");
         co_return PlanPurchase();
     }
-    if (co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence))) {
+    if (!co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence))) {
+        const std::optional<QString> orderId = co_await findOrder(scope, fence);
+        if (orderId && orderId->isEmpty()) {
+            co_await clearFence(scope, fence, "Outdated fence clear failed");
+            co_return PlanPurchase();
+        }
+        fence.orderId = orderId.value_or(QString());
+        // A legacy service keeps no operations, but its panel may know an order that comes twice.
+        const bool mayRepeat = m_services.isLegacy && !orderId &&
+                               co_await m_services.commerce.isPanelCapabilityOn(
+                                   QStringLiteral("plan_order_idempotency")) == true;
+        if (!orderId && !mayRepeat)
+            co_return PlanPurchase{.stage = Stage::unknown};
+    }
+    if (fence.orderId.isEmpty()) {
         PlanPurchase purchase = co_await submit(scope, fence, "Idempotent order recovery failed");
         if (purchase.stage != Stage::ordered)
             co_return purchase;
         fence.orderId = purchase.orderId;
-    } else {
-        const std::optional<QString> orderId = co_await findOrder(scope, fence);
-        if (!orderId)
-            co_return PlanPurchase{.stage = Stage::unknown};
-        if (orderId->isEmpty()) {
-            co_await clearFence(scope, fence, "Outdated fence clear failed");
-            co_return PlanPurchase();
-        }
-        fence.orderId = *orderId;
     }
     co_return co_await checkOrder(scope, fence);
 }

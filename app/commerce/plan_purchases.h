@@ -66,6 +66,7 @@ public:
         // Whether the outcome of this change is not known, and it can be sent again as the same operation.
         std::function<Task<bool>(QString action, Json parameters)> isUnresolved;
         LogLine log;
+        bool isLegacy = false;
     };
     explicit PlanPurchases(Services services);
 

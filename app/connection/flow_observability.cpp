@@ -1,9 +1,11 @@
 #include "connection/flow_observability.h"
 
+#include "base/regex.h"
 #include "base/text.h"
 #include "connection/flow_records.h"
 #include "foundation/crypto.h"
 #include "foundation/identifiers.h"
+#include "foundation/product_settings.h"
 
 #include <algorithm>
 
@@ -21,18 +23,9 @@ const Json* flowsIn(const std::optional<Json>& answer) {
     return flows && flows->is_array() && !flows->empty() ? flows : nullptr;
 }
 
-Json payloadOf(const FlowBatch& batch) {
-    return {{"kind", "flow"},
-            {"payload_id", batch.payloadId},
-            {"batch_seq", 0},
-            {"batch_total", 1},
-            {"events", batch.events},
-            {"delivery_health",
-             {{"version", 2},
-              {"source_kind", "desktop"},
-              {"flow_outbox_pending", batch.pendingTotal},
-              {"flow_ring_dropped_total", batch.ringDroppedTotal},
-              {"flow_outbox_healthy", batch.exactAckSupported}}}};
+bool isVersionLabel(const QString& text) {
+    static const QRegularExpression form = regex(u"^[A-Za-z0-9._+-]{1,32}$");
+    return form.match(text).hasMatch();
 }
 
 void keepNewest(QStringList& keys) {
@@ -46,8 +39,23 @@ void keepNewest(QStringList& keys) {
 FlowObservability::FlowObservability(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
-    , m_sender(m_services.calls)
     , m_outbox(m_services.random, m_services.journalKey, m_services.logFolder) {}
+
+Json FlowObservability::payloadOf(const FlowBatch& batch) const {
+    Json source = {{"app_version", product::version.toString()}};
+    if (const QString version = m_services.core.coreVersion(); isVersionLabel(version))
+        source["core_version"] = version;
+    source["platform"] = "windows";
+    return {{"payload_id", batch.payloadId},
+            {"events", batch.events},
+            {"source", source},
+            {"delivery_health",
+             {{"version", 2},
+              {"source_kind", "desktop"},
+              {"flow_outbox_pending", batch.pendingTotal},
+              {"flow_ring_dropped_total", batch.ringDroppedTotal},
+              {"flow_outbox_healthy", batch.exactAckSupported}}}};
+}
 
 QString FlowObservability::accountScope() const {
     const QByteArray user = trimmed(m_services.userId()).toUtf8();
@@ -194,7 +202,7 @@ std::optional<FlowBatch> FlowObservability::makeBatch() {
 Task<> FlowObservability::send(FlowBatch batch) {
     Json answer;
     try {
-        answer = co_await m_sender.sendFlows(payloadOf(batch));
+        answer = co_await m_services.sender.sendFlows(payloadOf(batch));
     } catch (const ObservationRejected& refusal) {
         log(QStringLiteral("batch refused for good: ") + refusal.text());
         co_return;

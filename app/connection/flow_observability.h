@@ -14,7 +14,7 @@ class FlowObservability final : public AccountBound {
 public:
     struct Services {
         AccountBoundList& accountBound;
-        ServiceCalls& calls;
+        TelemetrySender& sender;
         CoreFlows& core;
         const AirportConfig& airport;
         std::function<QString()> userId; // empty when nobody is signed in
@@ -38,13 +38,13 @@ private:
     Task<bool> load(std::uint64_t generation);
     std::optional<FlowBatch> makeBatch();
     Task<> send(FlowBatch batch);
+    Json payloadOf(const FlowBatch& batch) const;
     bool acknowledge(QStringList keys);
     bool drainCore();
     QString accountScope() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[FlowObservability] ") + line); }
 
     const Services m_services;
-    TelemetrySender m_sender;
     FlowOutbox m_outbox;
     std::uint64_t m_generation = 0;         // of the account
     std::optional<FlowOutboxState> m_state; // as on the disk

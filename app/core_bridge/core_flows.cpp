@@ -32,6 +32,10 @@ std::optional<Json> readKey(const QString& key) {
 CoreFlows::CoreFlows(RustFfiBindings& bindings)
     : m_bindings(bindings) {}
 
+QString CoreFlows::coreVersion() {
+    return m_bindings.isLoaded() ? m_bindings.coreVersionText() : QString();
+}
+
 std::optional<Json> CoreFlows::recentFlowsJson(int limit) {
     if (!m_bindings.isLoaded())
         return std::nullopt;

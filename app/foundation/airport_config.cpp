@@ -23,6 +23,11 @@ void AirportConfig::acceptConfig(AirportProfile profile, QString serviceOrigin) 
     setConfig(std::move(profile));
 }
 
+void AirportConfig::setConfig(AirportProfile profile, QString serviceOrigin) {
+    m_serviceOrigin = std::move(serviceOrigin);
+    setConfig(std::move(profile));
+}
+
 void AirportConfig::clearConfig() {
     m_current.reset();
     m_serviceOrigin.clear();

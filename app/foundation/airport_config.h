@@ -14,6 +14,8 @@ public:
     void setConfig(AirportProfile profile);
     // The same for one that the service's bootstrap gave, with the address that served it.
     void acceptConfig(AirportProfile profile, QString serviceOrigin);
+    // The same where requests do not depend on who served the configuration: work that has begun goes on.
+    void setConfig(AirportProfile profile, QString serviceOrigin);
     void clearConfig();
     // Told of every document that is set, also of one that equals the last.
     [[nodiscard]] Subscription listen(std::function<void(const AirportProfile&)> listener);

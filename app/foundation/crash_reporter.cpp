@@ -70,14 +70,14 @@ Json payloadOf(const Json& report) {
     payload["breadcrumbs"] = textIn(report, "breadcrumbs");
     const Json* const extra = firstMember(report, {"extra", "extra_data"});
     payload["extra_data"] = extra ? *extra : Json();
+    payload["timestamp"] = valueOf("timestamp");
     return payload;
 }
 
 } // namespace
 
 CrashReporter::CrashReporter(Services services)
-    : m_services(std::move(services))
-    , m_sender(m_services.service) {}
+    : m_services(std::move(services)) {}
 
 // --- Recording ---
 
@@ -235,7 +235,9 @@ Task<> CrashReporter::uploadFile(QString path) {
 Task<bool> CrashReporter::upload(Json report) {
     log(QStringLiteral("Uploading via v2 query"));
     try {
-        co_await m_sender.sendCrashReport(payloadOf(report));
+        Json payload = payloadOf(report);
+        payload["device_id"] = m_services.context.deviceId().value_or(QString());
+        co_await m_services.sender.sendCrashReport(std::move(payload));
         co_return true;
     } catch (const std::exception&) {
         log(QStringLiteral("Upload failed: ") + errorText(std::current_exception()));

@@ -15,7 +15,7 @@ class CrashReporter {
 public:
     struct Services {
         Clock& clock;
-        ServiceCalls& service;
+        TelemetrySender& sender;
         ReportContext& context;
         CrashDumpEncryptor& encryptor;
         const Breadcrumbs& breadcrumbs;
@@ -50,7 +50,6 @@ private:
     void log(const QString& line) const { m_services.log(QStringLiteral("[CrashReport] ") + line); }
 
     const Services m_services;
-    TelemetrySender m_sender;
     int m_counter = 0;
     std::map<QString, std::chrono::nanoseconds> m_recorded; // when each crash was last recorded
 };

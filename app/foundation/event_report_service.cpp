@@ -33,7 +33,6 @@ auto find(Records& records, const QString& eventId) {
 
 EventReportService::EventReportService(Services services)
     : m_services(std::move(services))
-    , m_sender(m_services.service)
     , m_flushTimer(m_services.clock.every(5min, [this] { flushEvents().detach(); })) {}
 
 ClientEvent EventReportService::makeEvent(ClientEventType type, Json data) const {
@@ -67,7 +66,7 @@ Task<QString> EventReportService::recordEvent(Json data, ClientEventType type, b
 
 Task<> EventReportService::sendSingle(ClientEvent event) {
     try {
-        co_await m_sender.sendEvent(event.singleEvent());
+        co_await m_services.sender.sendEvent(event.singleEvent());
         log(QStringLiteral("事件上报成功 (%1)").arg(wireText(event.type)));
     } catch (const std::exception&) {
         log(QStringLiteral("上报单事件异常: ") + errorText(std::current_exception()));
@@ -139,7 +138,7 @@ Task<EventReportService::Outcome> EventReportService::sendBatch(Batch batch) {
     Json payload = {{"device_id", m_services.context.deviceId().value_or(QString())}};
     payload["events"] = std::move(events);
     try {
-        const Json answer = co_await m_sender.sendEventBatch(std::move(payload));
+        const Json answer = co_await m_services.sender.sendEventBatch(std::move(payload));
         const Json* const inserted = firstMember(answer, {"inserted"});
         log(QStringLiteral("批量上报成功 (%1 个事件, 插入 %2 条)")
                 .arg(QString::number(batch.size()),
@@ -278,9 +277,9 @@ Task<bool> EventReportService::settleRecord(QString eventId, Json record, int ge
     if (disposition != Disposition::discardWrongAccount) {
         try {
             if (disposition == Disposition::preAuth)
-                co_await m_sender.sendPreAuthEvent(std::move(record));
+                co_await m_services.sender.sendPreAuthEvent(std::move(record));
             else
-                co_await m_sender.sendEvent(std::move(record));
+                co_await m_services.sender.sendEvent(std::move(record));
         } catch (const ObservationRejected& error) {
             // It would stand in the way of all that come after it.
             log(QStringLiteral("the service refuses an operational event for good, dropped: ") +

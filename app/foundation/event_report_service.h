@@ -29,7 +29,7 @@ public:
     struct Services {
         Clock& clock;
         RandomSource& random;
-        ServiceCalls& service;
+        TelemetrySender& sender;
         OperationalErrorOutbox& outbox;
         ReportContext& context;
         LogLine log;
@@ -84,7 +84,6 @@ private:
     void log(const QString& line) const { m_services.log(QStringLiteral("EventReportService: ") + line); }
 
     const Services m_services;
-    TelemetrySender m_sender;
 
     std::deque<ClientEvent> m_queue;
     Batch m_batch; // being sent, until that succeeds

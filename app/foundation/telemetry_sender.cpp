@@ -1,9 +1,7 @@
 #include "foundation/telemetry_sender.h"
 
 #include "base/text.h"
-#include "foundation/enumerations.h"
 #include "foundation/failures.h"
-#include "foundation/product_settings.h"
 
 #include <algorithm>
 
@@ -45,28 +43,73 @@ Json reduced(const Json& event) {
     return result;
 }
 
+std::int64_t acceptedIn(const Json& answer) {
+    const std::int64_t accepted = intOf(member(answer, "accepted")).value_or(-1);
+    if (boolOf(member(answer, "acknowledged")) != true || boolOf(member(answer, "retryable")) == true ||
+        accepted < 0)
+        throw failure("client observation response is not terminal");
+    return accepted;
+}
+
+// Gives how many the service has refused for good.
+std::int64_t checkAcknowledgement(const Json& answer, std::int64_t sent) {
+    const std::int64_t accepted = acceptedIn(answer);
+    const std::int64_t rejected = intOf(member(answer, "rejected")).value_or(-1);
+    if (rejected < 0 || rejected != sent - accepted ||
+        (rejected > 0 && boolOf(member(answer, "permanently_rejected")) != true))
+        throw failure("client observation partial acknowledgement invalid");
+    return rejected;
+}
+
+// Older services tell what they have written, or that they had it already.
+bool isTaken(const Json& answer, std::int64_t sent) {
+    return intOf(member(answer, "accepted")) == sent && intOf(member(answer, "rejected")).value_or(0) == 0 &&
+           (boolOf(member(answer, "deduped")) == true || intOf(member(answer, "ch_inserted")) == sent);
+}
+
 } // namespace
 
 Task<Json> TelemetrySender::sendEvent(Json event) {
-    return submit(QStringLiteral("client.telemetry.ingest"), telemetryBatch(event));
+    return m_isLegacy ? ask(QStringLiteral("device.event"), std::move(event))
+                      : submit(QStringLiteral("client.telemetry.ingest"), telemetryBatch(event));
 }
 
 Task<Json> TelemetrySender::sendPreAuthEvent(Json event) {
-    return submit(QStringLiteral("client.telemetry.preauth"), telemetryBatch(event));
+    return m_isLegacy ? ask(QStringLiteral("device.pre_auth_event"), std::move(event))
+                      : submit(QStringLiteral("client.telemetry.preauth"), telemetryBatch(event));
 }
 
 Task<Json> TelemetrySender::sendEventBatch(Json batch) {
-    return submit(QStringLiteral("client.telemetry.ingest"), telemetryBatch(batch));
+    return m_isLegacy ? ask(QStringLiteral("device.events"), std::move(batch))
+                      : submit(QStringLiteral("client.telemetry.ingest"), telemetryBatch(batch));
 }
 
 Task<Json> TelemetrySender::sendCrashReport(Json report) {
     if (!isFilled(textOf(member(report, "crash_id"))))
         throw failure("client crash report has no durable crash_id");
+    if (m_isLegacy)
+        return ask(QStringLiteral("device.crash_report"), std::move(report));
+    report.erase("device_id");
+    report.erase("timestamp");
     return submit(crashReportKind, std::move(report));
 }
 
 Task<Json> TelemetrySender::sendFlows(Json batch) {
-    return submit(QStringLiteral("client.telemetry.ingest"), std::move(batch));
+    if (!m_isLegacy)
+        co_return co_await submit(QStringLiteral("client.telemetry.ingest"),
+                                  {{"kind", "flow"},
+                                   {"payload_id", batch.at("payload_id")},
+                                   {"batch_seq", 0},
+                                   {"batch_total", 1},
+                                   {"events", batch.at("events")},
+                                   {"delivery_health", batch.at("delivery_health")}});
+    const auto sent = static_cast<std::int64_t>(batch.at("events").size());
+    const Json answer = co_await ask(QStringLiteral("device.flow_events"), std::move(batch));
+    if (boolOf(member(answer, "acknowledged")))
+        checkAcknowledgement(answer, sent);
+    else if (!isTaken(answer, sent))
+        throw failure("middleware did not give the flow batch a durable terminal disposition");
+    co_return answer;
 }
 
 Json TelemetrySender::telemetryBatch(const Json& input) {
@@ -91,36 +134,29 @@ Json TelemetrySender::telemetryBatch(const Json& input) {
 }
 
 Task<Json> TelemetrySender::submit(QString kind, Json payload) {
-    if (transportModeOf(product::transportMode) != ClientBootstrapTransportMode::v3Required)
-        throw failure("client observation V3 not selected");
     const Json* const events = member(payload, "events");
     const bool isFlows = textOf(member(payload, "kind")) == u"flow";
-    const auto sent = static_cast<std::int64_t>(events ? events->size() : 0);
-    Json answer;
+    const auto sent = static_cast<std::int64_t>(events ? events->size() : 1);
+    const Json answer = co_await ask(kind, std::move(payload));
+    if (kind == crashReportKind) {
+        if (acceptedIn(answer) != 1)
+            throw failure("client crash acknowledgement count invalid");
+        co_return answer;
+    }
+    if (checkAcknowledgement(answer, sent) > 0 && !isFlows)
+        throw ObservationRejected(QStringLiteral("client observation event batch was partially rejected"));
+    co_return answer;
+}
+
+Task<Json> TelemetrySender::ask(QString action, Json payload) {
     try {
-        answer = co_await m_service.request(kind, std::move(payload));
+        co_return co_await m_service.request(std::move(action), std::move(payload));
     } catch (const EncryptedHttpException& refusal) {
         constexpr int invalidParameters = 4001;
         if (refusal.isBusinessError && refusal.code() == invalidParameters)
             throw ObservationRejected(refusal.message());
         throw;
     }
-
-    const auto isTrue = [&answer](const char* name) { return boolOf(member(answer, name)) == true; };
-    const std::int64_t accepted = intOf(member(answer, "accepted")).value_or(-1);
-    if (!isTrue("acknowledged") || isTrue("retryable") || accepted < 0)
-        throw failure("client observation response is not terminal");
-    if (kind == crashReportKind) {
-        if (accepted != 1)
-            throw failure("client crash acknowledgement count invalid");
-        co_return answer;
-    }
-    const std::int64_t rejected = intOf(member(answer, "rejected")).value_or(-1);
-    if (rejected < 0 || rejected != sent - accepted || (rejected > 0 && !isTrue("permanently_rejected")))
-        throw failure("client observation partial acknowledgement invalid");
-    if (rejected > 0 && !isFlows)
-        throw ObservationRejected(QStringLiteral("client observation event batch was partially rejected"));
-    co_return answer;
 }
 
 } // namespace vossik

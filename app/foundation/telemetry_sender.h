@@ -15,8 +15,10 @@ public:
 // Nothing is tried again here. What the service does not confirm is a StateError.
 class TelemetrySender {
 public:
-    explicit TelemetrySender(ServiceCalls& service)
-        : m_service(service) {}
+    // A legacy service gets what there is as it is, and has an action for each kind.
+    TelemetrySender(ServiceCalls& service, bool isLegacy)
+        : m_service(service)
+        , m_isLegacy(isLegacy) {}
 
     // Give the service's answer.
     Task<Json> sendEvent(Json event);
@@ -25,7 +27,8 @@ public:
     // An object with "events".
     Task<Json> sendEventBatch(Json batch);
     Task<Json> sendCrashReport(Json report);
-    // Closed connections, as the service takes them. Those that it refuses for good are settled too.
+    // Closed connections: an object with "payload_id", "events", "source" and "delivery_health". Those that
+    // the service refuses for good are settled too.
     Task<Json> sendFlows(Json batch);
 
     // What is sent for one event or an object with "events"; a StateError when the service would not take it.
@@ -33,8 +36,10 @@ public:
 
 private:
     Task<Json> submit(QString kind, Json payload);
+    Task<Json> ask(QString action, Json payload);
 
     ServiceCalls& m_service;
+    const bool m_isLegacy;
 };
 
 } // namespace vossik

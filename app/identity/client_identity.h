@@ -53,16 +53,14 @@ struct CompletedAuthOperation {
     QString keyId; // it was proven with
 };
 
-class KeyOperations;
 struct KeyBundle;
 
 class ClientIdentity {
 public:
-    ClientIdentity(IdentityStorage& identityStorage, SecureStorageService& storage,
-                   InstallationIdentifier& device, const AirportConfig& airport,
-                   const SessionGeneration& session, KeyServer& server, Clock& clock, RandomSource& random,
-                   LogLine log);
-    ~ClientIdentity();
+    ClientIdentity(InstallationIdentifier& device, const AirportConfig& airport)
+        : m_device(device)
+        , m_airport(airport) {}
+    virtual ~ClientIdentity() = default;
 
     // Never empty.
     Task<QString> deviceId() { return m_device.get(); }
@@ -70,7 +68,7 @@ public:
 
     // A key that has not expired; asks the service for one when there is none. `force` asks for a new one:
     // the service refused the present one. Callers side by side share one key operation.
-    Task<IdentityKey> ensureIdentityKey(bool force = false);
+    virtual Task<IdentityKey> ensureIdentityKey(bool force = false) = 0;
     // Key operations begun inside the function tell the service with which QR code the client signs in.
     template <class F>
     auto withQrToken(QString token, F&& function) const {
@@ -81,38 +79,26 @@ public:
     Task<std::optional<QString>> readSessionToken();
     // The stable identifier of the account that is signed in, or was last.
     Task<std::optional<QString>> readAccountOwner();
-    Task<RequestAuthority> requestAuthority(bool isForSession);
-    Task<std::optional<KeyBundle>> readBundle();
+    virtual Task<RequestAuthority> requestAuthority(bool isForSession);
+    virtual Task<std::optional<KeyBundle>> readBundle() = 0;
 
     // These two change whose session the client holds, unless somebody signed in or out since `current`.
-    Task<> commitSignIn(RequestScope current, SignedInAccount account,
-                        std::optional<CompletedAuthOperation> operation = {});
-    Task<> commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation = {});
+    virtual Task<> commitSignIn(RequestScope current, SignedInAccount account,
+                                std::optional<CompletedAuthOperation> operation = {}) = 0;
+    virtual Task<> commitSignOut(RequestScope current,
+                                 std::optional<CompletedAuthOperation> operation = {}) = 0;
 
     // For a sign-in that the user asks for: records that can no longer be read or used would keep the user
     // out for good, so they are set aside, and the client begins anew.
-    Task<> clearTheWay();
+    virtual Task<> clearTheWay() = 0;
+
+protected:
+    std::optional<QString> qrToken() const { return m_qrToken.linkTokenInScope(); }
 
 private:
-    Task<IdentityKey> ensureKey(bool force);
-    Task<> settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle);
-    Task<> operateKey(DeviceScope scope, std::optional<KeyBundle> bundle, RequestScope current);
-    Task<> dropRefreshCredential(DeviceScope scope);
-    Task<std::optional<KeyBundle>> readBundle(DeviceScope scope);
-    Task<> changeBundle(std::function<void(KeyBundle&)> change);
-    Task<bool> isReadable(IdentitySlot slot, DeviceScope scope);
-
-    IdentityStorage& m_identityStorage;
-    SecureStorageService& m_storage;
     InstallationIdentifier& m_device;
     const AirportConfig& m_airport;
-    const SessionGeneration& m_session;
-    Clock& m_clock;
-    const LogLine m_log;
-    const std::unique_ptr<KeyOperations> m_operations;
     const LinkTokenScope m_qrToken;
-    Lock m_lock;       // of the key
-    QString m_givenId; // of the key that was given last
 };
 
 } // namespace vossik

@@ -31,7 +31,7 @@ DeviceRegistration::~DeviceRegistration() {
 
 ScopedTask DeviceRegistration::registerDevice() {
     m_nextAttempt.cancel();
-    AirportService& airport = m_services.road.airportService;
+    AirportSource& airport = m_services.road.airportService;
     // First, since a new configuration cuts short what is under way.
     const bool isOutdated = airport.isServedFromCache();
     const bool isCurrent = !isOutdated || !co_await airport.reload();

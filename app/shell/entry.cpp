@@ -55,10 +55,15 @@ private:
                           .supportFolder = QStandardPaths::writableLocation(QStandardPaths::AppDataLocation)};
 #ifdef VOSSIK_DEVELOPMENT
         // "--service-root=FILE": the root that the certificate of a service on this machine stands on.
-        constexpr std::string_view option = "--service-root=";
-        for (const std::string& argument : arguments)
-            if (argument.starts_with(option))
-                place.serviceRoot = readFile(QString::fromStdString(argument.substr(option.size())));
+        // "--transport-mode=legacy": that service does not speak the new contract yet.
+        constexpr std::string_view root = "--service-root=";
+        constexpr std::string_view mode = "--transport-mode=";
+        for (const std::string& argument : arguments) {
+            if (argument.starts_with(root))
+                place.serviceRoot = readFile(QString::fromStdString(argument.substr(root.size())));
+            else if (argument.starts_with(mode))
+                place.transportMode = transportModeOf(QString::fromStdString(argument.substr(mode.size())));
+        }
 #endif
         return place;
     }

@@ -206,12 +206,15 @@ Task<> ShellWork::preloadPages() {
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {
     co_await m_services.account.session.fetchUserInfo(m_services.road.session.current());
-    co_await m_services.account.api.userSubscription(true);
+    // Whoever has no nodes has an account all the same, and may want to buy a plan.
+    const Task<Json> nodes = m_services.account.api.userSubscription(true);
+    nodes.ignoreFailure();
+    co_await nodes.end();
     co_return co_await m_services.account.api.loadSubscriptionSummary();
 }
 
 Task<> ShellWork::refreshAirport() {
-    if (const AirportService::Outcome failure = co_await m_services.road.airportService.reload())
+    if (const AirportSource::Outcome failure = co_await m_services.road.airportService.reload())
         throw EncryptedHttpException(0, QStringLiteral("获取服务配置失败，请稍后重试"));
 }
 

@@ -140,7 +140,8 @@ QWidget* Startup::makeSignInScreen() {
                                      .remembered = m_services.account.rememberedCredentials,
                                      .airport = m_services.road.airport,
                                      .capabilities = m_services.account.session.capabilities(),
-                                     .clock = m_services.clock});
+                                     .clock = m_services.clock,
+                                     .isLegacy = m_services.road.isLegacy});
     QObject::connect(screen, &SignInScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
     return screen;
 }

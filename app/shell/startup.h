@@ -49,7 +49,7 @@ private:
 
     Engine& m_engine;
     ClientServices& m_services;
-    StartupReports m_reports{m_services.storage.trace, m_services.reports.crashes, m_services.clock};
+    StartupReports m_reports{m_services};
     ErrorHandlers m_errorHandlers{m_services.storage.breadcrumbs, m_services.reports.crashes, [this] {
                                       return m_services.storage.settings.current().crashReport.value_or(true);
                                   }};

@@ -1,8 +1,7 @@
 // Tells the service of a start that went wrong.
 #pragma once
 
-#include "foundation/crash_reporter.h"
-#include "foundation/startup_trace.h"
+#include "shell/client_services.h"
 
 #include <QSet>
 
@@ -10,10 +9,8 @@ namespace vossik {
 
 class StartupReports {
 public:
-    StartupReports(StartupTrace& trace, CrashReporter& reporter, Clock& clock)
-        : m_trace(trace)
-        , m_reporter(reporter)
-        , m_clock(clock) {}
+    explicit StartupReports(ClientServices& services)
+        : m_services(services) {}
 
     // Never fails, and holds its caller up for 2 s at most.
     Task<> recordStartupIssue(QString code, QString message, std::exception_ptr failure = {});
@@ -22,9 +19,7 @@ private:
     Task<> record(QString code, QString message, std::exception_ptr failure);
     QString stages() const;
 
-    StartupTrace& m_trace;
-    CrashReporter& m_reporter;
-    Clock& m_clock;
+    ClientServices& m_services;
     QSet<QString> m_reported; // of those that are told once
 };
 

@@ -3,10 +3,11 @@
 
 #include "api/client_mutation_sender.h"
 #include "foundation/http_client.h"
+#include "support/picture_exchange.h"
 
 namespace vossik {
 
-class SupportPictures {
+class SupportPictures final : public PictureExchange {
 public:
     static constexpr qsizetype largest = 5'242'880; // bytes
 
@@ -22,10 +23,8 @@ public:
     explicit SupportPictures(Services services)
         : m_services(std::move(services)) {}
 
-    // Gives the data of the answer. With the same `occasion` a repeat is the same operation for the service.
-    Task<Json> upload(QByteArray picture, QString conversation, QString occasion);
-    // Empty when the message has no picture.
-    Task<QByteArray> download(QString conversation, std::int64_t number);
+    Task<Json> upload(QByteArray picture, QString conversation, QString occasion) override;
+    Task<QByteArray> download(QString conversation, std::int64_t number) override;
 
 private:
     // Who may move pictures, and where they go.

@@ -43,6 +43,7 @@ Json& Call::user() const {
 
 Backend::Backend(const ServiceOptions& options, uint16_t itsPort)
     : airport(options.airport.empty() ? VOSSIK_DEFAULT_AIRPORT_ID : options.airport)
+    , isLegacy(options.isLegacy)
     , origin("https://127.0.0.1:" + std::to_string(itsPort))
     , port(itsPort)
     , m_file(options.folder.empty() ? std::filesystem::path() : options.folder / "state.json") {
@@ -161,10 +162,21 @@ WebReply Backend::spoil(WebReply reply) {
 }
 
 Async<WebReply> Backend::reply(WebRequest request) {
-    if (request.path.starts_with("/api/v3/client/") && request.header("x-airport-id") != airport) {
+    const bool isOldPath = request.path.starts_with("/api/v2/");
+    if (isOldPath && !isLegacy) {
+        complain("an old path: " + request.path);
+    }
+    if (isOldPath != isLegacy && request.path.starts_with("/api/v")) {
+        co_return notFound();
+    }
+    if (request.path.starts_with("/api/v") && request.header("x-airport-id") != airport) {
+        if (isLegacy) {
+            throw PlainError{4001, "unknown airport"};
+        }
         co_return WebReply{R"({"message":"unknown airport"})", 404};
     }
-    if (request.method == "POST" && std::ranges::count(vossik::apiPath::sealedQueries, request.path) > 0) {
+    if (request.method == "POST" && (request.path == vossik::apiPath::legacyQuery ||
+                                     std::ranges::count(vossik::apiPath::sealedQueries, request.path) > 0)) {
         co_return co_await query(std::move(request));
     }
     if (const auto fault = m_faults.take({"plain_error", "status", "html"}, request.path)) {
@@ -265,34 +277,43 @@ Json Backend::openQuery(const WebRequest& request, const std::string& key) {
     return decode(*text);
 }
 
-// Who asks for what, and whether the request has the form that the action asks for.
-Call Backend::check(const WebRequest& request, const Json& query) {
-    Call call{
-        *this, textOf(query, "a"), request.header("x-device-id"), textOf(query, "s"), {}, Json::object(), {}};
-    call.parameters = query.value("p", Json::object());
-    const vossik::ActionDescriptor* row = vossik::actionDescriptor(call.action);
-    if (!row) {
-        complain("an unknown action: " + call.action);
+// Whether the request has the form that its action asks for.
+void Backend::checkForm(const WebRequest& request, const Json& query) {
+    const std::string action = textOf(query, "a");
+    const vossik::ActionDescriptor* row = vossik::actionDescriptor(action);
+    if (!row || (row->effectClass == vossik::EffectClass::legacy && !isLegacy)) {
+        complain("an unknown action: " + action);
         throw Refusal{4001, "unknown action"};
     }
-    if (request.path != row->path() || numberOf(query, "v") != 2 || !call.parameters.is_object()) {
-        complain(call.action + " in a wrong form or on a wrong path");
+    if ((!isLegacy && request.path != row->path()) || numberOf(query, "v") != 2 ||
+        !query.value("p", Json::object()).is_object()) {
+        complain(action + " in a wrong form or on a wrong path");
         throw Refusal{4001, "malformed request"};
     }
     const Json operation = query.value("o", Json());
-    if (row->isDurable() != operation.is_object() ||
-        (row->isDurable() && (textOf(operation, "id") != request.header("idempotency-key") ||
-                              std::to_string(numberOf(operation, "created_at")) !=
-                                  request.header("x-client-operation-created-at")))) {
-        complain(call.action + " whose operation differs from its headers, or that should have none");
+    const bool isOperation = row->isDurable() && !isLegacy;
+    if (isOperation != operation.is_object() ||
+        (isOperation && (textOf(operation, "id") != request.header("idempotency-key") ||
+                         std::to_string(numberOf(operation, "created_at")) !=
+                             request.header("x-client-operation-created-at")))) {
+        complain(action + " whose operation differs from its headers, or that should have none");
         throw Refusal{4001, "malformed operation"};
     }
+}
+
+// Who asks for what.
+Call Backend::check(const WebRequest& request, const Json& query) {
+    checkForm(request, query);
+    Call call{
+        *this, textOf(query, "a"), request.header("x-device-id"), textOf(query, "s"), {}, Json::object(), {}};
+    call.parameters = query.value("p", Json::object());
+    call.operation = textOf(query.value("o", Json()), "id");
+    const vossik::ActionDescriptor& row = *vossik::actionDescriptor(call.action);
     m_sent[call.action] = call.parameters;
-    call.operation = textOf(operation, "id");
     const Json& session = state["sessions"].value(call.token, Json());
     // A repeated operation gets its first answer, also when its session has ended meanwhile.
-    const bool mayBeSignedOut = call.action == "app.check_update" && call.token.empty();
-    if (row->requiresSession() && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
+    const bool mayBeSignedOut = !row.namesLegacySession() && call.token.empty();
+    if (row.requiresSession() && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
         if (textOf(session, "state") == "kicked") {
             throw Refusal{3002, "此设备已被移除"};
         }

@@ -93,6 +93,7 @@ public:
     Json& accountIn(const Json& command); // that it names, or the first one
 
     const std::string airport;
+    const bool isLegacy;
     const std::string origin;
     const uint16_t port;
     // Everything that outlives a restart: "accounts" by e-mail, "sessions" by token, "operations" by
@@ -102,6 +103,7 @@ public:
 
 private:
     Async<WebReply> reply(WebRequest request);
+    void checkForm(const WebRequest& request, const Json& query);
     void add(Subject subject);
     Async<WebReply> query(WebRequest request);
     Json openQuery(const WebRequest& request, const std::string& key);

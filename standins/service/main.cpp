@@ -4,14 +4,19 @@
 #include <ctime>
 #include <future>
 #include <iostream>
+#include <string_view>
 
 int main(int argc, char** argv) {
-    if (argc != 2) {
-        std::cerr << "usage: standin_service FOLDER    (its state and its root certificate, root.pem)\n";
+    const bool isLegacy = argc == 3 && std::string_view(argv[2]) == "--legacy";
+    if (argc != 2 && !isLegacy) {
+        std::cerr << "usage: standin_service FOLDER [--legacy]\n"
+                     "FOLDER gets its state and its root certificate, root.pem.\n"
+                     "--legacy: it does not speak the new contract yet.\n";
         return 2;
     }
     try {
-        standin::Service service({.folder = argv[1], .port = 8443, .controlPort = 8444});
+        standin::Service service(
+            {.folder = argv[1], .port = 8443, .controlPort = 8444, .isLegacy = isLegacy});
         const auto device = [](const char* name, const char* type) {
             return nlohmann::json{
                 {"device_name", name}, {"device_type", type}, {"last_active", std::time(nullptr)}};

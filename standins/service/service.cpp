@@ -44,6 +44,10 @@ std::string Service::origin() const {
     return m_parts->backend->origin;
 }
 
+bool Service::isLegacy() const {
+    return m_parts->backend->isLegacy;
+}
+
 std::string Service::rootCertificate() const {
     return m_parts->certificates.root;
 }

@@ -17,6 +17,7 @@ struct ServiceOptions {
     uint16_t port = 0;            // any free one
     std::optional<uint16_t> controlPort; // takes the control requests of other processes
     std::string airport;                 // the build's own when empty
+    bool isLegacy = false;               // it does not speak the new contract yet
 };
 
 // Answers from its own thread, so a test's event loop stays free for the client. All methods can be called
@@ -27,6 +28,7 @@ public:
     ~Service();
 
     std::string origin() const;          // "https://127.0.0.1:<port>"
+    bool isLegacy() const;               // as the options say
     std::string rootCertificate() const; // PEM; whoever trusts it trusts the service
 
     // Scripts faults and events, and tells what has happened: README.md lists what it takes.

@@ -4,6 +4,7 @@
 
 #include "account/auth_api.h"
 #include "account/device_manager.h"
+#include "account/identity_actions.h"
 #include "tests/api/service_client.h"
 #include "tests/support/fake_clock.h"
 

@@ -1,3 +1,4 @@
+#include "api/airport_service.h"
 #include "api/api_service.h"
 #include "tests/api/fake_service.h"
 #include "tests/core_bridge/bridge.h"

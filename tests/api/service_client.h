@@ -3,11 +3,13 @@
 #pragma once
 
 #include "api/airport_key_server.h"
+#include "api/airport_service.h"
 #include "api/api_service.h"
 #include "api/direct_http_client.h"
 #include "api/server_connector.h"
 #include "foundation/identifiers.h"
 #include "identity/device_fingerprint.h"
+#include "identity/scoped_identity.h"
 #include "standins/service/service.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_command_runner.h"
@@ -115,7 +117,7 @@ struct ServiceClient {
     DirectHttpClient direct{pool, clock, log};
     WatchedHttp http{direct};
     AirportKeyServer keyServer{http, airport};
-    ClientIdentity identity{records,   storage, installation, airport, generation,
+    ScopedIdentity identity{records,   storage, installation, airport, generation,
                             keyServer, clock,   random,       log};
     KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, clock, log};
 

@@ -68,7 +68,7 @@ TEST_F(ServiceTest, AsksForTheContractAgainWhenItDidNotCome) {
 }
 
 TEST_F(ServiceTest, TakesReportsOfErrorsAndCrashes) {
-    TelemetrySender sender(client->api);
+    TelemetrySender sender(client->api, false);
     const Json event = {{"event_id", "event-1"}, {"event_type", "operational_error"}, {"timestamp", 1}};
     EXPECT_EQ(await(sender.sendEvent(event))["accepted"], 1);
     service.control({{"fault", "business"}, {"for", "client.telemetry.ingest"}, {"code", 4001}});

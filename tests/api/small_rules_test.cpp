@@ -53,8 +53,9 @@ TEST(ApiErrorTexts, TellUsersWhatTheyCanDo) {
     const auto late = std::make_exception_ptr(TimeoutError(QStringLiteral("HTTP request deadline expired")));
     EXPECT_TRUE(userFacingApiErrorText(late, {}, false, QStringLiteral("x"), {}).contains(text("连接超时")));
     EXPECT_EQ(userFacingApiErrorText({}, {}, false, {}, {}), QStringLiteral("操作失败，请稍后重试"));
-    const QList<HostAlias> aliases = middlewareHostAliases();
-    ASSERT_EQ(aliases.size(), 2);
+    const QList<HostAlias> aliases = middlewareHostAliases({QStringLiteral("https://gateway.example")});
+    ASSERT_EQ(aliases.size(), 3);
+    EXPECT_EQ(aliases[2].alias, QStringLiteral("mw#3"));
     EXPECT_EQ(aliases[0].host + aliases[0].alias, QStringLiteral("127.0.0.1mw#1"));
     EXPECT_EQ(aliases[1].host + aliases[1].alias, QStringLiteral("localhostmw#2"));
 }

@@ -68,7 +68,7 @@ struct FlowObservabilityTest : testing::Test {
         flows.reset();
         flows =
             std::make_unique<FlowObservability>(FlowObservability::Services{.accountBound = accountBound,
-                                                                            .calls = calls,
+                                                                            .sender = sender,
                                                                             .core = core,
                                                                             .airport = airport,
                                                                             .userId = [this] { return user; },
@@ -101,6 +101,7 @@ struct FlowObservabilityTest : testing::Test {
     Bridge bridge;
     CoreFlows core{bridge.bindings};
     FakeServiceCalls calls;
+    TelemetrySender sender{calls, false};
     AirportConfig airport;
     AccountBoundList accountBound;
     QString user = QStringLiteral("7");

@@ -30,12 +30,13 @@ protected:
     const QString dumps = folder.filePath(QStringLiteral("vlk_crash"));
     TestClient client{folder};
     ReportingService service;
+    TelemetrySender sender{service.calls, false};
     bool isAllowed = true;
     FakeReportContext context;
     Breadcrumbs breadcrumbs{client.clock};
     CrashDumpEncryptor encryptor{client.storage, client.random, client.log};
     CrashReporter crashes{{.clock = client.clock,
-                           .service = service.calls,
+                           .sender = sender,
                            .context = context,
                            .encryptor = encryptor,
                            .breadcrumbs = breadcrumbs,

@@ -34,6 +34,52 @@ TEST(TelemetryBatch, HoldsOnlyWhatTheServiceTakes) {
         EXPECT_THROW(TelemetrySender::telemetryBatch(refused), StateError) << refused.dump();
 }
 
+TEST(TelemetrySender, GivesALegacyServiceWhatThereIs) {
+    FakeServiceCalls calls;
+    TelemetrySender sender(calls, true);
+    const Json event = {{"event_id", "e"}, {"device_id", "d"}, {"user_id", "u"}};
+    const Json report = {{"crash_id", "c"}, {"device_id", "d"}, {"timestamp", 1}};
+    await(sender.sendEvent(event));
+    await(sender.sendPreAuthEvent(event));
+    await(sender.sendEventBatch(eventsOf(2)));
+    await(sender.sendCrashReport(report));
+    const std::vector<std::pair<QString, Json>> expected = {{QStringLiteral("device.event"), event},
+                                                            {QStringLiteral("device.pre_auth_event"), event},
+                                                            {QStringLiteral("device.events"), eventsOf(2)},
+                                                            {QStringLiteral("device.crash_report"), report}};
+    EXPECT_EQ(calls.sent, expected);
+}
+
+TEST(TelemetrySender, KeepsFlowsUntilALegacyServiceHasWrittenThem) {
+    FakeServiceCalls calls;
+    TelemetrySender sender(calls, true);
+    const Json flows = {{"payload_id", "p"}, {"events", {1, 2, 3}}, {"source", {{"platform", "windows"}}}};
+    const struct {
+        const char* answer;
+        bool isDone;
+    } cases[] = {
+        {R"({"accepted":3,"deduped":true})", true},
+        {R"({"accepted":3,"ch_inserted":3,"rejected":0})", true},
+        {R"({"accepted":3,"ch_inserted":2})", false},
+        {R"({"accepted":3})", false},
+        {R"({"accepted":2,"rejected":1,"deduped":true})", false},
+        {R"({"acknowledged":true,"accepted":2,"rejected":1,"permanently_rejected":true})", true},
+        {R"({"acknowledged":true,"retryable":true,"accepted":3,"rejected":0})", false},
+        {R"({"acknowledged":false,"accepted":3,"deduped":true})", false},
+    };
+    for (const auto& c : cases) {
+        calls.answers[QStringLiteral("device.flow_events")] = parseJsonOrThrow(c.answer);
+        bool isDone = true;
+        try {
+            await(sender.sendFlows(flows));
+        } catch (const StateError&) {
+            isDone = false;
+        }
+        EXPECT_EQ(isDone, c.isDone) << c.answer;
+        EXPECT_EQ(calls.sent.back().second, flows);
+    }
+}
+
 class EventReportServiceTest : public testing::Test {
 protected:
     ~EventReportServiceTest() override { settle(); }
@@ -64,10 +110,11 @@ protected:
     TestClient client{folder};
     OperationalErrorOutbox outbox{client.clock, client.random, client.journalKey, client.folder, client.log};
     ReportingService service;
+    TelemetrySender sender{service.calls, false};
     FakeReportContext context;
     EventReportService events{{.clock = client.clock,
                                .random = client.random,
-                               .service = service.calls,
+                               .sender = sender,
                                .outbox = outbox,
                                .context = context,
                                .log = client.log}};

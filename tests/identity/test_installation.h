@@ -2,8 +2,8 @@
 #pragma once
 
 #include "foundation/failures.h"
-#include "identity/client_identity.h"
 #include "identity/key_bundle.h"
+#include "identity/scoped_identity.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/seeded_random.h"
@@ -49,7 +49,7 @@ struct TestInstallation {
     IdentityStorage records;
     AirportConfig airport;
     SessionGeneration session;
-    ClientIdentity identity;
+    ScopedIdentity identity;
 };
 
 } // namespace vossik

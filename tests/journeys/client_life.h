@@ -15,7 +15,10 @@ namespace vossik {
 
 class ClientLife : public testing::Test {
 protected:
-    ClientLife() { service.control({{"event", "add_account"}, {"email", email}, {"password", password}}); }
+    explicit ClientLife(const standin::ServiceOptions& options = {})
+        : service(options) {
+        service.control({{"event", "add_account"}, {"email", email}, {"password", password}});
+    }
     void TearDown() override {
         if (client)
             quit();
@@ -87,11 +90,14 @@ protected:
         return socket.waitForConnected();
     }
 
-    // As a browser would on this computer.
+    // For programs on this computer.
+    QNetworkProxy proxy() const {
+        return {QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(ports.http)};
+    }
+    // As a browser would.
     QByteArray load(const QUrl& page) const {
         QNetworkAccessManager network;
-        network.setProxy(
-            QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(ports.http)));
+        network.setProxy(proxy());
         const std::unique_ptr<QNetworkReply> reply(network.get(QNetworkRequest(page)));
         runUntil([&reply] { return reply->isFinished(); });
         return reply->readAll();

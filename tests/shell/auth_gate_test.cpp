@@ -48,7 +48,7 @@ struct AuthGateTest : WholeClientTest {
 
 TEST_F(AuthGateTest, ChecksAnewWhenASlowStepHasEnded) {
     makeClient();
-    StartupReports reports(client->services.storage.trace, client->services.reports.crashes, clock);
+    StartupReports reports(client->services);
     const Completer<> prerequisites;
     AuthGate gate(client->services, reports, prerequisites.task());
     client->services.road.httpReady.complete();

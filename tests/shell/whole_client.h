@@ -42,6 +42,8 @@ struct WholeClient {
                .supportFolder = folder,
                .logFolder = folder + QStringLiteral("/logs"),
                .serviceAddresses = {QString::fromStdString(service.origin())},
+               .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
+                                                   : ClientBootstrapTransportMode::v3Required,
                .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
                .windowsSettings = &windowsSettings},
               fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
@@ -51,6 +53,9 @@ struct WholeClient {
         finishRequests();
         startup.reset();
         await(services.storage.finishWriting());
+        // It would end with the process; still running, it takes no other client.
+        if (services.core.bindings.isLoaded())
+            await(services.core.bindings.stop());
     }
 
     // As the runner starts it.
@@ -106,7 +111,8 @@ struct WholeClient {
 
 // The service with an account, and a place for the client's files.
 struct WholeClientTest : testing::Test {
-    WholeClientTest() {
+    explicit WholeClientTest(const standin::ServiceOptions& options = {})
+        : service(options) {
         clock.setNow(std::chrono::system_clock::now());
         service.control(
             {{"event", "add_account"}, {"email", "first@example.com"}, {"password", "pass word 1"}});

@@ -23,6 +23,12 @@ struct MadeUpNodes final : HttpClient {
     }
 };
 
+struct LoggingService final : ServiceCalls {
+    Task<Json> request(QString /*action*/, Json /*parameters*/, AcceptAnswer /*accept*/) override {
+        co_return Json{{"logs", {"12:00:01 device registered", "12:00:02 subscription read"}}};
+    }
+};
+
 // All that the pages need.
 struct Demo : QObject {
     Demo()
@@ -55,7 +61,7 @@ struct Demo : QObject {
                            .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },
                            .origins = {},
                            .proxyPort = [] { return std::nullopt; }},
-             .verifyDebugCode = [](QString) -> Task<DebugAccessDialog::Result> { co_return std::nullopt; },
+             .access = access,
              .log = log,
              .journal = journal,
              .crashTriggers =
@@ -85,6 +91,15 @@ struct Demo : QObject {
     BrandingStore branding;
     DebugLog log{clock, random, folder.path(), silent};
     ErrorJournal journal{clock, random, journalKey, folder.path()};
+    LoggingService service;
+    SessionGeneration session;
+    AirportConfig airport;
+    DebugAccess access{{.calls = service,
+                        .log = log,
+                        .session = session,
+                        .airport = airport,
+                        .clock = clock,
+                        .isLegacy = true}};
 };
 
 // One for all sheets: its secure storage takes a moment to open.
@@ -118,7 +133,7 @@ QWidget* chainProxy(QWidget* window) {
 
 QWidget* debuggedTools(QWidget* window) {
     auto* demo = new Demo;
-    demo->log.openLocalSession(std::chrono::hours(1));
+    demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1), [] { return true; });
     demo->log.logLine(QStringLiteral("[OrmicCore] connected"));
     return demo->toolsPage(window);
 }

@@ -56,8 +56,10 @@ public:
         tools->setObjectName(QStringLiteral("settings_tools"));
         connect(tools, &SettingRow::clicked, this,
                 [&navigation] { navigation.openSubPage(ShellSubPage::tools); });
+        auto* rules = new SectionCard(&AppLocalizations::routingRules);
+        rules->addRow(m_rules);
+        add(rules);
         auto* section = new SectionCard(&AppLocalizations::toolsTitle);
-        section->addRow(m_rules);
         section->addRow(tools);
         auto* policies =
             new SettingRow(Icon::shield, {u"订阅运行时详情", u"Bundle Runtime Details"},
@@ -116,12 +118,7 @@ static QWidget* makeToolsPage(PageSources sources) {
                            return connection.isRunning ? std::optional(quint16(connection.httpPort))
                                                        : std::nullopt;
                        }},
-         .verifyDebugCode =
-             [&services](QString code) {
-                 return verifyDebugCode(services.road.api,
-                                        RequestScope(services.road.session, services.road.airport),
-                                        std::move(code));
-             },
+         .access = services.reports.debugAccess,
          .log = services.storage.debugLog,
          .journal = services.storage.errorJournal,
          .crashTriggers = [&services] { return crashTriggers(services.core.bindings); }});

@@ -5,6 +5,7 @@
 #include "account/auth_api.h"
 #include "account/core_api.h"
 #include "account/device_manager.h"
+#include "account/legacy_account_actions.h"
 #include "account/qr_login_flow.h"
 #include "account/remembered_credentials.h"
 #include "api/security_initializer.h"
@@ -47,8 +48,15 @@ public:
                                     m_clock,
                                     m_random,
                                     m_log};
-    AuthApi auth{identityActions, m_road.api,     m_road.identity,         session,
-                 m_road.session,  m_road.airport, m_storage.secureStorage, m_storage.preferences};
+    LegacyAccountActions legacyActions{m_road.api, m_road.identity, m_road.session, m_road.airport};
+    AuthApi auth{m_road.isLegacy ? static_cast<AccountActions&>(legacyActions) : identityActions,
+                 m_road.api,
+                 m_road.identity,
+                 session,
+                 m_road.session,
+                 m_road.airport,
+                 m_storage.secureStorage,
+                 m_storage.preferences};
     TolvV2CoreApi api{m_road.api, session, m_listeners.subscriptionRead, m_log};
     DeviceManager devices{{.calls = m_road.api,
                            .storage = m_storage.secureStorage,
@@ -94,7 +102,8 @@ public:
          .temporaryFolder = QDir::tempPath(),
          .trace = m_storage.trace,
          .clock = m_clock,
-         .log = m_log}};
+         .log = m_log,
+         .legacy = m_road.legacy.get()}};
 
 private:
     Task<> refreshAirportConfig() { co_await m_road.airportService.reload(); }

@@ -31,7 +31,8 @@ public:
                                      return m_road.mutations.isUnresolved(std::move(action),
                                                                           std::move(parameters));
                                  },
-                             .log = m_storage.log}};
+                             .log = m_storage.log,
+                             .isLegacy = m_road.isLegacy}};
 };
 
 } // namespace vossik

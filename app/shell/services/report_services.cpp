@@ -6,13 +6,13 @@ namespace vossik {
 
 QList<ErrorSources::EntryLabel> ClientErrorSources::entryLabels() const {
     QList<EntryLabel> labels;
-    for (const auto& [host, alias] : middlewareHostAliases())
+    for (const auto& [host, alias] : middlewareHostAliases(m_road.gateways()))
         labels += {host, alias};
     return labels;
 }
 
 std::optional<FailoverSummary> ClientErrorSources::lastFailover() const {
-    return m_http.lastFailoverSummary();
+    return m_road.encryptedHttp.lastFailoverSummary();
 }
 
 std::optional<QString> ClientErrorSources::traceIdOf(const std::exception_ptr& error) const {
@@ -24,7 +24,7 @@ QString ClientErrorSources::userFacingApiMessage(const std::exception_ptr& error
                                                  const std::optional<FailoverSummary>& attempts,
                                                  bool withErrorPrefix, const QString& rawText,
                                                  const QString& shownDetail) const {
-    return userFacingApiErrorText(error, attempts, withErrorPrefix, rawText, shownDetail);
+    return userFacingApiErrorText(error, attempts, withErrorPrefix, rawText, shownDetail, m_road.gateways());
 }
 
 void ClientErrorSources::appendErrorJournalLine(const QString& tag, const QString& text) {

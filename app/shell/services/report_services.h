@@ -1,6 +1,7 @@
 // What the service learns of failures, and what the user is told of them.
 #pragma once
 
+#include "diagnostics/debug_access.h"
 #include "foundation/crash_reporter.h"
 #include "foundation/event_report_service.h"
 #include "shell/services/service_road.h"
@@ -10,8 +11,8 @@ namespace vossik {
 
 class ClientErrorSources final : public ErrorSources {
 public:
-    ClientErrorSources(EncryptedHttpClient& http, JournalLine journal, EventReportService& events)
-        : m_http(http)
+    ClientErrorSources(const ServiceRoad& road, JournalLine journal, EventReportService& events)
+        : m_road(road)
         , m_journal(std::move(journal))
         , m_events(events) {}
 
@@ -26,7 +27,7 @@ public:
                           const QString& message) override;
 
 private:
-    EncryptedHttpClient& m_http;
+    const ServiceRoad& m_road;
     const JournalLine m_journal;
     EventReportService& m_events;
 };
@@ -49,9 +50,10 @@ public:
     Task<> sendCrashReports();
 
     ReportContext& context;
+    TelemetrySender sender{m_road.api, m_road.isLegacy};
     CrashDumpEncryptor crashDumps{m_storage.secureStorage, m_storage.random, m_storage.log};
     CrashReporter crashes{{.clock = m_storage.clock,
-                           .service = m_road.api,
+                           .sender = sender,
                            .context = context,
                            .encryptor = crashDumps,
                            .breadcrumbs = m_storage.breadcrumbs,
@@ -64,12 +66,19 @@ public:
                                        m_place.logFolder, m_storage.print};
     EventReportService events{{.clock = m_storage.clock,
                                .random = m_storage.random,
-                               .service = m_road.api,
+                               .sender = sender,
                                .outbox = errorOutbox,
                                .context = context,
                                .log = m_storage.log}};
-    ClientErrorSources errorSources{m_road.encryptedHttp, m_storage.journal, events};
+    ClientErrorSources errorSources{m_road, m_storage.journal, events};
     ErrorDisplay errorDisplay{errorSources, m_storage.clock, m_storage.random};
+
+    DebugAccess debugAccess{{.calls = m_road.api,
+                             .log = m_storage.debugLog,
+                             .session = m_road.session,
+                             .airport = m_road.airport,
+                             .clock = m_storage.clock,
+                             .isLegacy = m_road.isLegacy}};
 
 private:
     bool isAllowed() const { return m_storage.settings.current().crashReport.value_or(true); }

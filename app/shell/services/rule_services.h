@@ -33,20 +33,19 @@ public:
                                  .deviceId = m_road.readDeviceId,
                                  .keyId = [this] { return readKeyId(); },
                                  .accessToken = [this] { return m_road.identity.readSessionToken(); },
-                                 .serviceAddresses = [this] { return m_place.serviceAddresses; },
+                                 .serviceAddresses = [this] { return m_road.serviceAddresses(); },
                                  .log = m_storage.log}};
-    RoutingRules routing{
-        {.accountBound = m_storage.accountBound,
-         .calls = m_road.api,
-         .downloads = downloads,
-         .geo = m_core.geo,
-         .airport = m_road.airport,
-         .session = m_road.session,
-         .accessToken = [this] { return m_road.identity.readSessionToken(); },
-         .isLegacy = m_road.airportService.transportMode() == ClientBootstrapTransportMode::legacy,
-         .supportFolder = m_place.supportFolder,
-         .clock = m_storage.clock,
-         .log = m_storage.log}};
+    RoutingRules routing{{.accountBound = m_storage.accountBound,
+                          .calls = m_road.api,
+                          .downloads = downloads,
+                          .geo = m_core.geo,
+                          .airport = m_road.airport,
+                          .session = m_road.session,
+                          .accessToken = [this] { return m_road.identity.readSessionToken(); },
+                          .isLegacy = m_road.isLegacy,
+                          .supportFolder = m_place.supportFolder,
+                          .clock = m_storage.clock,
+                          .log = m_storage.log}};
 
     RuleSubscriptions subscriptions{
         {.accountBound = m_storage.accountBound,
@@ -56,7 +55,7 @@ public:
          .airport = m_road.airport,
          .session = m_road.session,
          .accountId = [this] { return m_account.session.accountId(); },
-         .isLegacy = m_road.airportService.transportMode() == ClientBootstrapTransportMode::legacy,
+         .isLegacy = m_road.isLegacy,
          .supportFolder = m_place.supportFolder,
          .refreshAirportRules = [this] { return refreshAirportRules(); },
          .reportRefusal = [this](const std::exception_ptr& failure) { reportRefusal(failure); },

@@ -3,6 +3,7 @@
 #include "engine/plugins/connectivity.h"
 #include "engine/plugins/device_identifier.h"
 #include "engine/plugins/displays.h"
+#include "engine/plugins/window_manager.h"
 
 namespace vossik {
 
@@ -20,6 +21,18 @@ static QStringList pinnedCertificates() {
     for (const QStringView fingerprint : product::pinnedCertificates.split(u',', Qt::SkipEmptyParts))
         fingerprints += fingerprint.trimmed().toString();
     return fingerprints;
+}
+
+static QString nameOf(LifecycleState state) {
+    switch (state) {
+    case LifecycleState::Resumed:
+        return QStringLiteral("resumed");
+    case LifecycleState::Inactive:
+        return QStringLiteral("inactive");
+    case LifecycleState::Hidden:
+        return QStringLiteral("hidden");
+    }
+    return {};
 }
 
 static bool hasNetwork(const QList<ConnectivityKind>& kinds) {
@@ -54,9 +67,52 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
         connections.closeIdle(); // they lead through the former network
         isOnline.set(hasNetwork(kinds));
+    }))
+    , m_appState(plugins.windowManager.lifecycleState.observe([this](LifecycleState state) {
+        if (legacy)
+            legacy->domains.setAppState(nameOf(state));
     })) {}
 
+std::unique_ptr<LegacyRoad> ServiceRoad::makeLegacyRoad() {
+    if (m_place.transportMode != ClientBootstrapTransportMode::legacy)
+        return nullptr;
+    return std::make_unique<LegacyRoad>(LegacyRoad::Services{
+        .http = http,
+        .storage = m_storage.secureStorage,
+        .preferences = m_storage.preferences,
+        .installation = installation,
+        .airport = airport,
+        .session = session,
+        .selection = selection,
+        .ask = [this](QString action,
+                      Json parameters) { return api.request(std::move(action), std::move(parameters)); },
+        .addresses = m_place.serviceAddresses,
+        .clock = m_clock,
+        .random = m_random,
+        .log = m_log});
+}
+
+std::unique_ptr<ApiService> ServiceRoad::makeApi(ApiService::Services services) const {
+    if (legacy)
+        return std::make_unique<LegacyApiService>(std::move(services));
+    return std::make_unique<ApiService>(std::move(services));
+}
+
+QStringList ServiceRoad::serviceAddresses() const {
+    return legacy ? legacy->addresses() : m_place.serviceAddresses;
+}
+
+QStringList ServiceRoad::gateways() const {
+    QStringList urls;
+    if (legacy)
+        for (const MiddlewareNode& node : legacy->middlewares.nodes())
+            urls += node.url;
+    return urls;
+}
+
 QStringList ServiceRoad::serviceOrigins() const {
+    if (legacy)
+        return legacy->addresses();
     const std::optional<QString> origin = airport.serviceOrigin();
     return origin ? QStringList(*origin) : QStringList();
 }

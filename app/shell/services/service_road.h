@@ -2,15 +2,18 @@
 #pragma once
 
 #include "api/airport_key_server.h"
+#include "api/airport_service.h"
 #include "api/api_host_resolver.h"
 #include "api/api_http_client.h"
 #include "api/api_reality_service.h"
-#include "api/api_service.h"
 #include "api/direct_http_client.h"
+#include "api/legacy/legacy_api_service.h"
+#include "api/legacy/legacy_road.h"
 #include "api/name_resolver.h"
 #include "api/server_connector.h"
 #include "engine/plugins/plugins.h"
 #include "identity/device_fingerprint.h"
+#include "identity/scoped_identity.h"
 #include "shell/services/core_services.h"
 
 namespace vossik {
@@ -67,31 +70,30 @@ public:
     InstallationIdentifier installation{m_storage.secureStorage, m_random,
                                         [this] { return fingerprint.machineIds(); }, m_log};
     IdentityStorage identityStorage{m_storage.secureStorage, m_storage.preferences, m_log};
+    ProviderSelection selection{m_core.bindings, m_clock};
+    // What takes the place of others where the service does not speak the new contract yet; null elsewhere.
+    const std::unique_ptr<LegacyRoad> legacy = makeLegacyRoad();
+    const bool isLegacy = legacy != nullptr;
     AirportKeyServer keyServer{http, airport};
-    ClientIdentity identity{identityStorage,
-                            m_storage.secureStorage,
-                            installation,
-                            airport,
-                            session,
-                            keyServer,
-                            m_clock,
-                            m_random,
-                            m_log};
+    ScopedIdentity scopedIdentity{identityStorage,
+                                  m_storage.secureStorage,
+                                  installation,
+                                  airport,
+                                  session,
+                                  keyServer,
+                                  m_clock,
+                                  m_random,
+                                  m_log};
+    ClientIdentity& identity = legacy ? static_cast<ClientIdentity&>(legacy->identity) : scopedIdentity;
     const std::function<Task<QString>()> readDeviceId = [this] { return identity.deviceId(); };
 
     // --- Requests ---
 
     KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, m_clock, m_log};
-    ProviderSelection selection{m_core.bindings, m_clock};
     BootstrapClient bootstrap{http, m_clock, m_place.serviceAddresses};
-    AirportService airportService{transportModeOf(product::transportMode),
-                                  airport,
-                                  bootstrap,
-                                  selection,
-                                  m_storage.secureStorage,
-                                  readDeviceId,
-                                  m_clock,
-                                  m_log};
+    AirportService bootstrapAirport{m_place.transportMode,   airport,      bootstrap, selection,
+                                    m_storage.secureStorage, readDeviceId, m_clock,   m_log};
+    AirportSource& airportService = legacy ? static_cast<AirportSource&>(legacy->airport) : bootstrapAirport;
     EncryptedHttpClient encryptedHttp{{.http = http,
                                        .keys = keys,
                                        .airport = airport,
@@ -101,7 +103,13 @@ public:
                                        .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
                                        .clock = m_clock,
                                        .random = m_random,
-                                       .log = m_log}};
+                                       .log = m_log,
+                                       .isLegacy = isLegacy,
+                                       .reports =
+                                           [this](const RequestScope& scope) {
+                                               return legacy ? legacy->reports(scope)
+                                                             : std::make_shared<AddressReports>();
+                                           }}};
     ClientMutationJournal mutationJournal{identityStorage};
     const std::function<Json()> geoCapabilities = [this] { return m_core.geo.block(); };
     ClientMutationSender mutations{
@@ -114,21 +122,36 @@ public:
          .geoCapabilities = geoCapabilities,
          .clock = m_clock,
          .random = m_random}};
-    ApiService api{{.client = encryptedHttp,
-                    .mutations = mutations,
-                    .selection = selection,
-                    .airportService = airportService,
-                    .airport = airport,
-                    .session = session,
-                    .deviceId = readDeviceId,
-                    .sessionToken = [this] { return identity.readSessionToken(); },
-                    .geoCapabilities = geoCapabilities,
-                    .clock = m_clock}};
 
 private:
+    const std::unique_ptr<ApiService> m_api =
+        makeApi({.client = encryptedHttp,
+                 .mutations = mutations,
+                 .selection = selection,
+                 .airportService = airportService,
+                 .airport = airport,
+                 .session = session,
+                 .deviceId = readDeviceId,
+                 .sessionToken = [this] { return identity.readSessionToken(); },
+                 .geoCapabilities = geoCapabilities,
+                 .clock = m_clock});
+
+public:
+    ApiService& api = *m_api;
+
+    // All that belong to the service, whichever of them answers now.
+    QStringList serviceAddresses() const;
+    // Those that the airport has named beside them; none where it names a single address.
+    QStringList gateways() const;
+
+private:
+    std::unique_ptr<LegacyRoad> makeLegacyRoad();
+    std::unique_ptr<ApiService> makeApi(ApiService::Services services) const;
+    // Where requests go, the best first.
     QStringList serviceOrigins() const;
 
     const Subscription m_connectivity;
+    const Subscription m_appState;
     const Subscription m_unreachable =
         http.listenForUnreachable([this](const QUrl& url) { airportService.noteUnreachable(url); });
 };

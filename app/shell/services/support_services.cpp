@@ -9,7 +9,7 @@ Task<QString> SupportServices::readAccount() {
 
 Task<Json> SupportServices::send(SupportMessage message, QString session) {
     if (message.isPicture())
-        return pictures.upload(message.picture, session, message.occasion);
+        return pictureExchange().upload(message.picture, session, message.occasion);
     return m_road.api.requestFor(message.occasion, QStringLiteral("cs.send"),
                                  {{"session_uuid", session}, {"text", message.text}});
 }

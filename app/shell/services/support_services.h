@@ -3,6 +3,7 @@
 
 #include "shell/services/account_services.h"
 #include "support/announcements.h"
+#include "support/legacy_pictures.h"
 #include "support/support_chat.h"
 #include "support/support_pictures.h"
 
@@ -37,6 +38,7 @@ public:
                               .deviceId = m_road.readDeviceId,
                               .authority = [this] { return m_road.identity.requestAuthority(true); },
                               .clock = m_storage.clock}};
+    LegacyPictures legacyPictures{m_road.api, m_storage.print};
     SupportCache cache{m_storage.preferences, m_place.supportFolder, [this] { return readAccount(); }};
     SupportChat chat{
         {.accountBound = m_storage.accountBound,
@@ -51,12 +53,15 @@ public:
                         QString session) { return send(std::move(message), std::move(session)); },
          .downloadPicture =
              [this](QString session, std::int64_t number) {
-                 return pictures.download(std::move(session), number);
+                 return pictureExchange().download(std::move(session), number);
              },
          .log = m_storage.log,
          .print = m_storage.print}};
 
 private:
+    PictureExchange& pictureExchange() {
+        return m_road.isLegacy ? static_cast<PictureExchange&>(legacyPictures) : pictures;
+    }
     Task<QString> readAccount();
     Task<Json> send(SupportMessage message, QString session);
 };

@@ -38,6 +38,36 @@ std::optional<bool> ClientNodeRoutes::isChainExitActive() const {
 
 // --- ClientServiceHosts ---
 
+ClientServiceHosts::ClientServiceHosts(const ClientPlace& place, ServiceRoad& road)
+    : m_place(place)
+    , m_road(road) {
+    const auto tellAs = [this](const char* source) {
+        return [this, source](int) { m_changes.emit(QString::fromLatin1(source)); };
+    };
+    m_sources.push_back(road.reality.changes().observe(tellAs("ApiRealityService")));
+    if (road.legacy) {
+        m_sources.push_back(road.legacy->middlewares.observe(tellAs("MiddlewareManager")));
+        m_sources.push_back(road.legacy->domains.observe(tellAs("ApiDomainManager")));
+    }
+}
+
+std::vector<ServiceHosts::Manager> ClientServiceHosts::managers() const {
+    if (!m_road.legacy)
+        return {};
+    const MiddlewareManager& middlewares = m_road.legacy->middlewares;
+    const ApiDomainManager& domains = m_road.legacy->domains;
+    std::vector<Manager> managers = {
+        {.name = QStringLiteral("MiddlewareManager"), .urls = {}, .current = middlewares.currentUrl()},
+        {.name = QStringLiteral("ApiDomainManager"),
+         .urls = {},
+         .current = domains.currentDomain().value_or(QString())}};
+    for (const MiddlewareNode& node : middlewares.nodes())
+        managers[0].urls += node.url;
+    for (const ApiDomainNode& node : domains.nodes())
+        managers[1].urls += node.domain;
+    return managers;
+}
+
 Task<QStringList> ClientServiceHosts::entryHosts() {
     m_knownEntries = co_await m_road.reality.entryAddresses(std::chrono::seconds(10));
     co_return m_knownEntries;
@@ -52,11 +82,6 @@ Task<QStringList> ClientServiceHosts::lookUp(QString host) {
     for (const QHostAddress& address : co_await NameResolver::lookUpWithSystem(std::move(host)))
         addresses += address.toString();
     co_return addresses;
-}
-
-Subscription ClientServiceHosts::observe(std::function<void(const QString&)> observer) {
-    return m_road.reality.changes().observe(
-        [observer = std::move(observer)](int) { observer(QStringLiteral("ApiRealityService")); });
 }
 
 // --- ClientConnectionReports ---

@@ -11,22 +11,24 @@ namespace vossik {
 
 class ClientServiceHosts final : public ServiceHosts {
 public:
-    ClientServiceHosts(const ClientPlace& place, ServiceRoad& road)
-        : m_place(place)
-        , m_road(road) {}
+    ClientServiceHosts(const ClientPlace& place, ServiceRoad& road);
 
     QStringList builtInUrls() const override { return m_place.serviceAddresses; }
-    std::vector<Manager> managers() const override { return {}; }
+    std::vector<Manager> managers() const override;
     Task<QStringList> entryHosts() override;
     QStringList knownEntryHosts() const override { return m_knownEntries; }
     Task<QStringList> resolve(QString host) override;
     Task<QStringList> lookUp(QString host) override;
-    Subscription observe(std::function<void(const QString&)> observer) override;
+    Subscription observe(std::function<void(const QString&)> observer) override {
+        return m_changes.listen(std::move(observer));
+    }
 
 private:
     const ClientPlace& m_place;
     ServiceRoad& m_road;
     QStringList m_knownEntries;
+    Stream<QString> m_changes;
+    std::vector<Subscription> m_sources;
 };
 
 class ClientConnectionReports final : public ConnectionReports {
@@ -93,8 +95,8 @@ public:
         : m_policies(policies) {}
 
     // The account is the one that was named when it signed in.
-    void identify(QString node, QString airportId) override {
-        m_policies.runtime.updateClientIdentity({.airportId = airportId, .nodeId = node});
+    void identify(const ServerNode& node, QString airportId) override {
+        m_policies.runtime.updateClientIdentity({.airportId = airportId, .nodeId = listedEndpointOf(node)});
     }
     std::shared_ptr<const void> holdBack() override { return m_policies.runtime.suppressDisconnect(); }
     Task<bool> recover() override { return m_policies.fetcher.replayConfirmed(); }

@@ -154,6 +154,8 @@ AirportFeatures SignInForm::features() const {
 bool SignInForm::offers(const char* capability, QStringView action) const {
     if (!m_services.capabilities.empty())
         return boolOf(member(m_services.capabilities, capability)).value_or(false);
+    if (m_services.isLegacy)
+        return true;
     // Nobody has signed in yet, so the panel has told nothing; the service's contract says what it takes.
     const auto& profile = m_services.airport.current();
     return profile && profile->providerApiSelection &&
@@ -200,7 +202,7 @@ void SignInForm::showFields() {
                       : isReset ? UiText(&AppLocalizations::resetPassword)
                                 : UiText(&AppLocalizations::register_));
     m_submit->setEnabled(!isRefused);
-    m_qrLogin->setVisible(isSignIn);
+    m_qrLogin->setVisible(isSignIn && !m_services.isLegacy);
     m_back->setVisible(isReset);
 }
 

@@ -19,6 +19,8 @@ struct SignInServices {
     AirportConfig& airport;
     const Json& capabilities; // those of the session (AccountSession)
     Clock& clock;
+    // Such a service has no contract to tell what it takes, and knows no QR codes.
+    bool isLegacy = false;
 };
 
 class SignInForm;

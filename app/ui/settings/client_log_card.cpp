@@ -1,6 +1,8 @@
 #include "ui/settings/client_log_card.h"
 
+#include "ui/common/error_display.h"
 #include "ui/common/toolkit_texts.h"
+#include "ui/settings/debug_access_dialog.h"
 
 #include <QDir>
 #include <QHBoxLayout>
@@ -10,8 +12,10 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-ClientLogCard::ClientLogCard(DebugLog& log, ErrorJournal& journal, Clock& clock, QWidget* parent)
+ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& journal, Clock& clock,
+                             QWidget* parent)
     : Panel(parent)
+    , m_access(access)
     , m_log(log)
     , m_journal(journal)
     , m_clock(clock)
@@ -49,6 +53,7 @@ ClientLogCard::ClientLogCard(DebugLog& log, ErrorJournal& journal, Clock& clock,
     m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return statusText(); },
                                            .startRefresh =
                                                [this] {
+                                                   m_serviceSection.clear();
                                                    m_timer = m_clock.every(5s, [this] { refresh(); });
                                                    refresh();
                                                },
@@ -70,9 +75,9 @@ QString ClientLogCard::statusText() const {
                    u"succeed.")
             .in(this);
     return QStringLiteral(
-               "Log file: %1\nMode: app logs + runtime core bridge\nEncrypted: AES-GCM per record\n"
-               "Expires: %2")
-        .arg(file(),
+               "Log file: %1\nMode: app logs + runtime core bridge%2\nEncrypted: AES-GCM per record\n"
+               "Expires: %3")
+        .arg(file(), m_access.hasServiceLog() ? QStringLiteral(" + remote debug tail") : QString(),
              utcDateTime(session->expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
 }
 
@@ -95,6 +100,7 @@ ScopedTask ClientLogCard::refresh() {
         co_return;
     const Busy busy(m_refresh);
     const int session = m_log.sessionCounter();
+    askService();
     QStringList sections;
     const auto add = [&sections](const QString& title, const QString& lines) {
         if (!lines.isEmpty())
@@ -102,11 +108,44 @@ ScopedTask ClientLogCard::refresh() {
     };
     add(QStringLiteral("== App logs =="), co_await m_log.readTail());
     add(QStringLiteral("== Error journal (always-on) =="), co_await m_journal.readTail());
+    m_ownSections = sections;
+    publish(session);
+}
+
+// A service that takes its time, or cannot be reached, does not hold up the client's own lines.
+ScopedTask ClientLogCard::askService() {
+    if (!m_access.hasServiceLog() || m_isServiceAsked)
+        co_return;
+    m_isServiceAsked = true;
+    const int session = m_log.sessionCounter();
+    ServiceLog told;
+    QString title = QStringLiteral("== Remote tail ==\n");
+    try {
+        told = co_await m_access.readServiceLog();
+    } catch (const std::exception&) {
+        title = QStringLiteral("== Remote tail error ==\n");
+        told.lines = debugAccessRefusal(std::current_exception()).in(this);
+    }
+    m_isServiceAsked = false;
+    if (told.refusal)
+        showFailure(this, told.refusal, u"debug-access", debugAccessRefusal(told.refusal));
+    m_serviceSection = told.lines.isEmpty() ? QString() : title + told.lines;
+    m_serviceMessage = told.message;
+    publish(session);
+}
+
+void ClientLogCard::publish(int session) {
+    if (!m_log.session() || m_log.sessionCounter() != session)
+        return;
+    QStringList sections = m_ownSections;
+    if (!m_serviceSection.isEmpty())
+        sections += m_serviceSection;
     if (sections.isEmpty())
-        sections += UiText(u"(暂无本地日志内容)", u"(no local log content yet)").in(this);
-    if (m_log.session() && m_log.sessionCounter() == session)
-        m_log.shownText().set(QStringLiteral("Log file: %1\n\n").arg(file()) +
-                              sections.join(QStringLiteral("\n\n")));
+        sections += m_serviceMessage.isEmpty()
+                        ? UiText(u"(暂无本地日志内容)", u"(no local log content yet)").in(this)
+                        : m_serviceMessage;
+    m_log.shownText().set(QStringLiteral("Log file: %1\n\n").arg(file()) +
+                          sections.join(QStringLiteral("\n\n")));
 }
 
 void ClientLogCard::clear() {

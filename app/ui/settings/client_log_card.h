@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/async/scoped_task.h"
+#include "diagnostics/debug_access.h"
 #include "foundation/debug_log_view.h"
 #include "foundation/error_journal.h"
 #include "ui/common/app_button.h"
@@ -15,7 +16,8 @@ class ClientLogCard : public Panel {
     Q_OBJECT
 
 public:
-    ClientLogCard(DebugLog& log, ErrorJournal& journal, Clock& clock, QWidget* parent = nullptr);
+    ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& journal, Clock& clock,
+                  QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -25,8 +27,12 @@ private:
     QString file() const;
     void showText(const QString& text);
     ScopedTask refresh();
+    ScopedTask askService();
+    // What there is, unless another session has begun since.
+    void publish(int session);
     void clear();
 
+    DebugAccess& m_access;
     DebugLog& m_log;
     ErrorJournal& m_journal;
     Clock& m_clock;
@@ -34,6 +40,10 @@ private:
     AppButton* m_refresh;
     TextLabel* m_file;
     LogBox* m_lines;
+    QStringList m_ownSections;
+    QString m_serviceSection;
+    QString m_serviceMessage; // in place of lines
+    bool m_isServiceAsked = false;
     Timer m_timer;
     std::optional<DebugLogView> m_view;
     Subscription m_textChange;

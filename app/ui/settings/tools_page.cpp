@@ -89,7 +89,8 @@ ToolsPage::ToolsPage(Services services, QWidget* parent)
            u"manual "
            u"disable, the in-memory session key is destroyed immediately and logging stops."},
           {u"调试模式已开启", u"Debug mode enabled"}))
-    , m_logs(new ClientLogCard(m_services.log, m_services.journal, m_services.network.clock))
+    , m_logs(
+          new ClientLogCard(m_services.access, m_services.log, m_services.journal, m_services.network.clock))
     , m_debugChange(m_services.log.isEnabled().observe([this](bool isOn) { showDebugging(isOn); })) {
     m_debugBanner->setObjectName(QStringLiteral("tools_debug_banner"));
     AppButton* disable = m_debugBanner->addAction({u"关闭调试", u"Disable"});
@@ -99,7 +100,7 @@ ToolsPage::ToolsPage(Services services, QWidget* parent)
     addNetworkTools();
     add(m_logs);
     connect(m_header, &ToolsHeader::debugRequested, this, &ToolsPage::askForAccess);
-    connect(disable, &QPushButton::clicked, this, [this] { m_services.log.closeSession(); });
+    connect(disable, &QPushButton::clicked, this, [this] { m_services.access.disable(); });
     showDebugging(m_services.log.isEnabled().value());
 }
 
@@ -180,12 +181,13 @@ ScopedTask ToolsPage::askForAccess() {
     using Result = DebugAccessDialog::Result;
     const std::optional<Result> answer =
         co_await showAppDialog<Result>(this, [this](std::function<void(Result)> close) {
-            return new DebugAccessDialog(m_services.verifyDebugCode, std::move(close));
+            return new DebugAccessDialog(
+                [this](QString code) { return m_services.access.verify(std::move(code)); }, std::move(close));
         });
     if (!answer || !*answer)
         co_return;
     try {
-        openDebugLog(m_services.log, m_services.network.clock, **answer);
+        co_await m_services.access.enable(**answer);
         showAppSnackBar(this, {u"调试模式已开启", u"Debug mode enabled."}, SnackBarKind::success);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();

@@ -44,7 +44,7 @@ public:
     struct Services {
         NetworkTools network;
         SpeedTest::Services speedTest;
-        DebugAccessDialog::Verify verifyDebugCode;
+        DebugAccess& access;
         DebugLog& log;
         ErrorJournal& journal;
         // None of a core for users.

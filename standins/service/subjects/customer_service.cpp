@@ -146,6 +146,20 @@ WebReply takePicture(Backend& backend, const WebRequest& request) {
     return {encode(seal(sender->key, encode(answer), backend.now()))};
 }
 
+// The same inside of ordinary actions, for clients of an older service.
+Json takePictureText(const Call& call) {
+    Json& conversation = conversationIn(call);
+    const int64_t number = add(call.backend, conversation, "user", "", "image");
+    conversation["pictures"][std::to_string(number)] = textOf(call.parameters, "image_b64");
+    letAgentAnswer(call.backend, conversation);
+    return {{"seq", number}};
+}
+
+Json tellPictureText(const Call& call) {
+    const std::string number = std::to_string(numberOf(call.parameters, "seq"));
+    return {{"image_b64", textOf(conversationIn(call)["pictures"], number.c_str())}};
+}
+
 WebReply sendPicture(Backend& backend, const WebRequest& request) {
     const std::string id = request.header("x-cs-session-uuid");
     const std::string number = request.header("x-cs-seq");
@@ -183,7 +197,11 @@ Json answerAsSupport(Backend& backend, const Json& command) {
 Subject subjects::customer_service() {
     const std::string path(vossik::apiPath::customerServiceImage);
     return {.state = {{"conversations", Json::object()}},
-            .actions = {{"cs.open", open}, {"cs.history", tellNews}, {"cs.send", takeMessage}},
+            .actions = {{"cs.open", open},
+                        {"cs.history", tellNews},
+                        {"cs.send", takeMessage},
+                        {"cs.send_image", takePictureText},
+                        {"cs.get_image", tellPictureText}},
             .paths = {{"POST " + path, takePicture}, {"GET " + path, sendPicture}},
             .events = {{"answer_as_support", answerAsSupport}}};
 }

@@ -21,16 +21,38 @@ Json verifyCode(const Call& call) {
         return {{"valid", false}, {"remaining_tries", 4}};
     }
     constexpr int64_t seconds = 3600;
-    return {{"valid", true},
-            {"debug_token",
-             std::to_string(call.backend.now() + seconds) + "." + randomHex(8) + "." + randomHex(16)},
-            {"expires_in", seconds}};
+    const std::string token =
+        std::to_string(call.backend.now() + seconds) + "." + randomHex(8) + "." + randomHex(16);
+    call.backend.state["debug_tokens"][token] = Json::array();
+    return {{"valid", true}, {"debug_token", token}, {"expires_in", seconds}};
+}
+
+// The log that an older service keeps of a client. "revoke_debug_token" ends what was granted.
+Json keepLog(const Call& call) {
+    Json& tokens = call.backend.state["debug_tokens"];
+    const std::string token = textOf(call.parameters, "debug_token");
+    if (!tokens.contains(token)) {
+        throw Refusal{4003, "调试令牌已失效"};
+    }
+    const std::string action = textOf(call.parameters, "action");
+    if (action == "tail") {
+        return {{"logs", tokens[token]}};
+    }
+    tokens[token].push_back(action);
+    return Json::object();
+}
+
+Json revokeToken(Backend& backend, const Json&) {
+    backend.state["debug_tokens"] = Json::object();
+    return Json::object();
 }
 } // namespace
 
 Subject subjects::diagnostics() {
-    return {.actions = {{"airport.2fa_verify", verifyCode}},
-            .paths = {{"GET /__down", sendBytes}, {"GET /100mb.test", sendBytes}, {"GET /ip", tellAddress}}};
+    return {.state = {{"debug_tokens", Json::object()}},
+            .actions = {{"airport.2fa_verify", verifyCode}, {"debug.log", keepLog}},
+            .paths = {{"GET /__down", sendBytes}, {"GET /100mb.test", sendBytes}, {"GET /ip", tellAddress}},
+            .events = {{"revoke_debug_token", revokeToken}}};
 }
 
 } // namespace standin

@@ -5,10 +5,10 @@
 namespace standin {
 
 namespace {
-WebReply bootstrap(Backend& backend, const WebRequest&) {
+Json bootstrapDocument(const Backend& backend) {
     Json document = Json::parse(R"({"api_version":"v3","schema":"client-bootstrap@1",
         "links":{"client_contract":"/api/v3/client/contract"},
-        "config":{"service_name":"Demo","panel_type":null,"invite_domain":null,"dns_list":[],
+        "config":{"service_name":"Demo","panel_type":"xboard","invite_domain":null,"dns_list":[],
         "features":{"enable_register":true,"enable_payment":true,"enable_invite":true,"enable_checkin":true,
             "enable_transfer":false,"email_verify":false,"send_verify":true,"recaptcha_enable":false,"cs_enabled":true,
             "max_devices":3,"recaptcha_site_key":null,"latency_multiplier":1.0},
@@ -27,7 +27,33 @@ WebReply bootstrap(Backend& backend, const WebRequest&) {
     config["service_id"] = backend.airport;
     config["api_domains"] = {backend.origin};
     config["bootstrap_domains"] = {backend.origin};
-    return {encode(document)};
+    return document;
+}
+
+WebReply bootstrap(Backend& backend, const WebRequest&) {
+    return {encode(bootstrapDocument(backend))};
+}
+
+// Older services tell the same of their airport.
+WebReply oldBootstrap(Backend& backend, const WebRequest&) {
+    Json config = bootstrapDocument(backend)["config"];
+    config["panel_type"] = "sspanel";
+    config["invite_domain"] = "https://panel.example";
+    return {encode({{"code", 0}, {"data", config}})};
+}
+
+WebReply health(Backend&, const WebRequest&) {
+    return {R"({"status":"ok"})"};
+}
+
+// Where else clients find the service: {"event": "change_gateways", "gateways": ["https://…"]}.
+Json listGateways(const Call& call) {
+    return {{"addresses", call.backend.state["gateways"]}};
+}
+
+Json changeGateways(Backend& backend, const Json& command) {
+    backend.state["gateways"] = command.at("gateways");
+    return Json::object();
 }
 
 WebReply contract(Backend&, const WebRequest&) {
@@ -80,11 +106,15 @@ Json issueTransport(Backend& backend, const Json& command) {
 } // namespace
 
 Subject subjects::documents() {
-    return {.state = {{"transport", decode(*fromBase64(VOSSIK_API_TRANSPORT_DOCUMENT))["document"]}},
-            .paths = {{"GET " + std::string(vossik::apiPath::bootstrap), bootstrap},
+    return {.state = {{"transport", decode(*fromBase64(VOSSIK_API_TRANSPORT_DOCUMENT))["document"]},
+                      {"gateways", Json::array()}},
+            .actions = {{"mw.addresses", listGateways}},
+            .paths = {{"GET " + std::string(vossik::apiPath::legacyHealth), health},
+                      {"GET " + std::string(vossik::apiPath::legacyBootstrap), oldBootstrap},
+                      {"GET " + std::string(vossik::apiPath::bootstrap), bootstrap},
                       {"GET " + std::string(vossik::apiPath::contract), contract},
                       {"GET /api/v3/client/transport-config/", transport}},
-            .events = {{"issue_transport", issueTransport}}};
+            .events = {{"issue_transport", issueTransport}, {"change_gateways", changeGateways}}};
 }
 
 } // namespace standin

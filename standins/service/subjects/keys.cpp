@@ -20,12 +20,16 @@ Json newKey(Backend& backend, const std::string& device, const Json& body) {
     return {{"encrypted_key", *encrypted}, {"key_id", id}, {"expires_at", end}, {"algorithm", "AES-256-GCM"}};
 }
 
-Json registerKey(Backend& backend, const WebRequest& request, const Json& body) {
-    const std::string device = request.header("x-device-id");
+void checkCredential(const Backend& backend, const std::string& device, const Json& body) {
     const std::string held = textOf(body, "refresh_credential");
     if (!held.empty() && backend.state["credentials"].value(held, "") != device) {
         throw PlainError{4007, "invalid refresh credential"};
     }
+}
+
+Json registerKey(Backend& backend, const WebRequest& request, const Json& body) {
+    const std::string device = request.header("x-device-id");
+    checkCredential(backend, device, body);
     Json answer = newKey(backend, device, body);
     answer["encrypted_refresh_credential"] =
         *encryptFor(textOf(body, "public_key"), backend.newRefreshCredential(device));
@@ -89,6 +93,21 @@ WebReply exchangeKey(Backend& backend, const WebRequest& request) {
     return {encode({{"code", 0}, {"data", outcome["data"]}})};
 }
 
+// Older services know no operations, and send the credential as it is.
+WebReply registerOldKey(Backend& backend, const WebRequest& request) {
+    const std::string device = request.header("x-device-id");
+    const Json body = decode(request.body);
+    if (device.empty() || textOf(body, "device_id") != device || numberOf(body, "timestamp") == 0) {
+        backend.complain("a malformed key request");
+        throw PlainError{4001, "malformed request"};
+    }
+    checkCredential(backend, device, body);
+    Json answer = newKey(backend, device, body);
+    answer["refresh_credential"] = backend.newRefreshCredential(device);
+    backend.save();
+    return {encode({{"code", 0}, {"data", answer}})};
+}
+
 Json expireKeys(Backend& backend, const Json&) {
     for (auto& [device, keys] : backend.state["keys"].items()) {
         for (auto& [id, key] : keys.items()) {
@@ -120,7 +139,8 @@ std::string Backend::newRefreshCredential(const std::string& device) {
 Subject subjects::keys() {
     return {.state = {{"keys", Json::object()}, {"credentials", Json::object()}},
             .paths = {{"POST " + std::string(vossik::apiPath::keyRegister), exchangeKey},
-                      {"POST " + std::string(vossik::apiPath::keyRefresh), exchangeKey}},
+                      {"POST " + std::string(vossik::apiPath::keyRefresh), exchangeKey},
+                      {"POST " + std::string(vossik::apiPath::legacyKeyRegister), registerOldKey}},
             .events = {{"expire_keys", expireKeys}, {"forget_keys", forgetKeys}}};
 }
 

@@ -20,6 +20,25 @@ Json takeEvents(const Call& call) {
             {"permanently_rejected", false}};
 }
 
+// Older services have an action for each kind, and take the events as they are.
+Json takeOldEvents(const Call& call) {
+    const Json events = call.parameters.value("events", Json::array({call.parameters}));
+    for (const Json& event : events) {
+        if (textOf(event, "event_id").empty()) {
+            call.backend.complain(call.action + " without an identifier");
+        }
+    }
+    return {{"inserted", events.size()}};
+}
+
+Json takeOldFlows(const Call& call) {
+    const std::string payload = textOf(call.parameters, "payload_id");
+    const bool isKnown = call.backend.state["flows"].contains(payload);
+    const Json events = call.parameters.value("events", Json::array());
+    call.backend.state["flows"][payload] = events;
+    return {{"accepted", events.size()}, {"deduped", isKnown}, {"ch_inserted", isKnown ? 0 : events.size()}};
+}
+
 Json takeCrash(const Call&) {
     return {{"acknowledged", true}, {"retryable", false}, {"accepted", 1}, {"rejected", 0}};
 }
@@ -29,7 +48,12 @@ Subject subjects::reports() {
     return {.state = {{"flows", Json::object()}},
             .actions = {{"client.telemetry.ingest", takeEvents},
                         {"client.telemetry.preauth", takeEvents},
-                        {"client.crash.report", takeCrash}}};
+                        {"client.crash.report", takeCrash},
+                        {"device.event", takeOldEvents},
+                        {"device.events", takeOldEvents},
+                        {"device.pre_auth_event", takeOldEvents},
+                        {"device.crash_report", takeCrash},
+                        {"device.flow_events", takeOldFlows}}};
 }
 
 } // namespace standin

@@ -105,6 +105,9 @@ Json orderPlan(const Call& call) {
     const std::string attempt = textOf(call.parameters, "operation_id");
     for (const auto& [id, order] : orders.items()) {
         if (!attempt.empty() && textOf(order, "attempt") == attempt) {
+            if (call.operation.empty()) { // an older service knows nothing else by which to tell
+                return {{"oid", id}, {"paid", false}};
+            }
             call.backend.complain("one attempt to order a plan as two operations");
         }
     }

@@ -1,0 +1,29 @@
+// One gateway to a service that does not speak the new contract yet.
+#pragma once
+
+#include "api/legacy/stored_row.h"
+
+namespace vossik {
+
+struct MiddlewareNode {
+    QString url;
+    std::int64_t latency = -1; // milliseconds of the last good check; -1 when it is not known
+    std::optional<StoredRow::Time> lastCheck;
+    bool isHealthy = true;
+    std::int64_t failCount = 0;                               // in a row
+    std::optional<std::chrono::nanoseconds> lastSuccess = {}; // of a request, on the steady clock; not stored
+
+    // Fails with a TypeError.
+    static MiddlewareNode fromJson(const Json& row);
+    Json toJson() const;
+
+    bool isUsable() const { return isHealthy && latency > 0; }
+    void noteFailure(StoredRow::Time now);
+};
+
+// Without blanks around it and slashes at its end; none for what is no plain address of a server.
+std::optional<QString> middlewareUrl(const QString& text);
+// As logs have an address that somebody else wrote.
+QString shortenedUrl(const QString& url);
+
+} // namespace vossik

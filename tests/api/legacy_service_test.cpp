@@ -1,0 +1,239 @@
+// The whole road to a service that does not speak the new contract yet.
+#include "base/error_as.h"
+#include "tests/api/fake_service.h"
+#include "tests/api/legacy_client.h"
+
+#include <gmock/gmock.h>
+
+namespace vossik {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+const QString email = QStringLiteral("a@example.com");
+const QString password = QStringLiteral("secret");
+
+Task<HttpResponse> given(HttpResponse response) {
+    co_return response;
+}
+
+class LegacyServiceTest : public testing::Test {
+protected:
+    LegacyServiceTest() {
+        clock.setNow(std::chrono::system_clock::now());
+        service.control({{"event", "add_account"}, {"email", "a@example.com"}, {"password", "secret"}});
+    }
+    void TearDown() override {
+        client.reset();
+        EXPECT_EQ(service.complaints(), std::vector<std::string>());
+    }
+    // The next start, or with a folder another installation.
+    LegacyClient& makeClient(const QStringList& addresses = gatewayAddresses,
+                             std::optional<QString> place = {}) {
+        client.reset();
+        client.emplace(place.value_or(folder.path()), clock, service, trust, addresses);
+        return *client;
+    }
+    // One that answers all that ends like this.
+    static Gateways::Gateway answering(const char* path, HttpResponse response) {
+        return [path = QString::fromLatin1(path), response](const HttpRequest& request) {
+            return request.url.path().endsWith(path) ? std::optional(given(response)) : std::nullopt;
+        };
+    }
+
+    FakeClock clock;
+    QTemporaryDir folder;
+    standin::Service service{{.isLegacy = true}};
+    SecureSocketContextProvider trust{[](const QString&) {},
+                                      QByteArray::fromStdString(service.rootCertificate())};
+    std::optional<LegacyClient> client;
+};
+
+} // namespace
+
+TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks) {
+    // Each claims to be in good health.
+    const auto healthy = [](Gateways::Gateway rest) {
+        return [rest](const HttpRequest& request) {
+            return request.url.path().endsWith(u"/health") ? std::optional(given(page(200, "{}")))
+                                                           : rest(request);
+        };
+    };
+    const auto silent = [this](HttpRequest request) -> Task<HttpResponse> {
+        co_await clock.sleep(request.timeLimit);
+        throw TimeoutError(QStringLiteral("nothing came"));
+    };
+    const std::pair<const char*, Gateways::Gateway> gateways[] = {
+        {"dead",
+         [](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
+             throw HttpNetworkException(request.method, request.url.toString(), 111, true,
+                                        QStringLiteral("refused"));
+         }},
+        {"a page", healthy(answering("", page(404, "<html>", "text/html")))},
+        {"rubbish", healthy(answering("", page(200, R"({"status":"ok"})")))},
+        {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
+        {"silent", healthy([silent](const HttpRequest& request) { return std::optional(silent(request)); })},
+        {"another airport's", healthy([](const HttpRequest& request) {
+             const bool isConfig = request.url.path().endsWith(u"/bootstrap");
+             return std::optional(
+                 given(isConfig ? page(200, R"({"code":0,"data":{"service_id":"AIRPORT_2","invite_domain":"x",
+                                          "api_domains":["https://stranger.example"]}})")
+                                : page(307, {})));
+         })},
+    };
+    for (const auto& [name, gateway] : gateways) {
+        SCOPED_TRACE(name);
+        const QTemporaryDir place;
+        LegacyClient& user = makeClient(gatewayAddresses, place.path());
+        user.gateways.broken = {{QStringLiteral("a"), gateway}};
+        EXPECT_FALSE(user.start());
+        EXPECT_TRUE(user.airport.current());
+        user.signIn(email, password);
+        EXPECT_EQ(user.ask("user.info")["u"]["email"], "a@example.com");
+        const QString chosen = user.road.middlewares.currentUrl();
+        EXPECT_NE(chosen, gatewayAddresses[0]);
+
+        user.gateways.requests.clear();
+        for (const int minutes : {6, 12}) {
+            clock.advance(6min);
+            service.control({{"clock_skew", minutes * 60}});
+            user.ask("user.info");
+        }
+        service.control({{"clock_skew", 0}});
+        clock.setNow(std::chrono::system_clock::now());
+        const QStringList asked = user.gateways.hosts();
+        EXPECT_EQ(asked.count(chosen.section(u'/', 2).section(u'.', 0, 0)), asked.size()) << "stays there";
+        client.reset();
+    }
+}
+
+TEST_F(LegacyServiceTest, MovesASessionWhenItsGatewayDies) {
+    service.control({{"event", "change_gateways"}, {"gateways", {"https://d.example"}}});
+    LegacyClient& user = makeClient();
+    user.start();
+    user.signIn(email, password);
+    const auto dead = [](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
+        throw HttpNetworkException(request.method, request.url.toString(), 111, true,
+                                   QStringLiteral("refused"));
+    };
+    for (const char* name : {"a", "b", "c"})
+        user.gateways.broken[QString::fromLatin1(name)] = dead;
+    // What did not leave this machine is no second order.
+    const Json order = user.ask("plan.order", {{"pid", 1}, {"period", "month_price"}});
+    EXPECT_FALSE(order["oid"].get<QString>().isEmpty());
+    EXPECT_EQ(user.road.middlewares.currentUrl(), QStringLiteral("https://d.example"));
+    EXPECT_EQ(service.control({{"report", true}})["state"]["shop"]["orders"].size(), 1U);
+}
+
+TEST_F(LegacyServiceTest, GetsANewKeyWhenTheServiceKnowsTheOldOneNoMore) {
+    LegacyClient* user = &makeClient();
+    user->start();
+    user->signIn(email, password);
+    service.control({{"event", "forget_keys"}});
+    user->ask("user.info");
+
+    // With a credential that the service does not take, and at a start without the service.
+    await(user->storage.write(storedNames::refreshCredential, QStringLiteral("trc_wrong")));
+    service.control({{"event", "forget_keys"}});
+    user->ask("user.info");
+    EXPECT_NE(await(user->storage.read(storedNames::refreshCredential)), QStringLiteral("trc_wrong"));
+    const IdentityKey key = await(user->keys.getMasterKey());
+    user = &makeClient();
+    user->http.isOffline = true;
+    EXPECT_EQ(user->finish(user->keys.getMasterKey()).id, key.id);
+    service.control({{"event", "expire_keys"}});
+    clock.setNow(clock.now() + std::chrono::hours(25));
+    user = &makeClient();
+    user->http.isOffline = true;
+    EXPECT_TRUE(user->finish(user->keys.getMasterKey()).id.startsWith(u"local_"));
+    clock.setNow(clock.now() - std::chrono::hours(25));
+    user->http.isOffline = false;
+    EXPECT_EQ(user->ask("user.info")["u"]["email"], "a@example.com");
+}
+
+TEST_F(LegacyServiceTest, SendsNoSecretInClear) {
+    const auto credential = [this] { return await(client->storage.read(storedNames::refreshCredential)); };
+    makeClient({QStringLiteral("http://a.example")});
+    await(client->storage.write(storedNames::refreshCredential, QStringLiteral("trc_mine")));
+    client->start();
+    client->signIn(email, password);
+    const std::optional<QString> fromSignIn = credential(); // sealed on its way
+    client->finish(client->identity.ensureIdentityKey(true));
+    EXPECT_EQ(credential(), fromSignIn);
+    client->ask("user.info");
+    const QByteArray token = await(client->identity.readSessionToken())->toUtf8();
+    for (const HttpRequest& request : client->gateways.requests) {
+        EXPECT_FALSE(request.body.value_or(QByteArray()).contains("trc_"))
+            << request.url.path().toStdString();
+        for (const auto& [name, value] : request.headers)
+            EXPECT_FALSE(value.toUtf8().contains(token)) << name.toStdString();
+    }
+}
+
+TEST_F(LegacyServiceTest, LeavesNothingOfAnotherAirportBehind) {
+    makeClient().start();
+    client->signIn(email, password);
+    EXPECT_TRUE(await(client->storage.read(storedNames::airportConfig)));
+    await(client->storage.write(storedNames::authApiToken, QStringLiteral("t")));
+    await(client->storage.write(storedNames::runtimeAirportId, QStringLiteral("AIRPORT_2")));
+
+    makeClient();
+    client->http.isOffline = true;
+    await(client->road.airport.restoreRuntimeAirport());
+    EXPECT_EQ(client->start(), AirportConfigError::fetchFailed);
+    for (const StoredName& name :
+         {storedNames::airportConfig, storedNames::masterKey, storedNames::keyId, storedNames::authApiToken,
+          storedNames::authV2SessionToken, storedNames::refreshCredential})
+        EXPECT_FALSE(await(client->storage.read(name))) << name.text.toStdString();
+}
+
+TEST_F(LegacyServiceTest, StartsWithTheConfigurationFromTheDisk) {
+    makeClient().start();
+    const std::optional<AirportProfile> profile = client->airport.current();
+    makeClient().http.isOffline = true;
+    EXPECT_FALSE(client->start());
+    EXPECT_EQ(client->airport.current(), profile);
+    EXPECT_EQ(client->airport.generation(), 0U) << "a sign-in that has begun goes on";
+
+    const QTemporaryDir place;
+    makeClient({QStringLiteral("https://a.example")}, place.path()).gateways.broken = {
+        {QStringLiteral("a"), answering("/bootstrap", page(200, R"({"code":4002,"message":"x"})"))}};
+    EXPECT_EQ(client->start(), AirportConfigError::fetchFailed);
+    EXPECT_FALSE(client->lines.filter(QStringLiteral("机场服务已暂停")).isEmpty());
+}
+
+TEST_F(LegacyServiceTest, GoesTheNewWayWhereTheContractNamesIt) {
+    const auto contract = [](const char* text) { return answering("/contract", page(200, text)); };
+    const auto pathOfRead = [this] {
+        client->gateways.requests.clear();
+        EXPECT_EQ(client->ask("user.info")["u"]["email"], "a@example.com");
+        QStringList paths;
+        for (const HttpRequest& request : client->gateways.requests)
+            paths += request.url.path();
+        return paths;
+    };
+    const QString oldQuery = QStringLiteral("/api/v2/query");
+    const QString newQuery = QStringLiteral("/api/v3/client/query");
+
+    // A failure of the service is no contract, and stops nothing.
+    makeClient().gateways.broken[QStringLiteral("a")] = contract(R"({"code":4002,"message":"x"})");
+    client->start();
+    client->signIn(email, password);
+    EXPECT_FALSE(client->airport.current()->providerV3Contract);
+    EXPECT_THAT(pathOfRead(), testing::ElementsAre(oldQuery));
+
+    client->gateways.broken[QStringLiteral("a")] =
+        contract(R"({"authenticated_read_actions":["user.info"],"v2_fallback_allowed":true,
+                     "fallback_path":"/api/v2/query"})");
+    EXPECT_FALSE(client->finish(client->road.airport.reload()));
+    EXPECT_THAT(pathOfRead(), testing::Contains(newQuery));
+    EXPECT_EQ(pathOfRead().last(), oldQuery) << "the service does not have it yet";
+
+    client->gateways.broken[QStringLiteral("a")] =
+        contract(R"({"decision":"blocked","reason_code":"paused"})");
+    EXPECT_FALSE(client->finish(client->road.airport.reload()));
+    EXPECT_THROW(client->ask("user.info"), ProviderV3ContractIncompatibility);
+}
+
+} // namespace vossik

@@ -85,6 +85,10 @@ void Person::click(const std::function<QWidget*()>& find, const QString& what) c
             return hit && (hit == widget || widget->isAncestorOf(hit));
         },
         what + QStringLiteral(" to click at"));
+    clickAt(place);
+}
+
+void Person::clickAt(QPoint place) const {
     QWindow* const window = m_window.windowHandle();
     const auto send = [&](Qt::MouseButtons buttons, Qt::MouseButton button, QEvent::Type type) {
         static int time = 0;

@@ -23,6 +23,17 @@ install(CODE "file(GLOB_RECURSE binaries \$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/
     \$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/*.dll \$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/*.so)
   execute_process(COMMAND ${triple}-strip --strip-unneeded \${binaries} COMMAND_ERROR_IS_FATAL ANY)")
 
+# Not stripped, so that its maker's signature still holds.
+set(VOSSIK_CORE_FOLDER "" CACHE PATH "Folder of the native core that the zip brings along, or none")
+if(VOSSIK_CORE_FOLDER)
+  file(SHA256 ${VOSSIK_CORE_FOLDER}/vlkcore.dll core_hash)
+  if(NOT core_hash STREQUAL VOSSIK_CORE_HASH)
+    message(FATAL_ERROR
+      "VOSSIK_CORE_HASH is \"${VOSSIK_CORE_HASH}\", but the core in VOSSIK_CORE_FOLDER has ${core_hash}.")
+  endif()
+  install(DIRECTORY ${VOSSIK_CORE_FOLDER}/ DESTINATION data/vlk-rt)
+endif()
+
 set(CPACK_GENERATOR ZIP)
 set(CPACK_PACKAGE_FILE_NAME vossik-${VOSSIK_VERSION}-windows-x64)
 set(CPACK_PACKAGE_DIRECTORY ${CMAKE_BINARY_DIR}/package)

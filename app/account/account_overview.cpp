@@ -15,7 +15,7 @@ std::optional<AccountFigures> AccountOverview::figures() const {
     if (!user)
         return std::nullopt;
     return AccountFigures{SubscriptionSummary::fromUserInfo(*user),
-                          double(UserProfile::fromJson(*user).balance) / 100,
+                          double(asInt(member(*user, "balance")).value_or(0)) / 100,
                           boolOf(member(m_session.capabilities(), "change_pwd")).value_or(false)};
 }
 

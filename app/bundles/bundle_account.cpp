@@ -66,6 +66,7 @@ void BundleAccount::change(const QString& account, const QString& airportId, con
     m_airportId = airportId;
     m_scope = scope;
     m_journal.clear();
+    m_storedVersion = ++m_journalVersion;
     m_cursors.clear();
     isKillSwitchUncertain = false;
 }
@@ -112,9 +113,16 @@ Task<> BundleAccount::restore(std::uint64_t generation) {
 // --- What is kept ---
 
 Task<bool> BundleAccount::setJournal(Envelopes journal, const char* failure) {
-    m_journal = journal;
+    if (journal != m_journal) {
+        m_journal = journal;
+        ++m_journalVersion;
+    }
+    const std::uint64_t version = m_journalVersion;
+    if (version == m_storedVersion)
+        co_return true;
     try {
         co_await m_files.write(m_scope, std::move(journal));
+        m_storedVersion = std::max(m_storedVersion, version);
         co_return true;
     } catch (const std::exception&) {
         log(QStringLiteral("%1: %2").arg(QLatin1StringView(failure), errorText(std::current_exception())));

@@ -25,7 +25,8 @@ public:
     Task<> restored() const;
 
     const Envelopes& journal() const { return m_journal; }
-    // Holds at once. False when the disk does not take it; then the log says so, with `failure`.
+    // Holds at once. False when the disk does not have it; then the log says so, with `failure`, and the next
+    // call tries again, also with the same journal.
     Task<bool> setJournal(Envelopes journal, const char* failure);
     bool holds(const KillSwitchOwner& owner) const;
     std::optional<KillSwitchOwner> journaledSwitch() const;
@@ -64,6 +65,8 @@ private:
     std::uint64_t m_generation = 0;
     std::optional<Task<>> m_restoring;
     Envelopes m_journal;
+    std::uint64_t m_journalVersion = 0;
+    std::uint64_t m_storedVersion = 0;
     BundleCursors m_cursors;
 };
 

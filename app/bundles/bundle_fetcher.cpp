@@ -117,8 +117,14 @@ bool BundleFetcher::start() {
             "start skipped: kernel does not advertise bundle_runtime capability (pre-v1.5 core)"));
         return false;
     }
-    log(QStringLiteral("started: interval=300s supported_kinds=%1").arg(kinds->size()));
+    log(QStringLiteral("started: interval=300s supported_kinds=%1 since_seq=%2")
+            .arg(kinds->size())
+            .arg(leastOf(cursors())));
     return m_isRunning = true;
+}
+
+BundleCursors BundleFetcher::cursors() const {
+    return m_account.cursors(supportedPayloadKinds().value_or(QStringList()));
 }
 
 Task<> BundleFetcher::fetch() {
@@ -129,6 +135,11 @@ Task<> BundleFetcher::fetch() {
         m_tick = run(m_tick);
     }
     co_await *m_tick;
+}
+
+void BundleFetcher::retryNow() {
+    if (m_isRunning && m_consecutiveFailures > 0)
+        fetch().detach();
 }
 
 // One at a time, also when the one before was for another account.
@@ -161,7 +172,7 @@ Task<> BundleFetcher::tick() {
     const std::uint64_t generation = m_account.generation();
     ++m_counts.attempts;
     constexpr char discarded[] = "discarded response from superseded auth scope";
-    Batch batch{.since = m_account.cursors(supportedPayloadKinds().value_or(QStringList()))};
+    Batch batch{.since = cursors()};
     try {
         batch.answer = BundleAnswer::fromJson(co_await m_services.calls.request(
             QStringLiteral("user.bundle_runtime_fetch"), request(batch.since)));
@@ -174,10 +185,10 @@ Task<> BundleFetcher::tick() {
         co_return;
 
     // First the switch that holds: the answer may end it and bring the next one.
-    if (m_services.runtime.status().value().running)
+    if (m_services.runtime.refreshStatus().running)
         co_await m_authority.recordCorePolicy();
-    const std::optional<KillSwitchState> killSwitch = batch.answer.killSwitch;
-    const bool isObeyed = generation == m_account.generation() && co_await m_authority.obey(killSwitch);
+    const bool isObeyed =
+        generation == m_account.generation() && co_await m_authority.obey(batch.answer.killSwitch);
     if (isSuperseded(generation, discarded) || !isObeyed)
         co_return;
     ++m_counts.successes;
@@ -190,22 +201,28 @@ Task<> BundleFetcher::tick() {
             co_return;
         batch = std::move(*taken);
     }
-    if (batch.held.empty() && saysWhetherStopped(killSwitch))
-        m_account.isKillSwitchUncertain = false;
+    m_account.isKillSwitchUncertain = mayLackSwitch(batch);
     if (isEmpty && m_account.isKillSwitchUncertain)
         co_return;
-    const QString summary = QStringLiteral("cycle complete: staged=%1 activations_succeeded=%2/%3")
-                                .arg(batch.staged)
-                                .arg(batch.activated)
-                                .arg(batch.attempted);
+    const QString summary =
+        QStringLiteral("cycle complete: staged=%1 activations_succeeded=%2/%3 next_since_seq=")
+            .arg(batch.staged)
+            .arg(batch.activated)
+            .arg(batch.attempted);
     co_await keep(std::move(batch));
     if (!isEmpty)
-        log(summary);
+        log(summary + QString::number(leastOf(cursors())));
 }
 
-// That it has stopped the client counts only once the switch holds here.
-bool BundleFetcher::saysWhetherStopped(const std::optional<KillSwitchState>& state) const {
-    return m_services.runtime.isKillSwitchEngaged() || (state && !state->isEngaged);
+// Whether the service may have stopped this client by a switch that has not arrived.
+bool BundleFetcher::mayLackSwitch(const Batch& batch) const {
+    if (m_services.runtime.isKillSwitchEngaged())
+        return false;
+    if (batch.held.contains(killSwitchKind))
+        return true;
+    const std::optional<KillSwitchState>& state = batch.answer.killSwitch;
+    const bool isKnown = batch.live.contains(killSwitchKind) || m_account.journaledSwitch();
+    return state ? state->isEngaged && !isKnown : m_account.isKillSwitchUncertain;
 }
 
 Json BundleFetcher::request(const BundleCursors& since) const {
@@ -356,8 +373,7 @@ Task<> BundleFetcher::keep(Batch batch) {
         replace(killSwitchKind);
 
     Envelopes journal = merged(m_account.journal(), replaced, batch.live, answer.skippedKinds);
-    if (journal != m_account.journal() &&
-        !co_await m_account.setJournal(std::move(journal), "confirmed journal write failed"))
+    if (!co_await m_account.setJournal(std::move(journal), "confirmed journal write failed"))
         for (const QString& kind : replaced)
             batch.since[kind] = batch.held[kind] = 0;
     if (isSuperseded(generation, "discarded cursor persist from superseded scope"))

@@ -34,6 +34,8 @@ public:
     // Asks the service now, and every five minutes from here on; after failures less often. Does nothing
     // while nobody is signed in, or when the core takes no bundles. Callers side by side share one question.
     Task<> fetch();
+    // The network is back: the next question may be an hour away after failures.
+    void retryNow();
     // Before each connect: gives the core what it may have lost. False when the client may not connect.
     Task<bool> replayConfirmed();
 
@@ -44,6 +46,7 @@ private:
     struct Batch;
 
     bool start();
+    BundleCursors cursors() const;
     Task<> run(std::optional<Task<>> previous);
     Task<> tick();
     void retryLater(const QString& error);
@@ -54,7 +57,7 @@ private:
     // Gives why it did not work, or nothing.
     Task<QString> activate(QString bundleId);
     Task<> keep(Batch batch);
-    bool saysWhetherStopped(const std::optional<KillSwitchState>& state) const;
+    bool mayLackSwitch(const Batch& batch) const;
     Task<> replay(Json envelope);
     // Tells the log when the account is no longer the one of then.
     bool isSuperseded(std::uint64_t generation, const char* line) const;

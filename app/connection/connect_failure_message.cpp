@@ -1,6 +1,7 @@
 #include "connection/connect_failure_message.h"
 
 #include "tunnel/connection_cleanup.h"
+#include "tunnel/egress/in_place_switch.h"
 
 namespace vossik {
 
@@ -98,16 +99,22 @@ QString connectFailureMessage(const AppLocalizations& strings, const ConnectDiag
     return kindMessage(strings, diagnosis) + u' ' + strings.diagnosticCode(diagnosis.code);
 }
 
+// For what its kind alone would not explain.
+static std::optional<UiText> ownMessage(const QString& error) {
+    if (error == coreSilentText())
+        return UiText(u"核心没有响应，连接未能完全结束。您自己的代理设置已恢复。请退出并重新启动应用。",
+                      u"The core does not answer, so the connection could not be ended completely. Your own "
+                      u"proxy settings are back. Quit the app and start it again.");
+    if (error == switchNotPreparedText())
+        return UiText(u"无法准备切换节点，原节点保持连接。请再次选择新节点以重新连接。", error);
+    return std::nullopt;
+}
+
 UiText connectFailureMessage(const QString& error) {
     return [diagnosis = diagnoseConnectFailure(error),
-            isSilent = error == coreSilentText()](const AppLocalizations& strings) {
-        static const UiText silence{
-            u"核心没有响应，连接未能完全结束。您自己的代理设置已恢复。请退出并重新启动应用。",
-            u"The core does not answer, so the connection could not be ended completely. Your own proxy "
-            u"settings "
-            u"are back. Quit the app and start it again."};
-        return isSilent ? silence.in(strings) + u' ' + strings.diagnosticCode(diagnosis.code)
-                        : connectFailureMessage(strings, diagnosis);
+            own = ownMessage(error)](const AppLocalizations& strings) {
+        return own ? own->in(strings) + u' ' + strings.diagnosticCode(diagnosis.code)
+                   : connectFailureMessage(strings, diagnosis);
     };
 }
 

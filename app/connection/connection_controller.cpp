@@ -120,12 +120,7 @@ Task<> ConnectionController::restartToApplyProxyPorts() {
         co_return;
     m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
                                     u"Restarting connection to apply proxy ports..."});
-    const std::uint64_t attempts = m_attempts;
-    co_await m_around.tunnel.teardown();
-    co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
-    co_await m_around.clock.sleep(200ms);
-    if (attempts == m_attempts)
-        co_await connectTo(*node, ConnectOrigin::client);
+    co_await connectTo(*node, ConnectOrigin::client); // which begins anew, since the ports are others
 }
 
 Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {

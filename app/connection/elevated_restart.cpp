@@ -17,7 +17,7 @@ Task<> ConnectionController::offerElevation(ServerNode node, QString traceId) {
     if (!co_await m_display.view->askToConfirm({.title = {u"需要管理员权限", u"Administrator required"},
                                                 .message = withTraceId(message, traceId),
                                                 .confirmLabel = {u"以管理员身份重启", u"Restart as Admin"},
-                                                .cancelLabel = {u"取消", u"Cancel"}}))
+                                                .cancelLabel = &AppLocalizations::cancel}))
         co_return;
     co_await rememberForRestart(node);
     const ElevatedRestart result = co_await m_around.tunPreflight.restartElevated(m_around.quit);

@@ -12,7 +12,8 @@ Task<> StartupAutoConnect::run() {
         co_return;
     const std::uint64_t ticket = ++m_ticket;
     const Settings settings = m_services.settings.current();
-    if (!settings.autoConnect || settings.lastUsedNode.isEmpty() || m_services.isPausedByService())
+    if (!settings.autoConnect || settings.lastUsedNode.isEmpty() || co_await m_services.isPausedByService() ||
+        ticket != m_ticket)
         co_return;
     const ConnectionSessionPtr session = m_services.sessions.start(
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));

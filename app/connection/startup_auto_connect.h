@@ -12,8 +12,8 @@ public:
         Tunnel& tunnel;
         ConnectionSessions& sessions;
         std::function<Task<QList<ServerNode>>()> fetchNodes;
-        std::function<bool()> isPausedByService;
-        LogLine print; // to the console alone
+        std::function<Task<bool>()> isPausedByService; // asks the service before it says yes
+        LogLine print;                                 // to the console alone
     };
     explicit StartupAutoConnect(Services services);
 

@@ -20,10 +20,13 @@ bool CoreBundles::isSupported() const {
 }
 
 const Json* CoreBundles::capability() {
-    if (!m_capabilities && isSupported())
+    const auto known = [this] {
+        const Json* const runtime = m_capabilities ? member(*m_capabilities, "bundle_runtime") : nullptr;
+        return runtime && runtime->is_object() ? runtime : nullptr;
+    };
+    if (!known() && isSupported())
         m_capabilities = m_bindings.queryCapabilities();
-    const Json* const runtime = m_capabilities ? member(*m_capabilities, "bundle_runtime") : nullptr;
-    return runtime && runtime->is_object() ? runtime : nullptr;
+    return known();
 }
 
 std::optional<Json> CoreBundles::status() {

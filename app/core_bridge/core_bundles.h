@@ -12,7 +12,8 @@ public:
     // False before the library is loaded, and for a core that lacks one of the functions that belong
     // together.
     bool isSupported() const;
-    // What the core tells of its bundle runtime, read once; null when it has none or is not loaded yet.
+    // What the core tells of its bundle runtime, read until it does; null when it has none or is not loaded
+    // yet.
     const Json* capability();
     std::optional<Json> status();
     QString coreVersion() { return m_bindings.coreVersionText(); }

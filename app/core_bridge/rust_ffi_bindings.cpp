@@ -346,6 +346,12 @@ Task<std::optional<Json>> RustFfiBindings::readJsonOnWorker(const char* function
     co_return value && value->is_object() ? value : std::nullopt;
 }
 
+Task<int> RustFfiBindings::init(QString dataFolder) {
+    const int status = (co_await callOnWorker({"vlk_setup"}, dataFolder)).status;
+    log(QStringLiteral("init(datDir=%1) -> %2").arg(dataFolder, QString::number(status)));
+    co_return status;
+}
+
 Task<NativeCallResult> RustFfiBindings::start(QString configuration) {
     ensureInitialized();
     co_await onWorker(sweepLegacyConfigFolders);
@@ -400,13 +406,33 @@ Task<int> RustFfiBindings::reloadRouting(QString routing) {
     co_return status;
 }
 
-// --- Calls at once ---
-
-int RustFfiBindings::init(const QString& dataFolder) {
-    const int result = functions().vlk_setup(dataFolder.toUtf8().constData());
-    log(QStringLiteral("init(datDir=%1) -> %2").arg(dataFolder, QString::number(result)));
-    return result;
+Task<int> RustFfiBindings::swapOutbound(QString outbound) {
+    if (!functions().vlk_swap_outbound)
+        co_return unsupportedByCore;
+    const int status = (co_await callOnWorker({"vlk_swap_outbound"}, outbound)).status;
+    log(QStringLiteral("swapOutbound(%1B) -> %2").arg(outbound.size()).arg(status));
+    co_return status;
 }
+
+Task<int> RustFfiBindings::recoverOrphanedNativeTun() {
+    if (!m_functions.vlk_tun_native_recover_orphans) {
+        log(QStringLiteral(
+                "recoverOrphanedNativeTun: vlk_tun_native_recover_orphans not bound (loaded=%1) — returning "
+                "-2 synthetic")
+                .arg(word(m_isLoaded)));
+        co_return unsupportedByCore;
+    }
+    const NativeCallResult result = co_await callOnWorker({"vlk_tun_native_recover_orphans"});
+    const QString detail = result.errorText.isEmpty() ? QStringLiteral("(no detail)") : result.errorText;
+    const QString outcome = result.status > 0
+                                ? QStringLiteral("stale split route(s) deleted from a prior unclean exit")
+                            : result.status < 0 ? QStringLiteral("(core_err=%1)").arg(detail)
+                                                : QStringLiteral("(nothing to recover)");
+    log(QStringLiteral("recoverOrphanedNativeTun() -> %1 %2").arg(QString::number(result.status), outcome));
+    co_return result.status;
+}
+
+// --- Calls at once ---
 
 int RustFfiBindings::setCrashDir(const QString& folder) {
     if (!functions().vlk_set_crash_dir) {
@@ -495,23 +521,6 @@ void RustFfiBindings::forgetNativeTunStart(std::int64_t taskId) {
         m_functions.vlk_tun_native_start_forget(taskId);
 }
 
-int RustFfiBindings::recoverOrphanedNativeTun() {
-    if (!m_functions.vlk_tun_native_recover_orphans) {
-        log(QStringLiteral(
-                "recoverOrphanedNativeTun: vlk_tun_native_recover_orphans not bound (loaded=%1) — returning "
-                "-2 synthetic")
-                .arg(word(m_isLoaded)));
-        return unsupportedByCore;
-    }
-    const int count = m_functions.vlk_tun_native_recover_orphans();
-    const QString outcome =
-        count > 0   ? QStringLiteral("stale split route(s) deleted from a prior unclean exit")
-        : count < 0 ? QStringLiteral("(core_err=%1)").arg(lastError().value_or(QStringLiteral("(no detail)")))
-                    : QStringLiteral("(nothing to recover)");
-    log(QStringLiteral("recoverOrphanedNativeTun() -> %1 %2").arg(QString::number(count), outcome));
-    return count;
-}
-
 int RustFfiBindings::setUdpFailLoud(bool isLoud) {
     if (!functions().vlk_set_udp_fail_loud) {
         log(QStringLiteral("setUdpFailLoud skipped — pre-v2.14.0 core"));
@@ -534,14 +543,6 @@ int RustFfiBindings::kestrilSubscribe(const QString& configuration) {
 
 std::optional<Json> RustFfiBindings::kestrilStatus() {
     return readJson("kestrilStatus", m_functions.vlk_kestril_status);
-}
-
-int RustFfiBindings::swapOutbound(const QString& outbound) {
-    if (!functions().vlk_swap_outbound)
-        return unsupportedByCore;
-    const int status = m_functions.vlk_swap_outbound(outbound.toUtf8().constData());
-    log(QStringLiteral("swapOutbound(%1B) -> %2").arg(outbound.size()).arg(status));
-    return status;
 }
 
 std::optional<Json> RustFfiBindings::queryCapabilities() {

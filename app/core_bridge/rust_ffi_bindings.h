@@ -46,12 +46,16 @@ public:
 
     // --- On a worker ---
 
+    Task<int> init(QString dataFolder);
     // The error comes with the result alone: until somebody asks for it, another call may have ended.
     Task<NativeCallResult> start(QString configuration);
     Task<int> stop();
     Task<int> startNativeTun(QStringList bypassAddresses);
     Task<int> updateNativeTunBypass(QStringList bypassAddresses);
     Task<int> reloadRouting(QString routing);
+    Task<int> swapOutbound(QString outbound);
+    // Stale routes removed. Await `initialize` first: before that it can only answer `unsupportedByCore`.
+    Task<int> recoverOrphanedNativeTun();
     // Calls the first of these functions that the library exports, with one text or none, and keeps its
     // error.
     virtual Task<NativeCallResult> callOnWorker(std::vector<const char*> names,
@@ -64,7 +68,6 @@ public:
 
     // --- At once ---
 
-    int init(const QString& dataFolder);
     int setCrashDir(const QString& folder); // -1 when the core lacks it
     int setCoreFileLogEnabled(bool isEnabled);
     // The error of the latest call on a worker, once, else that of the latest call here.
@@ -79,13 +82,10 @@ public:
     std::int64_t startNativeTunAsync(const QStringList& bypassAddresses); // the task's id
     int nativeTunStartStatus(std::int64_t taskId);
     void forgetNativeTunStart(std::int64_t taskId);
-    // Stale routes removed. Await `initialize` first: before that it can only answer `unsupportedByCore`.
-    int recoverOrphanedNativeTun();
 
     int setUdpFailLoud(bool isLoud); // -1 when the core lacks it
     int kestrilSubscribe(const QString& configuration);
     std::optional<Json> kestrilStatus();
-    int swapOutbound(const QString& outbound);
 
     std::optional<Json> queryCapabilities();
     std::optional<Json> queryRuntimeStatus();

@@ -40,21 +40,28 @@ Task<TcpProbe> probeTcp(Clock& clock, QString host, quint16 port) {
     const std::chrono::nanoseconds start = clock.steady();
     const HostLookup lookup = co_await lookUpHost(clock, host, limit);
     TcpProbe probe{.message = lookup.error};
+    // Side by side: a network without a way for IPv6 may swallow what is sent there.
+    const Completer<> decided;
+    std::vector<std::unique_ptr<QTcpSocket>> sockets;
+    qsizetype failures = 0;
     for (const QString& address : lookup.addresses) {
-        QTcpSocket socket;
-        socket.setProxy(QNetworkProxy::NoProxy);
-        const Completer<> decided;
-        QObject::connect(&socket, &QAbstractSocket::connected, &socket, [&decided] { decided.complete(); });
-        QObject::connect(&socket, &QAbstractSocket::errorOccurred, &socket,
-                         [&decided] { decided.complete(); });
-        socket.connectToHost(QHostAddress(address), port);
-        const bool isDecided = co_await waitAtMost(clock, decided.task(), limit - since(clock, start));
-        if (socket.state() == QAbstractSocket::ConnectedState) {
-            probe = {.isOk = true, .message = {}};
-            break;
-        }
-        probe.message = isDecided ? socket.errorString() : QStringLiteral("timeout");
+        QTcpSocket* socket = sockets.emplace_back(std::make_unique<QTcpSocket>()).get();
+        socket->setProxy(QNetworkProxy::NoProxy);
+        QObject::connect(socket, &QAbstractSocket::connected, [&probe, &decided] {
+            probe.isOk = true;
+            decided.complete();
+        });
+        QObject::connect(socket, &QAbstractSocket::errorOccurred, [&, socket] {
+            probe.message = socket->errorString();
+            if (++failures == lookup.addresses.size())
+                decided.complete();
+        });
+        socket->connectToHost(QHostAddress(address), port);
     }
+    if (!sockets.empty() && !co_await waitAtMost(clock, decided.task(), limit - since(clock, start)))
+        probe.message = QStringLiteral("timeout");
+    if (probe.isOk)
+        probe.message.clear();
     probe.time = since(clock, start);
     co_return probe;
 }

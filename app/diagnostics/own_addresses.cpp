@@ -23,7 +23,8 @@ QList<LocalAddress> readLocalAddresses() {
 
 std::optional<QString> lanAddress(const QList<LocalAddress>& addresses) {
     static const QRegularExpression virtualAdapter =
-        regex(u"(?<![a-z])(docker|veth|virtual|vnic|vmware|vbox|vmnet|vboxnet|virbr|wg|vethernet|hyper-v|wsl|"
+        regex(u"(?<![a-z])(docker|veth|virtual|virtualbox|vnic|vmware|vbox|vmnet|vboxnet|virbr|wg|vethernet|"
+              u"hyper-v|wsl|"
               u"tailscale|tun|utun|tap|zerotier|bridge|awdl|llw)(?![a-z])",
               QRegularExpression::CaseInsensitiveOption);
     std::optional<QString> other;

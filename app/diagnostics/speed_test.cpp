@@ -71,11 +71,13 @@ ScopedTaskOf<SpeedTestResult> SpeedTest::download(QUrl source, Limits limits, Te
     const std::chrono::nanoseconds start = m_services.clock.steady();
     const auto take = [&] { bytes += reply->readAll().size(); };
     QObject::connect(reply.get(), &QIODevice::readyRead, take);
-    co_await waitAtMost(m_services.clock, ended.task(), limits.reading);
+    const bool hasEnded = co_await waitAtMost(m_services.clock, ended.task(), limits.reading);
     take();
     const std::chrono::duration<double> time = m_services.clock.steady() - start;
     if (bytes == 0 || time < 1ms)
         throw Error(texts.noData);
+    if (hasEnded && reply->error() != QNetworkReply::NoError)
+        throw Error(reply->errorString());
     co_return SpeedTestResult{source.host(), bytes, time.count()};
 }
 

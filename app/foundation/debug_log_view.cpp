@@ -4,19 +4,17 @@ namespace vossik {
 
 DebugLogView::DebugLogView(DebugLog& log, Page page)
     : m_page(std::move(page))
-    , m_isLoggingOn(log.session().has_value())
     , m_text(log.shownText().value().isEmpty() ? m_page.statusText() : log.shownText().value())
     , m_session(log.isEnabled().observe([this](bool isOn) { follow(isOn); }))
     , m_shownText(log.shownText().observe([this](const QString& text) {
         if (!text.isEmpty())
             m_text.set(text);
     })) {
-    if (m_isLoggingOn)
+    if (log.session())
         m_page.startRefresh();
 }
 
 void DebugLogView::follow(bool isOn) {
-    m_isLoggingOn = isOn;
     m_isBusy = false;
     m_text.set(m_page.statusText());
     isOn ? m_page.startRefresh() : m_page.stopRefresh();

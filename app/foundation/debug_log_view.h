@@ -16,7 +16,6 @@ public:
     DebugLogView(DebugLog& log, Page page);
 
     const Notifier<QString>& text() const { return m_text; }
-    bool isLoggingOn() const { return m_isLoggingOn; }
     // While the page loads the log or acts on it.
     void setBusy(bool isBusy) { m_isBusy = isBusy; }
     bool isBusy() const { return m_isBusy; }
@@ -25,7 +24,6 @@ private:
     void follow(bool isOn);
 
     const Page m_page;
-    bool m_isLoggingOn;
     bool m_isBusy = false;
     Notifier<QString> m_text;
     Subscription m_session;

@@ -18,10 +18,6 @@ std::optional<T> ofType(const Json* value, std::optional<T> (*read)(const Json*)
     return result;
 }
 
-std::optional<double> realOf(const Json* value) {
-    return value && value->is_number() ? std::optional(value->get<double>()) : std::nullopt;
-}
-
 // Elements that are no texts are converted, also in the stored value.
 std::optional<QStringList> textsOf(Json* stored) {
     if (!stored || stored->is_null())
@@ -69,10 +65,6 @@ std::optional<bool> PreferencesStore::readBool(const QString& key) const {
 
 std::optional<std::int64_t> PreferencesStore::readInteger(const QString& key) const {
     return ofType(value(key), intOf, "integer");
-}
-
-std::optional<double> PreferencesStore::readReal(const QString& key) const {
-    return ofType(value(key), realOf, "number");
 }
 
 std::optional<QString> PreferencesStore::readText(const QString& key) const {

@@ -38,7 +38,6 @@ public:
     // None when there is no value; a value of another type is a TypeError.
     std::optional<bool> readBool(const QString& key) const;
     std::optional<std::int64_t> readInteger(const QString& key) const;
-    std::optional<double> readReal(const QString& key) const;
     std::optional<QString> readText(const QString& key) const;
     std::optional<QStringList> readStringList(const QString& key);
 

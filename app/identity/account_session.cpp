@@ -15,24 +15,7 @@ const QString validatedEntry = QStringLiteral("auth_last_validated_at"); // mill
 constexpr auto trustTime = 72h;
 constexpr auto userInfoLimit = 300s;
 
-std::optional<QString> textIn(const Json& user, const char* name) {
-    return textOf(member(user, name));
-}
-
 } // namespace
-
-UserProfile UserProfile::fromJson(const Json& user) {
-    const auto number = [&user](std::initializer_list<std::string_view> names) {
-        return asInt(firstMember(user, names)).value_or(0);
-    };
-    return {.email = textIn(user, "email").value_or(QString()),
-            .totalTraffic = number({"total", "transfer_enable"}),
-            .expiresAt = number({"expires", "expired_at"}),
-            .balance = number({"balance"}),
-            .planId = number({"plan_id"}),
-            .uuid = textIn(user, "uuid"),
-            .avatarUrl = textIn(user, "avatar_url")};
-}
 
 AccountSession::AccountSession(SessionGeneration& generation, ServiceCalls& calls,
                                PreferencesStore& preferences, Clock& clock,
@@ -93,10 +76,6 @@ Task<Json> AccountSession::fetchUserInfo(std::uint64_t generation) {
         throw SessionGenerationChanged();
     m_userInfoReceived.emit(generation);
     co_return info;
-}
-
-Task<UserProfile> AccountSession::loadUserProfile() {
-    co_return UserProfile::fromJson(co_await userInfo());
 }
 
 void AccountSession::keep(const QString& name, Json answer, std::chrono::seconds limit) {

@@ -17,18 +17,6 @@ struct LastValidation {
     std::chrono::seconds age{}; // where it could be told
 };
 
-struct UserProfile {
-    QString email;
-    std::int64_t totalTraffic = 0; // bytes
-    std::int64_t expiresAt = 0;    // Unix seconds; 0 for never
-    std::int64_t balance = 0;
-    std::int64_t planId = 0;
-    std::optional<QString> uuid;
-    std::optional<QString> avatarUrl;
-
-    static UserProfile fromJson(const Json& user);
-};
-
 class AccountSession {
 public:
     // `endTwoFactorStep` ends what the service granted to the account that goes.
@@ -57,7 +45,6 @@ public:
     Task<Json> userInfo();
     // The same with a request of its own.
     Task<Json> fetchUserInfo(std::uint64_t generation);
-    Task<UserProfile> loadUserProfile();
     // As last told, for some minutes.
     const Json* cachedUserInfo() const { return kept(userInfoName); }
     // Whether it is so new that nobody has to ask again.

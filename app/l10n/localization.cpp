@@ -25,10 +25,6 @@ const AppLocalizations& lookupStringsForLocale(const Locale& locale) {
             .arg(locale.name()));
 }
 
-bool hasStrings(const Locale& locale) {
-    return findStrings(locale);
-}
-
 void showInLocale(QObject& root, const Locale& locale) {
     root.setProperty(stringsProperty, QVariant::fromValue(&lookupStringsForLocale(locale)));
     QGuiApplication::setLayoutDirection(textDirection(locale));

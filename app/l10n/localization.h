@@ -9,9 +9,8 @@ class QObject;
 namespace vossik {
 
 // The strings of a locale; those of its language when its country has none. Fails for a language without
-// strings, which hasStrings tells beforehand.
+// strings.
 const AppLocalizations& lookupStringsForLocale(const Locale& locale);
-bool hasStrings(const Locale& locale);
 
 // Shows `root` and everything below it, dialogs included, in a locale that has strings. Widgets read their
 // texts again on QEvent::LanguageChange, and the whole program takes the locale's direction of writing.

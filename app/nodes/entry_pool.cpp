@@ -1,5 +1,7 @@
 #include "nodes/entry_pool.h"
 
+#include "base/async/worker.h"
+#include "base/text.h"
 #include "foundation/redaction.h"
 #include "identity/account_identifier.h"
 
@@ -105,6 +107,10 @@ FailureClass classify(const EntryFailure& failure) {
 
 } // namespace
 
+QString listedEndpointOf(const ServerNode& node) {
+    return QStringLiteral("%1:%2").arg(originHost(node)).arg(originPort(node));
+}
+
 ServerNode atOrigin(const ServerNode& node) {
     if (filled(node.settings(), "entry_pool_origin_host").isEmpty())
         return node;
@@ -116,7 +122,11 @@ ServerNode atOrigin(const ServerNode& node) {
         fields.settings.erase(name);
     if (const Json* endpoint = member(fields.settings, "endpoint"); endpoint && endpoint->is_object()) {
         Json own = *endpoint;
-        own.erase("ip");
+        // A name stands in "domain".
+        if (QHostAddress(fields.server).isNull())
+            own.erase("ip");
+        else
+            own["ip"] = fields.server;
         own["port"] = fields.port;
         fields.settings["endpoint"] = std::move(own);
     }
@@ -168,11 +178,16 @@ void EntryPool::followAccount() {
     const QString account = accountScopeOf(m_services.accountId());
     const QString scope =
         account.isEmpty() ? QString() : jsonText({m_services.airport.effectiveAirportId(), account});
-    if (scope == m_scope && m_session == m_services.session.current())
-        return;
-    reset();
-    m_scope = scope;
-    m_session = m_services.session.current();
+    if (scope != m_scope || m_session != m_services.session.current()) {
+        reset();
+        m_scope = scope;
+        m_session = m_services.session.current();
+    }
+    if (m_manifest && serviceSelection() && !isAllowed("entry.pool") && !isAllowed("entry.pool.page")) {
+        reset();
+        m_isLoaded = true;
+        forgetStored().ignoreFailure();
+    }
 }
 
 void EntryPool::reset() {
@@ -191,7 +206,11 @@ Task<> EntryPool::leaveAccount() {
     reset();
     m_scope.clear();
     m_timer.cancel();
-    co_await m_storing.add([this] { return m_services.storage.remove(storedNames::entryPoolSnapshot); });
+    co_await forgetStored();
+}
+
+Task<> EntryPool::forgetStored() {
+    return m_storing.add([this] { return m_services.storage.remove(storedNames::entryPoolSnapshot); });
 }
 
 bool EntryPool::isCurrent(std::uint64_t run) {
@@ -199,11 +218,15 @@ bool EntryPool::isCurrent(std::uint64_t run) {
     return run == m_run && !m_scope.isEmpty();
 }
 
-bool EntryPool::isAllowed(const char* action) const {
+// None before the service has told what it offers.
+const Json* EntryPool::serviceSelection() const {
     const std::optional<AirportProfile>& profile = m_services.airport.current();
-    const Json* const actions = profile && profile->providerApiSelection
-                                    ? member(*profile->providerApiSelection, "authenticated_read_actions")
-                                    : nullptr;
+    return profile && profile->providerApiSelection ? &*profile->providerApiSelection : nullptr;
+}
+
+bool EntryPool::isAllowed(const char* action) const {
+    const Json* const selection = serviceSelection();
+    const Json* const actions = selection ? member(*selection, "authenticated_read_actions") : nullptr;
     return actions && actions->is_array() && std::ranges::find(*actions, Json(action)) != actions->end();
 }
 
@@ -214,6 +237,7 @@ Task<> EntryPool::ensureLoaded() {
     if (m_isLoaded || m_scope.isEmpty())
         co_return;
     co_await m_loading.run([this] { return load(); });
+    followAccount();
 }
 
 Task<> EntryPool::load() {
@@ -238,8 +262,9 @@ Task<> EntryPool::load() {
             install(std::move(*manifest), false);
             co_return;
         }
-        log(QStringLiteral("cached candidate set expired (older than 7d) — discarded"));
-        co_await m_storing.add([this] { return m_services.storage.remove(storedNames::entryPoolSnapshot); });
+        if (manifest)
+            log(QStringLiteral("cached candidate set expired (older than 7d) — discarded"));
+        co_await forgetStored();
     } catch (const std::exception&) {
         log(QStringLiteral("cache restore failed: ") + redactSensitiveText(std::current_exception()));
     }
@@ -254,9 +279,12 @@ void EntryPool::install(EntryManifest manifest, bool isReprobe) {
 
 Task<> EntryPool::store(std::uint64_t run) {
     try {
-        const QString text = jsonText({{"scope", m_scope}, {"snapshot", m_manifest->toJson()}});
-        if (text.toUtf8().size() > largestSnapshot)
-            throw StateError(QStringLiteral("entry cache exceeds aggregate budget"));
+        const QString text = co_await onWorker([scope = m_scope, manifest = *m_manifest] {
+            const QByteArray record = jsonBytes({{"scope", scope}, {"snapshot", manifest.toJson()}});
+            if (record.size() > largestSnapshot)
+                throw StateError(QStringLiteral("entry cache exceeds aggregate budget"));
+            return QString::fromUtf8(record);
+        });
         co_await m_storing.add([this, run, text] {
             return isCurrent(run) ? m_services.storage.write(storedNames::entryPoolSnapshot, text)
                                   : afterOthers();
@@ -347,8 +375,13 @@ Task<> EntryPool::sendSamples() {
     for (Json& sample : std::exchange(m_samples, {}))
         samples.push_back(std::move(sample));
     const std::size_t count = samples.size();
+    const std::uint64_t run = m_run;
     try {
-        co_await m_services.calls.request(QStringLiteral("entry.probe"), {{"samples", std::move(samples)}});
+        const Json answer = co_await m_services.calls.request(QStringLiteral("entry.probe"),
+                                                              {{"samples", std::move(samples)}});
+        const QString version = readOptionalText(member(answer, "pool_version")).value_or(QString());
+        if (isCurrent(run) && !version.isEmpty())
+            noteVersion(version);
     } catch (const std::exception&) {
         log(QStringLiteral("probe report failed (%1 samples dropped): %2")
                 .arg(count)

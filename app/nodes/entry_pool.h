@@ -29,6 +29,9 @@ struct EntryFailure {
     std::optional<QString> coreVersion;
 };
 
+// "<host>:<port>" as the service lists the node, also of one that is dialled at another address.
+QString listedEndpointOf(const ServerNode& node);
+
 // None of this fails: without a list, the nodes are dialled at their own addresses.
 class EntryPool final : public AccountBound {
 public:
@@ -83,8 +86,10 @@ private:
         bool isReported = false;
     };
 
+    // Also drops a list that the service has withdrawn.
     void followAccount();
     void reset();
+    const Json* serviceSelection() const;
     bool isAllowed(const char* action) const;
     bool isCurrent(std::uint64_t run);
     Task<> ensureLoaded();
@@ -92,6 +97,7 @@ private:
     Task<> download(QString reason);
     void install(EntryManifest manifest, bool isReprobe);
     Task<> store(std::uint64_t run);
+    Task<> forgetStored();
     Task<> sendSamples();
     void addSample(const Place& place, const ServerNode& node, const EntryMember& member, Json result);
 

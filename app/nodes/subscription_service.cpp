@@ -173,7 +173,6 @@ Task<QList<ServerNode>> SubscriptionService::accept(FetchScope scope, Subscripti
     m_cache.storeBody(std::move(body), now);
     m_cache.storeNodes(content.nodes, now);
     m_cache.markCurrent();
-    m_received.emit(content.nodes);
     // Nobody has to wait for the disk.
     m_unstored = Unstored{scope, text, content.nodes};
     if (!m_isStoring)

@@ -52,10 +52,6 @@ public:
 
     // Why the last fetch had to do with the nodes of an earlier one; null when it had not.
     const std::exception_ptr& fetchFailure() const { return m_fetchFailure; }
-    // Told of each list that came from the service.
-    [[nodiscard]] Subscription observeNodes(std::function<void(const QList<ServerNode>&)> observer) {
-        return m_received.listen(std::move(observer));
-    }
 
     // The service names the version of the subscription with each heartbeat. Another one than before makes
     // the cached nodes outdated.
@@ -107,7 +103,6 @@ private:
     bool m_isStoring = false;
     QString m_version;
     std::exception_ptr m_fetchFailure;
-    Stream<QList<ServerNode>> m_received;
     Stream<QString> m_versionChanged;
 };
 

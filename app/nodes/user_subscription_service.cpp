@@ -197,10 +197,10 @@ Task<QList<ServerNode>> UserSubscriptionService::refresh(QString id) {
         throw StateError(QStringLiteral("there is no such subscription"));
     const QString name = found->name;
     try {
-        const std::optional<QList<ServerNode>> nodes = co_await fetch(*found);
-        if (!nodes)
-            co_return QList<ServerNode>();
-        co_await change([id, count = nodes->size(), now = utcDateTime(m_clock.now())](State& state) {
+        const QList<ServerNode> nodes = co_await fetch(*found);
+        if (nodes.isEmpty())
+            co_return nodes;
+        co_await change([id, count = nodes.size(), now = utcDateTime(m_clock.now())](State& state) {
             // It may have been removed meanwhile.
             const auto subscription = findById(state.subscriptions, id);
             if (subscription == state.subscriptions.end())
@@ -209,11 +209,11 @@ Task<QList<ServerNode>> UserSubscriptionService::refresh(QString id) {
             subscription->lastUpdatedAt = now;
         });
         if (find(id)) {
-            m_nodes[id] = *nodes;
+            m_nodes[id] = nodes;
             m_changed.emit({});
         }
-        log(QStringLiteral("Parsed %1 nodes from %2").arg(nodes->size()).arg(name));
-        co_return *nodes;
+        log(QStringLiteral("Parsed %1 nodes from %2").arg(nodes.size()).arg(name));
+        co_return nodes;
     } catch (const std::exception&) {
         log(QStringLiteral("Failed to fetch subscription %1: %2")
                 .arg(name, redactSensitiveText(std::current_exception())));
@@ -221,8 +221,7 @@ Task<QList<ServerNode>> UserSubscriptionService::refresh(QString id) {
     }
 }
 
-// None when the answer is empty.
-Task<std::optional<QList<ServerNode>>> UserSubscriptionService::fetch(UserSubscription subscription) {
+Task<QList<ServerNode>> UserSubscriptionService::fetch(UserSubscription subscription) {
     const QString url = trimmed(subscription.url);
     if (isShareLink(url))
         co_return co_await onWorker([url, print = m_print] {
@@ -235,7 +234,7 @@ Task<std::optional<QList<ServerNode>>> UserSubscriptionService::fetch(UserSubscr
     if (response.status < 200 || response.status > 299)
         throw Error(QStringLiteral("the server answers with status %1").arg(response.status));
     if (response.body.isEmpty())
-        co_return std::nullopt;
+        co_return QList<ServerNode>();
     const QString text = co_await subscriptionText(response.body);
     const SubscriptionContent content =
         co_await readSubscriptionContent(text, nodesOf(subscription.id), m_log, m_print);
@@ -247,22 +246,24 @@ Task<std::optional<QList<ServerNode>>> UserSubscriptionService::fetch(UserSubscr
     co_return content.nodes;
 }
 
-Task<QList<ServerNode>> UserSubscriptionService::refreshAll() {
+Task<> UserSubscriptionService::refreshAll() {
     co_await ensureInitialized();
-    QList<ServerNode> all;
+    std::exception_ptr firstFailure;
     const QList<UserSubscription> subscriptions = m_state.subscriptions;
     for (const UserSubscription& subscription : subscriptions) {
         if (!find(subscription.id))
             continue; // removed meanwhile
         try {
-            all += co_await refresh(subscription.id);
+            co_await refresh(subscription.id);
         } catch (const std::exception&) {
             log(QStringLiteral("Refresh failed for %1: %2")
                     .arg(subscription.name, redactSensitiveText(std::current_exception())));
-            all += nodesOf(subscription.id);
+            if (!firstFailure)
+                firstFailure = std::current_exception();
         }
     }
-    co_return all;
+    if (firstFailure)
+        std::rethrow_exception(firstFailure);
 }
 
 // --- The chain ---

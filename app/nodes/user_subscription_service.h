@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/async/notifier.h"
-#include "core_bridge//core_capabilities.h"
+#include "core_bridge/core_capabilities.h"
 #include "foundation/http_client.h"
 #include "foundation/secure_storage.h"
 #include "nodes/chain_exit.h"
@@ -35,11 +35,11 @@ public:
     Task<> import(QString link);
     Task<> add(UserSubscription subscription);
     Task<> remove(QString id);
-    // Fetches the nodes anew. After a failure, which it throws, those of before stay. An empty answer gives
-    // no nodes and changes nothing either.
+    // Fetches the nodes anew. After a failure, which it throws, those of before stay. An answer without nodes
+    // gives none and changes nothing either.
     Task<QList<ServerNode>> refresh(QString id);
-    // The nodes of all subscriptions; those of before for one that fails.
-    Task<QList<ServerNode>> refreshAll();
+    // Those of all subscriptions. Tries each, and then throws the first failure.
+    Task<> refreshAll();
 
     // --- The chain ---
 
@@ -66,7 +66,7 @@ private:
     Task<> changeNow(std::function<void(State&)> change);
     Task<> write(State former, State next);
     Task<> writeChainSwitch(bool isEnabled);
-    Task<std::optional<QList<ServerNode>>> fetch(UserSubscription subscription);
+    Task<QList<ServerNode>> fetch(UserSubscription subscription);
     const UserSubscription* find(const QString& id) const;
     QList<ServerNode> nodesOf(const QString& id) const;
     void log(const QString& line) const { m_log(QStringLiteral("[UserSubscriptionService] ") + line); }

@@ -21,12 +21,12 @@ QString digestOf(QByteArrayView bytes) {
     return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
 }
 
-QStringList hostsOf(const Json* list) {
+QStringList textsOf(const Json* list) {
     QStringList hosts;
     if (!list)
         return hosts;
     if (!list->is_array())
-        throw TypeError(QStringLiteral("\"remove\" is no list"));
+        throw TypeError(QStringLiteral("no list of texts"));
     for (const Json& host : *list)
         if (const auto text = readOptionalText(&host))
             hosts += *text;
@@ -62,9 +62,10 @@ PendingRuleMutation PendingRuleMutation::fromJson(const Json& map) {
     return {.operationId = members.text("operation_id"),
             .subscriptionId = members.text("subscription_id"),
             .changes = {.add = entriesFromJson(member(map, "add")),
-                        .remove = hostsOf(firstMember(map, {"remove"})),
+                        .remove = textsOf(firstMember(map, {"remove"})),
                         .update = entriesFromJson(member(map, "update"))},
-            .createdAt = members.integer("created_at")};
+            .createdAt = members.integer("created_at"),
+            .isLocal = members.flag("local_only", false)};
 }
 
 Json PendingRuleMutation::toJson() const {
@@ -73,7 +74,8 @@ Json PendingRuleMutation::toJson() const {
             {"add", entriesToJson(changes.add)},
             {"remove", changes.remove},
             {"update", entriesToJson(changes.update)},
-            {"created_at", createdAt}};
+            {"created_at", createdAt},
+            {"local_only", isLocal}};
 }
 
 PendingRuleMutation PendingRuleMutation::make(const QString& airportId, const QString& subscriptionId,
@@ -98,7 +100,8 @@ PendingRuleCreation PendingRuleCreation::fromJson(const Json& map) {
                                  .defaultAction = defaultActionOf(members.text("default_action")),
                                  .entries = entriesFromJson(member(map, "entries")),
                                  .localEntries = entriesFromJson(member(map, "local_entries")),
-                                 .createdAt = members.integer("created_at")};
+                                 .createdAt = members.integer("created_at"),
+                                 .seenWhole = textsOf(firstMember(map, {"seen_whole"}))};
     if (creation.localEntries.isEmpty())
         creation.localEntries = creation.entries;
     return creation;
@@ -111,7 +114,8 @@ Json PendingRuleCreation::toJson() const {
             {"default_action", defaultActionWord(defaultAction)},
             {"entries", entriesToJson(entries)},
             {"local_entries", entriesToJson(localEntries)},
-            {"created_at", createdAt}};
+            {"created_at", createdAt},
+            {"seen_whole", seenWhole}};
 }
 
 PendingRuleCreation PendingRuleCreation::make(const QString& airportId, const QString& name,

@@ -14,6 +14,7 @@ struct PendingRuleMutation {
     QString subscriptionId;
     RuleEntryMutation changes;
     std::int64_t createdAt = 0; // milliseconds since 1970
+    bool isLocal = false;       // never sent: the service would not keep these rules
 
     bool operator==(const PendingRuleMutation&) const = default;
 
@@ -35,6 +36,8 @@ struct PendingRuleCreation {
     QList<RuleEntry> entries;      // to send
     QList<RuleEntry> localEntries; // in force on this device
     std::int64_t createdAt = 0;    // milliseconds since 1970
+    // Groups that the service listed with so many entries before this device could change them
+    QStringList seenWhole;
 
     bool operator==(const PendingRuleCreation&) const = default;
 

@@ -76,6 +76,9 @@ ScopedTask RuleEntryList::loadMore() {
     } catch (const std::exception&) {
         m_loadFailure = std::current_exception();
     }
+    if (m_loadFailure && m_order.isEmpty())
+        for (const RuleEntry& entry : co_await m_rules.editedEntries(m_subscriptionId))
+            put(entry, ++m_lastRank);
     m_isLoading = false;
     tell();
 }
@@ -167,24 +170,19 @@ ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(QList<RuleEntry>
     co_return differences;
 }
 
-ScopedTaskOf<RuleEntryList::Merged> RuleEntryList::merge(Differences differences) {
+ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differences) {
     constexpr qsizetype atOnce = 1000;
-    Merged merged;
-    for (qsizetype i = 0; i < differences.added.size() || i < differences.changed.size(); i += atOnce) {
-        const RuleEntryMutation changes{.add = differences.added.mid(i, atOnce),
-                                        .update = differences.changed.mid(i, atOnce)};
-        for (const QList<RuleEntry>& list : {changes.update, changes.add})
-            for (const RuleEntry& entry : list)
-                put(entry, --m_firstRank);
-        tell();
-        const Edit edit = co_await m_rules.edit(m_subscriptionId, changes);
-        const qsizetype applied = edit.report.survivingEntries(changes.add + changes.update).size();
-        merged.applied += applied;
-        merged.skipped += changes.count() - applied;
-        merged.localOnly += applied - edit.queuedCount;
-        merged.synced.push_back(edit.synced);
+    // It runs on when the list goes.
+    const Task<RuleSubscriptions::Merged> merging =
+        m_rules.merge(m_subscriptionId, differences.added, differences.changed);
+    const QList<RuleEntry> entries = differences.changed + differences.added;
+    for (qsizetype i = 0; i < entries.size(); ++i) {
+        if (i % atOnce == atOnce - 1)
+            co_await afterOthers();
+        put(entries[i], --m_firstRank);
     }
-    co_return merged;
+    tell();
+    co_return co_await merging;
 }
 
 } // namespace vossik

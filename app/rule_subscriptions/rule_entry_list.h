@@ -50,14 +50,8 @@ public:
         qsizetype count() const { return added.size() + changed.size(); }
     };
     ScopedTaskOf<Differences> compare(QList<RuleEntry> entries);
-    struct Merged {
-        qsizetype applied = 0;
-        qsizetype skipped = 0;   // nothing that this device understands
-        qsizetype localOnly = 0; // of the applied ones
-        std::vector<RuleSync::Outcome> synced;
-    };
-    // What is in force by then stays when it fails half-way.
-    ScopedTaskOf<Merged> merge(Differences differences);
+    // Goes on without the list. Fails as RuleSubscriptions::merge does.
+    ScopedTaskOf<RuleSubscriptions::Merged> merge(Differences differences);
 
     TaskScope& taskScope() { return m_scope; }
 

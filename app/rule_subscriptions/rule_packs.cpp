@@ -92,11 +92,12 @@ Task<RuleSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subs
     const AirportRules& rules = m_services.state.rules(scope);
     RuleSnapshot snapshot{.subscription = subscription};
     const RuleSnapshot* known = snapshotOf(subscription.id);
-    // While edits are on their way the service has a new pack after each of them; the present one has them
-    // all.
-    if (known &&
-        (rules.sending.contains(subscription.id) || known->subscription.sha256 == subscription.sha256))
-        snapshot = {subscription, known->pack, known->edits};
+    if (known && known->subscription.sha256 == subscription.sha256)
+        snapshot = {subscription, known->pack, known->edits, {}};
+    // While edits are on their way the service has a new pack after each of them; this one has them all. It
+    // still counts as the older one, so that the new one is fetched and kept in the end.
+    else if (known && rules.sending.contains(subscription.id) && known->successor == subscription.sha256)
+        snapshot = *known;
     else if (const PendingRuleCreation* creation = rules.creationOf(subscription.id))
         snapshot.pack = co_await compile(scope, creation->localEntries);
     else {
@@ -105,6 +106,7 @@ Task<RuleSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subs
             co_return co_await loadCurrent(scope, *newer);
     }
     snapshot = co_await withEdits(scope, std::move(snapshot));
+    snapshot.subscription = subscription;
     setLocalError(scope, subscription.id, std::nullopt);
     co_return snapshot;
 }
@@ -126,7 +128,9 @@ Task<std::optional<RuleSnapshot>> RulePacks::fallBack(RuleScope scope, RuleSubsc
     if (known && (known->subscription.isBlocking() || !subscription.isBlocking())) {
         log(trouble + QStringLiteral("retaining last-known-good sha=") + known->subscription.sha256);
         setLocalError(scope, subscription.id, QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
-        co_return co_await withEdits(scope, *known);
+        RuleSnapshot lastGood = co_await withEdits(scope, *known);
+        lastGood.subscription = subscription;
+        co_return lastGood;
     }
     setLocalError(scope, subscription.id, QStringLiteral("规则内容校验、下载或解析失败，本次未生效"));
     if (subscription.isBlocking())
@@ -136,9 +140,12 @@ Task<std::optional<RuleSnapshot>> RulePacks::fallBack(RuleScope scope, RuleSubsc
     co_return std::nullopt;
 }
 
-Task<> RulePacks::layEditsOver(RuleScope scope, QString subscriptionId) {
-    if (const RuleSnapshot* known = snapshotOf(subscriptionId))
-        co_await withEdits(scope, *known);
+Task<> RulePacks::layEditsOver(RuleScope scope, QString subscriptionId, QString successor) {
+    if (const RuleSnapshot* known = snapshotOf(subscriptionId)) {
+        RuleSnapshot snapshot = *known;
+        snapshot.successor = successor;
+        co_await withEdits(scope, std::move(snapshot));
+    }
 }
 
 Task<RuleSnapshot> RulePacks::withEdits(RuleScope scope, RuleSnapshot snapshot) {

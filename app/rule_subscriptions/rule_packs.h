@@ -45,8 +45,9 @@ public:
     // traffic would get through that one of them should hold back, or when it takes too long.
     Task<QList<RuleSnapshot>> load(RuleScope scope);
 
-    // Puts all waiting edits into the rules that are ready for this subscription, if any are.
-    Task<> layEditsOver(RuleScope scope, QString subscriptionId);
+    // Puts all waiting edits into the rules that are ready for this subscription, if any are. The service's
+    // pack with this digest has them too.
+    Task<> layEditsOver(RuleScope scope, QString subscriptionId, QString successor);
 
     // Of a subscription that is gone.
     void forget(const QString& subscriptionId);

@@ -51,10 +51,9 @@ RuleSubscriptionList AirportRules::shownDefaultGroups() const {
 
 QList<PendingRuleMutation> AirportRules::editsOf(const QString& subscriptionId) const {
     QList<PendingRuleMutation> edits;
-    for (const QList<PendingRuleMutation>* list : {&mutations, &localEdits})
-        for (const PendingRuleMutation& mutation : *list)
-            if (mutation.subscriptionId == subscriptionId)
-                edits += mutation;
+    for (const PendingRuleMutation& mutation : mutations)
+        if (mutation.subscriptionId == subscriptionId)
+            edits += mutation;
     return edits;
 }
 
@@ -63,9 +62,20 @@ const PendingRuleCreation* AirportRules::creationOf(const QString& localId) cons
     return found == creations.end() ? nullptr : &*found;
 }
 
-const PendingRuleMutation* AirportRules::firstMutationOf(const QString& subscriptionId) const {
-    const auto found = std::ranges::find(mutations, subscriptionId, &PendingRuleMutation::subscriptionId);
+static const PendingRuleMutation* findMutation(const QList<PendingRuleMutation>& mutations,
+                                               const QString& subscriptionId, bool isLocal) {
+    const auto found = std::ranges::find_if(mutations, [&](const PendingRuleMutation& mutation) {
+        return mutation.subscriptionId == subscriptionId && mutation.isLocal == isLocal;
+    });
     return found == mutations.end() ? nullptr : &*found;
+}
+
+const PendingRuleMutation* AirportRules::firstMutationOf(const QString& subscriptionId) const {
+    return findMutation(mutations, subscriptionId, false);
+}
+
+const PendingRuleMutation* AirportRules::localEditOf(const QString& subscriptionId) const {
+    return findMutation(mutations, subscriptionId, true);
 }
 
 void AirportRules::put(RuleSubscription subscription, const QString& formerId) {

@@ -41,12 +41,12 @@ struct AirportRules {
     RuleSubscriptionList subscriptions;
     std::optional<RuleSubscriptionList> defaultGroups; // none while nothing has told of them
     std::optional<RuleQuota> quota;
-    QList<PendingRuleMutation> mutations; // the oldest first
+    // The oldest first; of each subscription at most one that is local
+    QList<PendingRuleMutation> mutations;
     QList<PendingRuleCreation> creations;
 
     // The rest is known in memory alone.
     std::map<QString, CreationSyncState> syncStates; // of creations that were tried, by their local ids
-    QList<PendingRuleMutation> localEdits;           // of rules that the service would not keep
     QSet<QString> sending; // the subscriptions and imports that are on their way to the service
     // What the user wants and the service has not confirmed yet
     struct Switch {
@@ -62,8 +62,10 @@ struct AirportRules {
     // All that is to be laid over the rules that the service has for a subscription.
     QList<PendingRuleMutation> editsOf(const QString& subscriptionId) const;
     const PendingRuleCreation* creationOf(const QString& localId) const;
-    // Null when there is none.
+    // The next one to send. Null when there is none.
     const PendingRuleMutation* firstMutationOf(const QString& subscriptionId) const;
+    // Null when there is none.
+    const PendingRuleMutation* localEditOf(const QString& subscriptionId) const;
 
     // Puts it in the place of the one that it follows.
     void put(RuleSubscription subscription, const QString& formerId);
@@ -79,6 +81,7 @@ struct RuleSnapshot {
     RuleSubscription subscription;
     RoutingRulesPack pack;
     QSet<QString> edits; // the operations that the pack has
+    QString successor;   // the digest of the service's pack once it had confirmed the latest of them
 };
 
 class RuleSubscriptionState {

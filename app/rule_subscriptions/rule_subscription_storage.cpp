@@ -165,6 +165,8 @@ private:
         try {
             read();
             return true;
+        } catch (const SystemError&) {
+            throw; // what cannot be read now may be fine the next time
         } catch (const Error& error) {
             lines += QStringLiteral("%1 corrupt for airport=%2: %3; discarding")
                          .arg(QString::fromLatin1(what), airport, error.text());
@@ -237,7 +239,8 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
     scope.ensureCurrent();
     if (scope.accountId().isEmpty() && m_preferences.contains(ownerKey))
         co_return std::map<QString, AirportRules>(); // perhaps of somebody else
-    co_await allOf(removeOthersData(scope.accountId()));
+    if (!co_await allOf(removeOthersData(scope.accountId())))
+        co_return std::map<QString, AirportRules>(); // they go before anything of this account is written
     scope.ensureCurrent();
 
     std::map<QString, QString> texts;

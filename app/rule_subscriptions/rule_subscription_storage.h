@@ -13,7 +13,8 @@ class RuleSubscriptionStorage {
 public:
     RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder, LogLine log);
 
-    // By airports. What belongs to another account, or cannot be understood, is removed.
+    // By airports. What belongs to another account, or cannot be understood, is removed. Fails when something
+    // cannot be read.
     Task<std::map<QString, AirportRules>> load(RuleScope scope);
 
     // These never fail. The answer tells whether the disk has it; if not, the reason is logged.

@@ -2,6 +2,7 @@
 
 #include "base/error_as.h"
 #include "base/text.h"
+#include "routing_rules/rule_text.h"
 
 namespace vossik {
 
@@ -16,7 +17,7 @@ QString firstThree(const QStringList& summaries) {
 struct DividedEdit {
     LocalChangeReport report;
     PendingRuleMutation queued;
-    PendingRuleMutation local;
+    PendingRuleMutation local; // with what earlier edits have left there
 };
 
 QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleEntry>& others) {
@@ -30,8 +31,25 @@ QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleE
     return rest;
 }
 
+// What is left of an earlier edit after a later one.
+RuleEntryMutation withoutRulesOf(RuleEntryMutation earlier, const RuleEntryMutation& later) {
+    QSet<QString> keys;
+    for (const QString& host : later.remove)
+        keys.insert(RoutingRulesParse::entryKey(host));
+    for (const QList<RuleEntry>& list : {later.add, later.update})
+        for (const RuleEntry& entry : list)
+            keys.insert(RoutingRulesParse::entryKey(entry.host));
+    const auto isNamed = [&keys](const QString& host) {
+        return keys.contains(RoutingRulesParse::entryKey(host));
+    };
+    earlier.remove.removeIf(isNamed);
+    for (QList<RuleEntry>* list : {&earlier.add, &earlier.update})
+        list->removeIf([&isNamed](const RuleEntry& entry) { return isNamed(entry.host); });
+    return earlier;
+}
+
 DividedEdit divide(const QString& airportId, const QString& subscriptionId, const RuleEntryMutation& changes,
-                   SystemTime now) {
+                   const RuleEntryMutation& earlierLocal, SystemTime now) {
     DividedEdit edit{.report = applyLocalChanges({}, changes, now).report};
     const QList<RuleEntry> added = edit.report.survivingEntries(changes.add);
     const QList<RuleEntry> updated = edit.report.survivingEntries(changes.update);
@@ -40,13 +58,15 @@ DividedEdit divide(const QString& airportId, const QString& subscriptionId, cons
     const RuleEntryMutation queued{.add = edit.report.syncableEntries(changes.add),
                                    .remove = removableHosts(changes.remove),
                                    .update = edit.report.syncableEntries(changes.update)};
-    RuleEntryMutation local{.add = withoutThese(added, queued.add),
-                            .update = withoutThese(updated, queued.update)};
+    RuleEntryMutation local = withoutRulesOf(earlierLocal, changes);
+    local.add += withoutThese(added, queued.add);
+    local.update += withoutThese(updated, queued.update);
     for (const QString& host : changes.remove)
         if (!queued.remove.contains(host))
             local.remove += host;
     edit.queued = PendingRuleMutation::make(airportId, subscriptionId, queued, now);
     edit.local = PendingRuleMutation::make(airportId, subscriptionId, local, now);
+    edit.local.isLocal = true;
     return edit;
 }
 
@@ -75,11 +95,6 @@ PreparedImport prepareImport(const QString& airportId, const QString& name, Rule
     const PendingRuleCreation creation =
         PendingRuleCreation::make(airportId, name, defaultAction, sent, usable, now);
     return {creation, {creation.placeholder(), pack}};
-}
-
-template <class T>
-Task<std::optional<T>> ended(T value) {
-    co_return value;
 }
 
 } // namespace
@@ -135,8 +150,9 @@ CreationSyncState RuleSubscriptions::syncStateOf(const QString& localId) {
 }
 
 qsizetype RuleSubscriptions::pendingEdits(const QString& subscriptionId) {
-    return std::ranges::count(m_state.rules(m_state.scope()).mutations, subscriptionId,
-                              &PendingRuleMutation::subscriptionId);
+    return std::ranges::count_if(m_state.rules(m_state.scope()).mutations, [&](const auto& edit) {
+        return edit.subscriptionId == subscriptionId && !edit.isLocal;
+    });
 }
 
 // --- Loading and asking ---
@@ -210,6 +226,8 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
                 .arg(scope.airportId()));
     for (RuleSubscription& subscription : metadata.subscriptions) {
         const RuleSubscription* known = findSubscription(rules.subscriptions, subscription.id);
+        if (!known)
+            m_sync.noteListed(scope, subscription);
         if (!known || known->sha256 != subscription.sha256)
             continue;
         subscription.localError = known->localError;
@@ -333,6 +351,8 @@ Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAct
 Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
                                                  QString name, QString previewId) {
     const RuleSubscription added = co_await m_api.add(url, defaultAction, name, previewId);
+    if (added.id.isEmpty())
+        throw StateError(QStringLiteral("add_rule_subscription returned empty id"));
     m_state.rules(scope).put(added);
     co_await keepSubscriptions(scope);
     log(QStringLiteral("added %1 (%2) for airport=%3 entries=%4 sha256=%5…")
@@ -346,9 +366,7 @@ Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, R
 Task<> RuleSubscriptions::remove(QString id) {
     const RuleScope scope = co_await ready();
     if (m_state.rules(scope).creationOf(id)) {
-        m_state.snapshots.erase(id);
-        co_await m_sync.forget(scope, id);
-        scope.ensureCurrent();
+        co_await m_sync.remove(scope, id);
         co_await keepSubscriptions(scope);
     } else {
         co_await m_state.inTurn(scope, [this, scope, id] { return removeNow(scope, id); });
@@ -388,11 +406,31 @@ Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
     co_return copy;
 }
 
+Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change,
+                                 std::function<void(AirportRules&)> endWish) {
+    std::exception_ptr failure;
+    try {
+        co_await m_state.inTurn(scope, change);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    endWish(m_state.airports[scope.airportId()]); // also when the user has left it meanwhile
+    m_state.changes.emit({});
+    applyRules();
+    if (failure)
+        std::rethrow_exception(failure);
+}
+
 Task<> RuleSubscriptions::reorder(QStringList ids) {
     const RuleScope scope = co_await ready();
     m_state.rules(scope).order = ids;
     m_state.changes.emit({});
-    co_await m_state.inTurn(scope, [this, scope, ids] { return reorderNow(scope, ids); });
+    co_await fulfil(
+        scope, [this, scope, ids] { return reorderNow(scope, ids); },
+        [ids](AirportRules& rules) {
+            if (rules.order == ids)
+                rules.order.clear();
+        });
 }
 
 Task<> RuleSubscriptions::reorderNow(RuleScope scope, QStringList ids) {
@@ -404,15 +442,7 @@ Task<> RuleSubscriptions::reorderNow(RuleScope scope, QStringList ids) {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    AirportRules& rules = m_state.rules(scope);
-    if (!failure)
-        for (RuleSubscription& subscription : rules.subscriptions)
-            if (const qsizetype place = ids.indexOf(subscription.id); place >= 0)
-                subscription.priority = place + 1;
-    if (rules.order == ids)
-        rules.order.clear();
     if (failure) {
-        m_state.changes.emit({});
         try {
             co_await fetchMetadata(scope); // some of them may have their new places
         } catch (const std::exception&) {
@@ -423,8 +453,15 @@ Task<> RuleSubscriptions::reorderNow(RuleScope scope, QStringList ids) {
         throw RuleOrderNotSaved(QStringLiteral("Rule subscription order was not fully saved: ") +
                                 errorText(failure));
     }
+    for (RuleSubscription& subscription : m_state.rules(scope).subscriptions)
+        if (const qsizetype place = ids.indexOf(subscription.id); place >= 0)
+            subscription.priority = place + 1;
     co_await keepSubscriptions(scope);
-    applyRules();
+}
+
+static bool isLatest(const AirportRules& rules, const QString& id, AirportRules::Switch wanted) {
+    const auto latest = rules.switches.find(id);
+    return latest != rules.switches.end() && latest->second.request == wanted.request;
 }
 
 Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
@@ -432,49 +469,35 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     const AirportRules::Switch wanted{isEnabled, ++m_switches};
     m_state.rules(scope).switches.insert_or_assign(id, wanted);
     m_state.changes.emit({});
-    co_await m_state.inTurn(scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); });
+    co_await fulfil(
+        scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); },
+        [id, wanted](AirportRules& rules) {
+            if (isLatest(rules, id, wanted))
+                rules.switches.erase(id);
+        });
 }
 
 Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
-    const auto isLatest = [&] {
-        const auto& switches = m_state.rules(scope).switches;
-        const auto latest = switches.find(id);
-        return latest != switches.end() && latest->second.request == wanted.request;
-    };
-    if (!isLatest())
+    if (!isLatest(m_state.rules(scope), id, wanted))
         co_return; // the user has changed his mind
     const std::optional<RuleSubscription> known = find(id);
-    const bool isGroupOfAirport = known && known->isAirportDefault();
-    std::exception_ptr failure;
-    try {
-        if (isGroupOfAirport) {
-            co_await m_api.setDefaultGroupEnabled(known->groupId(), wanted.isOn);
-            for (RuleSubscription& group : *m_state.rules(scope).defaultGroups)
-                if (group.id == id)
-                    group.isEnabled = wanted.isOn;
-        } else {
-            const RuleSubscription answer = co_await m_api.setEnabled(id, wanted.isOn);
-            if (const auto* present = findSubscription(m_state.rules(scope).subscriptions, id)) {
-                RuleSubscription updated = present->updatedBy(answer);
-                updated.isEnabled = wanted.isOn;
-                m_state.rules(scope).put(updated);
-            }
-        }
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (isLatest())
-        m_state.rules(scope).switches.erase(id);
-    m_state.changes.emit({});
-    if (failure)
-        std::rethrow_exception(failure);
-    if (isGroupOfAirport) {
-        co_await m_storage.saveDefaultGroups(scope, *m_state.rules(scope).defaultGroups);
+    if (known && known->isAirportDefault()) {
+        co_await m_api.setDefaultGroupEnabled(known->groupId(), wanted.isOn);
+        RuleSubscriptionList& groups = *m_state.rules(scope).defaultGroups;
+        for (RuleSubscription& group : groups)
+            if (group.id == id)
+                group.isEnabled = wanted.isOn;
+        co_await m_storage.saveDefaultGroups(scope, groups);
         m_services.refreshAirportRules().detach();
-    } else {
-        co_await keepSubscriptions(scope);
+        co_return;
     }
-    applyRules();
+    const RuleSubscription answer = co_await m_api.setEnabled(id, wanted.isOn);
+    if (const auto* present = findSubscription(m_state.rules(scope).subscriptions, id)) {
+        RuleSubscription updated = present->updatedBy(answer);
+        updated.isEnabled = wanted.isOn;
+        m_state.rules(scope).put(updated);
+    }
+    co_await keepSubscriptions(scope);
 }
 
 // --- Entries ---
@@ -503,6 +526,14 @@ Task<RuleEntryPage> RuleSubscriptions::listEntries(QString id, std::optional<QSt
     co_return page;
 }
 
+Task<QList<RuleEntry>> RuleSubscriptions::editedEntries(QString id) {
+    const QList<PendingRuleMutation> edits = m_state.rules(m_state.scope()).editsOf(id);
+    qsizetype count = 0;
+    for (const PendingRuleMutation& edit : edits)
+        count += edit.changes.count();
+    co_return co_await workOnRules(count, [edits] { return overlayPendingMutations({}, edits); });
+}
+
 Task<RuleSubscriptions::Edit> RuleSubscriptions::edit(QString subscriptionId, RuleEntryMutation changes) {
     const RuleScope scope = co_await ready();
     co_return co_await m_edits.add(
@@ -516,21 +547,35 @@ Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QStrin
     const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
     if (!known || !known->isEditable())
         throw StateError(QStringLiteral("Routing rule subscription is not available locally"));
-    const RuleSubscription subscription = *known;
-    DividedEdit edit = co_await workOnRules(changes.count(), [airport = scope.airportId(), subscriptionId,
-                                                              changes, now = m_services.clock.now()] {
-        return divide(airport, subscriptionId, changes, now);
-    });
-    Edit result{.synced = ended(subscription),
-                .report = std::move(edit.report),
-                .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};
-    if (edit.queued.changes.count() > 0)
-        result.synced = co_await m_sync.add(scope, edit.queued);
-    if (edit.local.changes.count() > 0)
-        m_state.rules(scope).localEdits += edit.local;
+    const PendingRuleMutation* local = m_state.rules(scope).localEditOf(subscriptionId);
+    const RuleEntryMutation earlierLocal = local ? local->changes : RuleEntryMutation();
+    const DividedEdit edit = co_await workOnRules(
+        changes.count() + earlierLocal.count(),
+        [airport = scope.airportId(), subscriptionId, changes, earlierLocal, now = m_services.clock.now()] {
+            return divide(airport, subscriptionId, changes, earlierLocal, now);
+        });
+    const RuleSync::Outcome synced = co_await m_sync.add(scope, edit.queued, edit.local);
     m_state.changes.emit({});
     applyRules();
-    co_return result;
+    co_return Edit{.synced = synced,
+                   .report = edit.report,
+                   .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};
+}
+
+Task<RuleSubscriptions::Merged> RuleSubscriptions::merge(QString subscriptionId, QList<RuleEntry> added,
+                                                         QList<RuleEntry> changed) {
+    constexpr qsizetype atOnce = 1000;
+    Merged merged;
+    for (qsizetype i = 0; i < added.size() || i < changed.size(); i += atOnce) {
+        const RuleEntryMutation changes{.add = added.mid(i, atOnce), .update = changed.mid(i, atOnce)};
+        const Edit part = co_await edit(subscriptionId, changes);
+        const qsizetype applied = part.report.survivingEntries(changes.add + changes.update).size();
+        merged.applied += applied;
+        merged.skipped += changes.count() - applied;
+        merged.localOnly += applied - part.queuedCount;
+        merged.synced.push_back(part.synced);
+    }
+    co_return merged;
 }
 
 Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, RuleAction defaultAction,

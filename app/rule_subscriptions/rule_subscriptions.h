@@ -88,6 +88,8 @@ public:
     // A page as the user has changed it; the first without a cursor.
     Task<RuleEntryPage> listEntries(QString id, std::optional<QString> cursor,
                                     std::optional<RuleAction> action);
+    // Those that the user has added or changed and the service does not have, without asking it.
+    Task<QList<RuleEntry>> editedEntries(QString id);
 
     struct Edit {
         RuleSync::Outcome synced; // ends when the service has it; none: it waits for another try
@@ -96,6 +98,15 @@ public:
     };
     // In force when this ends. Fails with a FormatError that tells why nothing could be used.
     Task<Edit> edit(QString subscriptionId, RuleEntryMutation changes);
+
+    struct Merged {
+        qsizetype applied = 0;
+        qsizetype skipped = 0;   // nothing that this device understands
+        qsizetype localOnly = 0; // of the applied ones
+        std::vector<RuleSync::Outcome> synced;
+    };
+    // Edits of any size, in parts. What is in force by then stays when it fails half-way.
+    Task<Merged> merge(QString subscriptionId, QList<RuleEntry> added, QList<RuleEntry> changed);
 
     struct Import {
         RuleSync::Outcome synced;
@@ -124,6 +135,10 @@ private:
                                   QString previewId);
     Task<> removeNow(RuleScope scope, QString id);
     Task<RuleSubscription> forkNow(RuleScope scope, QString id);
+    // For what is shown as the user wants it before the service has it: the wish ends with the change,
+    // whatever comes of it.
+    Task<> fulfil(RuleScope scope, std::function<Task<>()> change,
+                  std::function<void(AirportRules&)> endWish);
     Task<> reorderNow(RuleScope scope, QStringList ids);
     Task<> setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted);
     Task<QSet<QString>> refreshSourcesNow(RuleScope scope, QStringList ids);

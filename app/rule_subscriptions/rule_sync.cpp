@@ -18,7 +18,7 @@ CreationSyncState syncStateAfter(const std::exception_ptr& failure) {
 // The client trusts an answer only when it has all that is needed to find the rules again.
 void check(const RuleSubscription& answer, const PendingRuleCreation& creation) {
     static const QRegularExpression digest = regex(u"^[0-9a-f]{64}$");
-    if (answer.entryCount != creation.entries.size())
+    if (!creation.seenWhole.contains(answer.id) && answer.entryCount != creation.entries.size())
         throw RuleCloudUnsupported(
             QStringLiteral("create_rule_subscription_from_entries stored %1/%2 entries")
                 .arg(answer.entryCount)
@@ -31,25 +31,36 @@ void check(const RuleSubscription& answer, const PendingRuleCreation& creation) 
             QStringLiteral("create_rule_subscription_from_entries returned incomplete metadata"));
 }
 
-} // namespace
-
-RuleSync::Remainder RuleSync::remainderOf(const PendingRuleCreation& creation,
-                                          const QString& subscriptionId) {
-    Remainder rest{.geosite = creation.geositeFollowUp(subscriptionId),
-                   .local = {.operationId = creation.localId, .subscriptionId = subscriptionId}};
+// What the service did not get of an import: rules that are sent once more, and those that stay here.
+QList<PendingRuleMutation> remainderOf(const PendingRuleCreation& creation, const QString& subscriptionId) {
+    QList<PendingRuleMutation> rest;
     QSet<QString> hosts;
     const auto add = [&hosts](const QList<RuleEntry>& entries) {
         for (const RuleEntry& entry : entries)
             hosts.insert(entry.host);
     };
     add(creation.entries);
-    if (rest.geosite)
-        add(rest.geosite->changes.add);
+    if (const auto geosite = creation.geositeFollowUp(subscriptionId)) {
+        add(geosite->changes.add);
+        rest += *geosite;
+    }
+    PendingRuleMutation local{.operationId = creation.localId,
+                              .subscriptionId = subscriptionId,
+                              .createdAt = creation.createdAt,
+                              .isLocal = true};
     for (const RuleEntry& entry : creation.localEntries)
         if (!hosts.contains(entry.host))
-            rest.local.changes.add += entry;
+            local.changes.add += entry;
+    if (!local.changes.add.isEmpty())
+        rest += local;
     return rest;
 }
+
+std::optional<RuleSubscription> copyOf(const RuleSubscription* subscription) {
+    return subscription ? std::optional(*subscription) : std::nullopt;
+}
+
+} // namespace
 
 RuleSync::RuleSync(Services services)
     : m_services(std::move(services))
@@ -62,16 +73,32 @@ RuleSync::Outcome RuleSync::outcomeOf(const QString& operationId) {
     return m_services.state.waiting[operationId].task();
 }
 
-Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation mutation) {
+Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
+                                      PendingRuleMutation local) {
+    const QString id = queued.subscriptionId;
     AirportRules& rules = m_services.state.rules(scope);
-    rules.mutations += mutation;
-    Outcome outcome = outcomeOf(mutation.operationId);
+    QList<PendingRuleMutation> former;
+    if (const PendingRuleMutation* known = rules.localEditOf(id)) {
+        former += *known;
+        rules.removeMutation(former.first().operationId);
+    }
+    for (const PendingRuleMutation& edit : {queued, local})
+        if (edit.changes.count() > 0)
+            rules.mutations += edit;
+    Outcome outcome = outcomeOf(queued.operationId);
     if (!co_await m_services.storage.saveMutations(scope, rules.mutations)) {
-        m_services.state.rules(scope).removeMutation(mutation.operationId);
-        m_services.state.settle(mutation.operationId, std::nullopt);
+        AirportRules& present = m_services.state.rules(scope);
+        for (const PendingRuleMutation& edit : {queued, local})
+            present.removeMutation(edit.operationId);
+        present.mutations += former;
+        m_services.state.settle(queued.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the change"));
     }
-    send(scope, mutation.subscriptionId);
+    if (queued.changes.count() > 0)
+        send(scope, id);
+    else
+        m_services.state.settle(queued.operationId,
+                                copyOf(findSubscription(m_services.state.rules(scope).subscriptions, id)));
     co_return outcome;
 }
 
@@ -83,6 +110,7 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleCreation creat
     Outcome outcome = outcomeOf(creation.operationId);
     if (!co_await m_services.storage.saveCreations(scope, rules.creations)) {
         m_services.state.rules(scope).removeCreation(creation.localId);
+        m_services.state.snapshots.erase(creation.localId);
         m_services.state.settle(creation.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the rules"));
     }
@@ -91,21 +119,41 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleCreation creat
     co_return outcome;
 }
 
+Task<> RuleSync::remove(RuleScope scope, QString localId) {
+    AirportRules& rules = m_services.state.rules(scope);
+    const PendingRuleCreation creation = *rules.creationOf(localId);
+    const std::optional<RuleSubscription> placeholder =
+        copyOf(findSubscription(rules.subscriptions, localId));
+    rules.removeCreation(localId);
+    if (!co_await m_services.storage.saveCreations(scope, rules.creations)) {
+        AirportRules& present = m_services.state.rules(scope);
+        present.creations += creation;
+        if (placeholder)
+            present.put(*placeholder);
+        throw SystemError(QStringLiteral("the disk does not take the change"));
+    }
+    m_services.state.snapshots.erase(localId);
+    m_services.state.settle(creation.operationId, std::nullopt);
+}
+
 Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
     AirportRules& rules = m_services.state.rules(scope);
-    while (const PendingRuleMutation* mutation = rules.firstMutationOf(subscriptionId)) {
-        m_services.state.settle(mutation->operationId, std::nullopt);
-        rules.removeMutation(QString(mutation->operationId));
+    for (const PendingRuleMutation& edit : rules.editsOf(subscriptionId)) {
+        m_services.state.settle(edit.operationId, std::nullopt);
+        rules.removeMutation(edit.operationId);
     }
-    rules.localEdits.removeIf(
-        [&subscriptionId](const PendingRuleMutation& edit) { return edit.subscriptionId == subscriptionId; });
-    if (const PendingRuleCreation* creation = rules.creationOf(subscriptionId)) {
-        m_services.state.settle(creation->operationId, std::nullopt);
-        rules.removeCreation(subscriptionId);
+    co_await m_services.storage.saveMutations(scope, rules.mutations);
+}
+
+// The answer to an import may have been lost. Whoever then finds its group listed may change it before the
+// import is repeated, so its entries are counted now.
+void RuleSync::noteListed(const RuleScope& scope, const RuleSubscription& subscription) {
+    for (PendingRuleCreation& creation : m_services.state.rules(scope).creations) {
+        if (creation.entries.size() != subscription.entryCount)
+            continue;
+        creation.seenWhole += subscription.id;
+        m_services.storage.rewrite(scope, creation).detach();
     }
-    const Task<bool> saved = m_services.storage.saveMutations(scope, rules.mutations);
-    co_await m_services.storage.saveCreations(scope, rules.creations);
-    co_await saved;
 }
 
 // --- Sending ---
@@ -169,7 +217,7 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
 
 Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer) {
     // It leaves the list of what waits, but not the rules in force.
-    co_await m_services.packs.layEditsOver(scope, mutation.subscriptionId);
+    co_await m_services.packs.layEditsOver(scope, mutation.subscriptionId, answer.sha256);
     AirportRules& rules = m_services.state.rules(scope);
     std::optional<RuleSubscription> outcome;
     if (const auto* known = findSubscription(rules.subscriptions, mutation.subscriptionId)) {
@@ -216,16 +264,30 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
     if (!accepted)
         co_return;
     const RuleSubscription answer = co_await m_services.api.create(*accepted);
-    // One whose first answer was lost may have been edited since.
-    if (!findSubscription(m_services.state.rules(scope).subscriptions, answer.id))
-        check(answer, *accepted);
-    const Remainder rest =
+    check(answer, *accepted);
+    const QList<PendingRuleMutation> rest =
         co_await workOnRules(creation.localEntries.size(),
                              [creation = *accepted, id = answer.id] { return remainderOf(creation, id); });
-    if (m_services.state.rules(scope).creationOf(creation.localId))
+    co_await keep(scope, rest);
+    if (m_services.state.rules(scope).creationOf(creation.localId)) {
         co_await settleCreation(scope, *accepted, answer, rest);
-    else
+    } else {
+        co_await forget(scope, answer.id);
         co_await removeLateResult(answer.id);
+    }
+}
+
+// Until here only the import knows these rules, so it stays when the disk refuses them.
+Task<> RuleSync::keep(RuleScope scope, QList<PendingRuleMutation> edits) {
+    if (edits.isEmpty())
+        co_return;
+    AirportRules& rules = m_services.state.rules(scope);
+    for (const PendingRuleMutation& edit : edits) {
+        rules.removeMutation(edit.operationId); // an earlier try may have come so far
+        rules.mutations += edit;
+    }
+    if (!co_await m_services.storage.saveMutations(scope, rules.mutations))
+        throw SystemError(QStringLiteral("the disk does not take the rest of the import"));
 }
 
 // None when the user has removed the import meanwhile.
@@ -275,7 +337,7 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, Pe
 }
 
 Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, RuleSubscription answer,
-                                Remainder rest) {
+                                QList<PendingRuleMutation> rest) {
     AirportRules& rules = m_services.state.rules(scope);
     const auto* known = findSubscription(rules.subscriptions, answer.id);
     const RuleSubscription subscription =
@@ -285,24 +347,16 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
         snapshot.key() = answer.id;
         // It still counts as older than what the service has, which therefore is fetched and kept.
         snapshot.mapped().subscription.id = answer.id;
-        snapshot.mapped().edits = {rest.local.operationId};
+        for (const PendingRuleMutation& edit : rest)
+            snapshot.mapped().edits.insert(edit.operationId);
         m_services.state.snapshots.insert(std::move(snapshot));
     }
-    if (rest.local.changes.count() > 0)
-        rules.localEdits += rest.local;
-    if (rest.geosite)
-        rules.mutations += *rest.geosite;
     rules.removeCreation(creation.localId);
 
     // The import goes last: until then a crash repeats it, which changes nothing.
-    std::vector<Task<bool>> saves;
-    saves.push_back(m_services.storage.saveSubscriptions(scope, rules.subscriptions));
-    saves.push_back(m_services.storage.saveMutations(scope, rules.mutations));
-    saves.push_back(m_services.storage.saveCreations(scope, rules.creations));
-    for (const Task<bool>& save : saves)
-        co_await save;
-    scope.ensureCurrent();
-    if (rest.geosite)
+    if (co_await m_services.storage.saveSubscriptions(scope, rules.subscriptions))
+        co_await m_services.storage.saveCreations(scope, m_services.state.rules(scope).creations);
+    if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);
     else
         m_services.state.settle(creation.operationId, subscription);

@@ -30,12 +30,17 @@ public:
     using Outcome = Task<std::optional<RuleSubscription>>;
     // These end when the disk has it, and give when the service has it. They fail when the disk refuses, and
     // then nothing has changed.
-    Task<Outcome> add(RuleScope scope, PendingRuleMutation mutation);
+    // An edit in two parts, each of which may be empty. What is local takes the place of what was so far.
+    Task<Outcome> add(RuleScope scope, PendingRuleMutation queued, PendingRuleMutation local);
     Task<Outcome> add(RuleScope scope, PendingRuleCreation creation, RuleSnapshot snapshot);
+    // An import that the service does not have yet. Fails when the disk refuses, and then it stays.
+    Task<> remove(RuleScope scope, QString localId);
 
+    // The service has a group that this device has not seen before.
+    void noteListed(const RuleScope& scope, const RuleSubscription& subscription);
     // Tries all that waits.
     void sendAll(const RuleScope& scope);
-    // What waits for a subscription that is gone.
+    // The edits of a subscription that is gone.
     Task<> forget(RuleScope scope, QString subscriptionId);
 
 private:
@@ -49,14 +54,9 @@ private:
     Task<> sendCreation(RuleScope scope, QString localId);
     Task<> create(RuleScope scope, PendingRuleCreation creation);
     Task<std::optional<PendingRuleCreation>> negotiate(RuleScope scope, PendingRuleCreation creation);
-    // What the service did not get of an import, and what still is in force on this device.
-    struct Remainder {
-        std::optional<PendingRuleMutation> geosite; // to be sent once more
-        PendingRuleMutation local;
-    };
-    static Remainder remainderOf(const PendingRuleCreation& creation, const QString& subscriptionId);
+    Task<> keep(RuleScope scope, QList<PendingRuleMutation> edits);
     Task<> settleCreation(RuleScope scope, PendingRuleCreation creation, RuleSubscription answer,
-                          Remainder rest);
+                          QList<PendingRuleMutation> rest);
     Task<> removeLateResult(QString subscriptionId);
 
     void log(const QString& line) const { m_services.log(QStringLiteral("[RuleSubscriptions] ") + line); }

@@ -72,7 +72,7 @@ void RootShell::retranslate(const AppLocalizations& strings) {
     m_services.tray.setLabels({.show = m_services.branding.displayName(),
                                .connect = strings.connect(),
                                .disconnect = strings.disconnectLabel(),
-                               .quit = UiText(u"退出", u"Quit").in(strings),
+                               .quit = strings.quit(),
                                .connected = strings.statusConnected(),
                                .disconnected = strings.statusDisconnected()});
 }

@@ -157,7 +157,7 @@ QWidget* ShellFrame::makeSubPage(ShellSubPage page) {
     auto* column = new QVBoxLayout(area);
     column->setContentsMargins({});
     column->setSpacing(0);
-    auto* header = new PageHeaderBar(entry.title, 24);
+    auto* header = new PageHeaderBar(entry.title);
     connect(header, &PageHeaderBar::backRequested, this, &ShellFrame::goBack);
     column->addWidget(header);
     column->addWidget(entry.make(*this), 1);

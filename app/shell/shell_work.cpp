@@ -206,7 +206,10 @@ Task<> ShellWork::preloadPages() {
 
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {
     co_await m_services.account.session.fetchUserInfo(m_services.road.session.current());
-    co_await m_services.account.api.userSubscription(true);
+    // Whoever has no nodes has an account all the same, and may want to buy a plan.
+    const Task<Json> nodes = m_services.account.api.userSubscription(true);
+    nodes.ignoreFailure();
+    co_await nodes.end();
     co_return co_await m_services.account.api.loadSubscriptionSummary();
 }
 

@@ -287,9 +287,9 @@ bool isAnnouncementPicture(const QUrl& link) {
     const QString host = link.host().toLower();
     if (link.scheme() != u"https" || host.isEmpty())
         return false;
-    return std::ranges::any_of(product::announcementPictureHosts.split(u','), [&host](QStringView allowed) {
-        return host == allowed || host.endsWith(u'.' + allowed.toString());
-    });
+    return std::ranges::any_of(
+        product::announcementPictureHosts.split(u',', Qt::SkipEmptyParts),
+        [&host](QStringView allowed) { return host == allowed || host.endsWith(u'.' + allowed.toString()); });
 }
 
 } // namespace vossik

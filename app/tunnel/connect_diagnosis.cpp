@@ -197,6 +197,7 @@ constexpr std::pair<QStringView, QStringView> meanings[] = {
     {u"core stopped without a reported error", u"core_unavailable"},
     {u"failed host lookup", u"no such host"},
     {u"network changed", u"no network"},
+    {u"change of node could not be prepared", u"host_connect_preparation_failed"},
     {u"请求时间戳", u"handshake"}, // the service's clock and ours differ
 };
 

@@ -49,7 +49,8 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
     });
     if (control.state().isRunning) {
         const bool canStay = control.state().tunnelMode == mode && !request.isRecovery &&
-                             routeMode == control.state().effectiveRouteMode;
+                             routeMode == control.state().effectiveRouteMode &&
+                             m_ports == m_services.around.settings.current().localProxyPorts();
         if (canStay)
             if (const auto result = co_await switchNode(mode, request))
                 co_return *result;
@@ -229,6 +230,7 @@ Task<bool> ConnectSequence::lockPorts() {
         state.socksPort = settings.localSocksPort;
         state.httpPort = settings.localHttpPort;
     });
+    m_ports = settings.localProxyPorts();
     log(QStringLiteral("Local proxy ports locked - SOCKS: %1, HTTP: %2")
             .arg(socksText(settings))
             .arg(settings.localHttpPort));

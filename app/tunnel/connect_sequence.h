@@ -59,6 +59,7 @@ private:
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;
+    QList<int> m_ports; // on which the running core listens
 };
 
 } // namespace vossik

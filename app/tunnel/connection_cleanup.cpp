@@ -23,8 +23,10 @@ Task<StopOutcome> ConnectionCleanup::start() {
     const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
     StopOutcome outcome = co_await run();
     // One that began while traffic was held has left the system's settings alone. Who has let go of the hold
-    // meanwhile wants them back.
-    while (outcome.keptNetworking && !m_services.control.state().isHoldingTraffic)
+    // meanwhile wants them back. And a connect that came to its end beside this may have set them again.
+    const ConnectionControl& control = m_services.control;
+    while (!control.state().isHoldingTraffic &&
+           (outcome.keptNetworking || (outcome.isNetworkingStopped && control.isSystemProxySet)))
         outcome = co_await run();
     co_return outcome;
 }

@@ -60,7 +60,6 @@ public:
     void endAll(const QString& reason);
 
     bool isPending(const ConnectionSessionPtr& session) const;
-    bool hasCurrent() const { return m_current != nullptr; }
     // Of the newest pending session, else of the current one.
     std::optional<QString> currentId() const;
     std::optional<std::int64_t> nextEventSequence();

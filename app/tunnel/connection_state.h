@@ -45,8 +45,8 @@ struct ConnectionState {
     std::optional<QString> systemProxyError;
 
     // The ports that the connection listens on, or did last
-    int socksPort = 21080;
-    int httpPort = 21081;
+    int socksPort = 0;
+    int httpPort = 0;
 
     // Dial-up and VPN entries whose own proxy settings could not be given back, until the next connect.
     QStringList lostProxyEntries;

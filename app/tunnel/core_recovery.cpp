@@ -25,6 +25,11 @@ void CoreRecovery::beginForSilentNode(QString error, NodeLiveness probe) {
     start(QStringLiteral("liveness_probe_failed"), std::move(error), std::move(probe));
 }
 
+void CoreRecovery::goToOtherEntry() {
+    if (!m_isActive)
+        run(presentConnection(), QStringLiteral("entry_pool_failback"), false).detach();
+}
+
 void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe) {
     const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
@@ -40,16 +45,19 @@ void CoreRecovery::start(QString trigger, std::optional<QString> error, std::opt
                                               .node = *state.node,
                                               .effectiveNode = state.effectiveNode,
                                               .probe = std::move(probe)});
-    run({.request = {.node = *state.node,
-                     .connectionSessionId = state.connectionSessionId,
-                     .epoch = m_services.around.epoch.current(),
-                     .routeMode = state.routeMode,
-                     .traceId = {},
-                     .isRecovery = true},
-         .userAttempts = m_services.control.userAttempts,
-         .lostMode = state.tunnelMode},
-        std::move(trigger))
-        .detach();
+    run(presentConnection(), std::move(trigger), true).detach();
+}
+
+CoreRecovery::Wanted CoreRecovery::presentConnection() const {
+    const ConnectionState& state = m_services.control.state();
+    return {.request = {.node = *state.node,
+                        .connectionSessionId = state.connectionSessionId,
+                        .epoch = m_services.around.epoch.current(),
+                        .routeMode = state.routeMode,
+                        .traceId = {},
+                        .isRecovery = true},
+            .userAttempts = m_services.control.userAttempts,
+            .lostMode = state.tunnelMode};
 }
 
 void CoreRecovery::record(const QString& trigger, const std::optional<QString>& error) {
@@ -75,11 +83,11 @@ bool CoreRecovery::isWanted(const Wanted& wanted) const {
            m_services.around.epoch.isCurrent(wanted.request.epoch);
 }
 
-Task<> CoreRecovery::run(Wanted wanted, QString trigger) {
+Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     ConnectionControl& control = m_services.control;
     m_isActive = true;
     control.set(&ConnectionState::isReconnecting, true);
-    bool isConnected = false;
+    bool isConnected = !isLost && co_await retry(wanted, seconds(0));
     while (!isConnected && isWanted(wanted)) {
         const int attempt = ++control.recoveryAttempts;
         m_services.around.breadcrumbs.state(QStringLiteral("core_recovery_started:") + trigger);

@@ -25,6 +25,8 @@ public:
     void begin(QString trigger, std::optional<QString> error);
     // The same when the core runs on but its node does not answer.
     void beginForSilentNode(QString error, NodeLiveness probe);
+    // To another entry of the node, at once. When that fails, the connection is got back like a lost one.
+    void goToOtherEntry();
     bool isActive() const { return m_isActive; }
     // A connection stands: its end is news again.
     void connectionMade() { m_isStopRecorded = false; }
@@ -37,7 +39,8 @@ private:
     };
     void record(const QString& trigger, const std::optional<QString>& error);
     void start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe);
-    Task<> run(Wanted wanted, QString trigger);
+    Wanted presentConnection() const;
+    Task<> run(Wanted wanted, QString trigger, bool isLost);
     bool isWanted(const Wanted& wanted) const;
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
     Task<> giveUp(Wanted wanted);

@@ -40,12 +40,10 @@ Task<bool> CoreRuntime::initialize() {
 
     // The core reads its data files here, so this is no call for the event loop.
     const auto begin = m_services.clock.steady();
-    const Task<NativeCallResult> setup = m_services.core.callOnWorker({"vlk_setup"}, folder);
+    const Task<int> setup = m_services.core.init(folder);
     setup.ignoreFailure(); // after the limit
-    const std::optional<NativeCallResult> answer = co_await waitAtMost(m_services.clock, setup, setupLimit);
-    const int result = answer ? answer->status : -1;
+    const int result = (co_await waitAtMost(m_services.clock, setup, setupLimit)).value_or(-1);
     const auto duration = m_services.clock.steady() - begin;
-    m_services.log(QStringLiteral("[VlkCore] init(datDir=%1) -> %2").arg(folder).arg(result));
     m_services.log(QStringLiteral("[NativeCore.bench] vlk_setup duration_ms=%1 result=%2 dat_dir=%3")
                        .arg(duration / std::chrono::milliseconds(1))
                        .arg(result)

@@ -117,9 +117,7 @@ Task<bool> CoreStart::obeyService(ServerNode node) {
 
 void CoreStart::identify(const ServerNode& node) {
     try {
-        m_services.around.serviceKillSwitch.identify(
-            QStringLiteral("%1:%2").arg(node.server()).arg(node.port()),
-            m_services.around.airport.effectiveAirportId());
+        m_services.around.serviceKillSwitch.identify(node, m_services.around.airport.effectiveAirportId());
     } catch (const std::exception&) {
         log(QStringLiteral("updateClientIdentity failed (non-fatal): ") +
             errorText(std::current_exception()));

@@ -1,6 +1,7 @@
 #include "tunnel/fast_tun_swap.h"
 
 #include "proxy_config/outbound_list.h"
+#include "tunnel/core_answer.h"
 #include "tunnel/egress/in_place_switch.h"
 
 namespace vossik {
@@ -88,7 +89,7 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
     const QString session = request.connectionSessionId.isEmpty()
                                 ? m_services.control.state().connectionSessionId
                                 : request.connectionSessionId;
-    if (!swap(target, session, current)) {
+    if (!co_await swap(target, session, current)) {
         log(QStringLiteral("fast TUN swap not confirmed; using owned full restart"));
         co_return false;
     }
@@ -101,15 +102,21 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
     co_return true;
 }
 
-bool FastTunSwap::swap(const Json& target, const QString& targetSession, const Json& current) {
-    const auto send = [this](Json outbound, const QString& session) {
-        outbound["connection_session_id"] = session;
-        return m_services.bindings.swapOutbound(jsonText(outbound));
-    };
-    if (send(target, targetSession) == 0)
-        return true;
-    send(current, m_services.control.state().connectionSessionId);
-    return false;
+Task<bool> FastTunSwap::swap(Json target, QString targetSession, Json current) {
+    try {
+        if (co_await send(std::move(target), std::move(targetSession)) == 0)
+            co_return true;
+        co_await send(std::move(current), m_services.control.state().connectionSessionId);
+    } catch (const std::exception&) {
+        log(QStringLiteral("fast TUN swap failed: ") + errorText(std::current_exception()));
+    }
+    co_return false;
+}
+
+Task<int> FastTunSwap::send(Json outbound, QString session) {
+    outbound["connection_session_id"] = std::move(session);
+    return answerWithin(longestCoreChange, m_services.clock,
+                        m_services.bindings.swapOutbound(jsonText(outbound)));
 }
 
 std::optional<QString> tunFailureText(const std::optional<Json>& runtimeStatus) {

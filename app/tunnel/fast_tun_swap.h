@@ -12,6 +12,7 @@ namespace vossik {
 class FastTunSwap {
 public:
     struct Services {
+        Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
         CoreCapabilities& capabilities;
@@ -31,7 +32,8 @@ public:
 private:
     bool isPossible();
     bool coreCanSwap();
-    bool swap(const Json& target, const QString& targetSession, const Json& current);
+    Task<bool> swap(Json target, QString targetSession, Json current);
+    Task<int> send(Json outbound, QString session);
     void log(const QString& line) const { m_services.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;

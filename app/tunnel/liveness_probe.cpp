@@ -121,8 +121,13 @@ void LivenessProbe::noteAlive() {
 }
 
 Task<> LivenessProbe::goBack(std::shared_ptr<Run> run, std::uint64_t epoch) {
-    const ConnectionState state = m_services.control.state();
-    const std::optional<QString> entry = co_await m_services.around.nodeRoutes.failBack(*state.node);
+    const ServerNode node = *m_services.control.state().node;
+    std::optional<QString> entry;
+    try {
+        entry = co_await m_services.around.nodeRoutes.failBack(node);
+    } catch (const std::exception&) {
+        log(QStringLiteral("entry pool probe failed: ") + errorTypeName(std::current_exception()));
+    }
     if (!entry)
         co_return;
     if (!isCurrent(run, epoch)) {
@@ -131,20 +136,7 @@ Task<> LivenessProbe::goBack(std::shared_ptr<Run> run, std::uint64_t epoch) {
         co_return;
     }
     log(QStringLiteral("entry pool failed back to %1 — reconnecting").arg(*entry));
-    const ConnectRequest request{.node = *state.node,
-                                 .connectionSessionId = state.connectionSessionId,
-                                 .epoch = epoch,
-                                 .ticket = {},
-                                 .routeMode = state.routeMode,
-                                 .traceId = {},
-                                 .isRecovery = true};
-    // The user has not asked for this, so a failure must not cost him the connection: the second time another
-    // entry is dialled.
-    const ConnectResult result = co_await m_services.connect(request);
-    if (result.targetActivated || result.isOvertaken)
-        co_return;
-    log(QStringLiteral("entry pool failback reconnect failed"));
-    co_await m_services.connect(request);
+    m_services.recovery.goToOtherEntry();
 }
 
 void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,

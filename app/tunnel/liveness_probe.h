@@ -11,7 +11,6 @@ public:
         const TunnelSurroundings& around;
         ConnectionControl& control;
         CoreRecovery& recovery;
-        std::function<Task<ConnectResult>(ConnectRequest)> connect;
     };
     explicit LivenessProbe(Services services);
 

@@ -119,7 +119,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                  .hosts = switchHosts,
                                  .coordinator = egressCoordinator,
                                  .recovery = egressRecovery}};
-    FastTunSwap tunSwap{{.control = control,
+    FastTunSwap tunSwap{{.clock = around.clock,
+                         .control = control,
                          .bindings = around.core,
                          .capabilities = around.capabilities,
                          .session = tunSession,
@@ -173,11 +174,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
          .hold = hold,
          .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
          .coreVersion = [this] { return service.coreBinaryVersion(); }}};
-    LivenessProbe liveness{
-        {.around = around,
-         .control = control,
-         .recovery = recovery,
-         .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); }}};
+    LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
     ConnectionWatch watch{
         {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
     FakeIpGuard fakeIpGuard{around, control, [this] { disconnect(); }};

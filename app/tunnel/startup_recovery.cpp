@@ -1,6 +1,7 @@
 #include "tunnel/startup_recovery.h"
 
 #include "base/text.h"
+#include "tunnel/core_answer.h"
 
 namespace vossik {
 
@@ -14,21 +15,13 @@ QString pendingTunReconnectKey() {
 Task<> StartupRecovery::recoverDesktopNetwork() {
     const TunnelSurroundings& around = m_services.around;
     std::exception_ptr failure;
+    // Where a clean-up looks too, should this one fail.
+    m_services.control.change([&around](ConnectionState& state) {
+        state.httpPort = around.settings.current().localHttpPort;
+        state.socksPort = around.settings.current().localSocksPort;
+    });
     try {
-        // Only a loaded library can sweep.
-        co_await around.core.initialize();
-        const int routes = around.core.recoverOrphanedNativeTun();
-        if (routes > 0)
-            log(QStringLiteral("Recovered %1 stale native-TUN route(s) from a previous unclean exit")
-                    .arg(routes));
-        else if (routes == -1)
-            log(QStringLiteral("Native-TUN orphan sweep failed inside the core: ") +
-                m_services.core.lastError().value_or(QStringLiteral("no detail")));
-        // Where a clean-up looks too, should this one fail.
-        m_services.control.change([&around](ConnectionState& state) {
-            state.httpPort = around.settings.current().localHttpPort;
-            state.socksPort = around.settings.current().localSocksPort;
-        });
+        co_await sweepRoutes();
         const ConnectionState& state = m_services.control.state();
         if (co_await around.systemProxy.recover({.http = state.httpPort, .socks = state.socksPort}))
             log(QStringLiteral("Recovering desktop proxy state from previous session"));
@@ -50,6 +43,24 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
     log(QStringLiteral("Desktop network recovery failed; recovery state retained for retry: ") +
         errorText(failure));
     std::rethrow_exception(failure);
+}
+
+// The user gets his proxy settings back whatever becomes of it.
+Task<> StartupRecovery::sweepRoutes() {
+    const TunnelSurroundings& around = m_services.around;
+    try {
+        co_await around.core.initialize(); // only a loaded library can sweep
+        const int routes =
+            co_await answerWithin(longestCoreChange, around.clock, around.core.recoverOrphanedNativeTun());
+        if (routes > 0)
+            log(QStringLiteral("Recovered %1 stale native-TUN route(s) from a previous unclean exit")
+                    .arg(routes));
+        else if (routes == -1)
+            log(QStringLiteral("Native-TUN orphan sweep failed inside the core: ") +
+                m_services.core.lastError().value_or(QStringLiteral("no detail")));
+    } catch (const std::exception&) {
+        log(QStringLiteral("Native-TUN orphan sweep failed: ") + errorText(std::current_exception()));
+    }
 }
 
 Task<std::optional<Json>> StartupRecovery::takePendingTunReconnect(std::function<bool()> isWelcome) {

@@ -22,6 +22,7 @@ public:
     Task<std::optional<Json>> takePendingTunReconnect(std::function<bool()> isWelcome);
 
 private:
+    Task<> sweepRoutes();
     std::optional<Json> readPending(const QString& text) const;
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 

@@ -78,8 +78,8 @@ public:
 class ServiceKillSwitch {
 public:
     virtual ~ServiceKillSwitch() = default;
-    // Tells the core for whom it works: "<host>:<port>" of the node, and the airport.
-    virtual void identify(QString node, QString airportId) = 0;
+    // Tells the core for whom it works.
+    virtual void identify(const ServerNode& node, QString airportId) = 0;
     // While the result lives, an engaging switch does not end the connection: whoever makes it asks himself.
     [[nodiscard]] virtual std::shared_ptr<const void> holdBack() = 0;
     // Brings the core to what the service has decided; false when that cannot be done.

@@ -16,10 +16,11 @@ void handOverLink(HWND runningInstance, const std::vector<std::string>& argument
     const QByteArray link = linkAmong(arguments).toUtf8();
     if (link.isEmpty())
         return;
+    constexpr UINT patienceMs = 30'000; // it has answered before, so it is only busy
     COPYDATASTRUCT data{linkMessage, DWORD(link.size()), const_cast<char*>(link.data())};
     DWORD_PTR answer = 0;
-    SendMessageTimeoutW(runningInstance, WM_COPYDATA, 0, reinterpret_cast<LPARAM>(&data), SMTO_ABORTIFHUNG,
-                        2000, &answer);
+    SendMessageTimeoutW(runningInstance, WM_COPYDATA, 0, reinterpret_cast<LPARAM>(&data), SMTO_NORMAL,
+                        patienceMs, &answer);
 }
 
 namespace {

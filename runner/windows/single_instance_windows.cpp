@@ -147,7 +147,7 @@ void bringToFront(HWND window) {
 }
 
 static bool answers(HWND window) {
-    constexpr UINT patienceMs = 5000;
+    constexpr UINT patienceMs = 10'000;
     DWORD_PTR result = 0;
     return SendMessageTimeoutW(window, WM_NULL, 0, 0, SMTO_NORMAL, patienceMs, &result) ||
            GetLastError() == ERROR_ACCESS_DENIED; // one that runs as administrator

@@ -25,6 +25,16 @@ Async<> pass(std::shared_ptr<tcp::socket> from, std::shared_ptr<tcp::socket> to)
     }
 }
 
+// A site on this computer sees by its visitor's address which node he came through.
+Async<> connectTo(tcp::socket& server, tcp::endpoint target, asio::ip::address node, error_code& failed) {
+    server.close(failed);
+    server.open(target.protocol(), failed);
+    if (target.address().is_loopback() && target.address().is_v4()) {
+        server.bind({node, 0}, failed);
+    }
+    co_await server.async_connect(target, into(failed));
+}
+
 Async<> serve(tcp::socket accepted, std::chrono::milliseconds delay) {
     const auto executor = co_await asio::this_coro::executor;
     const auto client = std::make_shared<tcp::socket>(std::move(accepted));
@@ -40,8 +50,11 @@ Async<> serve(tcp::socket accepted, std::chrono::milliseconds delay) {
     error_code failed;
     const auto addresses = co_await resolver.async_resolve(request.target.host,
                                                            std::to_string(request.target.port), into(failed));
-    if (!failed) {
-        co_await asio::async_connect(*server, addresses, into(failed));
+    for (const auto& entry : addresses) {
+        co_await connectTo(*server, entry.endpoint(), client->local_endpoint().address(), failed);
+        if (!failed) {
+            break;
+        }
     }
     const Outcome outcome = !failed                                     ? Outcome::Connected
                             : failed == asio::error::connection_refused ? Outcome::Refused

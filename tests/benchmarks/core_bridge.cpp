@@ -15,7 +15,7 @@ namespace {
 struct LoadedCore {
     LoadedCore() {
         await(bindings.initialize());
-        bindings.init(folder.path());
+        await(bindings.init(folder.path()));
     }
 
     const LogLine log = [](const QString&) {};

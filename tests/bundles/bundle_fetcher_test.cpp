@@ -71,7 +71,8 @@ TEST_F(BundleFetcherTest, RetriesAfterFailuresEverMoreSeldom) {
     EXPECT_EQ(bridge.count("ceiling=240s"), 1);
     EXPECT_EQ(bridge.count("ceiling=3600s"), 1);
     isAway = false;
-    client->fetch();
+    client->fetcher.retryNow();
+    settle();
     const auto questionsIn = [this](std::chrono::seconds time) {
         const std::size_t before = calls.sent.size();
         clock.advance(time);
@@ -147,12 +148,22 @@ TEST_F(BundleFetcherTest, CountsNothingAsKnownThatTheDiskDidNotTake) {
     EXPECT_EQ(lastRequest()["since_sequence"]["kill_switch"], 0);
     EXPECT_EQ(lastRequest()["since_sequence"]["flow_persona"], 0);
 
+    // Once the disk takes it, the next start needs nobody to know the switch.
     ASSERT_TRUE(inTheWay.remove());
+    client->fetch();
     restart();
     forgetSwitches();
     signIn(account);
-    client->fetch();
     EXPECT_TRUE(isStopped());
+}
+
+TEST_F(BundleFetcherTest, AsksAgainForASwitchThatDidNotArrive) {
+    answer({{"next_since_sequence", {{"kill_switch", 7}}}, {"kill_switch_state", killSwitch(true)}});
+    client->fetch();
+    scripted.reset();
+    engage();
+    EXPECT_FALSE(client->mayConnect(QStringLiteral("a:1")));
+    EXPECT_EQ(lastRequest()["since_sequence"]["kill_switch"], 0);
 }
 
 TEST_F(BundleFetcherTest, WhatCameForAnotherAccountLeavesNoTrace) {

@@ -149,6 +149,7 @@ protected:
     std::chrono::milliseconds fetchTime{};
     std::chrono::milliseconds rulesTime{};
     std::exception_ptr rulesFailure;
+    Task<bool> isPaused() { co_return pause.has_value(); }
 
     NodeList list;
     EffectiveRouteMode routeMode{{.settings = settings,
@@ -178,7 +179,7 @@ protected:
                                     .tunnel = tunnel,
                                     .sessions = sessions,
                                     .fetchNodes = [this] { return fetch(); },
-                                    .isPausedByService = [this] { return pause.has_value(); },
+                                    .isPausedByService = [this] { return isPaused(); },
                                     .print = log}};
     std::unique_ptr<ConnectionController> controller;
 };

@@ -35,7 +35,7 @@ public:
     void load() {
         ASSERT_TRUE(await(bindings.initialize())) << lines.join(u'\n').toStdString();
         control(Json::object());
-        ASSERT_EQ(bindings.init(dataFolder()), 0);
+        ASSERT_EQ(await(bindings.init(dataFolder())), 0);
         m_earlierCalls = report()["calls"];
     }
     QString dataFolder() const { return m_folder.path(); }

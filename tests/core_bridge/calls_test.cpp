@@ -43,7 +43,7 @@ TEST(CoreCalls, ForgetOlderErrorsWithASuccess) {
     Bridge bridge;
     bridge.load();
     EXPECT_NE(await(bridge.bindings.reloadRouting(QStringLiteral("{}"))), 0);
-    EXPECT_NE(bridge.bindings.swapOutbound(QStringLiteral("{}")), 0);
+    EXPECT_NE(await(bridge.bindings.swapOutbound(QStringLiteral("{}"))), 0);
     EXPECT_EQ(await(bridge.bindings.start(Bridge::configuration())).status, 0);
     EXPECT_EQ(bridge.bindings.lastError(), std::nullopt);
     EXPECT_EQ(bridge.bindings.functions().vlk_state(), 1);

@@ -132,7 +132,7 @@ TEST(CoreLibrary, IsBoundInWholeGroups) {
     Bridge carelessSwap(VLKCORE_careless_swap);
     ASSERT_TRUE(await(carelessSwap.bindings.initialize()));
     EXPECT_EQ(carelessSwap.count("In-place outbound swap SELF-TEST FAILED"), 1);
-    EXPECT_EQ(carelessSwap.bindings.swapOutbound(QStringLiteral("{}")), unsupportedByCore);
+    EXPECT_EQ(await(carelessSwap.bindings.swapOutbound(QStringLiteral("{}"))), unsupportedByCore);
     EXPECT_EQ(carelessSwap.calls("vlk_set_active_outbound"), 2);
 
     Bridge qa(VLKCORE_qa);
@@ -142,7 +142,7 @@ TEST(CoreLibrary, IsBoundInWholeGroups) {
 
 TEST(CoreLibrary, AnswersForWhatAnOldCoreLacks) {
     Bridge bridge(VLKCORE_required);
-    EXPECT_EQ(bridge.bindings.recoverOrphanedNativeTun(), unsupportedByCore);
+    EXPECT_EQ(await(bridge.bindings.recoverOrphanedNativeTun()), unsupportedByCore);
     bridge.load();
     RustFfiBindings& core = bridge.bindings;
     EXPECT_EQ(await(core.startNativeTun({})), unsupportedByCore);
@@ -153,7 +153,7 @@ TEST(CoreLibrary, AnswersForWhatAnOldCoreLacks) {
     for (const std::int64_t answer :
          {std::int64_t(core.coredStart()), std::int64_t(core.coredStop()),
           std::int64_t(core.coredListeningPort()), core.startNativeTunAsync({}),
-          std::int64_t(core.nativeTunStartStatus(1)), std::int64_t(core.recoverOrphanedNativeTun()),
+          std::int64_t(core.nativeTunStartStatus(1)), std::int64_t(await(core.recoverOrphanedNativeTun())),
           std::int64_t(core.kestrilSubscribe({})), std::int64_t(core.setCoreFileLogEnabled(true))})
         EXPECT_EQ(answer, unsupportedByCore);
     EXPECT_EQ(core.probeTun(), std::nullopt);

@@ -45,6 +45,8 @@ TEST(NetworkTools, FindTheAddressThatOthersInTheLocalNetworkCanReach) {
     const std::pair<Addresses, const char16_t*> cases[] = {
         {{wsl, tunnel, at(u"Ethernet", u"169.254.3.4"), at(u"Wi-Fi", u"192.168.1.7")}, u"192.168.1.7"},
         {{wsl, tunnel}, u"172.20.0.1"},
+        {{at(u"VirtualBox Host-Only Network", u"192.168.56.1"), at(u"Ethernet 2", u"192.168.1.7")},
+         u"192.168.1.7"},
         {{wsl, at(u"tunnel0", u"10.0.0.5")}, u"10.0.0.5"}, // a name that only begins like one
         {{at(u"Ethernet", u"169.254.3.4")}, nullptr}};
     for (const auto& [addresses, expected] : cases)
@@ -70,6 +72,10 @@ TEST(NetworkTools, SayWhyTheNameCacheStays) {
 TEST(NetworkTools, MeasureTheSpeedWithTheFirstServerThatServes) {
     const QByteArray part(50'000, 'x');
     HttpServer refusing(HttpServer::answer({}, "403 Forbidden"));
+    HttpServer breaking([](QSslSocket& peer, const QByteArray&) {
+        peer.write("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\nsome");
+        QTimer::singleShot(30, &peer, [&peer] { peer.disconnectFromHost(); });
+    });
     HttpServer serving([&part](QSslSocket& peer, const QByteArray&) {
         peer.write("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\n" + part);
         QTimer::singleShot(30, &peer, [&peer, &part] { peer.write(part); });
@@ -78,14 +84,14 @@ TEST(NetworkTools, MeasureTheSpeedWithTheFirstServerThatServes) {
     std::optional<quint16> proxy;
     SpeedTest test({.clock = clock,
                     .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },
-                    .origins = {refusing.url(), serving.url()},
+                    .origins = {refusing.url(), breaking.url(), serving.url()},
                     .proxyPort = [&proxy] { return proxy; }});
     const SpeedTest::Texts texts{.refused = [](int status) { return QString::number(status); },
                                  .noData = QStringLiteral("none")};
     const SpeedTestResult direct = await(test.run(SpeedTestMode::quick, texts));
     EXPECT_EQ(direct.bytes, 100'000);
     EXPECT_TRUE(refusing.requests[0].startsWith("GET /__down?bytes=8000000 "));
-    EXPECT_TRUE(serving.requests[0].startsWith("GET /100mb.test "));
+    EXPECT_TRUE(serving.requests[0].startsWith("GET /files/100Mb.dat "));
 
     proxy = serving.serverPort();
     await(test.run(SpeedTestMode::quick, texts));

@@ -36,7 +36,6 @@ TEST_F(PreferencesStoreTest, KeepsTypesOverRuns) {
     await(store.open());
     EXPECT_EQ(store.readBool(QStringLiteral("bool")), true);
     EXPECT_EQ(store.readInteger(QStringLiteral("integer")), 1);
-    EXPECT_EQ(store.readReal(QStringLiteral("real")), 1.0);
     EXPECT_EQ(store.readText(QStringLiteral("text")), QStringLiteral("true"));
     EXPECT_EQ(store.readStringList(QStringLiteral("texts")), QStringList({QStringLiteral("ä"), QString()}));
     EXPECT_EQ(store.readBool(QStringLiteral("gone")), std::nullopt);

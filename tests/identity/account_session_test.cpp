@@ -31,9 +31,9 @@ TEST_F(AccountSessionTest, SharesOneRequestAndKeepsTheAnswer) {
         {"u", {{"id", 7}, {"email", "a@b.test"}, {"expired_at", 5}}}};
     std::uint64_t told = 99;
     const Subscription watch = session.observeUserInfo([&](std::uint64_t heard) { told = heard; });
-    const Task<UserProfile> profile = session.loadUserProfile();
+    const Task<Json> another = session.userInfo();
     EXPECT_EQ(textOf(member(await(session.userInfo()), "email")), QStringLiteral("a@b.test"));
-    EXPECT_EQ(await(profile).expiresAt, 5);
+    EXPECT_EQ(textOf(member(await(another), "email")), QStringLiteral("a@b.test"));
     EXPECT_EQ(calls.sent.size(), 1);
     EXPECT_EQ(session.accountId(), QStringLiteral("7"));
     EXPECT_EQ(told, session.currentGeneration());

@@ -90,11 +90,14 @@ protected:
         return socket.waitForConnected();
     }
 
-    // As a browser would on this computer.
+    // For programs on this computer.
+    QNetworkProxy proxy() const {
+        return {QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(ports.http)};
+    }
+    // As a browser would.
     QByteArray load(const QUrl& page) const {
         QNetworkAccessManager network;
-        network.setProxy(
-            QNetworkProxy(QNetworkProxy::HttpProxy, QStringLiteral("127.0.0.1"), quint16(ports.http)));
+        network.setProxy(proxy());
         const std::unique_ptr<QNetworkReply> reply(network.get(QNetworkRequest(page)));
         runUntil([&reply] { return reply->isFinished(); });
         return reply->readAll();

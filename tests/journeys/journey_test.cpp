@@ -78,4 +78,42 @@ TEST_P(Journey, FromTheFirstStartToTheLast) {
 
 INSTANTIATE_TEST_SUITE_P(Services, Journey, testing::Bool());
 
+TEST_F(ClientLife, ADownloadGoesOnWhenTheUserTakesAnotherNode) {
+    const QString core = folder.filePath(QStringLiteral("vlk-rt"));
+    ASSERT_TRUE(QDir().mkpath(core));
+    writeFileDurably(core + QStringLiteral("/standin-control.json"),
+                     R"({"transactional_egress": {"enabled": true}})");
+    // Each page tells where its visitor comes from. A long one has more, and leaves him waiting for it.
+    const QByteArray rest(5'000'000, 'x');
+    const HttpServer site([&rest](QSslSocket& visitor, const QByteArray& request) {
+        const QByteArray from = visitor.peerAddress().toString().toLatin1();
+        const QByteArray whole = HttpServer::answer(request.contains("/long") ? from + rest : from);
+        visitor.write(request.contains("/long") ? whole.chopped(rest.size()) : whole);
+    });
+    start();
+    signIn();
+    await(client->services.rules.subscriptions.importFile(
+        QStringLiteral("mine"), RuleAction::proxy, {{QStringLiteral("127.0.0.1"), RuleAction::proxy}}));
+    const auto choose = [this](const char* node) {
+        const QString name = QString::fromUtf8(node);
+        person->click("home_selected_route");
+        person->write(name);
+        person->press(Qt::Key_Return, QStringLiteral("\r"));
+        runUntil([&] { return person->read("home_selected_route").contains(name); });
+        person->waitForText(QStringLiteral("Connected"));
+    };
+    choose("Frankfurt 01");
+    QNetworkAccessManager network;
+    network.setProxy(proxy());
+    const std::unique_ptr<QNetworkReply> download(
+        network.get(QNetworkRequest(site.url(QStringLiteral("/long")))));
+    runUntil([&download] { return download->bytesAvailable() > 0; });
+
+    choose("Frankfurt 02");
+    runUntil([&] { return load(site.url()) == "127.0.0.19"; });
+    site.peers.first()->write(rest);
+    runUntil([&download] { return download->isFinished(); });
+    EXPECT_EQ(download->readAll(), "127.0.0.17" + rest);
+}
+
 } // namespace vossik

@@ -125,6 +125,10 @@ void Person::choose(const QString& entry) const {
 
 void Person::type(const char* name, const QString& text) const {
     click(name);
+    write(text);
+}
+
+void Person::write(const QString& text) const {
     for (const QChar letter : text)
         press(Qt::Key(letter.toUpper().unicode()), letter);
 }

@@ -20,6 +20,7 @@ public:
     QString read(const char* name) const;
     // Where the keyboard is, which may be a menu.
     void press(Qt::Key key, const QString& text = {}) const;
+    void write(const QString& text) const;
     // In the menu that is open, wherever the keyboard begins.
     void choose(const QString& entry) const;
 

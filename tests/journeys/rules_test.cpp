@@ -1,5 +1,6 @@
 // Rules of the user on their whole way: from a change to the traffic of a running connection, and to the
 // service.
+#include "rule_subscriptions/pending_rule_changes.h"
 #include "tests/journeys/client_life.h"
 
 #include <QTcpServer>
@@ -8,7 +9,7 @@ namespace vossik {
 
 namespace {
 
-// Answers every request on all addresses of this computer.
+// Tells every visitor where he comes from, on all addresses of this computer.
 class Site : public QTcpServer {
 public:
     Site() {
@@ -16,7 +17,7 @@ public:
         connect(this, &QTcpServer::newConnection, this, [this] {
             QTcpSocket* visitor = nextPendingConnection();
             connect(visitor, &QTcpSocket::readyRead, visitor, [visitor] {
-                visitor->write("HTTP/1.0 200 OK\r\n\r\nhello");
+                visitor->write("HTTP/1.0 200 OK\r\n\r\n" + visitor->peerAddress().toString().toLatin1());
                 visitor->disconnectFromHost();
             });
         });
@@ -26,35 +27,55 @@ public:
     }
 };
 
+constexpr char straight[] = "127.0.0.1", throughNode[] = "127.0.0.11", nowhere[] = "";
+
 } // namespace
 
-class RulesInForce : public ClientLife {};
+struct RulesInForce : ClientLife {
+    // Until the traffic to this address goes there.
+    void waitForWay(const char* address, const char* way) {
+        SCOPED_TRACE(address);
+        QByteArray seen;
+        EXPECT_NO_THROW(runUntil([&] { return (seen = load(site.at(address))) == way; }))
+            << "it goes this way: " << seen.toStdString();
+    }
 
-TEST_F(RulesInForce, HoldTheTrafficOfARunningConnectionAtOnceAndAfterARestart) {
     const Site site;
-    const auto reaches = [&](const char* address, bool isWanted) {
-        QByteArray page;
-        runUntil([&] { return (page = load(site.at(address))).isEmpty() != isWanted; });
-        return !page.isEmpty();
-    };
+};
+
+TEST_F(RulesInForce, LeadTheTrafficOfARunningConnectionAtOnceAndAfterARestart) {
     start();
     signIn();
     connect();
-    EXPECT_TRUE(reaches("127.0.0.1", true));
+    waitForWay("127.0.0.2", straight);
 
-    RuleSubscriptions* rules = &client->services.rules.subscriptions;
-    const auto imported = await(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
-                                                  {{QStringLiteral("127.0.0.2"), RuleAction::block}}));
-    EXPECT_FALSE(reaches("127.0.0.2", false));
-    const std::optional<RuleSubscription> mine = await(imported.synced);
-    ASSERT_TRUE(mine);
-    await(rules->edit(mine->id, {.add = {{QStringLiteral("127.0.0.3"), RuleAction::block}},
-                                 .remove = {QStringLiteral("127.0.0.2")}}));
-    EXPECT_FALSE(reaches("127.0.0.3", false));
-    EXPECT_TRUE(reaches("127.0.0.2", true));
-    await(rules->setEnabled(mine->id, false));
-    EXPECT_TRUE(reaches("127.0.0.3", true));
-    await(rules->setEnabled(mine->id, true));
+    const QString file = folder.filePath(QStringLiteral("mine.list"));
+    writeFileDurably(file, "IP-CIDR,127.0.0.2/32,PROXY\nIP-CIDR,127.0.0.3/32,REJECT\n");
+    client->fakes.fileSelection.path = file;
+    person->click("home_manage_routing_rules");
+    person->takePicture(QStringLiteral("rules 1 none"));
+    person->click("rule_subscription_file_import");
+    person->click("rule_default_direct");
+    person->waitFor("rule_import_confirm");
+    person->takePicture(QStringLiteral("rules 2 import"));
+    person->click("rule_import_confirm");
+    waitForWay("127.0.0.2", throughNode);
+    waitForWay("127.0.0.3", nowhere);
+    person->takePicture(QStringLiteral("rules 3 imported"));
+
+    // The service gives them another name.
+    RuleSubscriptions& rules = client->services.rules.subscriptions;
+    QString mine;
+    runUntil([&] { return !isLocalRuleFile(mine = rules.shown().subscriptions.first().id); });
+    await(rules.edit(mine, {.add = {{QStringLiteral("127.0.0.4"), RuleAction::block}},
+                            .remove = {QStringLiteral("127.0.0.3/32")}}));
+    waitForWay("127.0.0.3", straight);
+    waitForWay("127.0.0.4", nowhere);
+    const QByteArray onOff = "rule_switch_" + mine.toUtf8();
+    person->click(onOff);
+    waitForWay("127.0.0.2", straight);
+    person->click(onOff);
+    waitForWay("127.0.0.2", throughNode);
     quit();
 
     // The service is away from now on.
@@ -64,8 +85,8 @@ TEST_F(RulesInForce, HoldTheTrafficOfARunningConnectionAtOnceAndAfterARestart) {
     start();
     person->waitForText(QStringLiteral("Hong Kong 01"));
     connect();
-    EXPECT_FALSE(reaches("127.0.0.3", false));
-    EXPECT_TRUE(reaches("127.0.0.2", true));
+    waitForWay("127.0.0.2", throughNode);
+    waitForWay("127.0.0.4", nowhere);
     quit();
 }
 

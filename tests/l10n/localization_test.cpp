@@ -22,7 +22,6 @@ TEST(Localization, EveryLocaleFindsItsStrings) {
     for (const auto& c : cases)
         EXPECT_EQ(stringsOf(c.locale).localeName(), QStringView(c.strings));
 
-    EXPECT_FALSE(hasStrings(Locale::fromName(u"iw")));
     EXPECT_THROW(stringsOf(u"iw"), ArgumentError);
 }
 

@@ -1,5 +1,8 @@
 #include "nodes/entry_pool.h"
+
+#include "base/async/task_life.h"
 #include "proxy_config/link_parsers.h"
+#include "proxy_config/outbound_list.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/seeded_random.h"
@@ -80,6 +83,7 @@ struct EntryPoolTest : testing::Test {
     Task<NodeLiveness> probe() { co_return answer; }
     static Task<std::shared_ptr<const void>> open() { co_return nullptr; }
 
+    const TaskLife life;
     const ServerNode node = *fromLinkTrojan(QStringLiteral("trojan://secret@node.example:443#Oslo"));
     QTemporaryDir folder;
     FakeClock clock;
@@ -119,6 +123,10 @@ TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
     EXPECT_EQ(fourth.port(), 443);
     EXPECT_EQ(textOf(member(fourth.settings(), "sni")), QStringLiteral("node.example"));
     EXPECT_TRUE(await(pool.isMember(fourth)));
+    ResolvedBypassRegistry registry;
+    const QString resolved = QStringLiteral("192.0.2.9");
+    for (const ServerNode& same : {node, fourth, withDialAddress(registry, node, resolved, {resolved})})
+        EXPECT_EQ(listedEndpointOf(same), QStringLiteral("node.example:443"));
 
     // Twice, and not within a minute of the change.
     for (const auto& [wait, expected] : {std::pair{31s, "192.0.2.4"}, {31s, "192.0.2.1"}}) {
@@ -149,6 +157,29 @@ TEST_F(EntryPoolTest, KeepsTheListForItsAccountAlone) {
     await(accountBound.leaveAccount());
     EntryPool afterwards(services);
     EXPECT_EQ(await(afterwards.mapToEntry(node)).server(), QStringLiteral("node.example"));
+}
+
+TEST_F(EntryPoolTest, DropsAListThatTheServiceHasWithdrawn) {
+    await(pool.refresh(QStringLiteral("subscription")));
+    ASSERT_EQ(address(), "192.0.2.1");
+    allow("user.info");
+    EXPECT_EQ(address(), "node.example");
+    allow("entry.pool");
+    EXPECT_EQ(address(), "node.example");
+    EntryPool later(services);
+    EXPECT_EQ(await(later.mapToEntry(node)).server(), QStringLiteral("node.example"));
+}
+
+TEST(EntryAddress, GivesANodeItsOwnAddressBack) {
+    const Json endpoint = {{"ip", "198.51.100.7"}, {"port", 443}};
+    const ServerNode node({.name = QStringLiteral("Oslo"),
+                           .server = QStringLiteral("198.51.100.7"),
+                           .port = 443,
+                           .type = QStringLiteral("tarrick"),
+                           .settings = {{"endpoint", endpoint}}});
+    const ServerNode back = atOrigin(atEntry(node, {.address = QStringLiteral("192.0.2.1"), .port = 8443}));
+    EXPECT_EQ(back.server(), node.server());
+    EXPECT_EQ(*member(back.settings(), "endpoint"), endpoint);
 }
 
 TEST_F(EntryPoolTest, BuildsOnTheLastWholeDownload) {

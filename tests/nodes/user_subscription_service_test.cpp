@@ -54,12 +54,18 @@ TEST_F(UserSubscriptionServiceTest, KeepsTheNodesWhenARefreshFails) {
     await(client->personal.add(subscription(QStringLiteral("b"), QStringLiteral(" trojan://p@h:1#B"))));
     HttpResponse answer{.status = 200, .body = "trojan://p@h:1#A"};
     client->web.answer = [&](const auto&) { return answer; };
-    const QStringList both{QStringLiteral("A"), QStringLiteral("B")};
-    EXPECT_EQ(namesOf(await(client->personal.refreshAll())), both);
-    answer = {.status = 500, .body = "<html>"};
-    EXPECT_EQ(namesOf(await(client->personal.refreshAll())), both);
-    answer = {.status = 200, .body = "<html>Welcome to our hotel. Your room number, please."};
-    EXPECT_EQ(namesOf(await(client->personal.refreshAll())), both);
+    await(client->personal.refreshAll());
+    EXPECT_EQ(client->personal.nodes().size(), 2);
+    for (const HttpResponse& none :
+         {HttpResponse{.status = 500, .body = "<html>"},
+          HttpResponse{.status = 200, .body = "<html>Welcome to our hotel. Your room number, please."}}) {
+        answer = none;
+        EXPECT_THROW(await(client->personal.refreshAll()), Error);
+        EXPECT_EQ(client->personal.nodes().size(), 2);
+    }
+    answer = {.status = 200, .body = " \n"};
+    await(client->personal.refreshAll());
+    EXPECT_EQ(client->personal.nodes().size(), 2);
     EXPECT_EQ(client->personal.subscriptions()[0].nodeCount, 1);
 
     // Removed while its nodes are on their way.

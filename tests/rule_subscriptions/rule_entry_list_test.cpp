@@ -66,6 +66,17 @@ TEST_F(RuleEntryListTest, AsksAgainForAPageThatCameAfterAnEdit) {
     EXPECT_EQ(shown(), "new a");
 }
 
+TEST_F(RuleEntryListTest, MergesAllOfAFileAlthoughItGoes) {
+    open({QStringLiteral("a.example")});
+    QStringList hosts;
+    for (int i = 0; i < 1500; ++i)
+        hosts += QStringLiteral("%1.example").arg(i);
+    list->merge({.added = entries(hosts), .changed = {}});
+    list.reset();
+    settle();
+    EXPECT_EQ(inForce().size(), 1501);
+}
+
 TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {
     QStringList hosts;
     for (int i = 0; i < 250; ++i)

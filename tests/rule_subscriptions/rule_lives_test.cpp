@@ -20,6 +20,7 @@ public:
 
     void run() {
         for (int step = 0; step < 12; ++step) {
+            clock.advance(std::chrono::milliseconds(1)); // tells one import from the next
             try {
                 doSomething();
             } catch (const Error&) {

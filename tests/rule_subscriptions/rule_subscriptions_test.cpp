@@ -1,5 +1,6 @@
 #include "base/files.h"
 #include "tests/rule_subscriptions/rules_bench.h"
+#include "tests/support/refused_file.h"
 
 #include <QDir>
 
@@ -16,10 +17,13 @@ protected:
         keys.sort();
         return keys;
     }
-    qsizetype waitingFiles() const {
-        return QDir(folder.filePath(QStringLiteral("rule_sub_pending"))).entryList(QDir::Files).size();
-    }
+    QDir waiting() const { return QDir(folder.filePath(QStringLiteral("rule_sub_pending"))); }
+    qsizetype waitingFiles() const { return waiting().entryList(QDir::Files).size(); }
+    bool refuseWrites() { return refuseFile(folder.filePath(QStringLiteral("preferences.json"))); }
 };
+
+const QString createGroup = QStringLiteral("user.create_rule_subscription_from_entries");
+const QString updateEntries = QStringLiteral("user.update_rule_entries");
 
 QStringList list(std::initializer_list<const char*> texts) {
     QStringList result;
@@ -86,6 +90,15 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccount) {
     EXPECT_EQ(names(), QStringList());
 }
 
+TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem) {
+    add("https://lists.example/a");
+    settle();
+    ASSERT_TRUE(refuseWrites());
+    signIn("bert");
+    await(rules->disabledDefaultGroups());
+    EXPECT_EQ(names(), QStringList());
+}
+
 TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther) {
     add("https://lists.example/a", "first");
     const standin::Json first = std::exchange(service.state, {});
@@ -127,6 +140,22 @@ TEST_F(RuleSubscriptionsTest, LoseOnlyWhatCannotBeReadOfThem) {
     settle();
     EXPECT_FALSE(preferences->contains(QStringLiteral("rule_sub_defaults_v1__AP1")));
     EXPECT_FALSE(preferences->readText(QStringLiteral("rule_sub_metadata_v1__AP1"))->contains(u"\" \""));
+}
+
+TEST_F(RuleSubscriptionsTest, AreNotForgottenWhenTheyCannotBeReadJustNow) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.isOffline = true;
+    edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    settle();
+    const QString file = waiting().filePath(waiting().entryList(QDir::Files).first());
+    const QByteArray content = readFile(file);
+    ASSERT_TRUE(refuseFile(file));
+    start();
+    EXPECT_NE(failureOf(rules->enabledRules()), QStringLiteral("none"));
+    QDir(file).removeRecursively();
+    writeFileDurably(file, content);
+    EXPECT_EQ(inForce(), list({"proxy domain:late.example", "proxy domain:mine.example"}));
 }
 
 // --- Before a connection ---
@@ -222,6 +251,31 @@ TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken)
     EXPECT_NE(localError(mine), QString());
 }
 
+TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    service.isOffline = true;
+    edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    settle();
+    service.isOffline = false;
+    service.refusals[updateEntries] = {4213, 4213, 4213};
+    service.perform(updateEntries, {{"id", mine},
+                                    {"operation_id", "another device"},
+                                    {"add", {{{"host", "ads.example"}, {"action", "block"}}}}});
+    await(rules->refresh());
+    settle();
+    EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block domain:ads.example")));
+
+    // Whoever asks for them between two edits does not keep the next start from having the last pack.
+    service.refusals.clear();
+    std::optional<Task<QList<RuleSnapshot>>> asking;
+    const Subscription watch = rules->observe([&] { asking = rules->enabledRules(); });
+    edit(mine, {.add = entries({QStringLiteral("last.example")})});
+    settle();
+    service.isOffline = true;
+    start();
+    EXPECT_EQ(inForce().size(), 4);
+}
+
 // --- Edits ---
 
 TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
@@ -232,12 +286,11 @@ TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
     settle();
     service.isOffline = false;
     service.sent.clear();
-    const QString update = QStringLiteral("user.update_rule_entries");
-    service.lostAnswers.insert(update); // the first one arrives, but nobody learns of it
+    service.lostAnswers.insert(updateEntries); // the first one arrives, but nobody learns of it
     await(rules->refresh());
     settle();
     EXPECT_EQ(rules->pendingEdits(mine), 3);
-    service.refusals[update] = {0, 4213};
+    service.refusals[updateEntries] = {0, 4213};
     await(rules->refresh());
     settle();
     EXPECT_EQ(rules->pendingEdits(mine), 2);
@@ -248,7 +301,7 @@ TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
     EXPECT_EQ(rules->pendingEdits(mine), 0);
     QStringList added;
     for (const auto& [action, parameters] : service.sent)
-        if (action == update)
+        if (action == updateEntries)
             added += parameters["add"][0]["host"].get<QString>();
     EXPECT_EQ(added, list({"1.example", "1.example", "2.example", "2.example", "3.example"}));
 }
@@ -266,6 +319,9 @@ TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
     const QStringList expected =
         list({"proxy domain:mine.example", "proxy domain:sent.example", "proxy keyword:only here"});
     EXPECT_EQ(inForce(), expected);
+    start();
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(rules->pendingEdits(mine), 0);
     EXPECT_EQ(await(rules->listEntries(mine, {}, RuleAction::proxy)).entries.size(), 3);
     EXPECT_EQ(failureOf(rules->edit(mine, {.add = entries({QStringLiteral("no rule")})})),
               QStringLiteral("这些规则本机都不支持，未做改动"));
@@ -310,7 +366,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     start();
     EXPECT_EQ(inForce().size(), 4);
     service.isOffline = false;
-    service.lostAnswers.insert(QStringLiteral("user.create_rule_subscription_from_entries"));
+    service.lostAnswers.insert(createGroup);
     await(rules->refresh());
     settle();
     await(rules->refresh());
@@ -320,7 +376,51 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     EXPECT_FALSE(isLocalRuleFile(created.id));
     EXPECT_TRUE(created.isEditable() && created.isToggleable());
     EXPECT_EQ(service.rulesOf(created.id).size(), 2);
-    EXPECT_EQ(waitingFiles(), 0);
+    // The other way to write it is the user's all the same, until he removes it.
+    edit(created.id, {.remove = {QStringLiteral("xn--fsqu00a.xn--0zwm56d")}});
+    settle();
+    EXPECT_EQ(inForce(), list({"proxy domain:a.example", "proxy keyword:only here"}));
+}
+
+TEST_F(RuleSubscriptionsTest, FromAFileStayUntilTheServiceHasAllOfThem) {
+    service.lostAnswers.insert(createGroup);
+    import(list({"a.example", "b.example"}));
+    service.state["groups"][0]["entries"].erase(0);
+    for (int time = 0; time < 2; ++time) {
+        await(rules->refresh());
+        settle();
+    }
+    EXPECT_THAT(inForce(), testing::IsSupersetOf(list({"proxy domain:a.example", "proxy domain:b.example"})));
+    EXPECT_EQ(rules->syncStateOf(rules->shown().subscriptions.first().id),
+              CreationSyncState::cloudUnsupported);
+}
+
+TEST_F(RuleSubscriptionsTest, FromAFileCanBeChangedBeforeTheImportHasItsAnswer) {
+    service.lostAnswers.insert(createGroup);
+    import(list({"a.example", "b.example"}));
+    service.refusals[createGroup] = {4213};
+    await(rules->refresh());
+    settle();
+    edit(rules->shown().subscriptions.last().id, {.remove = {QStringLiteral("a.example")}});
+    settle();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(names(), list({"mine"}));
+    EXPECT_EQ(inForce(), list({"proxy domain:b.example"}));
+}
+
+TEST_F(RuleSubscriptionsTest, FromAFileStayWhenTheDiskRefusesWhatComesNext) {
+    const Completer<> answering;
+    service.hold = answering.task();
+    await(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
+                            entries(list({"a.example", "keyword:only here"}))));
+    const QString local = rules->shown().subscriptions.first().id;
+    ASSERT_TRUE(refuseWrites());
+    answering.complete();
+    settle();
+    EXPECT_NE(failureOf(rules->remove(local)), QStringLiteral("none"));
+    EXPECT_NE(rules->find(local), std::nullopt);
+    EXPECT_EQ(inForce().size(), 2);
 }
 
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
@@ -331,7 +431,7 @@ TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedTh
     runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
     service.hold.reset();
     answering.complete();
-    runUntil([this] { return service.count("user.create_rule_subscription_from_entries") == 1; });
+    runUntil([this] { return service.count(createGroup.toUtf8()) == 1; });
     await(rules->remove(rules->shown().subscriptions.first().id));
     EXPECT_EQ(await(imported.synced), std::nullopt);
     settle();
@@ -347,7 +447,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
     EXPECT_EQ(failureOf(rules->importFile(QString(65, u'x'), RuleAction::direct,
                                           entries({QStringLiteral("a.example")}))),
               QStringLiteral("Rule file name must be 1-64 characters"));
-    service.refusals[QStringLiteral("user.create_rule_subscription_from_entries")] = {1004};
+    service.refusals[createGroup] = {1004};
     EXPECT_EQ(import({QStringLiteral("a.example")}), QString());
     EXPECT_EQ(rules->syncStateOf(rules->shown().subscriptions.first().id),
               CreationSyncState::cloudUnsupported);
@@ -358,11 +458,16 @@ TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
 TEST_F(RuleSubscriptionsTest, ShowASwitchAtOnceAndTakeItBackWhenTheServiceRefuses) {
     const QString id = add("https://lists.example/b");
     const auto isOn = [&] { return rules->find(id)->isEnabled; };
+    settle();
+    int changes = 0;
+    const Subscription watch = rules->observeRules([&] { ++changes; });
     service.refusals[QStringLiteral("user.update_rule_subscription")] = {4213};
     const Task<> off = rules->setEnabled(id, false);
     EXPECT_FALSE(isOn());
     EXPECT_NE(failureOf(off), QStringLiteral("none"));
     EXPECT_TRUE(isOn());
+    settle();
+    EXPECT_GT(changes, 0); // a connection may have got the rules without them
 
     // Switched again meanwhile: the last wish counts, and the service gets no more than it needs.
     service.refusals[QStringLiteral("user.update_rule_subscription")] = {4213};
@@ -378,6 +483,23 @@ TEST_F(RuleSubscriptionsTest, ShowASwitchAtOnceAndTakeItBackWhenTheServiceRefuse
     EXPECT_FALSE(isOn());
     EXPECT_EQ(service.sent.size(), 2u);
     EXPECT_EQ(inForce(), QStringList());
+}
+
+TEST_F(RuleSubscriptionsTest, ShowNoWishForAnAirportThatTheUserHasLeft) {
+    const QString a = add("https://lists.example/a", "a");
+    const QString b = add("https://lists.example/b", "b");
+    const Completer<> answering;
+    service.hold = answering.task();
+    const std::vector<Task<>> wishes = {rules->setEnabled(a, false), rules->reorder({b, a})};
+    settle();
+    EXPECT_EQ(names(), list({"b", "a"}));
+    enterAirport("AP2");
+    answering.complete();
+    for (const Task<>& wish : wishes)
+        EXPECT_THROW(await(wish), RequestScopeChanged);
+    enterAirport("AP1");
+    EXPECT_EQ(names(), list({"a", "b"}));
+    EXPECT_TRUE(rules->find(a)->isEnabled);
 }
 
 TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
@@ -418,6 +540,10 @@ TEST_F(RuleSubscriptionsTest, ComeInTheOrderOfTheUserOrInThatOfTheService) {
 }
 
 TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {
+    service.answers[QStringLiteral("user.add_rule_subscription")] = Json::object();
+    EXPECT_THROW(add("https://lists.example/a"), StateError);
+    service.answers.clear();
+    service.state = {};
     const QString id = add("https://lists.example/a");
     EXPECT_EQ(failureOf(rules->edit(id, {.remove = {QStringLiteral("a.example")}})),
               QStringLiteral("Routing rule subscription is not available locally"));

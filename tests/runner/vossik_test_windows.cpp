@@ -72,20 +72,25 @@ TEST(Vossik, ASecondStartBringsTheFirstToTheFront) {
     Runner first(QStringLiteral("show"));
     ASSERT_TRUE(first.reports(QStringLiteral("\"show\"")));
     const HWND window = runnerWindow();
-    SetWindowPos(window, nullptr, 9000, 9000, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
-    ShowWindow(window, SW_MINIMIZE);
-
-    QElapsedTimer time;
-    time.start();
-    Runner second(QStringLiteral("tolvenarx://login?token=1"));
-    EXPECT_EQ(second.exitCode(), 0);
-    EXPECT_GE(time.elapsed(), 2900);
-    EXPECT_TRUE(first.reports(QStringLiteral("tolvenarx://login?token=1")));
-    // The link overtakes the posted wish to come to the front.
-    EXPECT_TRUE(soon([&] { return GetForegroundWindow() == window; }));
-    EXPECT_FALSE(IsIconic(window));
-    EXPECT_TRUE(MonitorFromWindow(window, MONITOR_DEFAULTTONULL));
-
+    // Not both at once: Wine then loses the keyboard's focus, and with it the front, to the desktop.
+    for (const bool isMinimized : {true, false}) {
+        if (isMinimized)
+            ShowWindow(window, SW_MINIMIZE);
+        else
+            SetWindowPos(window, nullptr, 9000, 9000, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+        const QString link = QStringLiteral("tolvenarx://login?token=%1").arg(isMinimized);
+        QElapsedTimer time;
+        time.start();
+        Runner second(link);
+        EXPECT_EQ(second.exitCode(), 0);
+        EXPECT_GE(time.elapsed(), 2900);
+        EXPECT_TRUE(first.reports(link));
+        // The link overtakes the posted wish to come to the front.
+        EXPECT_TRUE(soon([&] {
+            return GetForegroundWindow() == window && !IsIconic(window) &&
+                   MonitorFromWindow(window, MONITOR_DEFAULTTONULL);
+        }));
+    }
     PostMessageW(window, WM_CLOSE, 0, 0);
     EXPECT_EQ(first.exitCode(), 0);
 }
@@ -107,11 +112,13 @@ TEST(Vossik, TellsTheUserWhenTheOtherInstanceHasNoWindow) {
         const HANDLE mutex = CreateMutexW(access, FALSE, L"Local\\TolvenarX_SingleInstance_vossik");
         Runner runner(QStringLiteral("show"));
         HWND box = nullptr;
-        EXPECT_TRUE(soon([&] { return (box = FindWindowW(L"#32770", L"vossik")) != nullptr; }));
-        wchar_t text[200] = {};
-        SendDlgItemMessageW(box, 0xFFFF, WM_GETTEXT, 200, reinterpret_cast<LPARAM>(text));
-        EXPECT_STREQ(
-            text, L"Nembra is already starting, stopping, or running. Please wait a moment and try again.");
+        EXPECT_TRUE(soon([&] {
+            box = FindWindowW(L"#32770", L"vossik");
+            wchar_t text[200] = {};
+            SendDlgItemMessageW(box, 0xFFFF, WM_GETTEXT, 200, reinterpret_cast<LPARAM>(text));
+            return std::wstring(text) == L"Nembra is already starting, stopping, or running. Please wait a "
+                                         L"moment and try again.";
+        }));
         PostMessageW(box, WM_COMMAND, IDOK, 0);
         EXPECT_EQ(runner.exitCode(), 0);
         CloseHandle(mutex);

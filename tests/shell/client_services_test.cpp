@@ -48,7 +48,7 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
         return services.connection.controller.shown();
     };
     const ShownConnection connected = press();
-    EXPECT_EQ(connected.status, ConnectionStatus::connected) << connected.text.in(nullptr).toStdString();
+    ASSERT_EQ(connected.status, ConnectionStatus::connected) << connected.text.in(nullptr).toStdString();
     EXPECT_TRUE(services.reportContext.connectionSessionId());
     // Its row in the node list shows how fast it is.
     passTimeUntil([&] {

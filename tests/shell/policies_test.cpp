@@ -47,10 +47,17 @@ TEST_F(PoliciesTest, TheServiceStopsItsClientsForAsLongAsItSays) {
     service.control({{"clear_faults", true}});
     keepNewsBack();
     service.control({{"event", "clear_kill_switch"}});
-    hearTheService();
-    EXPECT_FALSE(window().findChild<ServicePausedCard*>());
+    window().findChild<QPushButton*>(QStringLiteral("kill_switch_banner_acknowledge"))->click();
+    passTimeUntil([this] { return !window().findChild<ServicePausedCard*>(); });
     EXPECT_EQ(press().status, ConnectionStatus::connected);
     EXPECT_EQ(press().status, ConnectionStatus::disconnected);
+
+    // Released while the client was off, it does not keep the next start from connecting.
+    service.control({{"event", "engage_kill_switch"}});
+    hearTheService();
+    service.control({{"event", "clear_kill_switch"}});
+    makeClient().start();
+    passTimeUntil([this] { return services().tunnel.coreService.state().isRunning; });
 }
 
 } // namespace vossik

@@ -47,6 +47,17 @@ TEST_F(RootShellTest, AsksForTheAccountAgainAfterAnOrder) {
     runUntil(isAsking);
 }
 
+TEST_F(RootShellTest, OffersPlansToWhomTheServiceGivesNoNodes) {
+    service.control({{"fault", "business"},
+                     {"for", "user.sub"},
+                     {"code", 5000},
+                     {"message", "no subscription"},
+                     {"times", -1}});
+    signIn();
+    press("sidebar_nav_subscription");
+    passTimeUntil([this] { return shell()->findChild<QWidget*>(QStringLiteral("plan_store_card_1")); });
+}
+
 TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     signIn();
     press("home_connect_button");

@@ -53,6 +53,9 @@ struct WholeClient {
         finishRequests();
         startup.reset();
         await(services.storage.finishWriting());
+        // It would end with the process; still running, it takes no other client.
+        if (services.core.bindings.isLoaded())
+            await(services.core.bindings.stop());
     }
 
     // As the runner starts it.

@@ -1,6 +1,7 @@
 #include "proxy_config/own_link_parsers.h"
 #include "tests/tunnel/tunnel_bench.h"
 #include "tunnel/egress/egress_journal.h"
+#include "tunnel/egress/in_place_switch.h"
 
 #include <QFileInfo>
 #include <QNetworkAccessManager>
@@ -38,9 +39,13 @@ protected:
                               .epoch = epoch.current(),
                               .traceId = QStringLiteral("operation-") + QString::number(attempts)}));
     }
-    bool hasOpenSwitches() const {
-        return QFileInfo::exists(
-            home + QStringLiteral("/vlk-rt/transactional-egress/transactional-egress-intent-v1.json"));
+    QString ledger() const {
+        return home + QStringLiteral("/vlk-rt/transactional-egress/transactional-egress-intent-v1.json");
+    }
+    bool hasOpenSwitches() const { return QFileInfo::exists(ledger()); }
+    void damageLedger() const {
+        QFile file(ledger());
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("{") == 1);
     }
 
     int attempts = 0;
@@ -53,6 +58,7 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
         const ConnectResult result = connectTo(morvane(name));
         ASSERT_TRUE(result.targetActivated && result.switched);
         EXPECT_EQ(service->state().node->name(), QString::fromUtf8(name));
+        EXPECT_EQ(killSwitch.node, QString::fromUtf8(name));
         EXPECT_FALSE(hasOpenSwitches());
     }
     EXPECT_EQ(calls("vlk_begin"), starts);
@@ -206,7 +212,7 @@ TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
 
 TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    const int starts = calls("vlk_begin");
+    int starts = calls("vlk_begin");
     const Json identity = {{"schema_version", 1},
                            {"protocol_scope", "xray_outbound@1"},
                            {"config_fingerprint", "hmac-sha256:" + std::string(64, 'a')},
@@ -216,6 +222,9 @@ TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
     const ConnectResult refused = connectTo(morvane("Bergen"));
     EXPECT_TRUE(!refused.targetActivated && refused.keepsConnection) << "nothing has begun yet";
     EXPECT_TRUE(hasLine("cause=FormatError"));
+    EXPECT_EQ(lastError(), switchNotPreparedText()) << "it is not the node's fault";
+    EXPECT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+    EXPECT_EQ(calls("vlk_begin"), ++starts) << "the next wish is carried out";
 
     useSwitch(
         Json::object(),
@@ -223,7 +232,7 @@ TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
           {{"result",
             {{"ok", true},
              {"result", {{"status", "committed"}, {"operation_id", "other"}, {"generation_id", 1}}}}}}}});
-    EXPECT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+    EXPECT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     EXPECT_EQ(calls("vlk_begin"), starts + 1) << "nobody knows where the core had gone";
     EXPECT_FALSE(hasOpenSwitches());
 }
@@ -234,10 +243,13 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         const char* name;
         const char* lastedUntil; // the call that never came back
         const char* node;
+        bool isLedgerLost = false;
     };
-    for (const Case& c : {Case{"before the core was ready", "vlk_transactional_egress_arm", "Oslo"},
-                          Case{"before the core had switched", "vlk_transactional_egress_switch", "Oslo"},
-                          Case{"before the core was told", "vlk_transactional_egress_ack", "Bergen"}}) {
+    for (const Case& c :
+         {Case{"before the core was ready", "vlk_transactional_egress_arm", "Oslo"},
+          Case{"before the core had switched", "vlk_transactional_egress_switch", "Oslo"},
+          Case{"and the ledger is lost since", "vlk_transactional_egress_switch", "Oslo", true},
+          Case{"before the core was told", "vlk_transactional_egress_ack", "Bergen"}}) {
         SCOPED_TRACE(c.name);
         useSwitch(Json::object());
         ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
@@ -255,12 +267,25 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         core.delays.clear();
         clock.advance(2h);
         ASSERT_TRUE(finish(service->disconnect()));
+        if (c.isLedgerLost)
+            damageLedger();
         useSwitch(Json::object());
         session.advance(); // as after a sign-in
         EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
         EXPECT_EQ(settings.current().lastUsedNode, QString::fromUtf8(c.node));
         EXPECT_FALSE(hasOpenSwitches());
     }
+}
+
+TEST_F(InPlaceSwitchTest, ADamagedLedgerHoldsUpNoOlderCore) {
+    control(Json::object());
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    await(service->noteConnected(morvane("Oslo")));
+    ASSERT_TRUE(finish(service->disconnect()));
+    damageLedger();
+    session.advance();
+    EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
+    EXPECT_FALSE(hasOpenSwitches());
 }
 
 TEST_F(InPlaceSwitchTest, ChoosesNothingForAnotherAccount) {

@@ -77,6 +77,28 @@ TEST_F(LivenessTest, GoesBackToABetterEntry) {
     clock.advance(35s);
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+
+    const auto goBackTo = [this](const char* entry) {
+        nodes.betterEntry = QString::fromUtf8(entry);
+        while (service->state().phase() == ConnectionPhase::connected)
+            clock.advance(1s);
+    };
+    // Nobody has asked for it: it must not cost the user his connection,
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    goBackTo("192.0.2.2");
+    clock.advance(1s);
+    control(Json::object());
+    clock.advance(15s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+
+    // nor bring back one that he has ended.
+    core.delays["vlk_begin"] = 10s;
+    goBackTo("192.0.2.3");
+    service->disconnect().detach();
+    core.delays.clear();
+    clock.advance(2min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
 TEST_F(LivenessTest, AsksWithTheNextLookAfterASleep) {

@@ -148,6 +148,16 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
         ASSERT_EQ(system.ourPort, httpPort);
         ASSERT_EQ(system.givenBack, 0) << "the direct way was open in change " << change;
     }
+    control(Json::object());
+    ASSERT_TRUE(connect());
+    // The core listens anew on other ports.
+    const int starts = calls("vlk_begin");
+    std::swap(httpPort, socksPort);
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(socksPort, httpPort)));
+    ASSERT_TRUE(connect());
+    EXPECT_EQ(calls("vlk_begin"), starts + 1);
+    EXPECT_EQ(system.ourPort, httpPort);
+    EXPECT_EQ(system.givenBack, 0);
     for (const auto& letGo : std::initializer_list<std::function<void()>>{
              [this] { EXPECT_TRUE(finish(service->disconnect())); },
              [this] { EXPECT_TRUE(await(settings.setKillSwitch(false))); }}) {

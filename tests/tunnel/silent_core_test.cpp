@@ -47,6 +47,16 @@ TEST_F(SilentCoreTest, ADisconnectGivesTheNetworkBackAllTheSame) {
     }
 }
 
+TEST_F(SilentCoreTest, AStartThatEndsAfterADisconnectLeavesNothing) {
+    core.delays["vlk_begin"] = 10s;
+    service->connect(request()).detach();
+    clock.advance(1s);
+    service->disconnect().detach();
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 TEST_F(SilentCoreTest, SaysThatItCannotBeStopped) {
     connectWell();
     silence("vlk_end");

@@ -168,6 +168,7 @@ TEST_F(TunTest, GoesOverToAnotherNodeWhileTheTunnelStands) {
     ASSERT_TRUE(connectTo("198.51.100.8", "Bergen"));
     EXPECT_EQ(calls("vlk_begin"), starts);
     EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(killSwitch.node, QStringLiteral("Bergen"));
     EXPECT_TRUE(bypass().contains(QStringLiteral("198.51.100.8")));
 
     // The core refuses the new way out and is started anew.

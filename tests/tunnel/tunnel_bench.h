@@ -149,7 +149,8 @@ class PlayedKillSwitch final : public ServiceKillSwitch {
 public:
     bool isOn = false;
     bool canRecover = true;
-    void identify(QString, QString) override {}
+    QString node; // for which the core judges the service's policies
+    void identify(const ServerNode& target, QString) override { node = target.name(); }
     std::shared_ptr<const void> holdBack() override { return {}; }
     Task<bool> recover() override { co_return canRecover; }
     bool isEngaged() const override { return isOn; }

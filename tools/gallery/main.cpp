@@ -1,11 +1,13 @@
 // Shows every shared element of the screens. With --shots FOLDER it writes pictures of all sheets in each
-// theme, language and width class, or with --only PATTERN those whose names match ("fields-.*-ar"), and with
-// --sizes 800x600,1000x720 as in windows of these sizes; --colors "#FFE000,#FFF3E0,#102030" shows them in
-// colours that a user may have chosen, and QT_SCALE_FACTOR=1.5 shows them as on a screen with
-// 144 dpi.
+// theme, language and width class, and names the texts that do not fit. --only PATTERN writes those whose
+// names match ("fields-.*-ar"), --sizes 800x600,1000x720 shows them as in windows of these sizes, --colors
+// "#FFE000,#FFF3E0,#102030" in colours that a user may have chosen, and QT_SCALE_FACTOR=1.5 as on a screen
+// with 144 dpi.
 #include "sheets.h"
+#include "ui/common/app_button.h"
 #include "ui/common/root_app.h"
 #include "ui/common/tappable_surface.h"
+#include "ui/common/text_label.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>
@@ -98,6 +100,7 @@ public:
                         show(sheet);
                         wait(260);
                         m_window.grab().save(folder.filePath(name));
+                        nameWhatIsCut(name);
                         if (size.width() == 760 && language == u"en")
                             pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + name));
                     }
@@ -111,6 +114,19 @@ private:
 
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
                                               QStringLiteral("zh_TW"), QStringLiteral("ar")};
+
+    // Texts that end with an ellipsis, and buttons that are too narrow.
+    void nameWhatIsCut(const QString& picture) const {
+        QStringList texts;
+        for (const TextLabel* label : m_window.findChildren<TextLabel*>())
+            if (label->isVisible() && label->isCut())
+                texts += label->text();
+        for (const AppButton* button : m_window.findChildren<AppButton*>())
+            if (button->isVisible() && button->width() < button->sizeHint().width())
+                texts += button->text();
+        for (const QString& text : texts)
+            QTextStream(stdout) << picture << u": " << text << Qt::endl;
+    }
 
     // Each element as it looks when the keyboard has reached it.
     QPixmap pictureOfFocus() {
@@ -145,6 +161,7 @@ private:
         do
             QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
         while (timer.elapsed() < milliseconds);
+        QCoreApplication::processEvents(); // on a busy machine the layout may still have to follow
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
 

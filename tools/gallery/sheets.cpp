@@ -248,7 +248,7 @@ QWidget* subPage(QWidget* window, QWidget* content) {
     auto* column = new QVBoxLayout(page);
     column->setContentsMargins({});
     column->setSpacing(0);
-    auto* header = new PageHeaderBar(strings.connectionHistoryTitle(), pagePadding(window));
+    auto* header = new PageHeaderBar(strings.connectionHistoryTitle());
     header->setTrailing(new AppButton(Icon::refresh, strings.refresh()));
     column->addWidget(header);
     column->addWidget(content, 1);

@@ -23,7 +23,7 @@ public:
         : QWidget(window)
         , m_search(new SearchField(&AppLocalizations::searchNodes))
         , m_page(new LoadedPage({.scenario = QStringLiteral("node-list"), .key = QStringLiteral("nodes")})) {
-        auto* header = new PageHeaderBar({u"节点", u"Nodes"}, pagePadding(window));
+        auto* header = new PageHeaderBar({u"节点", u"Nodes"});
         auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refresh);
         header->setTrailing(refresh);
         auto* column = new QVBoxLayout(this);

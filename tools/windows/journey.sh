@@ -22,9 +22,9 @@ trap finish EXIT
 
 # The words on the screen, a line each: x and y of its middle, and the word.
 words() {
-  import -window root "$scratch/screen.png"
-  convert "$scratch/screen.png" -resize 200% -colorspace gray -negate "$scratch/large.png"
-  OMP_THREAD_LIMIT=1 tesseract "$scratch/large.png" - --psm 11 tsv 2>/dev/null |
+  import -window root "$scratch/screen.ppm"
+  convert "$scratch/screen.ppm" -resize 200% -colorspace gray -negate -depth 8 "$scratch/large.pgm"
+  OMP_THREAD_LIMIT=1 tesseract "$scratch/large.pgm" - --psm 11 tsv 2>/dev/null |
     awk -F'\t' '$11 > 30 { print int(($7 + $9 / 2) / 2), int(($8 + $10 / 2) / 2), $12 }'
 }
 # Waits for the word $1 and puts the place of its lowest one into x and y.
@@ -40,7 +40,7 @@ wait_for() {
   done
   read -r x y _ <<<"$place"
 }
-leave_picture() { convert "$scratch/screen.png" -trim +repage "$pictures/$1.png"; }
+leave_picture() { convert "$scratch/screen.ppm" -trim +repage "$pictures/$1.png"; }
 
 # --- What the user does ---
 
@@ -54,23 +54,22 @@ type_text() { xdotool type --delay 30 "$1"; }
 # --- What is true ---
 
 check() {
-  "$@" && return
-  leave_picture missed
-  echo "Not so: $*; see $pictures/missed.png" >&2
-  exit 1
+  local end=$((SECONDS + 30))
+  until "$@"; do
+    if ((SECONDS > end)); then
+      leave_picture missed
+      echo "Not so: $*; see $pictures/missed.png" >&2
+      exit 1
+    fi
+    sleep 0.1
+  done
 }
 loads_a_page() { [ "$(curl -s --max-time 20 -x http://127.0.0.1:21081 "$page")" = hello ]; }
 is_system_proxy() { wine reg query "$settings" /v ProxyEnable 2>/dev/null 9>&- | grep -q "0x$1"; }
 is_connected() { is_system_proxy 1 && loads_a_page; }
 is_disconnected() { is_system_proxy 0 && ! loads_a_page; }
-has_ended_well() {
-  local end=$((SECONDS + 30))
-  until [ -s "$exit_code" ]; do
-    ((SECONDS < end)) || return 1
-    sleep 0.1
-  done
-  [ "$(cat "$exit_code")" = 0 ]
-}
+has_ended_well() { [ "$(cat "$exit_code")" = 0 ]; }
+has_paid() { grep -q settled "$scratch/receipt"; }
 
 start() {
   exit_code=$(mktemp -p "$scratch") # of each client its own
@@ -91,6 +90,12 @@ printf hello >"$scratch/site/page"
 python3 -m http.server --bind 127.0.0.1 --directory "$scratch/site" 8000 >/dev/null 2>&1 9>&- &
 site_process=$!
 page=http://127.0.0.1:8000/page
+
+# His browser, in which he pays whatever a page asks for.
+mkdir "$scratch/bin"
+printf '#!/bin/sh\ncurl --insecure --silent --request POST "$1" >"%s"\n' "$scratch/receipt" >"$scratch/bin/xdg-open"
+chmod +x "$scratch/bin/xdg-open"
+export PATH=$scratch/bin:$PATH
 
 # A new user of this computer.
 rm -rf "$WINEPREFIX"/drive_c/users/*/AppData/{Roaming,Local}/{vossik,Tolvenar}
@@ -134,7 +139,19 @@ xdotool mousemove "$((x + 111))" "$y" click 1 # its icon has no words
 wait_for History
 wait_for Singapore
 leave_picture "7 history"
-click Connect
+
+# He buys a plan. White words on the buttons' blue are not read, so these are found by what stands beside them.
+click Store
+click Premium
+wait_for Still
+xdotool mousemove "$((x + 800))" "$y" click 1
+click Card
+wait_for Later
+check has_paid
+xdotool mousemove "$((x + 211))" "$y" click 1
+wait_for active.
+leave_picture "8 paid"
+xdotool key Return
 wait_for Disconnected
 
 # Windows shuts down while connected: the user's settings come back, and the next start still knows him.
@@ -145,7 +162,7 @@ wine wineboot --end-session </dev/null >/dev/null 2>&1 9>&-
 check is_disconnected
 start
 wait_for Disconnected
-leave_picture "8 still signed in"
+leave_picture "9 still signed in"
 
 # He quits while connected, from the tray, which Wine shows in the upper left corner. Its menu closes again when
 # Wine activates the window of the tray too late.

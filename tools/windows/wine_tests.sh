@@ -62,10 +62,7 @@ echo "Tests under Wine"
   export WINEPATH WINEQT_QPA_PLATFORM=offscreen WINEQT_FORCE_STDERR_LOGGING=1
   export WINEQT_QPA_FONTDIR='Z:\usr\share\fonts\truetype\dejavu'
   # These go through many cases of what is the same on Linux, and take as long as all others.
-  GTEST_FILTER='-*.*ComesToRest*:*.TheLastWishCounts:*.LetsTheUserInWhileTheServiceIsAway'
-  # After some of these, no client of the same process finds its core again; a real one has a process to itself.
-  GTEST_FILTER+=':SettingsPagesTest.*:PoliciesTest.*'
-  export GTEST_FILTER
+  export GTEST_FILTER='-*.*ComesToRest*:*.TheLastWishCounts:*.LetsTheUserInWhileTheServiceIsAway'
   ctest --test-dir "$build" -j"$(nproc)" --output-on-failure 9>&-
 )
 

@@ -5,6 +5,14 @@
 
 namespace vossik {
 
+static void openRules(PageSources sources, Navigation& navigation) {
+    if (sources.services.rules.subscriptions.areOffered())
+        navigation.openSubPage(ShellSubPage::ruleSubscription);
+    else
+        sources.work.notices.emit(
+            {SnackBarKind::info, {u"当前机场暂不支持", u"Not supported by this airport"}});
+}
+
 static HomeActions homeActions(PageSources sources, Navigation& navigation) {
     ConnectionActions& actions = sources.work.actions;
     return {.toggleConnection = [sources] { sources.services.connection.controller.toggle().detach(); },
@@ -13,7 +21,8 @@ static HomeActions homeActions(PageSources sources, Navigation& navigation) {
             .refreshNodes = [sources] { sources.work.nodeLoader.refreshAll().detach(); },
             .testLatency = [&actions] { actions.testLatency().detach(); },
             .smartConnect = [&actions] { actions.smartConnect().detach(); },
-            .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); }};
+            .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); },
+            .manageRoutingRules = [sources, &navigation] { openRules(sources, navigation); }};
 }
 
 static std::optional<ServicePauseRecord> pauseOf(const BundleRuntimeService& policies) {
@@ -47,6 +56,12 @@ public:
             sources.services.connection.controller.disconnect().detach();
         });
         const BundleRuntimeService& policies = sources.services.policies.runtime;
+        connect(notices, &StatusNotices::pauseAcknowledged, this, [sources, &policies] {
+            if (policies.needsNewerCoreToClear())
+                sources.updates.check();
+            else // the service may have let him go on since it was asked last
+                sources.services.policies.fetcher.fetch().detach();
+        });
         const auto showPause = [notices, &policies](const auto&) {
             notices->setServicePause(pauseOf(policies));
         };

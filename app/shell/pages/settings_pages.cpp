@@ -56,8 +56,10 @@ public:
         tools->setObjectName(QStringLiteral("settings_tools"));
         connect(tools, &SettingRow::clicked, this,
                 [&navigation] { navigation.openSubPage(ShellSubPage::tools); });
+        auto* rules = new SectionCard(&AppLocalizations::routingRules);
+        rules->addRow(m_rules);
+        add(rules);
         auto* section = new SectionCard(&AppLocalizations::toolsTitle);
-        section->addRow(m_rules);
         section->addRow(tools);
         auto* policies =
             new SettingRow(Icon::shield, {u"订阅运行时详情", u"Bundle Runtime Details"},

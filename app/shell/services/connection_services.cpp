@@ -12,9 +12,4 @@ Task<> ConnectionServices::ensureRulesReady() {
     co_await m_tunnel.rules.ensureReady();
 }
 
-Task<bool> ConnectionServices::probeTunRules() {
-    co_await m_core.bindings.initialize();
-    co_return routingCapabilities(m_core.capabilities.runtimeCapabilities(false)).tunRuleRouting;
-}
-
 } // namespace vossik

@@ -62,17 +62,17 @@ public:
                    .random = m_storage.random,
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); }}};
-    StartupAutoConnect autoConnect{
+    StartupAutoConnect autoConnect{{.settings = m_storage.settings,
+                                    .tunnel = tunnel,
+                                    .sessions = sessions,
+                                    .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+                                    .isPausedByService = [this] { return m_policies.isStillPaused(); },
+                                    .print = m_storage.print}};
+    EffectiveRouteMode routeMode{
         {.settings = m_storage.settings,
-         .tunnel = tunnel,
-         .sessions = sessions,
-         .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
-         .isPausedByService = [this] { return m_tunnel.serviceKillSwitch.isEngaged(); },
-         .print = m_storage.print}};
-    EffectiveRouteMode routeMode{{.settings = m_storage.settings,
-                                  .clock = m_clock,
-                                  .probeTunRules = [this] { return probeTunRules(); },
-                                  .log = m_log}};
+         .clock = m_clock,
+         .probeTunRules = [this] { return m_tunnel.coreService.tunRuleRoutingSupported(); },
+         .log = m_log}};
     ConnectionController controller{
         {.accountBound = m_storage.accountBound,
          .clock = m_clock,
@@ -107,7 +107,6 @@ public:
 private:
     void sendEvent(ClientEvent event);
     Task<> ensureRulesReady();
-    Task<bool> probeTunRules();
 };
 
 } // namespace vossik

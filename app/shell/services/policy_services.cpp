@@ -29,6 +29,12 @@ std::optional<ServicePause> PolicyServices::pause() const {
                         .needsCoreUpdate = runtime.needsNewerCoreToClear()};
 }
 
+Task<bool> PolicyServices::isStillPaused() {
+    if (runtime.isKillSwitchEngaged())
+        co_await fetcher.fetch();
+    co_return runtime.isKillSwitchEngaged();
+}
+
 QString PolicyServices::currentBuild() {
     QString build = QStringLiteral("%1+%2").arg(product::version, product::buildNumber);
     if (!product::buildCommit.isEmpty() && product::buildCommit != u"unknown")

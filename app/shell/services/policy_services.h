@@ -77,12 +77,19 @@ public:
     Task<> follow();
     // None while the service lets the client connect.
     std::optional<ServicePause> pause() const;
+    // Whether it is paused, also by the newest word of the service: that of an earlier run may be outdated.
+    Task<bool> isStillPaused();
 
 private:
     static QString currentBuild();
     Task<QString> sessionKeyHex();
     Task<> endConnection();
     Task<> forgetRules();
+
+    const Subscription m_networkReturn = m_road.isOnline.observe([this](bool isOnline) {
+        if (isOnline)
+            fetcher.retryNow();
+    });
 };
 
 } // namespace vossik

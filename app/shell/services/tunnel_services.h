@@ -150,15 +150,6 @@ private:
             if (std::exchange(wasRunning, state.isRunning) && !state.isRunning)
                 flowReports.upload().detach();
         });
-    // A switch for one node counts too when a running connection goes over to that node.
-    Subscription m_nodeChange = coreService.observe([this](const ConnectionState& state) {
-        if (!state.isRunning || state.isConnecting || !state.effectiveNode)
-            return;
-        const QString node =
-            QStringLiteral("%1:%2").arg(state.effectiveNode->server()).arg(state.effectiveNode->port());
-        if (node != m_policies.runtime.nodeId())
-            serviceKillSwitch.identify(node, m_road.airport.effectiveAirportId());
-    });
     Subscription m_debugging = m_storage.debugLog.isEnabled().observe(
         [this](bool isOn) { coreService.logBridge().syncCoreDebugLogging(isOn).detach(); });
     const Subscription m_entryVersion = m_road.encryptedHttp.listenForEntryPoolVersion(

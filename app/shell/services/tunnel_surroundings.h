@@ -95,8 +95,8 @@ public:
         : m_policies(policies) {}
 
     // The account is the one that was named when it signed in.
-    void identify(QString node, QString airportId) override {
-        m_policies.runtime.updateClientIdentity({.airportId = airportId, .nodeId = node});
+    void identify(const ServerNode& node, QString airportId) override {
+        m_policies.runtime.updateClientIdentity({.airportId = airportId, .nodeId = listedEndpointOf(node)});
     }
     std::shared_ptr<const void> holdBack() override { return m_policies.runtime.suppressDisconnect(); }
     Task<bool> recover() override { return m_policies.fetcher.replayConfirmed(); }

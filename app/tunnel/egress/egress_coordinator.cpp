@@ -150,7 +150,12 @@ Task<bool> EgressCoordinator::recoverNow(Host host) {
     }
     if (unfinished->scopeId != host.scope.scopeId)
         co_return false;
-    const std::optional<EgressIntent> intent = co_await m_journal.find(unfinished->operationId);
+    const std::optional<EgressIntent> intent = co_await findIntent(unfinished->operationId);
+    if (!intent && !unfinished->isCommitted) {
+        co_await discardUnknown(*unfinished);
+        co_await restoreSelectionNow(host);
+        co_return true;
+    }
     if (!intent || !fits(*intent, *unfinished, host.scope))
         co_return false;
     if (unfinished->isCommitted)
@@ -159,6 +164,30 @@ Task<bool> EgressCoordinator::recoverNow(Host host) {
         co_return false;
     co_await restoreSelectionNow(host); // of the switch before
     co_return true;
+}
+
+// None also when nobody can read the ledger any more.
+Task<std::optional<EgressIntent>> EgressCoordinator::findIntent(QString operationId) {
+    try {
+        co_return co_await m_journal.find(operationId);
+    } catch (const FormatError&) {
+        co_return std::nullopt;
+    }
+}
+
+// The core was only ready for it, so it can be given up without knowing to which node it should have led.
+Task<> EgressCoordinator::discardUnknown(EgressCore::Unfinished unfinished) {
+    const EgressIntent intent{.phase = armed,
+                              .operationId = unfinished.operationId,
+                              .stableNodeId = {},
+                              .accountScope = {},
+                              .airportScope = {},
+                              .scopeId = unfinished.scopeId,
+                              .configFingerprint = unfinished.configFingerprint,
+                              .dialAddress = {},
+                              .generation = unfinished.generation};
+    co_await m_core.acknowledge(intent, false);
+    co_await confirmClean();
 }
 
 Task<bool> EgressCoordinator::discard(EgressIntent intent, std::int64_t generation) {
@@ -216,16 +245,18 @@ Task<> EgressCoordinator::confirmClean() {
 }
 
 Task<> EgressCoordinator::clearLedger() {
-    bool isReadable = true;
+    for (const EgressIntent& intent : co_await intentsOfIdleCore())
+        co_await m_journal.remove(intent);
+}
+
+Task<std::vector<EgressIntent>> EgressCoordinator::intentsOfIdleCore() {
     try {
-        for (const EgressIntent& intent : co_await m_journal.intents())
-            co_await m_journal.remove(intent);
+        co_return co_await m_journal.intents();
     } catch (const FormatError&) {
-        isReadable = false;
+        // See below.
     }
-    // The core knows of no switch, so nothing is lost with a damaged one.
-    if (!isReadable)
-        co_await m_journal.putLedgerAside();
+    co_await m_journal.putLedgerAside();
+    co_return std::vector<EgressIntent>();
 }
 
 } // namespace vossik

@@ -27,7 +27,8 @@ public:
     EgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
 
     bool isCoreAble() const { return m_core.isAvailable(); }
-    EgressJournal& journal() { return m_journal; }
+    // Of a core that has no switch open. A ledger that nobody can read loses nothing then, and is put aside.
+    Task<std::vector<EgressIntent>> intentsOfIdleCore();
 
     struct Switch {
         EgressScope scope;
@@ -63,7 +64,9 @@ private:
     Task<> close(EgressIntent intent, bool isApplied);
     Task<bool> recoverSafely(Host host);
     Task<bool> recoverNow(Host host);
+    Task<std::optional<EgressIntent>> findIntent(QString operationId);
     Task<bool> discard(EgressIntent intent, std::int64_t generation);
+    Task<> discardUnknown(EgressCore::Unfinished unfinished);
     Task<bool> replay(EgressIntent intent, EgressCore::Unfinished unfinished, Host host);
     Task<> restoreSelectionNow(Host host);
     Task<> confirmClean();

@@ -7,16 +7,17 @@ namespace vossik {
 EgressRecovery::EgressRecovery(Services services)
     : m_services(std::move(services)) {}
 
-bool EgressRecovery::isComplete() const {
-    const TunnelSurroundings& around = m_services.around;
-    return m_isComplete && m_session == around.session.current() &&
-           m_airportId == around.airport.effectiveAirportId();
+EgressRecovery::Place EgressRecovery::present() const {
+    return {m_services.around.session.current(), m_services.around.airport.effectiveAirportId()};
 }
 
-void EgressRecovery::complete(bool isDone) {
-    m_isComplete = isDone;
-    m_session = m_services.around.session.current();
-    m_airportId = m_services.around.airport.effectiveAirportId();
+bool EgressRecovery::isComplete() const {
+    return m_completedFor == present();
+}
+
+void EgressRecovery::complete(const Place& place) {
+    if (place == present())
+        m_completedFor = place;
 }
 
 Task<bool> EgressRecovery::recover(QList<ServerNode> nodes) {
@@ -48,6 +49,7 @@ Task<> EgressRecovery::prepareConnect() {
 
 // One that keeps no journal of its own can have nothing open but what ours tells.
 Task<bool> EgressRecovery::openForOldCore() {
+    const Place place = present();
     if (!co_await m_services.core.ensureInitialized())
         co_return false;
     if (m_services.coordinator.isCoreAble()) {
@@ -56,10 +58,10 @@ Task<bool> EgressRecovery::openForOldCore() {
         co_return false;
     }
     try {
-        const std::size_t count = (co_await m_services.coordinator.journal().intents()).size();
+        const std::size_t count = (co_await m_services.coordinator.intentsOfIdleCore()).size();
         if (count == 0) {
-            complete(true);
-            co_return true;
+            complete(place);
+            co_return isComplete();
         }
         log(QStringLiteral("Connect gate stays closed: transactional egress journal has %1 pending %2 to "
                            "replay")
@@ -77,25 +79,24 @@ Task<bool> EgressRecovery::recoverNow(QList<ServerNode> nodes) {
         co_return true;
     if (m_services.control.state().isRunning)
         co_return false;
-    m_isComplete = false;
+    reopen();
+    const Place place = present();
     if (!co_await m_services.core.ensureInitialized())
         co_return false;
-    const std::uint64_t session = m_services.around.session.current();
     if (!m_services.coordinator.isCoreAble()) {
         if (!co_await openForOldCore())
             co_return false;
-        co_await restoreSelection(std::move(nodes), session);
+        co_await restoreSelection(std::move(nodes), place.session);
         co_return isComplete();
     }
     const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
     if (!scope)
         co_return false;
-    const bool isDone = co_await m_services.coordinator.recover(hostFor(*scope, std::move(nodes), session));
-    if (!isDone || session != m_services.around.session.current())
+    if (!co_await m_services.coordinator.recover(hostFor(*scope, std::move(nodes), place.session)))
         co_return false;
-    complete(true);
+    complete(place);
     m_scopeId = scope->scopeId;
-    co_return true;
+    co_return isComplete();
 }
 
 EgressCoordinator::Host EgressRecovery::hostFor(EgressScope scope, QList<ServerNode> nodes,
@@ -128,9 +129,10 @@ Task<> EgressRecovery::restoreSelection(QList<ServerNode> nodes, std::uint64_t s
 
 Task<> EgressRecovery::finishSwitch(QString operationId, std::int64_t generation) {
     reopen();
+    const Place place = present();
     try {
         co_await m_services.coordinator.acknowledge(operationId, generation);
-        complete(true);
+        complete(place);
     } catch (const std::exception&) {
         log(QStringLiteral("Transactional egress ACK failed: ") +
             redactSensitiveText(std::current_exception()));

@@ -31,7 +31,7 @@ public:
     Task<> prepareConnect();
 
     // The core may have gone to another node than the client believes.
-    void reopen() { m_isComplete = false; }
+    void reopen() { m_completedFor.reset(); }
     // Takes over the node that the core has switched to. Its failure is logged; then the next recovery does
     // it.
     Task<> finishSwitch(QString operationId, std::int64_t generation);
@@ -39,20 +39,25 @@ public:
     Task<> noteConnected(ServerNode node);
 
 private:
+    struct Place {
+        std::uint64_t session;
+        QString airportId;
+        bool operator==(const Place&) const = default;
+    };
+    Place present() const;
+    // Does nothing for an account or an airport that is no longer the present one.
+    void complete(const Place& place);
+
     Task<bool> openForOldCore();
     Task<bool> recoverNow(QList<ServerNode> nodes);
-    Task<bool> recoverOldCore(EgressCoordinator::Host host);
     Task<> restoreSelection(QList<ServerNode> nodes, std::uint64_t session);
     EgressCoordinator::Host hostFor(EgressScope scope, QList<ServerNode> nodes, std::uint64_t session);
     Task<bool> apply(ServerNode node, std::uint64_t session);
-    void complete(bool isDone);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;
     SingleFlight<bool> m_run;
-    bool m_isComplete = false;
-    std::uint64_t m_session = 0;
-    QString m_airportId;
+    std::optional<Place> m_completedFor;
     std::optional<QString> m_scopeId;
 };
 

@@ -18,7 +18,12 @@ FileSystemError::FileSystemError(const QString& message, QString path, const cha
 
 QStringList folderChain(const QString& path) {
     QStringList chain{QDir::cleanPath(path)};
-    for (QString parent; (parent = QFileInfo(chain.first()).path()) != chain.first();)
+    // Of a folder in the network, "//server/share" is the root: above it nothing can be opened.
+    const auto isShare = [](const QString& folder) {
+        return folder.startsWith(QStringLiteral("//")) && folder.count(u'/') <= 3;
+    };
+    for (QString parent;
+         !isShare(chain.first()) && (parent = QFileInfo(chain.first()).path()) != chain.first();)
         chain.prepend(parent);
     return chain;
 }

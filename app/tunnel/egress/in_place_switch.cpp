@@ -19,6 +19,11 @@ QString notSavedText(const EgressSwitchOutcome& outcome) {
 
 } // namespace
 
+QString switchNotPreparedText() {
+    return QStringLiteral("The change of node could not be prepared, and the previous node remains "
+                          "connected. Choose the new node again to reconnect through it.");
+}
+
 bool supportsEgressSwitch(const std::optional<Json>& capabilities) {
     const Json* const found = capabilities ? switchCapability(*capabilities) : nullptr;
     if (!found || !hasExactly(*found, {"schema_version", "preserves_existing_flows", "preflight",
@@ -135,9 +140,8 @@ bool InPlaceSwitch::isSame(const Target& target, const ConnectRequest& request) 
 
 Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request, Target target,
                                                           EgressScope scope) {
-    const ConnectResult kept{.keepsConnection = true};
     if (target.plan && !co_await m_services.hosts.open(*target.plan))
-        co_return kept;
+        co_return keepConnection();
     if (co_await m_services.hosts.isPoolInvolved(target.node)) {
         log(QStringLiteral(
             "transactional switch aborted: entry-pool mapping changed during host preparation; "
@@ -164,7 +168,7 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request
     }
     if (!switched && !mayHaveSwitched) {
         co_await giveUp(target, "transactional-switch-journal-failed");
-        co_return kept;
+        co_return keepConnection();
     }
     if (!switched || switched->status == EgressSwitchStatus::dataPlaneUnavailable) {
         log(QStringLiteral("Transactional switch was unavailable; retrying through a full reconnect"));
@@ -184,6 +188,13 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request
     co_return ConnectResult{.targetActivated = true,
                             .switched = outcome,
                             .message = isSaved ? std::nullopt : std::optional(notSavedText(outcome))};
+}
+
+// The next wish for another node gets a connection that begins anew.
+ConnectResult InPlaceSwitch::keepConnection() {
+    m_services.control.set(&ConnectionState::lastError, switchNotPreparedText());
+    m_services.recovery.reopen();
+    return {.keepsConnection = true};
 }
 
 Task<> InPlaceSwitch::giveUp(Target target, const char* reason) {

@@ -38,11 +38,15 @@ private:
     bool isSame(const Target& target, const ConnectRequest& request) const;
     Task<std::optional<ConnectResult>> publish(ConnectRequest request, Target target, EgressScope scope);
     Task<> giveUp(Target target, const char* reason);
+    ConnectResult keepConnection();
     void adopt(const ConnectRequest& request, const Target& target);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;
 };
+
+// The last error when a switch came to nothing before the core was asked for it.
+QString switchNotPreparedText();
 
 // Whether the core can switch so that neither a crash of its own nor of the client loses the outcome.
 bool supportsEgressSwitch(const std::optional<Json>& capabilities);

@@ -23,7 +23,7 @@ ChangePasswordDialog::ChangePasswordDialog(Change change, QWidget* parent)
     setObjectName(QStringLiteral("change_password_dialog_surface"));
     auto* header = new DialogHeader(title);
     connect(header, &DialogHeader::closeRequested, this, [this] { Q_EMIT closeRequested(false); });
-    auto* cancel = new DialogButton(&AppLocalizations::cancelAction);
+    auto* cancel = new DialogButton(&AppLocalizations::cancel);
     cancel->setObjectName(QStringLiteral("change_password_cancel"));
     connect(cancel, &QPushButton::clicked, this, [this] { Q_EMIT closeRequested(false); });
     m_submit->setObjectName(QStringLiteral("change_password_submit"));

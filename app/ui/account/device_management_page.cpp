@@ -210,7 +210,7 @@ ScopedTask DeviceManagementPage::confirmAndRemove(DeviceEntry device) {
              .title = &AppLocalizations::removeDevice,
              .message = [name](const AppLocalizations& strings) { return strings.confirmRemoveDevice(name); },
              .confirmLabel = &AppLocalizations::confirm,
-             .cancelLabel = &AppLocalizations::cancelAction,
+             .cancelLabel = &AppLocalizations::cancel,
              .isDestructive = true}))
         co_return;
     DeviceRemoval removal;

@@ -143,7 +143,7 @@ QWidget* ProfileContent::makeAccount() {
     auto* balance =
         new TextLabel({14, 400, 1.4, &AppPalette::textSecondary},
                       [amount = figures.balance](const AppLocalizations& strings) {
-                          return strings.balance() + QStringLiteral(": ¥") + fixedDecimals(amount, 2);
+                          return labelledValue(strings.balance(), u'¥' + fixedDecimals(amount, 2));
                       });
     auto* texts = new QVBoxLayout;
     texts->setSpacing(2);

@@ -60,6 +60,20 @@ void MessageEditor::resizeEvent(QResizeEvent* event) {
     fitText();
 }
 
+// The toolkit's own hint has no margin on a right-to-left screen.
+void MessageEditor::paintEvent(QPaintEvent* event) {
+    QPlainTextEdit::paintEvent(event);
+    if (!document()->isEmpty() || !textCursor().block().layout()->preeditAreaText().isEmpty())
+        return;
+    QPainter painter(viewport());
+    painter.setPen(palette().placeholderText().color());
+    painter.setLayoutDirection(m_shownHint.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
+    const int margin = int(document()->documentMargin());
+    painter.drawText(viewport()->rect().adjusted(margin, margin, -margin, 0),
+                     int((isRightToLeft() ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignAbsolute),
+                     m_shownHint);
+}
+
 void MessageEditor::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (isEnter && !(event->modifiers() & Qt::ShiftModifier))
@@ -140,6 +154,7 @@ void SupportChatPage::layOutComposer() {
     inner->setContentsMargins(4, 1, 4, 1);
     inner->addWidget(m_editor);
     m_editor->setObjectName(QStringLiteral("cs_chat_editor"));
+    m_pick->setObjectName(QStringLiteral("cs_chat_picture_button"));
     m_send->setIcon(Icon::send, 20);
     m_send->setObjectName(QStringLiteral("cs_chat_send_button"));
     m_send->setFixedSize(48, 48);
@@ -149,7 +164,10 @@ void SupportChatPage::layOutComposer() {
     row->addWidget(m_pick, 0, Qt::AlignBottom);
     row->addWidget(field, 1, Qt::AlignBottom);
     row->addWidget(m_send, 0, Qt::AlignBottom);
-    connect(m_editor, &QPlainTextEdit::textChanged, this, &SupportChatPage::showSendable);
+    connect(m_editor, &QPlainTextEdit::textChanged, this, [this] {
+        m_isSendAwaited = false; // he writes more
+        showSendable();
+    });
     connect(m_editor, &MessageEditor::submitted, this, &SupportChatPage::sendText);
     connect(m_editor, &MessageEditor::picturePasted, this, &SupportChatPage::pastePicture);
     connect(m_send, &QPushButton::clicked, this, &SupportChatPage::sendText);
@@ -171,6 +189,8 @@ void SupportChatPage::showChat() {
                                        : UiText(u"发送消息", u"Send message"));
     m_send->setBusy(m_chat.isSending());
     showSendable();
+    if (m_isSendAwaited && m_chat.canSend())
+        sendText();
 }
 
 void SupportChatPage::showBody() {
@@ -222,6 +242,7 @@ void SupportChatPage::showSendable() {
 
 ScopedTask SupportChatPage::sendText() {
     const QString text = m_editor->toPlainText();
+    m_isSendAwaited = !m_chat.canSend() && m_onItsWay.isEmpty();
     if (!m_chat.canSend() || trimmedView(text).isEmpty())
         co_return;
     m_onItsWay = text;

@@ -36,12 +36,15 @@ protected:
     void focusOutEvent(QFocusEvent* event) override;
     void insertFromMimeData(const QMimeData* source) override;
     void resizeEvent(QResizeEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
 
 private:
     void fitText();
 
+    QString m_shownHint;
     FollowingText m_hint{this, [this](const QString& hint) {
-                             setPlaceholderText(hint);
+                             m_shownHint = hint;
+                             viewport()->update();
                              setAccessibleName(hint);
                          }};
 };
@@ -84,6 +87,7 @@ private:
     SupportMessageList* m_messages;
     Body m_shownBody = Body::none;
     QString m_onItsWay;           // as it stands in the editor
+    bool m_isSendAwaited = false; // he pressed Enter before the chat was open
     QWidget* m_instead = nullptr; // of the messages
     QWidget* m_composer;
     MessageEditor* m_editor;

@@ -33,7 +33,7 @@ static QPalette toolkitPalette(const AppTheme& theme) {
     QPalette result(p.textPrimary, p.raisedSurface, p.raisedSurface, p.border, p.border, p.textPrimary,
                     p.textPrimary, p.raisedSurface, p.canvas);
     result.setColor(QPalette::AlternateBase, p.card);
-    result.setColor(QPalette::PlaceholderText, p.textTertiary);
+    result.setColor(QPalette::PlaceholderText, readableShade(p.textTertiary, p.raisedSurface));
     result.setColor(QPalette::Highlight, p.accent);
     result.setColor(QPalette::HighlightedText, theme.scheme.onAccent);
     result.setColor(QPalette::Link, readableOn(p, p.canvas));

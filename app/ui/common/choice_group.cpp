@@ -61,7 +61,7 @@ ChoiceButton::ChoiceButton(ChoiceLook look, const Choice& choice, const UiText& 
     texts->addWidget(m_title);
     if (!choice.description.isEmpty()) {
         m_description = new TextLabel({13, 400, 1.4, &AppPalette::textSecondary}, choice.description);
-        m_description->setMaximumLines(look == ChoiceLook::cards ? 2 : 1);
+        m_description->setMaximumLines(look == ChoiceLook::cards ? 0 : 1);
         texts->addWidget(m_description);
     }
     const bool isCentred = look != ChoiceLook::cards && look != ChoiceLook::sideBar;

@@ -16,10 +16,6 @@ bool isCompactWidth(const QWidget* context) {
     return windowWidth(context) < 600;
 }
 
-bool isMediumWidth(const QWidget* context) {
-    return !isCompactWidth(context) && !isWideWidth(context);
-}
-
 bool isWideWidth(const QWidget* context) {
     return windowWidth(context) >= 900;
 }

@@ -8,7 +8,6 @@ class QWidget;
 namespace vossik {
 
 bool isCompactWidth(const QWidget* context);
-bool isMediumWidth(const QWidget* context);
 bool isWideWidth(const QWidget* context);
 
 // Space around a page's content, and between its sections.

@@ -1,5 +1,6 @@
 #include "ui/common/page_header_bar.h"
 
+#include "ui/common/layout.h"
 #include "ui/common/toolkit_texts.h"
 
 #include <QHBoxLayout>
@@ -7,7 +8,7 @@
 
 namespace vossik {
 
-PageHeaderBar::PageHeaderBar(const UiText& title, int horizontalPadding, QWidget* parent)
+PageHeaderBar::PageHeaderBar(const UiText& title, QWidget* parent)
     : Localized(parent)
     , m_row(new QHBoxLayout(this))
     , m_back(new AppButton([](const AppTheme& theme) {
@@ -21,18 +22,19 @@ PageHeaderBar::PageHeaderBar(const UiText& title, int horizontalPadding, QWidget
     m_back->setIcon(Icon::back, 20);
     m_back->setFixedSize(48, 48);
     connect(m_back, &QPushButton::clicked, this, &PageHeaderBar::backRequested);
-    m_row->setContentsMargins(horizontalPadding, 12, horizontalPadding, 13);
+    m_row->setContentsMargins(0, 12, 0, 13);
     m_row->setSpacing(12);
     m_row->addWidget(m_back);
     m_row->addWidget(m_title, 1);
 }
 
-void PageHeaderBar::setTitle(const UiText& title) {
-    m_title->setText(title);
-}
-
 void PageHeaderBar::setTrailing(QWidget* trailing) {
     m_row->addWidget(trailing);
+}
+
+void PageHeaderBar::resizeEvent(QResizeEvent*) {
+    const int padding = pagePadding(this);
+    m_row->setContentsMargins(padding, 12, padding, 13);
 }
 
 void PageHeaderBar::retranslate(const AppLocalizations&) {

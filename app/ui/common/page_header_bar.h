@@ -1,4 +1,5 @@
-// The bar at the top of a sub-page: back, title, and what else the page offers there.
+// The bar at the top of a sub-page: back, title, and what else the page offers there. It begins where the
+// page's content does.
 #pragma once
 
 #include "ui/common/app_button.h"
@@ -13,9 +14,8 @@ class PageHeaderBar : public Localized<QWidget> {
     Q_OBJECT
 
 public:
-    PageHeaderBar(const UiText& title, int horizontalPadding, QWidget* parent = nullptr);
+    explicit PageHeaderBar(const UiText& title, QWidget* parent = nullptr);
 
-    void setTitle(const UiText& title);
     void setTrailing(QWidget* trailing);
 
 Q_SIGNALS:
@@ -23,6 +23,7 @@ Q_SIGNALS:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     void retranslate(const AppLocalizations& strings) override;
 
 private:

@@ -2,6 +2,7 @@
 
 #include "ui/common/app_button.h"
 #include "ui/common/text_label.h"
+#include "ui/common/trace_id.h"
 
 #include <QVBoxLayout>
 
@@ -27,6 +28,12 @@ StatePanel::StatePanel(const PageState& state, QWidget* parent)
     if (state.isMessageSelectable)
         message->setSelectable();
     column->addWidget(message);
+    if (!state.remark.in(nullptr).isEmpty()) {
+        auto* remark = centredText({12, 400, 1.5, &AppPalette::textSecondary}, state.remark);
+        remark->setSelectable();
+        column->addSpacing(6);
+        column->addWidget(remark);
+    }
     column->addSpacing(20);
     auto* action = new AppButton(ButtonKind::outlined, state.actionLabel);
     action->setIcon(Icon::refresh, 18);
@@ -44,8 +51,23 @@ StatePanel::StatePanel(const PageState& state, QWidget* parent)
     content().addStretch();
 }
 
+// With the trace identifier, which only the support needs, the last line; or empty.
+static QString traceLine(const QString& message) {
+    const QString last = message.mid(message.lastIndexOf(u'\n'));
+    return last.startsWith(u'\n') && extractTraceId(last) ? last : QString();
+}
+
 StatePanel* StatePanel::failed(const UiText& message, const UiText& retryLabel, const QString& actionKey) {
-    return new StatePanel({.message = message, .actionLabel = retryLabel, .actionKey = actionKey});
+    return new StatePanel(
+        {.message =
+             [message](const AppLocalizations& strings) {
+                 const QString text = message.in(strings);
+                 return text.chopped(traceLine(text).size());
+             },
+         .remark =
+             [message](const AppLocalizations& strings) { return traceLine(message.in(strings)).trimmed(); },
+         .actionLabel = retryLabel,
+         .actionKey = actionKey});
 }
 
 StatePanel* StatePanel::empty(Icon icon, const UiText& title, const UiText& message,

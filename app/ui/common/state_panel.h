@@ -12,6 +12,7 @@ struct PageState {
     PaletteColor iconColor = &AppPalette::danger;
     UiText title; // may be empty
     UiText message;
+    UiText remark; // in small letters below; may be empty
     UiText actionLabel = &AppLocalizations::retry;
     QString actionKey; // the button's object name
     bool isMessageSelectable = true;

@@ -26,8 +26,6 @@ public:
     void setEnabled(bool isEnabled);
 
     void setRadius(double radius);
-    // The least width and height.
-    void setMinimumExtent(int extent) { setMinimumSize(extent, extent); }
     // Whether it changes its colour below the pointer.
     void setHighlighted(bool highlighted) { m_isHighlighted = highlighted; }
 

@@ -153,7 +153,8 @@ void FieldBox::paintEvent(QPaintEvent*) {
     font.setPixelSize(int(std::lround(16 - 2 * up)));
     painter.setFont(font);
     const QColor raised = m_isWrong ? palette.danger : palette.accent;
-    painter.setPen(blendColors(palette.textSecondary, readableShade(raised, palette.raisedSurface), up));
+    painter.setPen(blendColors(readableShade(palette.textSecondary, palette.raisedSurface),
+                               readableShade(raised, palette.raisedSurface), up));
     const QRectF area = place({textStart() + 2.0, 0, m_editor->width() - 4.0, lineHeight - 30.0 * up});
     painter.drawText(area,
                      int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |

@@ -56,10 +56,6 @@ Surface cardSurface(const AppPalette& palette) {
     return {.background = palette.card, .border = palette.border, .radius = 18};
 }
 
-Surface dialogSurface(const AppPalette& palette) {
-    return {.background = palette.raisedSurface, .border = palette.border, .radius = 22};
-}
-
 Surface inputFieldSurface(const AppPalette& palette, FieldState state) {
     Surface field{.background = palette.raisedSurface, .border = palette.border, .radius = 12};
     if (!state.enabled) {

@@ -51,7 +51,6 @@ struct TextStyle {
 namespace appTextTheme {
 inline constexpr TextStyle displayLarge{28, 700, 1.15};
 inline constexpr TextStyle displayMedium{24, 700, 1.2};
-inline constexpr TextStyle displaySmall{20, 700, 1.25};
 inline constexpr TextStyle headlineLarge{28, 700, 1.2};
 inline constexpr TextStyle headlineMedium{24, 700, 1.25};
 inline constexpr TextStyle headlineSmall{20, 600, 1.3};
@@ -73,7 +72,6 @@ inline constexpr TextStyle code{13, 400, 1.5, &AppPalette::textPrimary, 0, true}
 QFont appFont(const TextStyle& style);
 
 Surface cardSurface(const AppPalette& palette);
-Surface dialogSurface(const AppPalette& palette);
 
 struct FieldState {
     bool enabled = true;

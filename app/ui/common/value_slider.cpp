@@ -19,14 +19,9 @@ SliderTrack::SliderTrack(QWidget* parent)
     setCursor(Qt::PointingHandCursor);
 }
 
-void SliderTrack::setTone(PaletteColor tone) {
-    m_tone = std::move(tone);
-    update();
-}
-
 void SliderTrack::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
-    const QColor tone = visibleOn(this, m_tone(palette));
+    const QColor tone = visibleOn(this, palette.accent);
     const double range = std::max(maximum() - minimum(), 1);
     const double way = ringRoom + (width() - thumb - 2 * ringRoom) * (value() - minimum()) / range;
     const double middle = height() / 2.0;

@@ -14,8 +14,6 @@ class SliderTrack : public QSlider {
 public:
     explicit SliderTrack(QWidget* parent = nullptr);
 
-    void setTone(PaletteColor tone);
-
     QSize sizeHint() const override { return {160, 32}; }
     QSize minimumSizeHint() const override { return {80, 32}; }
 
@@ -26,8 +24,6 @@ protected:
 
 private:
     void follow(const QMouseEvent& event);
-
-    PaletteColor m_tone = &AppPalette::accent;
 };
 
 class ValueSlider : public QWidget {
@@ -39,7 +35,6 @@ public:
     int value() const { return m_track->value(); }
     // Tells nobody.
     void setValue(int value);
-    void setTone(PaletteColor tone) { m_track->setTone(std::move(tone)); }
 
 Q_SIGNALS:
     // The user has chosen another value.

@@ -39,11 +39,6 @@ WindowCaptionButton::WindowCaptionButton(const QString& label, Icon icon, Captio
     setCursor(Qt::ArrowCursor);
 }
 
-void WindowCaptionButton::setIcon(Icon icon) {
-    m_icon = icon;
-    update();
-}
-
 void WindowCaptionButton::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
     const QColor hover = m_colors.hover(palette), icon = m_colors.icon(palette);

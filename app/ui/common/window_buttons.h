@@ -37,8 +37,6 @@ public:
     WindowCaptionButton(const QString& label, Icon icon, CaptionButtonColors colors,
                         QWidget* parent = nullptr);
 
-    void setIcon(Icon icon);
-
 protected:
     void paintEvent(QPaintEvent* event) override;
 

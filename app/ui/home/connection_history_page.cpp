@@ -123,7 +123,7 @@ ScopedTask ConnectionHistoryPage::clear() {
                                                      .title = &AppLocalizations::clearAll,
                                                      .message = &AppLocalizations::clearAllConnectionHistory,
                                                      .confirmLabel = &AppLocalizations::confirm,
-                                                     .cancelLabel = &AppLocalizations::cancelAction,
+                                                     .cancelLabel = &AppLocalizations::cancel,
                                                      .isDestructive = true});
     if (isSure && !co_await m_settings.clearConnectionHistory())
         tellUnsaved(this);

@@ -82,13 +82,11 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
 
     // The page may go before its picker does, and the state with it: what needs it ends then.
     m_header->search().setText(state.searchText);
+    m_header->search().editor().selectAll(); // the next search begins by typing
     connect(&m_header->search().editor(), &QLineEdit::textChanged, &state,
             [&state](const QString& text) { state.searchText = text; });
-    connect(&m_header->search(), &SearchField::searched, &state, [this](const QString& text) {
-        m_query = text;
-        m_list->verticalScrollBar()->setValue(0);
-        refresh();
-    });
+    connect(&m_header->search(), &SearchField::searched, &state,
+            [this](const QString& text) { search(text); });
     m_header->search().editor().installEventFilter(this);
     connect(&state, &NodeListState::listRevised, this, &NodePicker::refresh);
     refresh();
@@ -108,16 +106,28 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
 
 // From the search into its results.
 bool NodePicker::eventFilter(QObject*, QEvent* event) {
-    if (event->type() != QEvent::KeyPress || m_shown.isEmpty())
+    if (event->type() != QEvent::KeyPress)
         return false;
     const int key = static_cast<QKeyEvent*>(event)->key();
-    if (key == Qt::Key_Down)
-        m_list->goTo(0);
-    else if (key == Qt::Key_Return || key == Qt::Key_Enter)
+    const bool isEnter = key == Qt::Key_Return || key == Qt::Key_Enter;
+    if (!isEnter && key != Qt::Key_Down)
+        return false;
+    search(m_header->search().editor().text()); // which waits for the next letter otherwise
+    if (m_shown.isEmpty())
+        return false;
+    if (isEnter)
         Q_EMIT m_list->activated(0);
     else
-        return false;
+        m_list->goTo(0);
     return true;
+}
+
+void NodePicker::search(const QString& text) {
+    if (text == m_query)
+        return;
+    m_query = text;
+    m_list->verticalScrollBar()->setValue(0);
+    refresh();
 }
 
 void NodePicker::refresh() {

@@ -34,6 +34,7 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    void search(const QString& text);
     void refresh();
     void showBody(const NodeListContent& content);
     QWidget* failure(const HomeNodes& nodes);

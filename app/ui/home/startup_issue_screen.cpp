@@ -36,7 +36,7 @@ static IssueTexts textsOf(const StartupIssue& issue) {
              QString(QStringLiteral("Another client of yours (%1) uses your settings. Quit it first, then "
                                     "press Retry.")
                          .arg(*issue.otherClient))},
-            {u"重试", u"Retry"}};
+            &AppLocalizations::retry};
     if (issue.isServerUnreachable)
         return {
             Icon::noWifi,
@@ -46,7 +46,7 @@ static IssueTexts textsOf(const StartupIssue& issue) {
              u"The app needs the server's configuration before it can start, but no server answered in time. "
              u"Check your network (turn off any other proxy or VPN first), then tap Retry. The app also "
              u"retries on its own."},
-            {u"重试", u"Retry"}};
+            &AppLocalizations::retry};
     return {
         Icon::shieldAlert,
         {u"启动环境检测失败", u"Environment checks failed"},

@@ -201,12 +201,21 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
     }
     column.addSpacing(24);
     // It stays until the service lets the client work again, whatever the user has understood.
-    m_acknowledge =
+    auto* acknowledge =
         named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge");
-    column.addWidget(m_acknowledge);
+    connect(acknowledge, &QPushButton::clicked, this, &ServicePausedCard::acknowledged);
+    column.addWidget(acknowledge);
+    m_acknowledge = acknowledge;
     open(card);
     m_acknowledge->setFocus(Qt::OtherFocusReason);
-    keepOnTop(this);
+    if (!pause.needsCoreUpdate) {
+        keepOnTop(this);
+        return;
+    }
+    // Only a newer client gets him out of it, so what offers one stays in reach.
+    for (auto* dialog : window()->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
+        if (dialog != this)
+            dialog->raise();
 }
 
 bool ServicePausedCard::event(QEvent* event) {

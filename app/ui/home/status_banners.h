@@ -40,12 +40,15 @@ struct ServicePauseRecord {
     bool operator==(const ServicePauseRecord&) const = default;
 };
 
-// Covers the window until the service lifts the pause.
+// Covers the window until the service lifts the pause; other dialogs too, unless it takes a newer client.
 class ServicePausedCard : public DialogBarrier {
     Q_OBJECT
 
 public:
     ServicePausedCard(const QWidget* context, const ServicePauseRecord& pause);
+
+Q_SIGNALS:
+    void acknowledged();
 
 protected:
     bool event(QEvent* event) override;

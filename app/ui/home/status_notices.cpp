@@ -67,8 +67,10 @@ void StatusNotices::setServicePause(const std::optional<ServicePauseRecord>& pau
         return;
     m_pause = pause;
     delete m_paused;
-    if (pause)
-        m_paused = new ServicePausedCard(m_context, *pause);
+    if (!pause)
+        return;
+    m_paused = new ServicePausedCard(m_context, *pause);
+    connect(m_paused, &ServicePausedCard::acknowledged, this, &StatusNotices::pauseAcknowledged);
 }
 
 } // namespace vossik

@@ -21,6 +21,10 @@ public:
     // None once the service lets the client work again.
     void setServicePause(const std::optional<ServicePauseRecord>& pause);
 
+Q_SIGNALS:
+    // The user has read that the service has paused him, and would like to go on.
+    void pauseAcknowledged();
+
 private:
     void show(const ConnectionState& state);
     void showManualProxy(const ConnectionState& state);

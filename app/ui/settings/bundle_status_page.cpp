@@ -75,7 +75,7 @@ void BundleStatusPage::addSummary() {
     auto* section =
         new SectionCard({u"订阅配置(Bundle Runtime)", u"Subscription configuration (Bundle Runtime)"});
     section->setObjectName(QStringLiteral("bundle_status_surface"));
-    auto* button = new AppButton(ButtonKind::text, {u"刷新", u"Refresh"});
+    auto* button = new AppButton(ButtonKind::text, &AppLocalizations::refresh);
     button->setObjectName(QStringLiteral("bundle_status_refresh"));
     button->setIcon(Icon::refresh, 16);
     connect(button, &QPushButton::clicked, this, &BundleStatusPage::refresh);

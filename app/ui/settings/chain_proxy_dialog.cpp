@@ -57,7 +57,7 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     , m_personalNodes(personalNodes)
     , m_canChain(canChain)
     , m_close(std::move(close))
-    , m_refresh(new AppButton(ButtonKind::text, {u"刷新", u"Refresh"}))
+    , m_refresh(new AppButton(ButtonKind::text, &AppLocalizations::refresh))
     , m_link(new FormTextField({u"订阅地址或节点分享链接", u"Subscription URL or node share link"}))
     , m_import(new AppButton(ButtonKind::filled, {u"导入", u"Import"}))
     , m_message(paragraph(appTextTheme::dialogContent))
@@ -78,7 +78,7 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     m_list->setRowHeight(rowHeight);
     m_empty->setObjectName(QStringLiteral("chain_proxy_empty_state"));
     m_disable->setObjectName(QStringLiteral("chain_proxy_disable"));
-    auto* cancel = new DialogButton({u"取消", u"Cancel"});
+    auto* cancel = new DialogButton(&AppLocalizations::cancel);
 
     auto* title = new QHBoxLayout;
     title->addWidget(new TextLabel(appTextTheme::dialogTitle, {u"链式代理", u"Chain proxy"}), 1);
@@ -143,7 +143,7 @@ void ChainProxyDialog::showNodes() {
         return QString::number(count) + UiText(u" 个节点", u" nodes").in(strings);
     });
     m_empty->setVisible(!hasNodes && !m_isLoading);
-    m_disable->setVisible(m_personalNodes.isChainExitActive());
+    m_disable->setVisible(m_personalNodes.isChainEnabled());
 }
 
 void ChainProxyDialog::fillRow(TextRow& row, int index) const {

@@ -25,7 +25,7 @@ Task<QString> loadPersonalNodes(QPointer<const QWidget> page, UserSubscriptionSe
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    if (!page || !failure)
+    if (!page || !failure || !subscriptions.nodes().isEmpty())
         co_return {};
     co_return failureText(page, failure, u"chain-proxy-load",
                           {u"个人节点暂时拉取失败，可刷新或重新导入。",

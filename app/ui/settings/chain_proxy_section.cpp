@@ -9,22 +9,26 @@ ChainProxySection::ChainProxySection(UserSubscriptionService& personalNodes, QWi
     : SectionCard({u"链式代理", u"Chain proxy"}, {}, parent)
     , m_personalNodes(personalNodes)
     , m_exit(new SettingRow(Icon::chain, {u"个人出口节点", u"Personal exit"}))
-    , m_change(personalNodes.observe([this] { showExit(); })) {
+    , m_change(personalNodes.observe([this] { showChain(); })) {
     m_exit->setObjectName(QStringLiteral("settings_chain_proxy"));
     addRow(m_exit);
     connect(m_exit, &SettingRow::clicked, this, &ChainProxySection::edit);
     personalNodes.ensureInitialized().ignoreFailure(); // the dialog tells it
-    showExit();
-    setCoreFeatures({});
+    showChain();
 }
 
 void ChainProxySection::setCoreFeatures(const CoreFeatures& features) {
-    m_isSafe = features.chainsSafely;
-    setVisible(features.chainsNodes);
+    m_core = features;
+    showChain();
 }
 
-void ChainProxySection::showExit() {
-    if (!m_personalNodes.isChainExitActive())
+void ChainProxySection::showChain() {
+    // A chain that cannot work stops every connection.
+    setVisible(m_core.chainsNodes || m_personalNodes.isChainEnabled());
+    if (m_personalNodes.isChainEnabled() && !m_personalNodes.isChainExitActive())
+        return m_exit->setSubtitle(
+            {u"已启用 · 尚未选择出口，无法连接", u"On · no exit chosen, so nothing can connect"});
+    if (!m_personalNodes.isChainEnabled())
         return m_exit->setSubtitle(
             {u"未启用 · 当前机场 → 个人出口 → 目标", u"Off · airport → personal exit → target"});
     const auto exit = std::ranges::find_if(m_personalNodes.subscriptions(), &UserSubscription::hasChainExit);
@@ -37,7 +41,7 @@ void ChainProxySection::showExit() {
 
 ScopedTask ChainProxySection::edit() {
     const auto isChanged = co_await showAppDialog<bool>(this, [this](std::function<void(bool)> close) {
-        return new ChainProxyDialog(m_personalNodes, m_isSafe, std::move(close));
+        return new ChainProxyDialog(m_personalNodes, m_core.chainsSafely, std::move(close));
     });
     if (isChanged.value_or(false))
         showAppSnackBar(this,

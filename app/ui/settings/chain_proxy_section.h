@@ -14,17 +14,17 @@ class ChainProxySection : public SectionCard {
 public:
     explicit ChainProxySection(UserSubscriptionService& personalNodes, QWidget* parent = nullptr);
 
-    // Without a core that chains nodes there is nothing to set.
+    // Without a core that chains nodes there is only a chain to turn off, if one is on.
     void setCoreFeatures(const CoreFeatures& features);
 
     TaskScope& taskScope() { return m_scope; }
 
 private:
-    void showExit();
+    void showChain();
     ScopedTask edit();
 
     UserSubscriptionService& m_personalNodes;
-    bool m_isSafe = false;
+    CoreFeatures m_core;
     SettingRow* m_exit;
     Subscription m_change;
     TaskScope m_scope;

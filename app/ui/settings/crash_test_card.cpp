@@ -75,7 +75,7 @@ ScopedTask CrashTestCard::run(CrashTrigger trigger) {
              [name](const AppLocalizations& strings) {
                  return UiText(u"触发 %1", u"Crash now").in(strings).replace(QStringLiteral("%1"), name);
              },
-         .cancelLabel = {u"取消", u"Cancel"},
+         .cancelLabel = &AppLocalizations::cancel,
          .isDestructive = true});
     if (!isWanted)
         co_return;

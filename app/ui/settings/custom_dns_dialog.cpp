@@ -30,7 +30,7 @@ CustomDnsDialog::CustomDnsDialog(SettingsService& settings, std::function<void(b
     , m_first(addressField({u"DNS 服务器 1", u"DNS server 1"}, settings.current().customDnsServers.value(0)))
     , m_second(addressField({u"DNS 服务器 2（可选）", u"DNS server 2 (optional)"},
                             settings.current().customDnsServers.value(1)))
-    , m_save(new DialogButton({u"保存", u"Save"}, true)) {
+    , m_save(new DialogButton(&AppLocalizations::save, true)) {
     setObjectName(QStringLiteral("custom_dns_dialog"));
     setPreferredWidth(440);
     m_first->setObjectName(QStringLiteral("custom_dns_first"));

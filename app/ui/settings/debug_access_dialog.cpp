@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "foundation/failures.h"
 #include "ui/common/text_label.h"
+#include "ui/settings/latin_digits.h"
 
 #include <QVBoxLayout>
 
@@ -33,11 +34,10 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, std::function<void(Result)> 
     , m_verifyCode(std::move(verify))
     , m_close(std::move(close))
     , m_code(new FormTextField(Icon::code, {u"6 位验证码", u"6-digit code"}))
-    , m_cancel(new DialogButton({u"取消", u"Cancel"}))
+    , m_cancel(new DialogButton(&AppLocalizations::cancel))
     , m_verify(new DialogButton({u"验证", u"Verify"}, true)) {
     setObjectName(QStringLiteral("debug_access_dialog"));
     m_code->setObjectName(QStringLiteral("debug_access_code"));
-    m_code->editor().setMaxLength(6);
     m_code->editor().setInputMethodHints(Qt::ImhDigitsOnly);
     m_code->setInputAction(FormTextField::InputAction::done);
     m_verify->setObjectName(QStringLiteral("debug_access_verify"));
@@ -52,10 +52,11 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, std::function<void(Result)> 
     column.addWidget(about);
     column.addWidget(m_code);
     column.addWidget(new DialogButtons({m_cancel, m_verify}));
-    connect(&m_code->editor(), &QLineEdit::textEdited, this, [this](QString text) {
-        const auto isOther = [](QChar character) { return !character.isDigit(); };
-        if (std::ranges::any_of(text, isOther))
-            m_code->setText(text.removeIf(isOther));
+    connect(&m_code->editor(), &QLineEdit::textEdited, this, [this](const QString& text) {
+        // A code that is pasted may come as "123 456".
+        const QString digits = withLatinDigits(text).removeIf([](QChar c) { return !c.isDigit(); }).left(6);
+        if (digits != text)
+            m_code->setText(digits);
     });
     connect(m_code, &FormTextField::submitted, this, &DebugAccessDialog::submit);
     connect(m_verify, &QPushButton::clicked, this, &DebugAccessDialog::submit);

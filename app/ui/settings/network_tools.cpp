@@ -3,6 +3,7 @@
 #include "base/async/worker.h"
 #include "base/error.h"
 #include "base/text.h"
+#include "ui/settings/latin_digits.h"
 
 #include <numeric>
 
@@ -220,7 +221,7 @@ ScopedTaskOf<QString> tcping(ToolCard* card, NetworkTools tools, QString host, Q
     constexpr int attempts = 3;
     host = trimmed(host);
     bool isNumber = false;
-    const int number = trimmed(port).toInt(&isNumber);
+    const int number = withLatinDigits(trimmed(port)).toInt(&isNumber);
     if (host.isEmpty() || !isNumber || number < 1 || number > 65535)
         co_return card->strings().enterValidHostPort();
     QList<std::int64_t> times;

@@ -313,7 +313,7 @@ ScopedTaskOf<std::optional<Json>> CheckoutPage::chooseMethod(PlanPurchase purcha
                                                            .title = &AppLocalizations::payWithBalance,
                                                            .message = total,
                                                            .confirmLabel = &AppLocalizations::pay,
-                                                           .cancelLabel = &AppLocalizations::cancelAction});
+                                                           .cancelLabel = &AppLocalizations::cancel});
         co_return isAgreed ? std::optional(balanceMethod) : std::nullopt;
     }
     const QList<AmountLine> amounts = {

@@ -240,7 +240,7 @@ ScopedTask OrderHistoryPage::cancel(QString tradeNo) {
                                       .title = &AppLocalizations::cancelOrderShort,
                                       .message = &AppLocalizations::confirmCancelOrder,
                                       .confirmLabel = &AppLocalizations::confirm,
-                                      .cancelLabel = &AppLocalizations::cancelAction,
+                                      .cancelLabel = &AppLocalizations::cancel,
                                       .isDestructive = true}))
         co_return;
     const Mark mark(*this, tradeNo);

@@ -8,7 +8,7 @@ namespace {
 Json bootstrapDocument(const Backend& backend) {
     Json document = Json::parse(R"({"api_version":"v3","schema":"client-bootstrap@1",
         "links":{"client_contract":"/api/v3/client/contract"},
-        "config":{"service_name":"Demo","panel_type":null,"invite_domain":null,"dns_list":[],
+        "config":{"service_name":"Demo","panel_type":"xboard","invite_domain":null,"dns_list":[],
         "features":{"enable_register":true,"enable_payment":true,"enable_invite":true,"enable_checkin":true,
             "enable_transfer":false,"email_verify":false,"send_verify":true,"recaptcha_enable":false,"cs_enabled":true,
             "max_devices":3,"recaptcha_site_key":null,"latency_multiplier":1.0},

@@ -128,16 +128,15 @@ TEST(Layout, FollowsTheMainWindow) {
     dialog->resize(100, 100);
     const struct {
         int width;
-        bool compact, medium, wide;
+        bool compact, wide;
         int padding, spacing;
-    } cases[] = {{599, true, false, false, 16, 20},
-                 {600, false, true, false, 16, 24},
-                 {899, false, true, false, 16, 24},
-                 {900, false, false, true, 24, 24}};
+    } cases[] = {{599, true, false, 16, 20},
+                 {600, false, false, 16, 24},
+                 {899, false, false, 16, 24},
+                 {900, false, true, 24, 24}};
     for (const auto& c : cases) {
         window.resize(c.width, 500);
         EXPECT_EQ(isCompactWidth(dialog), c.compact) << c.width;
-        EXPECT_EQ(isMediumWidth(dialog), c.medium) << c.width;
         EXPECT_EQ(isWideWidth(dialog), c.wide) << c.width;
         EXPECT_EQ(pagePadding(dialog), c.padding) << c.width;
         EXPECT_EQ(sectionSpacing(dialog), c.spacing) << c.width;

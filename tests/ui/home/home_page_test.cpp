@@ -165,9 +165,12 @@ TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
     settle();
     EXPECT_THAT(shownNodes(), ElementsAre("D")) << "the search was forgotten";
     selected.clear();
+    QLineEdit& next = window.findChild<SearchField*>()->editor();
+    EXPECT_EQ(next.selectedText(), u" d ") << "what is typed now takes its place";
+    next.setText(QStringLiteral("C"));
     QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
-    QApplication::sendEvent(&window.findChild<SearchField*>()->editor(), &enter);
-    EXPECT_EQ(selected, u"D") << "the first result";
+    QApplication::sendEvent(&next, &enter);
+    EXPECT_EQ(selected, u"C") << "the first result, however soon he presses Enter";
 }
 
 TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {

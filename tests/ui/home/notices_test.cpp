@@ -58,7 +58,10 @@ TEST_F(Notices, FollowTheConnection) {
     StatusNotices notices(&window, core, [&] { ++disconnects; });
     EXPECT_THAT(seen(), IsEmpty());
 
-    ConnectionState state{.isRunning = true, .systemProxyError = QStringLiteral("policy")};
+    ConnectionState state{.isRunning = true,
+                          .systemProxyError = QStringLiteral("policy"),
+                          .socksPort = 21080,
+                          .httpPort = 21081};
     core.set(state);
     EXPECT_THAT(seen(), ElementsAre("Connected — manual proxy setup needed",
                                     "System proxy is inactive or could not be verified. Connections are "
@@ -104,16 +107,11 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     Notifier<ConnectionState> core;
     StatusNotices notices(&window, core, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
-                                               .scope = QStringLiteral("airport"),
-                                               .incidentId = QStringLiteral("inc-7"),
-                                               .needsCoreUpdate = true});
+                                               .message = QStringLiteral("Call us"),
+                                               .scope = QStringLiteral("node"),
+                                               .scopeTarget = QStringLiteral("tokyo")});
     auto* card = window.findChild<ServicePausedCard*>();
-    EXPECT_THAT(
-        texts(*card),
-        ElementsAre("🛑", "Service paused",
-                    "Account protection enabled. Please contact support to verify your identity. Update "
-                    "the client core to release this policy.",
-                    "Airport lockdown", "Incident ID: inc-7"));
+    EXPECT_THAT(texts(*card), ElementsAre("🛑", "Service paused", "Call us", "Node lockdown: tokyo"));
     auto* later = new QPushButton(&window);
     later->show();
     later->setFocus();
@@ -124,15 +122,27 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     EXPECT_TRUE(card->isVisible());
     EXPECT_GT(window.children().indexOf(card), window.children().indexOf(later));
     EXPECT_TRUE(card->isAncestorOf(window.focusWidget())) << "what lies below has the keyboard";
-
-    notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
-                                               .message = QStringLiteral("Call us"),
-                                               .scope = QStringLiteral("node"),
-                                               .scopeTarget = QStringLiteral("tokyo")});
-    EXPECT_THAT(texts(*window.findChild<ServicePausedCard*>()),
-                ElementsAre("🛑", "Service paused", "Call us", "Node lockdown: tokyo"));
     notices.setServicePause({});
     EXPECT_FALSE(window.findChild<ServicePausedCard*>());
+}
+
+TEST_F(Notices, APauseThatTakesANewerClientLeavesItsOfferInReach) {
+    auto* offer = new DialogBarrier(&window, false, [] {});
+    offer->open(new QPushButton);
+    Notifier<ConnectionState> core;
+    StatusNotices notices(&window, core, [] {});
+    notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
+                                               .scope = QStringLiteral("airport"),
+                                               .incidentId = QStringLiteral("inc-7"),
+                                               .needsCoreUpdate = true});
+    const auto* card = window.findChild<ServicePausedCard*>();
+    EXPECT_THAT(
+        texts(*card),
+        ElementsAre("🛑", "Service paused",
+                    "Account protection enabled. Please contact support to verify your identity. Update "
+                    "the client core to release this policy.",
+                    "Airport lockdown", "Incident ID: inc-7"));
+    EXPECT_LT(window.children().indexOf(card), window.children().indexOf(offer));
 }
 
 TEST_F(Notices, APauseOfTheServiceLeavesTheWaysOut) {

@@ -45,6 +45,7 @@ protected:
                                    .log = log},
                                   navigation, &window));
         pages->resize(window.size());
+        pages->show();
         window.show();
         settle();
     }
@@ -163,7 +164,7 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     add("https://lists.example/a", "one");
     const QString second = add("https://lists.example/b", "two");
     open();
-    EXPECT_TRUE(sees("已启用 2/5 个订阅 · 3/500.0k 条目"));
+    EXPECT_TRUE(sees("2/5 subscriptions enabled · 3/500.0k entries"));
     EXPECT_TRUE(sees("2 groups · 2 rules · All enabled"));
     click("airport_default_rules_expansion");
     EXPECT_FALSE(find("rule_delete_default:airport_block"));
@@ -258,6 +259,8 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     EXPECT_TRUE(sees("本地规则可继续使用，云端同步失败，将保留并等待重试"));
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 2);
     EXPECT_EQ(inForce().size(), 2);
+    openEditor(mine); // what waits is there without the rest
+    EXPECT_EQ(find<RowList>("rule_entries")->count(), 1);
     service.isOffline = false;
     await(rules->refresh());
     settle();

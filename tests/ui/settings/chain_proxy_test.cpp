@@ -59,6 +59,20 @@ TEST_F(ChainProxyTest, ChainsOnlyWhatCanBeChained) {
     EXPECT_FALSE(personalNodes.isChainEnabled());
 }
 
+TEST_F(ChainProxyTest, CanAlwaysBeTurnedOffOnceItIsOn) {
+    // An exit that could not be read leaves the chain on, and nothing connects.
+    await(storage.write(storedNames::chainProxyEnabled, QStringLiteral("true")));
+    UserSubscriptionService stored(storage, web, clock, silent, silent);
+    ChainProxySection section(stored);
+    root.setScreen(&section);
+    settle();
+    EXPECT_THAT(textsOf(QStringLiteral("settings_chain_proxy")), HasSubstr("On · no exit chosen"));
+    open();
+    press(QStringLiteral("chain_proxy_disable"));
+    EXPECT_FALSE(stored.isChainEnabled());
+    EXPECT_TRUE(section.isHidden()) << "this core chains nothing";
+}
+
 TEST_F(ChainProxyTest, SaysWhyThereIsNoNodeToChain) {
     const auto load = [&](bool canChain) { return await(loadPersonalNodes(&root, personalNodes, canChain)); };
     EXPECT_EQ(load(false), u"The current app does not support safe two-hop TCP chaining.");
@@ -69,6 +83,12 @@ TEST_F(ChainProxyTest, SaysWhyThereIsNoNodeToChain) {
     EXPECT_THAT(load(true).toStdString(), HasSubstr("Personal nodes could not be loaded."));
     web.answer = "trojan://p@h:1#A";
     EXPECT_EQ(load(true), QString());
+
+    web.answer = "<html>";
+    open();
+    press(QStringLiteral("chain_proxy_refresh"));
+    EXPECT_THAT(message(), HasSubstr("Unable to refresh personal nodes. Please retry."));
+    EXPECT_THAT(message(), HasSubstr("1 nodes"));
 }
 
 } // namespace vossik

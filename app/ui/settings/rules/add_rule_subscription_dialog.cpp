@@ -135,7 +135,8 @@ void AddRuleSubscriptionDialog::showForm() {
               {u"云端会先解析 URL 并展示格式、规则数和动作分布,再让你确认。这一步通常需要 1-30 秒。",
                u"The server parses the URL first and shows the format, entry count, and action breakdown "
                u"before you confirm. This usually takes 1-30 seconds."})},
-         {button({u"取消", u"Cancel"}, false, "rule_subscription_cancel", [this] { m_close(std::nullopt); }),
+         {button(&AppLocalizations::cancel, false, "rule_subscription_cancel",
+                 [this] { m_close(std::nullopt); }),
           preview});
     read();
 }
@@ -147,9 +148,9 @@ void AddRuleSubscriptionDialog::showWaiting(const UiText& title, const UiText& m
     QList<QWidget*> parts = {bar, paragraph(message)};
     if (!remark.isEmpty())
         parts += paragraph(remark);
-    show(
-        "rule_subscription_waiting", title, parts,
-        {button({u"取消", u"Cancel"}, false, "rule_subscription_cancel", [this] { m_close(std::nullopt); })});
+    show("rule_subscription_waiting", title, parts,
+         {button(&AppLocalizations::cancel, false, "rule_subscription_cancel",
+                 [this] { m_close(std::nullopt); })});
 }
 
 QWidget* AddRuleSubscriptionDialog::chooseAction(const UiText& title, const UiText& about) {
@@ -245,7 +246,7 @@ void AddRuleSubscriptionDialog::showFailed(const UiText& message) {
               u"not recognized (supports .list / Clash YAML / AutoProxy / plain domain list)\n• File exceeds "
               u"10MB or parses to over 200,000 entries"})},
         {button({u"上一步", u"Back"}, false, "rule_subscription_back", [this] { showForm(); }),
-         button({u"重试", u"Retry"}, true, "rule_subscription_retry", [this] { preview(); })});
+         button(&AppLocalizations::retry, true, "rule_subscription_retry", [this] { preview(); })});
 }
 
 // --- What the service does; nobody hears of it once the dialog is closed ---

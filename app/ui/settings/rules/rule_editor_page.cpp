@@ -196,7 +196,7 @@ ScopedTask RuleEditorPage::remove(RuleEntry entry) {
                                       .title = {u"删除规则", u"Delete rule"},
                                       .message = message,
                                       .confirmLabel = {u"删除", u"Delete"},
-                                      .cancelLabel = {u"取消", u"Cancel"},
+                                      .cancelLabel = &AppLocalizations::cancel,
                                       .isDestructive = true}))
         co_return;
     try {
@@ -246,7 +246,7 @@ ScopedTask RuleEditorPage::mergeRules(RuleFileParseResult rules) {
         showAppSnackBar(this, QStringLiteral("这些规则已经存在"), SnackBarKind::info);
         co_return;
     }
-    const RuleEntryList::Merged merged = co_await m_entries.merge(differences);
+    const RuleSubscriptions::Merged merged = co_await m_entries.merge(differences);
     QString text = QStringLiteral("已在本机合并 %1 条规则").arg(merged.applied);
     if (merged.localOnly > 0)
         text += QStringLiteral("，其中 %1 条仅本机生效、不会同步到云端").arg(merged.localOnly);

@@ -178,11 +178,7 @@ RuleImportSummary::RuleImportSummary(const RuleFileParseResult& rules, const QSt
         delete details;
     }
     if (rules.localOnlyCount() > 0)
-        addText(
-            column, appTextTheme::bodySmall,
-            QStringLiteral("「仅本机生效」的规则不会同步到云端；云端同步完成后，重启应用会以云端副本为准，"
-                           "这批规则需要重新导入。"),
-            "");
+        addText(column, appTextTheme::bodySmall, QStringLiteral("「仅本机生效」的规则不会同步到云端。"), "");
     addText(column, appTextTheme::dialogContent, note, "");
 }
 

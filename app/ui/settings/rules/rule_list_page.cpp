@@ -155,16 +155,23 @@ void RuleListPage::showQuota(const std::optional<RuleQuota>& quota) {
     const double share =
         quota->maxEntries > 0 ? std::min(1.0, double(quota->enabledEntries) / double(quota->maxEntries)) : 0;
     const bool isScarce = share > 0.8 || quota->enabledSubscriptions >= quota->maxSubscriptions - 1;
-    m_quotaText->setText(QStringLiteral("已启用 %1/%2 个订阅 · %3/%4 条目")
-                             .arg(quota->enabledSubscriptions)
-                             .arg(quota->maxSubscriptions)
-                             .arg(compactCount(quota->enabledEntries), compactCount(quota->maxEntries)));
+    m_quotaText->setText([quota = *quota](const AppLocalizations& strings) {
+        return UiText(u"已启用 %1/%2 个订阅 · %3/%4 条目", u"%1/%2 subscriptions enabled · %3/%4 entries")
+            .in(strings)
+            .arg(quota.enabledSubscriptions)
+            .arg(quota.maxSubscriptions)
+            .arg(compactCount(quota.enabledEntries), compactCount(quota.maxEntries));
+    });
     m_quotaText->setColor(isScarce ? &AppPalette::danger : &AppPalette::textPrimary);
     m_quotaBar->setTone(isScarce ? &AppPalette::danger : &AppPalette::accent);
     m_quotaBar->setShare(share);
     const std::int64_t unused = quota->totalEntries - quota->enabledEntries;
     m_quotaRemark->setVisible(unused > 0);
-    m_quotaRemark->setText(QStringLiteral("已停用 %1 条目不计入配额").arg(compactCount(unused)));
+    m_quotaRemark->setText([count = compactCount(unused)](const AppLocalizations& strings) {
+        return UiText(u"已停用 %1 条目不计入配额", u"%1 disabled entries do not count towards the quota")
+            .in(strings)
+            .arg(count);
+    });
 }
 
 void RuleListPage::tellFailure(const char* what, const std::exception_ptr& failure, QStringView scenario,

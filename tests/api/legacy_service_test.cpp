@@ -42,6 +42,11 @@ protected:
         };
     }
 
+    Task<HttpResponse> keepSilent(HttpRequest request) {
+        co_await clock.sleep(request.timeLimit);
+        throw TimeoutError(QStringLiteral("nothing came"));
+    }
+
     FakeClock clock;
     QTemporaryDir folder;
     standin::Service service{{.isLegacy = true}};
@@ -60,10 +65,6 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
                                                            : rest(request);
         };
     };
-    const auto silent = [this](HttpRequest request) -> Task<HttpResponse> {
-        co_await clock.sleep(request.timeLimit);
-        throw TimeoutError(QStringLiteral("nothing came"));
-    };
     const std::pair<const char*, Gateways::Gateway> gateways[] = {
         {"dead",
          [](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
@@ -73,7 +74,8 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
         {"a page", healthy(answering("", page(404, "<html>", "text/html")))},
         {"rubbish", healthy(answering("", page(200, R"({"status":"ok"})")))},
         {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
-        {"silent", healthy([silent](const HttpRequest& request) { return std::optional(silent(request)); })},
+        {"silent",
+         healthy([this](const HttpRequest& request) { return std::optional(keepSilent(request)); })},
         {"another airport's", healthy([](const HttpRequest& request) {
              const bool isConfig = request.url.path().endsWith(u"/bootstrap");
              return std::optional(

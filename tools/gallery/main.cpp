@@ -125,7 +125,7 @@ private:
             if (button->isVisible() && button->width() < button->sizeHint().width())
                 texts += button->text();
         for (const QString& text : texts)
-            QTextStream(stdout) << picture << u": " << text << Qt::endl;
+            QTextStream(stdout) << picture << QStringLiteral(": ") << text << Qt::endl;
     }
 
     // Each element as it looks when the keyboard has reached it.

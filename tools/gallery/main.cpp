@@ -126,7 +126,7 @@ private:
                 button->width() < button->sizeHint().width())
                 texts += button->text();
         for (const QString& text : texts)
-            QTextStream(stdout) << picture + QStringLiteral(": ") + text << Qt::endl;
+            QTextStream(stdout) << picture << QStringLiteral(": ") << text << Qt::endl;
     }
 
     // Each element as it looks when the keyboard has reached it.

@@ -1,5 +1,6 @@
 #include "connection/connection_controller.h"
 
+#include "base/error_as.h"
 #include "foundation/redaction.h"
 #include "nodes/subscription_failures.h"
 
@@ -243,7 +244,15 @@ Task<> ConnectionController::findNode(AttemptPtr attempt) {
         refuseAccess(attempt, *refusedAccess);
     } else if (failure) {
         log(QStringLiteral("toggleConnection threw: ") + redactSensitiveText(failure));
-        refuse(attempt, failure, "connect-orchestration", "connect_orchestration_failed");
+        const auto* refusal = errorAs<EncryptedHttpException>(failure);
+        if (refusal && refusal->isBusinessError && !refusal->message().isEmpty())
+            refuse(attempt, failure,
+                   {.scenario = "connect-orchestration",
+                    .outcome = "connect_orchestration_failed",
+                    .shown = {.message = refusal->message()}, // which tells the user what to do
+                    .notice = std::nullopt});
+        else
+            refuse(attempt, failure, "connect-orchestration", "connect_orchestration_failed");
     } else if (nodes->isEmpty()) {
         refuse(attempt, stateError("subscription_contains_no_nodes"),
                {.scenario = "connect-node-discovery",

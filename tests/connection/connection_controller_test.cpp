@@ -420,6 +420,11 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     fetched.clear();
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(QStringLiteral("No servers available")));
+    EncryptedHttpException refusal(5000, QStringLiteral("Buy a plan first."));
+    refusal.isBusinessError = true;
+    fetchFailure = std::make_exception_ptr(refusal);
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("Buy a plan first.")));
     fetchTime = 16s;
     finish(controller->toggle());
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C303"));

@@ -336,7 +336,16 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
                "connect-timeout", "timeout");
     } else if (isCurrent(*attempt)) {
         settle(attempt, *outcome);
+        if (isOfFormerMode(*outcome))
+            co_await connectTo(node);
     }
+}
+
+// Whether the user has chosen another mode while the connection began. One with a message stands in for a
+// mode that would not start.
+bool ConnectionController::isOfFormerMode(const ConnectOutcome& outcome) const {
+    return outcome.succeeded && !outcome.message && m_around.tunnel.isConnected() &&
+           m_around.core.state().tunnelMode != m_around.settings.current().tunnelMode;
 }
 
 // None when a fresh connect takes more than a minute; it goes on all the same.

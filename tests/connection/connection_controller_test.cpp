@@ -360,6 +360,19 @@ TEST_F(ConnectionControllerTest, TakesAModeThatIsNotSaved) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "the new mode holds all the same";
 }
 
+TEST_F(ConnectionControllerTest, GoesOverToAModeThatWasChosenWhileItConnected) {
+    core.delays["vlk_begin"] = 3s;
+    const Task<> connecting = controller->toggle();
+    clock.advance(1s);
+    EXPECT_EQ(shown().status, ConnectionStatus::connecting);
+    await(controller->changeTunnelMode(TunnelMode::proxyOnly));
+    finish(connecting);
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(service->state().tunnelMode, TunnelMode::proxyOnly);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 class WithoutCoreTest : public ConnectionBench {
 protected:
     WithoutCoreTest()

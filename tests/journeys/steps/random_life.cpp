@@ -36,13 +36,12 @@ RegistryValues valuesOf(const Json& list) {
     return values;
 }
 
-template <class T>
-QString joined(const T& texts) {
-    QStringList list;
-    for (const auto& text : texts)
-        list += QString::fromStdString(std::string(text));
-    list.sort();
-    return list.join(u' ');
+// Of a list nothing may be missing, and a number must not shrink.
+bool isKept(const Json& fact, const Json& now) {
+    if (fact.is_array())
+        return std::ranges::all_of(
+            fact, [&now](const Json& part) { return std::ranges::find(now, part) != now.end(); });
+    return fact.is_number() ? now >= fact : now == fact;
 }
 
 } // namespace
@@ -559,22 +558,22 @@ Json RandomLife::facts() const {
                {"SOCKS", settings.enableSocksProxy},
                {"shared in the LAN", settings.lanProxyEnabled},
                {"ports", QStringLiteral("%1 %2").arg(settings.localHttpPort).arg(settings.localSocksPort)},
-               {"favourites", settings.favoriteNodes.join(u' ')},
+               {"favourites", settings.favoriteNodes},
                {"last node", settings.lastUsedNode},
                {"connections", settings.connectionHistory.size()}};
-    QStringList links;
+    facts["personal nodes"] = Json::array();
     for (const UserSubscription& subscription : services().nodes.userSubscriptions.subscriptions())
-        links += subscription.url;
-    facts["personal nodes"] = links.join(u' ');
+        facts["personal nodes"].push_back(subscription.url);
     if (!m_client->startup->gate().isSignedIn())
         return facts;
-    QStringList rules;
+    facts["rules"] = Json::array();
     for (const RuleSnapshot& group : await(services().rules.subscriptions.enabledRules()))
         if (group.subscription.source == RuleSubscriptionSource::user_managed)
-            rules += group.subscription.name + u':' + joined(group.pack.directDomains) +
-                     joined(group.pack.blockDomains) + joined(group.pack.proxyDomains);
-    rules.sort();
-    facts["rules"] = rules.join(u'\n');
+            for (const RuleTextList& rules :
+                 {group.pack.directDomains, group.pack.blockDomains, group.pack.proxyDomains})
+                for (const std::string_view rule : rules)
+                    facts["rules"].push_back(group.subscription.name + u' ' +
+                                             QString::fromUtf8(rule.data(), qsizetype(rule.size())));
     return facts;
 }
 
@@ -586,9 +585,7 @@ void RandomLife::checkFacts() {
     const Json unsaved = m_memory.value("unsaved", Json::object());
     QStringList lost;
     for (const auto& [fact, value] : m_memory["facts"].items()) {
-        if (!now.contains(fact) || now[fact] == value || now[fact] == unsaved.value(fact, value))
-            continue;
-        if (!value.is_number() || now[fact] < value) // a connection may have ended with the client
+        if (now.contains(fact) && !isKept(value, now[fact]) && now[fact] != unsaved.value(fact, value))
             lost += QStringLiteral("%1 was %2 and is %3")
                         .arg(QString::fromStdString(fact), QString::fromStdString(value.dump()),
                              QString::fromStdString(now[fact].dump()));

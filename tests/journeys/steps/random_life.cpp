@@ -74,10 +74,11 @@ void RandomLife::live(int firstStep, int lastStep) {
         for (; m_step <= lastStep; ++m_step) {
             m_random = SeededRandom(m_seed * 1'000'003 + std::uint64_t(m_step));
             takeStep();
-            if (m_client->fakes.windowManager.calls.contains(QStringLiteral("close")) &&
-                !m_client->fakes.windowManager.preventClose)
+            const FakeWindowManager& window = m_client->fakes.windowManager;
+            if (window.calls.contains(QStringLiteral("close")) && !window.preventClose)
                 finish();
-            check();
+            if (m_stepsUnderWay == 0)
+                check();
         }
     } catch (const std::exception&) {
         expect(false, errorText(std::current_exception()));
@@ -135,9 +136,13 @@ void RandomLife::takeStep() {
         tell(QStringLiteral("the process ends at rest"));
         m_disk->end(*end);
     }
-    if (end) {
-        m_memory["isAtWork"] = true;
+    // He does not always wait.
+    const bool isHasty = !end && m_random.below(3) == 0;
+    if (end || isHasty || m_stepsUnderWay > 0) {
+        m_memory["under way"] = ++m_stepsUnderWay;
         remember();
+    }
+    if (end) {
         const int flush = 1 + int(m_random.below(10));
         tell(QStringLiteral("the process will end at flush %1").arg(flush));
         m_disk->endAtFlush(flush, *end);
@@ -153,7 +158,13 @@ void RandomLife::takeStep() {
     FakeWindowManager& window = m_client->fakes.windowManager;
     if (window.preventClose && window.calls.removeAll(QStringLiteral("close")) > 0)
         window.events.emit(WindowEvent::Close);
+    if (isHasty) {
+        for (auto turns = m_random.below(50); turns > 0; --turns)
+            QCoreApplication::processEvents();
+        return;
+    }
     rest();
+    m_stepsUnderWay = 0;
     if (end)
         m_disk->end(*end);
 }
@@ -443,7 +454,7 @@ void RandomLife::check() {
     m_memory[services().storage.settings.hasUnsaved().value() ? "unsaved" : "facts"] = facts();
     if (!services().storage.settings.hasUnsaved().value())
         m_memory.erase("unsaved");
-    m_memory["isAtWork"] = false;
+    m_memory["under way"] = 0;
     remember();
 }
 
@@ -577,7 +588,8 @@ Json RandomLife::facts() const {
     return facts;
 }
 
-// At the start: what was confirmed to him is still there. What was under way may have changed one of them.
+// At the start: what was confirmed to him is still there. Each step that was under way may have changed one
+// of them.
 void RandomLife::checkFacts() {
     if (!m_memory.contains("facts") || m_client->startup->gate().state().screen == AuthGate::Screen::issue)
         return;
@@ -590,7 +602,7 @@ void RandomLife::checkFacts() {
                         .arg(QString::fromStdString(fact), QString::fromStdString(value.dump()),
                              QString::fromStdString(now[fact].dump()));
     }
-    expect(lost.size() <= (m_memory.value("isAtWork", false) ? 1 : 0), lost.join(QStringLiteral("; ")));
+    expect(lost.size() <= m_memory.value("under way", 0), lost.join(QStringLiteral("; ")));
 }
 
 // --- His story ---

@@ -23,6 +23,10 @@ extern "C" int fsync(int descriptor) {
     return 0;
 }
 
+extern "C" int fdatasync(int descriptor) {
+    return fsync(descriptor);
+}
+
 extern "C" ssize_t write(int descriptor, const void* data, size_t size) {
     if (disk && disk->refuses(descriptor)) {
         errno = ENOSPC;

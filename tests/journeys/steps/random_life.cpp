@@ -36,13 +36,12 @@ RegistryValues valuesOf(const Json& list) {
     return values;
 }
 
-template <class T>
-QString joined(const T& texts) {
-    QStringList list;
-    for (const auto& text : texts)
-        list += QString::fromStdString(std::string(text));
-    list.sort();
-    return list.join(u' ');
+// Of a list nothing may be missing, and a number must not shrink.
+bool isKept(const Json& fact, const Json& now) {
+    if (fact.is_array())
+        return std::ranges::all_of(
+            fact, [&now](const Json& part) { return std::ranges::find(now, part) != now.end(); });
+    return fact.is_number() ? now >= fact : now == fact;
 }
 
 } // namespace
@@ -75,10 +74,11 @@ void RandomLife::live(int firstStep, int lastStep) {
         for (; m_step <= lastStep; ++m_step) {
             m_random = SeededRandom(m_seed * 1'000'003 + std::uint64_t(m_step));
             takeStep();
-            if (m_client->fakes.windowManager.calls.contains(QStringLiteral("close")) &&
-                !m_client->fakes.windowManager.preventClose)
+            const FakeWindowManager& window = m_client->fakes.windowManager;
+            if (window.calls.contains(QStringLiteral("close")) && !window.preventClose)
                 finish();
-            check();
+            if (m_stepsUnderWay == 0)
+                check();
         }
     } catch (const std::exception&) {
         expect(false, errorText(std::current_exception()));
@@ -136,9 +136,13 @@ void RandomLife::takeStep() {
         tell(QStringLiteral("the process ends at rest"));
         m_disk->end(*end);
     }
-    if (end) {
-        m_memory["isAtWork"] = true;
+    // He does not always wait.
+    const bool isHasty = !end && m_random.below(3) == 0;
+    if (end || isHasty || m_stepsUnderWay > 0) {
+        m_memory["under way"] = ++m_stepsUnderWay;
         remember();
+    }
+    if (end) {
         const int flush = 1 + int(m_random.below(10));
         tell(QStringLiteral("the process will end at flush %1").arg(flush));
         m_disk->endAtFlush(flush, *end);
@@ -154,7 +158,13 @@ void RandomLife::takeStep() {
     FakeWindowManager& window = m_client->fakes.windowManager;
     if (window.preventClose && window.calls.removeAll(QStringLiteral("close")) > 0)
         window.events.emit(WindowEvent::Close);
+    if (isHasty) {
+        for (auto turns = m_random.below(50); turns > 0; --turns)
+            QCoreApplication::processEvents();
+        return;
+    }
     rest();
+    m_stepsUnderWay = 0;
     if (end)
         m_disk->end(*end);
 }
@@ -444,7 +454,7 @@ void RandomLife::check() {
     m_memory[services().storage.settings.hasUnsaved().value() ? "unsaved" : "facts"] = facts();
     if (!services().storage.settings.hasUnsaved().value())
         m_memory.erase("unsaved");
-    m_memory["isAtWork"] = false;
+    m_memory["under way"] = 0;
     remember();
 }
 
@@ -559,26 +569,27 @@ Json RandomLife::facts() const {
                {"SOCKS", settings.enableSocksProxy},
                {"shared in the LAN", settings.lanProxyEnabled},
                {"ports", QStringLiteral("%1 %2").arg(settings.localHttpPort).arg(settings.localSocksPort)},
-               {"favourites", settings.favoriteNodes.join(u' ')},
+               {"favourites", settings.favoriteNodes},
                {"last node", settings.lastUsedNode},
                {"connections", settings.connectionHistory.size()}};
-    QStringList links;
+    facts["personal nodes"] = Json::array();
     for (const UserSubscription& subscription : services().nodes.userSubscriptions.subscriptions())
-        links += subscription.url;
-    facts["personal nodes"] = links.join(u' ');
+        facts["personal nodes"].push_back(subscription.url);
     if (!m_client->startup->gate().isSignedIn())
         return facts;
-    QStringList rules;
+    facts["rules"] = Json::array();
     for (const RuleSnapshot& group : await(services().rules.subscriptions.enabledRules()))
         if (group.subscription.source == RuleSubscriptionSource::user_managed)
-            rules += group.subscription.name + u':' + joined(group.pack.directDomains) +
-                     joined(group.pack.blockDomains) + joined(group.pack.proxyDomains);
-    rules.sort();
-    facts["rules"] = rules.join(u'\n');
+            for (const RuleTextList& rules :
+                 {group.pack.directDomains, group.pack.blockDomains, group.pack.proxyDomains})
+                for (const std::string_view rule : rules)
+                    facts["rules"].push_back(group.subscription.name + u' ' +
+                                             QString::fromUtf8(rule.data(), qsizetype(rule.size())));
     return facts;
 }
 
-// At the start: what was confirmed to him is still there. What was under way may have changed one of them.
+// At the start: what was confirmed to him is still there. Each step that was under way may have changed one
+// of them.
 void RandomLife::checkFacts() {
     if (!m_memory.contains("facts") || m_client->startup->gate().state().screen == AuthGate::Screen::issue)
         return;
@@ -586,14 +597,12 @@ void RandomLife::checkFacts() {
     const Json unsaved = m_memory.value("unsaved", Json::object());
     QStringList lost;
     for (const auto& [fact, value] : m_memory["facts"].items()) {
-        if (!now.contains(fact) || now[fact] == value || now[fact] == unsaved.value(fact, value))
-            continue;
-        if (!value.is_number() || now[fact] < value) // a connection may have ended with the client
+        if (now.contains(fact) && !isKept(value, now[fact]) && now[fact] != unsaved.value(fact, value))
             lost += QStringLiteral("%1 was %2 and is %3")
                         .arg(QString::fromStdString(fact), QString::fromStdString(value.dump()),
                              QString::fromStdString(now[fact].dump()));
     }
-    expect(lost.size() <= (m_memory.value("isAtWork", false) ? 1 : 0), lost.join(QStringLiteral("; ")));
+    expect(lost.size() <= m_memory.value("under way", 0), lost.join(QStringLiteral("; ")));
 }
 
 // --- His story ---

@@ -62,6 +62,7 @@ private:
     const std::uint64_t m_seed;
     const int m_port;
     int m_step = 0;
+    int m_stepsUnderWay = 0; // since all was at rest
     SeededRandom m_random;
     Json m_memory; // what was confirmed to the user, and how his computer is
     FakeClock m_clock;

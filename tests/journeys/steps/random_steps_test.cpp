@@ -27,7 +27,7 @@ static quint16 lastingPort() {
 
 TEST(RandomSteps, TakeNothingFromTheUser) {
     const int seed = numberFrom("VOSSIK_TEST_SEED", 1);
-    const int last = numberFrom("VOSSIK_TEST_STEPS", 120);
+    const int last = numberFrom("VOSSIK_TEST_STEPS", 200);
     if (qEnvironmentVariableIsSet(folderOfChild))
         RandomLife(qEnvironmentVariable(folderOfChild), std::uint64_t(seed),
                    quint16(numberFrom("VOSSIK_TEST_PORT", 0)))
@@ -35,7 +35,8 @@ TEST(RandomSteps, TakeNothingFromTheUser) {
 
     const QTemporaryDir folder;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.remove(QStringLiteral("GTEST_TOTAL_SHARDS")); // the child has this test alone
+    for (const char* variable : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) // the child has this test alone
+        environment.remove(QString::fromUtf8(variable));
     environment.insert(QString::fromUtf8(folderOfChild), folder.path());
     environment.insert(QStringLiteral("VOSSIK_TEST_PORT"), QString::number(lastingPort()));
     environment.insert(QStringLiteral("VOSSIK_REDUCED_MOTION"), QStringLiteral("1"));

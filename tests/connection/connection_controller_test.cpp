@@ -385,6 +385,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
          "Your subscription has expired.", "subscription_expired"},
     };
     use(TunnelMode::tun);
+    isWindowVisible = false; // he asks for it in the tray
     for (const Case& c : cases) {
         c.forbid(); // and what the ones before forbid
         finish(controller->toggle());
@@ -395,6 +396,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
+    EXPECT_EQ(desktopNotes, QStringList(std::size(cases), QStringLiteral("Connection failed")));
     // The service may have stopped its clients only while this one connected.
     refusedAccess.reset();
     pause.reset();

@@ -161,6 +161,11 @@ QString ConnectionController::refuse(const AttemptPtr& attempt, const std::excep
     const bool staysConnected = m_around.tunnel.isConnected();
     if (refusal.notice || staysConnected)
         m_display.notify(refusal.notice.value_or(Notice::error), withTraceId(refusal.shown.message, traceId));
+    if (!staysConnected) // he may have asked for it in the tray
+        m_display
+            .tellWhenHidden(&AppLocalizations::connectionFailed, refusal.shown.message,
+                            QStringLiteral("connect-failure"))
+            .detach();
     refusal.shown.traceId = traceId;
     m_display.showFailure(std::move(refusal.shown));
     return traceId;

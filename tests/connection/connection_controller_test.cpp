@@ -404,6 +404,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
          "Your subscription has expired.", "subscription_expired"},
     };
     use(TunnelMode::tun);
+    isWindowVisible = false; // he asks for it in the tray
     for (const Case& c : cases) {
         c.forbid(); // and what the ones before forbid
         finish(controller->toggle());
@@ -414,6 +415,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
+    EXPECT_EQ(desktopNotes, QStringList(std::size(cases), QStringLiteral("Connection failed")));
     controller->reviewRefusal();
     EXPECT_EQ(shown().status, error) << "it still holds";
     // The service may have stopped its clients only while this one connected.

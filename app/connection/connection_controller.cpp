@@ -176,20 +176,27 @@ void ConnectionController::refuse(const AttemptPtr& attempt, const std::exceptio
 
 void ConnectionController::refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason) {
     const bool isExpired = reason == SubscriptionAccessReason::expired;
-    refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
-           {.scenario = "connect-entitlement",
-            .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
-            .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
-                                           : &AppLocalizations::trafficAllowanceUsedUp},
-            .notice = Notice::warning});
+    m_refusal = refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
+                       {.scenario = "connect-entitlement",
+                        .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
+                        .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
+                                                       : &AppLocalizations::trafficAllowanceUsedUp},
+                        .notice = Notice::warning});
 }
 
 void ConnectionController::refusePaused(const AttemptPtr& attempt, const ServicePause& pause) {
-    refuse(attempt, stateError("connection refused by kill switch"),
-           {.scenario = "connect-kill-switch",
-            .outcome = "kill_switch_refused",
-            .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
+    m_refusal =
+        refuse(attempt, stateError("connection refused by kill switch"),
+               {.scenario = "connect-kill-switch",
+                .outcome = "kill_switch_refused",
+                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
+}
+
+void ConnectionController::reviewRefusal() {
+    const bool isShown = !m_refusal.isEmpty() && shown().failureTraceId == m_refusal;
+    if (isShown && !m_around.refusedAccess() && !m_around.servicePause())
+        m_display.forgetFailure();
 }
 
 void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario) {

@@ -11,7 +11,9 @@ template <class List>
 std::optional<List> freshCachedList(const std::optional<List>& list,
                                     std::optional<std::chrono::system_clock::time_point> fetchedAt,
                                     std::chrono::system_clock::time_point now) {
-    return fetchedAt && now - *fetchedAt <= std::chrono::hours(1) ? list : std::nullopt;
+    // A clock that was set back makes it a list of the future, and nobody knows how old that is.
+    const bool isFresh = fetchedAt && now >= *fetchedAt && now - *fetchedAt <= std::chrono::hours(1);
+    return isFresh ? list : std::nullopt;
 }
 
 } // namespace vossik

@@ -122,6 +122,8 @@ TEST_F(AnnouncementsTest, KeepsTheListForAnHourAndForOneAccount) {
     EXPECT_TRUE(announcements.fresh());
     clock.advance(1ms);
     EXPECT_FALSE(announcements.fresh());
+    clock.setNow(clock.now() - 24h);
+    EXPECT_FALSE(announcements.fresh());
     EXPECT_TRUE(announcements.known());
     session.advance();
     EXPECT_FALSE(announcements.known());

@@ -1,8 +1,6 @@
 // Two people at one computer, one after the other.
-#include "foundation/encrypted_log.h"
 #include "tests/journeys/client_life.h"
-
-#include <QDirIterator>
+#include "tests/journeys/everything_stored.h"
 
 namespace vossik {
 
@@ -16,30 +14,6 @@ struct NextAccount : ClientLife {
         return texts.join(u'\n').toUtf8();
     }
 
-    // All files of the client, and what is sealed in them.
-    QByteArray everythingStored() const {
-        ClientServices& services = client->services;
-        await(services.storage.finishWriting());
-        const QByteArray journalKey = await(services.storage.errorJournal.journalKey());
-        QByteArray all;
-        for (QDirIterator files(folder.path(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
-             files.hasNext();) {
-            const QByteArray content = readFile(files.next());
-            all += content + '\n';
-            for (const QByteArray& line : content.split('\n'))
-                all += openRecord(journalKey, line).value_or(QByteArray()) + '\n';
-        }
-        const QString sealed = QStringLiteral("secure_");
-        for (const QString& key : services.storage.preferences.keys())
-            if (key.startsWith(sealed))
-                all +=
-                    await(services.storage.secureStorage.read(storedNames::sealed(key.sliced(sealed.size()))))
-                        .value_or(QString())
-                        .toUtf8() +
-                    '\n';
-        return all;
-    }
-
     // Which of the texts that tell the first account are there.
     QList<QByteArray> tracesIn(const QByteArray& text) const {
         QList<QByteArray> found;
@@ -50,7 +24,7 @@ struct NextAccount : ClientLife {
     }
     void expectNoTrace() const {
         EXPECT_THAT(tracesIn(everythingShown()), testing::IsEmpty());
-        EXPECT_THAT(tracesIn(everythingStored()), testing::IsEmpty());
+        EXPECT_THAT(tracesIn(everythingStored(client->services)), testing::IsEmpty());
     }
 
     QList<QByteArray> traces;
@@ -81,7 +55,8 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     start();
     person->waitForText(QStringLiteral("Hong Kong 01"));
     EXPECT_EQ(client->services.storage.settings.current().connectionHistory.size(), 1);
-    EXPECT_THAT(tracesIn(everythingStored()), testing::SizeIs(traces.size() - 1)) << "all but the password";
+    EXPECT_THAT(tracesIn(everythingStored(client->services)), testing::SizeIs(traces.size() - 1))
+        << "all but the password";
     quit();
 
     start();

@@ -80,9 +80,15 @@ void Person::click(const std::function<QWidget*()>& find, const QString& what) c
                     page->ensureWidgetVisible(widget);
             place = widget->mapTo(&m_window, widget->rect().center());
             const QWidget* hit = m_window.childAt(place);
+            if (widget->testAttribute(Qt::WA_TransparentForMouseEvents))
+                return hit && hit->isAncestorOf(widget); // the button that it is the label of
             return hit && (hit == widget || widget->isAncestorOf(hit));
         },
         what + QStringLiteral(" to click at"));
+    clickAt(place);
+}
+
+void Person::clickAt(QPoint place) const {
     QWindow* const window = m_window.windowHandle();
     const auto send = [&](Qt::MouseButtons buttons, Qt::MouseButton button, QEvent::Type type) {
         static int time = 0;

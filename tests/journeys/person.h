@@ -29,6 +29,9 @@ public:
     void waitForText(const QString& text) const;
     void clickText(const QString& text) const;
 
+    // Whatever is there.
+    void clickAt(QPoint place) const;
+
     // Leaves a picture of the window in the build folder.
     void takePicture(const QString& name) const;
 

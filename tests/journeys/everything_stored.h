@@ -1,0 +1,35 @@
+// What somebody finds who looks through all that a client has stored, and can open what is sealed.
+#pragma once
+
+#include "base/files.h"
+#include "foundation/encrypted_log.h"
+#include "shell/client_services.h"
+#include "tests/support/async.h"
+
+#include <QDirIterator>
+
+namespace vossik {
+
+inline QByteArray everythingStored(ClientServices& services) {
+    await(services.storage.finishWriting());
+    const QByteArray journalKey = await(services.storage.errorJournal.journalKey());
+    QByteArray all;
+    for (QDirIterator files(services.place.supportFolder, QDir::Files | QDir::Hidden,
+                            QDirIterator::Subdirectories);
+         files.hasNext();) {
+        const QByteArray content = readFile(files.next());
+        all += content + '\n';
+        for (const QByteArray& line : content.split('\n'))
+            all += openRecord(journalKey, line).value_or(QByteArray()) + '\n';
+    }
+    const QString sealed = QStringLiteral("secure_");
+    for (const QString& key : services.storage.preferences.keys())
+        if (key.startsWith(sealed))
+            all += await(services.storage.secureStorage.read(storedNames::sealed(key.sliced(sealed.size()))))
+                       .value_or(QString())
+                       .toUtf8() +
+                   '\n';
+    return all;
+}
+
+} // namespace vossik

@@ -138,7 +138,7 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
                             const QString text = explanation.in(strings);
                             return message.isEmpty() ? text : message + QStringLiteral("\n\n") + text;
                         },
-                    .confirmLabel = &AppLocalizations::deviceManagementTitle,
+                    .confirmLabel = {u"管理设备", u"Manage devices"},
                     .cancelLabel = &AppLocalizations::cancel});
     m_isLimitShown = false;
     if (isWanted && generation == m_services.road.session.current())

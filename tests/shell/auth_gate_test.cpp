@@ -281,7 +281,7 @@ TEST_F(AuthGateTest, LeadsToTheDevicesWhenThereAreTooMany) {
     start();
     signIn();
     passTimeUntil([this] { return shows("Device limit reached"); });
-    press("Device Management");
+    press("Manage devices");
     runUntil([this] { return shows("Registered Devices"); });
     allowDevices(1);                  // as if one had been removed elsewhere
     clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time

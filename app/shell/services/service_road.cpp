@@ -1,6 +1,5 @@
 #include "shell/services/service_road.h"
 
-#include "engine/plugins/connectivity.h"
 #include "engine/plugins/device_identifier.h"
 #include "engine/plugins/displays.h"
 #include "engine/plugins/window_manager.h"
@@ -66,13 +65,24 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , fingerprint(storage.readMachine, platformOf(plugins), storage.log)
     , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
         connections.closeIdle(); // they lead through the former network
-        nameResolver.forget();
+        forgetAddresses(kinds);
         isOnline.set(hasNetwork(kinds));
     }))
     , m_appState(plugins.windowManager.lifecycleState.observe([this](LifecycleState state) {
         if (legacy)
             legacy->domains.setAppState(nameOf(state));
-    })) {}
+    }))
+    , m_unreachable(
+          http.listenForUnreachable([this, &kinds = plugins.connectivity.kinds.value()](const QUrl& url) {
+              forgetAddresses(kinds);
+              airportService.noteUnreachable(url);
+          })) {}
+
+// Under a tunnel, what was found outside of it may be all that leads past it.
+void ServiceRoad::forgetAddresses(const QList<ConnectivityKind>& kinds) {
+    if (!kinds.contains(ConnectivityKind::Vpn))
+        nameResolver.forget();
+}
 
 std::unique_ptr<LegacyRoad> ServiceRoad::makeLegacyRoad() {
     if (m_place.transportMode != ClientBootstrapTransportMode::legacy)

@@ -11,6 +11,7 @@
 #include "api/legacy/legacy_road.h"
 #include "api/name_resolver.h"
 #include "api/server_connector.h"
+#include "engine/plugins/connectivity.h"
 #include "engine/plugins/plugins.h"
 #include "identity/device_fingerprint.h"
 #include "identity/scoped_identity.h"
@@ -149,13 +150,11 @@ private:
     std::unique_ptr<ApiService> makeApi(ApiService::Services services) const;
     // Where requests go, the best first.
     QStringList serviceOrigins() const;
+    void forgetAddresses(const QList<ConnectivityKind>& kinds);
 
     const Subscription m_connectivity;
     const Subscription m_appState;
-    const Subscription m_unreachable = http.listenForUnreachable([this](const QUrl& url) {
-        nameResolver.forget();
-        airportService.noteUnreachable(url);
-    });
+    const Subscription m_unreachable;
 };
 
 // By what this machine is connected now.

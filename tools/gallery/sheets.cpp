@@ -137,12 +137,6 @@ QWidget* textFields(QWidget* window) {
         lines.addWidget(field);
     hinted->setFocus();
 
-    QVBoxLayout& areas = page->section(QStringLiteral("TextAreaField"));
-    auto* text = new TextAreaField({u"反馈内容", u"What happened"});
-    text->setText(QStringLiteral("One line\nand another"));
-    areas.addWidget(new TextAreaField({u"反馈内容", u"What happened"}));
-    areas.addWidget(text);
-
     auto* search = new SearchField(&AppLocalizations::searchNodes);
     search->setText(QStringLiteral("Tokyo"));
     QVBoxLayout& searches = page->section(QStringLiteral("SearchField"));
@@ -174,7 +168,7 @@ QWidget* fields(QWidget* window) {
     code->setCountdown(42);
     auto* password = new PasswordField(&AppLocalizations::newPassword);
     password->setText(QStringLiteral("secret"));
-    password->setWrong(true);
+    password->setMessage({}, true);
     account.addWidget(code);
     account.addWidget(new RemarkBox(strings.enterEmailVerificationCode(), false));
     account.addWidget(password);

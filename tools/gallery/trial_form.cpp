@@ -34,7 +34,6 @@ public:
         m_socks->setText(QStringLiteral("21080"));
         m_http->setMessage({u"1024 到 65535 之间", u"Between 1024 and 65535"});
         m_http->setInputAction(FormTextField::InputAction::done);
-        column->addWidget(new TextAreaField({u"备注", u"Note"}));
         column->addWidget(m_save);
         auto* section =
             new SectionCard({u"本地代理", u"Local proxy"}, {u"供其他程序使用", u"For other programs"});

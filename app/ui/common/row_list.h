@@ -44,8 +44,7 @@ public:
     // `moved` and sets the count again.
     void setReorderable(bool isReorderable) { m_isReorderable = isReorderable; }
 
-    // The row that the keyboard is at.
-    int currentRow() const { return m_current; }
+    // Takes the keyboard there.
     void goTo(int index);
 
     QSize sizeHint() const override;
@@ -89,7 +88,7 @@ private:
 
     QHash<int, ListRow*> m_rows; // in sight, by index
     QList<ListRow*> m_spare;
-    int m_current = 0;
+    int m_current = 0;    // that the keyboard is at
     int m_countAtEnd = 0; // when the end was told last
 
     ListRow* m_dragged = nullptr;

@@ -35,33 +35,38 @@ public:
     QColor backdrop(const AppPalette& palette) const override { return palette.raisedSurface; }
 };
 
-FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
+FormTextField::FormTextField(Icon icon, const UiText& label, QWidget* parent)
     : QWidget(parent)
-    , m_editor(editor)
+    , m_editor(new MaskedTextField)
     , m_icon(icon)
-    , m_height(height)
     , m_message(new TextLabel({13, 400, 1.4, &AppPalette::textSecondary}))
-    , m_label(this, [this](const QString& label) {
-        m_labelText = label;
-        m_editor->setAccessibleName(label);
-        update();
+    , m_label(this,
+              [this](const QString& text) {
+                  m_labelText = text;
+                  m_editor->setAccessibleName(text);
+                  update();
+              })
+    , m_hint(this, [this](const QString& hint) {
+        m_hintText = hint;
+        showHint(m_editor->hasFocus());
     }) {
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     setCursor(Qt::IBeamCursor);
-    setFocusProxy(editor);
-    editor->setFont(appFont(fieldText));
-    editor->installEventFilter(this);
-    makeTransparent(editor);
+    setFocusProxy(m_editor);
+    m_editor->setFrame(false);
+    m_editor->setFont(appFont(fieldText));
+    m_editor->installEventFilter(this);
+    makeTransparent(m_editor);
 
     auto* box = new FieldInside;
-    box->setFixedHeight(height);
+    box->setFixedHeight(lineHeight);
     m_row = new QHBoxLayout(box);
     m_row->setContentsMargins({});
     m_row->setSpacing(0);
     m_row->addSpacing(textStart());
     auto* belowLabel = new QVBoxLayout;
-    belowLabel->setContentsMargins(0, height > lineHeight ? 27 : 22, 0, 6);
-    belowLabel->addWidget(editor);
+    belowLabel->setContentsMargins(0, 22, 0, 6);
+    belowLabel->addWidget(m_editor);
     m_row->addLayout(belowLabel, 1);
     m_row->addSpacing(beforeText - 2); // the editor has a margin of its own
 
@@ -78,41 +83,50 @@ FieldBox::FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent)
     m_float.setEndValue(1.0);
     m_float.setEasingCurve(QEasingCurve::OutCubic);
     connect(&m_float, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
+    setLabel(label);
+    connect(m_editor, &QLineEdit::textChanged, this, &FormTextField::textChanged);
+    connect(m_editor, &QLineEdit::returnPressed, this, [this] {
+        if (m_action == InputAction::done)
+            Q_EMIT submitted();
+        else
+            focusNextField(m_editor);
+    });
 }
 
-int FieldBox::textStart() const {
+int FormTextField::textStart() const {
     return beforeText - 2 + (m_icon == Icon::none ? 0 : iconSize + afterIcon);
 }
 
-void FieldBox::setWrong(bool isWrong) {
-    m_isWrong = isWrong;
-    update();
-}
-
-void FieldBox::setMessage(const UiText& message, bool isWrong) {
+void FormTextField::setMessage(const UiText& message, bool isWrong) {
     m_message->setText(message);
     m_message->setColor(isWrong ? &AppPalette::danger : &AppPalette::textSecondary);
     m_message->setVisible(!message.isEmpty());
     m_editor->setAccessibleDescription(message.in(this));
-    setWrong(isWrong);
+    m_isWrong = isWrong;
+    update();
 }
 
-void FieldBox::setTrailing(QWidget* trailing) {
+void FormTextField::setTrailing(QWidget* trailing) {
     delete m_row->takeAt(m_row->count() - 1);
     m_row->addSpacing(6);
     m_row->addWidget(trailing);
     m_row->addSpacing(6);
 }
 
-void FieldBox::textChanged() {
+void FormTextField::setNumber(int largest) {
+    m_editor->setValidator(new QIntValidator(0, largest, m_editor));
+    m_editor->setInputMethodHints(Qt::ImhDigitsOnly);
+}
+
+void FormTextField::textChanged() {
     if (m_isWrong)
         setMessage({});
     moveLabel();
 }
 
-void FieldBox::moveLabel() {
-    const bool isUp = m_editor->hasFocus() || hasText();
-    labelMoves(isUp);
+void FormTextField::moveLabel() {
+    const bool isUp = m_editor->hasFocus() || !m_editor->text().isEmpty();
+    showHint(isUp);
     const auto direction = isUp ? QVariantAnimation::Forward : QVariantAnimation::Backward;
     if (m_float.currentValue().toDouble() == (isUp ? 1.0 : 0.0) &&
         m_float.state() == QVariantAnimation::Stopped)
@@ -122,23 +136,27 @@ void FieldBox::moveLabel() {
     m_float.start();
 }
 
-bool FieldBox::eventFilter(QObject*, QEvent* event) {
+void FormTextField::showHint(bool isLabelUp) {
+    m_editor->setPlaceholderText(isLabelUp ? m_hintText : QString()); // it stands where the label does
+}
+
+bool FormTextField::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut) {
         // The field has not got the focus yet.
-        QMetaObject::invokeMethod(this, &FieldBox::moveLabel, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &FormTextField::moveLabel, Qt::QueuedConnection);
         update();
     }
     return false;
 }
 
-void FieldBox::mousePressEvent(QMouseEvent*) {
+void FormTextField::mousePressEvent(QMouseEvent*) {
     m_editor->setFocus(Qt::MouseFocusReason);
 }
 
-void FieldBox::paintEvent(QPaintEvent*) {
+void FormTextField::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
     QPainter painter(this);
-    paintSurface(painter, QRect(0, 0, width(), m_height),
+    paintSurface(painter, QRect(0, 0, width(), lineHeight),
                  inputFieldSurface(palette, {isEnabled(), m_editor->hasFocus(), m_isWrong}));
     painter.setOpacity(isEnabled() ? 1 : 0.5);
     const auto place = [this](const QRectF& area) {
@@ -160,45 +178,6 @@ void FieldBox::paintEvent(QPaintEvent*) {
                      int(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter) |
                          Qt::TextSingleLine,
                      QFontMetricsF(font, this).elidedText(m_labelText, Qt::ElideRight, area.width()));
-}
-
-FormTextField::FormTextField(Icon icon, const UiText& label, QWidget* parent)
-    : FieldBox(new MaskedTextField, icon, lineHeight, parent)
-    , m_editor(static_cast<MaskedTextField*>(focusProxy()))
-    , m_hint(this, [this](const QString& hint) {
-        m_hintText = hint;
-        labelMoves(m_editor->hasFocus());
-    }) {
-    m_editor->setFrame(false);
-    setLabel(label);
-    connect(m_editor, &QLineEdit::textChanged, this, &FormTextField::textChanged);
-    connect(m_editor, &QLineEdit::returnPressed, this, [this] {
-        if (m_action == InputAction::done)
-            Q_EMIT submitted();
-        else
-            focusNextField(m_editor);
-    });
-}
-
-void FormTextField::labelMoves(bool isUp) {
-    m_editor->setPlaceholderText(isUp ? m_hintText : QString()); // it stands where the label does
-}
-
-void FormTextField::setNumber(int largest) {
-    m_editor->setValidator(new QIntValidator(0, largest, m_editor));
-    m_editor->setInputMethodHints(Qt::ImhDigitsOnly);
-}
-
-TextAreaField::TextAreaField(const UiText& label, int height, QWidget* parent)
-    : FieldBox(new QPlainTextEdit, Icon::none, height, parent)
-    , m_editor(static_cast<QPlainTextEdit*>(focusProxy())) {
-    m_editor->setFrameShape(QFrame::NoFrame);
-    m_editor->viewport()->setAutoFillBackground(false);
-    m_editor->setTabChangesFocus(true);
-    m_editor->ensurePolished(); // the style gives it the margins of a field by itself
-    m_editor->document()->setDocumentMargin(2);
-    setLabel(label);
-    connect(m_editor, &QPlainTextEdit::textChanged, this, &TextAreaField::textChanged);
 }
 
 SearchField::SearchField(const UiText& hint, QWidget* parent)

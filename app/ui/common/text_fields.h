@@ -1,11 +1,10 @@
-// Fields for text: one line with a label, several lines, and a search.
+// Fields for text: a line with a label, and a search.
 #pragma once
 
 #include "ui/common/app_button.h"
 #include "ui/common/text_label.h"
 
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QTimer>
 #include <QVariantAnimation>
 
@@ -23,46 +22,8 @@ public:
     void setObscured(bool isObscured) { setEchoMode(isObscured ? Password : Normal); }
 };
 
-// The box of a field, its icon, and the label that moves up as soon as there is something to read below it.
-class FieldBox : public QWidget {
-    Q_OBJECT
-
-public:
-    FieldBox(QWidget* editor, Icon icon, int height, QWidget* parent = nullptr);
-
-    void setLabel(const UiText& label) { m_label.set(label); }
-    // Marks the text as refused until it is changed.
-    void setWrong(bool isWrong);
-    // A line below the field: help, or with `isWrong` why the text is refused, which goes with the next
-    // change.
-    void setMessage(const UiText& message, bool isWrong = false);
-    void setTrailing(QWidget* trailing);
-
-protected:
-    void paintEvent(QPaintEvent* event) override;
-    void mousePressEvent(QMouseEvent* event) override;
-    bool eventFilter(QObject* watched, QEvent* event) override;
-
-    void textChanged(); // of the editor
-
-private:
-    virtual bool hasText() const = 0;
-    virtual void labelMoves(bool /*isUp*/) {}
-    void moveLabel();
-    int textStart() const;
-
-    QWidget* m_editor;
-    Icon m_icon;
-    int m_height;
-    QString m_labelText;
-    QHBoxLayout* m_row;
-    TextLabel* m_message;
-    bool m_isWrong = false;
-    QVariantAnimation m_float; // 0 the label stands in the field, 1 above the text
-    FollowingText m_label;
-};
-
-class FormTextField : public FieldBox {
+// A field of a form, with a label that moves up as soon as there is something to read below it.
+class FormTextField : public QWidget {
     Q_OBJECT
 
 public:
@@ -75,8 +36,13 @@ public:
     MaskedTextField& editor() const { return *m_editor; }
     QString text() const { return m_editor->text(); }
     void setText(const QString& text) { m_editor->setText(text); }
+    void setLabel(const UiText& label) { m_label.set(label); }
     // An example of what belongs here, shown while the field is empty and has the keyboard.
     void setHint(const UiText& hint) { m_hint.set(hint); }
+    // A line below the field: help, or with `isWrong` why the text is refused, which goes with the next
+    // change.
+    void setMessage(const UiText& message, bool isWrong = false);
+    void setTrailing(QWidget* trailing);
     void setInputAction(InputAction action) { m_action = action; }
     // Takes whole numbers from 0 to `largest` alone.
     void setNumber(int largest);
@@ -84,31 +50,28 @@ public:
 Q_SIGNALS:
     void submitted();
 
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
-    bool hasText() const override { return !m_editor->text().isEmpty(); }
-    void labelMoves(bool isUp) override;
+    void textChanged();
+    void moveLabel();
+    void showHint(bool isLabelUp);
+    int textStart() const;
 
     MaskedTextField* m_editor;
+    Icon m_icon;
+    QHBoxLayout* m_row;
+    TextLabel* m_message;
+    bool m_isWrong = false;
     InputAction m_action = InputAction::next;
+    QVariantAnimation m_float; // 0 the label stands in the field, 1 above the text
+    QString m_labelText;
+    FollowingText m_label;
     QString m_hintText;
     FollowingText m_hint;
-};
-
-// Several lines of text, which scroll in a field of fixed height.
-class TextAreaField : public FieldBox {
-    Q_OBJECT
-
-public:
-    explicit TextAreaField(const UiText& label, int height = 132, QWidget* parent = nullptr);
-
-    QPlainTextEdit& editor() const { return *m_editor; }
-    QString text() const { return m_editor->toPlainText(); }
-    void setText(const QString& text) { m_editor->setPlainText(text); }
-
-private:
-    bool hasText() const override { return !m_editor->document()->isEmpty(); }
-
-    QPlainTextEdit* m_editor;
 };
 
 // Tells what to search for once the user stops typing for a moment.

@@ -114,5 +114,6 @@ TEST_F(RowListTest, TellsWhatIsPressedAndMoved) {
     list->setCount(2); // a search ends while the user holds a row
     mouse(QEvent::MouseButtonRelease, held, {10, 10});
     EXPECT_EQ(names, QStringList({QStringLiteral("1"), QStringLiteral("2")}));
-    EXPECT_EQ(list->currentRow(), 1);
+    press(Qt::Key_Up);
+    EXPECT_EQ(focused(), QStringLiteral("1"));
 }

@@ -117,6 +117,7 @@ inline constexpr auto actionCatalogue = [] {
                                 .changedThing = changedThing};
     };
     constexpr std::size_t entries = 16 * mebibyte;
+    constexpr std::size_t wholeList = 4 * mebibyte; // with all texts and pictures, however long it is
     return std::to_array<ActionDescriptor>({
         {.action = "auth.login", .effectClass = signIn, .routeClass = preAuth},
         {.action = "auth.register", .effectClass = signIn, .routeClass = preAuth},
@@ -164,11 +165,11 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "entry.probe", .effectClass = check},
         {.action = "kestril.entry_probe_report", .effectClass = check},
 
-        {.action = "plan.list"},
+        {.action = "plan.list", .maxResponseBytes = wholeList},
         {.action = "plan.order", .effectClass = effect},
         {.action = "plan.pay", .effectClass = effect},
-        {.action = "pay.methods"},
-        {.action = "order.list"},
+        {.action = "pay.methods", .maxResponseBytes = wholeList},
+        {.action = "order.list", .maxResponseBytes = wholeList},
         {.action = "order.detail"},
         {.action = "order.cancel", .effectClass = effect},
         {.action = "coupon.check", .effectClass = effect, .isHarmlessTwice = true},
@@ -177,8 +178,8 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "invite.info"},
         {.action = "invite.generate", .effectClass = effect},
 
-        {.action = "notice.list"},
-        {.action = "cs.history"},
+        {.action = "notice.list", .maxResponseBytes = wholeList},
+        {.action = "cs.history", .maxResponseBytes = wholeList},
         {.action = "cs.open", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "cs.send", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "cs.send_image",

@@ -30,7 +30,8 @@ Task<Json> ApiService::requestFor(QString occasion, QString action, Json paramet
                                                  std::move(decided), std::move(accept), std::move(occasion));
 }
 
-Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, RequestScope scope) {
+Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                            ProviderSelection::FallbackCheck isExpected) {
     Json request = co_await requestWith(descriptor, std::move(parameters), true);
     scope.ensureCurrent();
     const ProviderSelection::AnswerCheck check =
@@ -39,7 +40,8 @@ Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, Reques
                              .request = std::move(request),
                              .scope = scope,
                              .isRepeatable = true,
-                             .check = check});
+                             .check = check,
+                             .isExpected = std::move(isExpected)});
 }
 
 Task<Json> ApiService::requestWith(ActionDescriptor descriptor, Json parameters, bool namesSession) {

@@ -34,7 +34,8 @@ public:
                                   AcceptAnswer accept = {});
 
 protected:
-    Task<Json> read(ActionDescriptor descriptor, Json parameters, RequestScope scope);
+    Task<Json> read(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                    ProviderSelection::FallbackCheck isExpected = {});
     Task<Json> send(EncryptedHttpClient::Call call);
     // The whole request, with the session unless it is none of its business.
     Task<Json> requestWith(ActionDescriptor descriptor, Json parameters, bool namesSession);

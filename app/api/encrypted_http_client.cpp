@@ -132,9 +132,9 @@ bool isRetryableStatus(int status) {
     return status == 408 || (status >= 500 && status < 600);
 }
 
-// As far as can be told before the answer is opened: captive portals answer too, and gateways that do not
-// reach the service themselves.
-bool isOfService(const Json& body) {
+// Whether an older service itself speaks, as far as can be told before the answer is opened: captive portals
+// answer too, and gateways that do not reach the service.
+bool isOfLegacyService(const Json& body) {
     constexpr std::array ofThisClient = {invalidKey,    rsaKeyError,      requestRepeated,   notDecrypted,
                                          expiredKey,    tooManyRequests,  deviceLimit,       deviceRefused,
                                          deviceUnknown, notAuthenticated, invalidParameters, serviceDisabled};
@@ -143,17 +143,21 @@ bool isOfService(const Json& body) {
            body.contains(std::string(envelope::data));
 }
 
+bool isLegacyPath(const QString& path) {
+    return path == QLatin1StringView(apiPath::legacyQuery);
+}
+
 // Nothing of the request has left this machine.
 bool isUnsent(const std::exception_ptr& failure) {
     return errorAs<HttpNetworkException>(failure) || errorAs<TlsError>(failure);
 }
 
 QString versionOf(const QString& path) {
-    return path == QLatin1StringView(apiPath::legacyQuery) ? QStringLiteral("v2") : QStringLiteral("v3");
+    return isLegacyPath(path) ? QStringLiteral("v2") : QStringLiteral("v3");
 }
 
 void checkPath(const QString& path, bool isLegacy) {
-    if (path == QLatin1StringView(apiPath::legacyQuery)) {
+    if (isLegacyPath(path)) {
         if (isLegacy)
             return;
         throw StateError(QStringLiteral("legacy query disabled in required V3 mode"));
@@ -292,7 +296,11 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCa
         try {
             Answer answer = co_await postTo(baseUrl, call, key, headers);
             const int status = answer.response.status;
-            const bool isProper = !isRetryableStatus(status) && isOfService(answer.body);
+            const bool isProper =
+                isLegacyPath(call->path)
+                    ? !isRetryableStatus(status) && isOfLegacyService(answer.body)
+                    : (call->isExpected && call->isExpected(status, answer.response.body)) ||
+                          (status == 200 ? !answer.body.empty() : !isRetryableStatus(status));
             if (isProper)
                 call->reports->answered(baseUrl);
             else

@@ -36,6 +36,8 @@ public:
         // service refuses this one.
         bool isKeyFixed = false;
         ProviderSelection::AnswerCheck check = {}; // gets the opened text before anything of it is used
+        // An answer for which the sender has a remedy of his own: no other address is tried.
+        ProviderSelection::FallbackCheck isExpected = {};
     };
 
     struct Services {

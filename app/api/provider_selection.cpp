@@ -187,14 +187,16 @@ Task<ProviderSelection::AnswerCheck> ProviderSelection::answerCheck(QString acti
     };
 }
 
-Task<bool> ProviderSelection::mayFallBack(QString action, int status, QString body) {
-    try {
-        co_await m_core.ensureProviderV3Validator();
-        co_return judgeAnswer(CoreLibrary(m_core.libraryPath()), action, status, body.toUtf8(), true)
-                .decision == u"fallback_v2";
-    } catch (const ProviderV3ContractIncompatibility&) {
-        co_return false;
-    }
+Task<ProviderSelection::FallbackCheck> ProviderSelection::fallbackCheck(QString action) {
+    co_await m_core.ensureProviderV3Validator();
+    co_return [path = m_core.libraryPath(), action](int status, const QByteArray& body) {
+        try {
+            return status != 200 &&
+                   judgeAnswer(CoreLibrary(path), action, status, body, true).decision == u"fallback_v2";
+        } catch (const ProviderV3ContractIncompatibility&) {
+            return false;
+        }
+    };
 }
 
 const HttpHeaders& ProviderSelection::capabilityHeaders() {

@@ -23,8 +23,10 @@ public:
     // Fails the same way without a core that can check answers.
     Task<AnswerCheck> answerCheck(QString action);
 
-    // Whether a read that was answered like this may be asked again in the older form.
-    Task<bool> mayFallBack(QString action, int status, QString body);
+    // Tells whether a read that was answered like this may be asked again in the older form. Any thread may
+    // call it.
+    using FallbackCheck = std::function<bool(int status, const QByteArray& body)>;
+    Task<FallbackCheck> fallbackCheck(QString action);
 
     // Tell the service which forms of answers the core understands; none before the core is loaded.
     const HttpHeaders& capabilityHeaders();

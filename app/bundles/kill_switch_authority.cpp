@@ -27,7 +27,7 @@ Task<bool> KillSwitchAuthority::obey(std::optional<KillSwitchState> state) {
 Task<bool> KillSwitchAuthority::clear(KillSwitchOwner owner, KillSwitchState state) {
     const Json* const capability = m_core.capability();
     const bool clearsWhileStopped = capability && boolOf(member(*capability, "offline_remote_clear")) == true;
-    if (!clearsWhileStopped && !m_runtime.status().value().running) {
+    if (!m_core.clearsKillSwitches() || (!clearsWhileStopped && !m_runtime.status().value().running)) {
         log(QStringLiteral("remote clear requires a newer kernel"));
         m_runtime.markRemoteClearNeedsNewerCore();
         co_return false;

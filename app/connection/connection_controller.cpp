@@ -1,5 +1,6 @@
 #include "connection/connection_controller.h"
 
+#include "base/error_as.h"
 #include "foundation/redaction.h"
 #include "nodes/subscription_failures.h"
 
@@ -175,20 +176,27 @@ void ConnectionController::refuse(const AttemptPtr& attempt, const std::exceptio
 
 void ConnectionController::refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason) {
     const bool isExpired = reason == SubscriptionAccessReason::expired;
-    refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
-           {.scenario = "connect-entitlement",
-            .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
-            .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
-                                           : &AppLocalizations::trafficAllowanceUsedUp},
-            .notice = Notice::warning});
+    m_refusal = refuse(attempt, stateError(isExpired ? "subscription_expired" : "traffic_quota_exhausted"),
+                       {.scenario = "connect-entitlement",
+                        .outcome = isExpired ? "subscription_expired" : "quota_exhausted",
+                        .shown = {.message = isExpired ? &AppLocalizations::subscriptionExpiredRenew
+                                                       : &AppLocalizations::trafficAllowanceUsedUp},
+                        .notice = Notice::warning});
 }
 
 void ConnectionController::refusePaused(const AttemptPtr& attempt, const ServicePause& pause) {
-    refuse(attempt, stateError("connection refused by kill switch"),
-           {.scenario = "connect-kill-switch",
-            .outcome = "kill_switch_refused",
-            .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
+    m_refusal =
+        refuse(attempt, stateError("connection refused by kill switch"),
+               {.scenario = "connect-kill-switch",
+                .outcome = "kill_switch_refused",
+                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
+}
+
+void ConnectionController::reviewRefusal() {
+    const bool isShown = !m_refusal.isEmpty() && shown().failureTraceId == m_refusal;
+    if (isShown && !m_around.refusedAccess() && !m_around.servicePause())
+        m_display.forgetFailure();
 }
 
 void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario) {
@@ -236,7 +244,15 @@ Task<> ConnectionController::findNode(AttemptPtr attempt) {
         refuseAccess(attempt, *refusedAccess);
     } else if (failure) {
         log(QStringLiteral("toggleConnection threw: ") + redactSensitiveText(failure));
-        refuse(attempt, failure, "connect-orchestration", "connect_orchestration_failed");
+        const auto* refusal = errorAs<EncryptedHttpException>(failure);
+        if (refusal && refusal->isBusinessError && !refusal->message().isEmpty())
+            refuse(attempt, failure,
+                   {.scenario = "connect-orchestration",
+                    .outcome = "connect_orchestration_failed",
+                    .shown = {.message = refusal->message()}, // which tells the user what to do
+                    .notice = std::nullopt});
+        else
+            refuse(attempt, failure, "connect-orchestration", "connect_orchestration_failed");
     } else if (nodes->isEmpty()) {
         refuse(attempt, stateError("subscription_contains_no_nodes"),
                {.scenario = "connect-node-discovery",

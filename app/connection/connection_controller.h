@@ -45,6 +45,9 @@ public:
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
 
+    // The service may allow by now what it refused: then the refusal is not shown any longer.
+    void reviewRefusal();
+
     Task<> leaveAccount() override;
 
 private:
@@ -86,6 +89,7 @@ private:
     const ConnectionSurroundings m_around;
     ConnectionDisplay m_display{m_around};
     std::uint64_t m_attempts = 0;
+    QString m_refusal; // by the service: its trace identifier
 };
 
 } // namespace vossik

@@ -58,7 +58,7 @@ Json FlowObservability::payloadOf(const FlowBatch& batch) const {
 }
 
 QString FlowObservability::accountScope() const {
-    const QByteArray user = trimmed(m_services.userId()).toUtf8();
+    const QByteArray user = trimmed(m_services.userId().value_or(QString())).toUtf8();
     const QByteArray airport = trimmed(m_services.airport.effectiveAirportId()).toUtf8();
     if (user.isEmpty() || airport.isEmpty())
         return {};

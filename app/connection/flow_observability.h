@@ -17,7 +17,7 @@ public:
         TelemetrySender& sender;
         CoreFlows& core;
         const AirportConfig& airport;
-        std::function<QString()> userId; // empty when nobody is signed in
+        std::function<std::optional<QString>()> userId; // also while he signs out
         Clock& clock;
         RandomSource& random;
         StoredKey& journalKey;

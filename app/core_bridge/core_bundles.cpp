@@ -34,6 +34,11 @@ std::optional<Json> CoreBundles::status() {
                          : std::nullopt;
 }
 
+bool CoreBundles::clearsKillSwitches() const {
+    return m_bindings.isLoaded() && m_bindings.functions().vlk_bundle_set_session_key &&
+           m_bindings.functions().vlk_bundle_clear_remote_kill_switch;
+}
+
 int CoreBundles::setClientIdentity(const Json& identity) {
     if (!isSupported())
         return unsupportedByCore;

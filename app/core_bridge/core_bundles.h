@@ -16,6 +16,8 @@ public:
     // yet.
     const Json* capability();
     std::optional<Json> status();
+    // Whether `clearRemoteKillSwitch` can ever succeed, which takes the key too.
+    bool clearsKillSwitches() const;
     QString coreVersion() { return m_bindings.coreVersionText(); }
 
     // These answer the core's code: 0 for success, `unsupportedByCore` when it lacks the function.

@@ -136,7 +136,7 @@ Json TelemetrySender::telemetryBatch(const Json& input) {
 Task<Json> TelemetrySender::submit(QString kind, Json payload) {
     const Json* const events = member(payload, "events");
     const bool isFlows = textOf(member(payload, "kind")) == u"flow";
-    const auto sent = static_cast<std::int64_t>(events ? events->size() : 1);
+    const auto sent = static_cast<std::int64_t>(events ? events->size() : 0);
     const Json answer = co_await ask(kind, std::move(payload));
     if (kind == crashReportKind) {
         if (acceptedIn(answer) != 1)

@@ -64,8 +64,11 @@ Task<> UserSubscriptionService::load() {
     // Older releases had no switch: an exit that was chosen was used.
     const bool isDecided = isEnabled.has_value();
     const bool isChainEnabled = isDecided ? *isEnabled == u"true" : hasChainExit(subscriptions);
-    if (!isDecided && isChainEnabled)
-        co_await writeChainSwitch(true);
+    if (!isDecided && isChainEnabled) {
+        const Task<> writing = writeChainSwitch(true);
+        writing.ignoreFailure(); // the next start decides it again
+        co_await writing.end();
+    }
     m_state = {std::move(subscriptions), isChainEnabled};
     m_isInitialized = true;
     m_changed.emit({});

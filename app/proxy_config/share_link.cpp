@@ -17,6 +17,9 @@ std::optional<ShareLink> ShareLink::parse(const QString& link, QStringView schem
     if (result.m_port == 0)
         result.m_port = defaultPort;
     result.m_query = readLinkQuery(result.m_uri.query);
+    // Keys and passwords in base64 cannot stand there otherwise. The service writes its own links plainly.
+    if (scheme != u"morvane://")
+        result.m_uri.userInfo = decodePercent(result.m_uri.userInfo).value_or(result.m_uri.userInfo);
     return result;
 }
 

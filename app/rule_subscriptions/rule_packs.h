@@ -21,7 +21,10 @@ template <class Work>
 Task<std::invoke_result_t<Work>> workOnRules(qsizetype count, Work work) {
     constexpr qsizetype many = 2000;
     if (count >= many)
-        co_return co_await onWorker(std::move(work));
+        co_return co_await onWorker([work = std::move(work)]() mutable {
+            const Work own = std::move(work); // what it was given is freed there too
+            return own();
+        });
     co_return work();
 }
 

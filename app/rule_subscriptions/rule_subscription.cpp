@@ -255,8 +255,6 @@ RuleSubscription RuleSubscription::updatedBy(const RuleSubscription& answer) con
         updated.format = format;
     if (updated.sha256 == sha256)
         updated.localError = localError;
-    updated.localEntryCount = localEntryCount;
-    updated.localSize = localSize;
 
     updated.defaultAction = defaultAction;
     updated.isEnabled = isEnabled;

@@ -13,6 +13,7 @@ RuleScope::RuleScope(const std::uint64_t& resets, QString accountId, const Sessi
     : m_currentResets(&resets)
     , m_resets(resets)
     , m_accountId(std::move(accountId))
+    , m_session(&session)
     , m_request(session, airport) {}
 
 bool RuleScope::operator==(const RuleScope& other) const {
@@ -25,6 +26,11 @@ void RuleScope::ensureCurrent() const {
         throw RequestScopeChanged();
 }
 
+void RuleScope::ensureSameAccount() const {
+    if (*m_currentResets != m_resets || m_session->current() != m_request.sessionGeneration())
+        throw RequestScopeChanged();
+}
+
 // --- AirportRules ---
 
 RuleSubscriptionList AirportRules::shownSubscriptions() const {
@@ -34,6 +40,8 @@ RuleSubscriptionList AirportRules::shownSubscriptions() const {
             subscription.isEnabled = wanted->second.isOn;
         if (const qsizetype place = order.indexOf(subscription.id); place >= 0)
             subscription.priority = place + 1;
+        if (const PendingRuleMutation* local = localEditOf(subscription.id))
+            subscription.localEntryCount = subscription.entryCount + local->changes.add.size();
     }
     std::ranges::sort(shown, [](const RuleSubscription& a, const RuleSubscription& b) {
         return std::tie(a.priority, a.updatedAt, a.id) < std::tie(b.priority, b.updatedAt, b.id);

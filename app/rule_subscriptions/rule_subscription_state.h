@@ -28,11 +28,14 @@ public:
     bool isCurrent() const { return *m_currentResets == m_resets && m_request.isCurrent(); }
     // Fails with a RequestScopeChanged.
     void ensureCurrent() const;
+    // The same for the account alone: what the user did may be written although he is at another airport now.
+    void ensureSameAccount() const;
 
 private:
     const std::uint64_t* m_currentResets;
     std::uint64_t m_resets;
     QString m_accountId;
+    const SessionGeneration* m_session;
     RequestScope m_request;
 };
 

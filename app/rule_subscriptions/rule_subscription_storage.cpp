@@ -3,6 +3,7 @@
 #include "base/async/worker.h"
 #include "base/files.h"
 #include "foundation/crypto.h"
+#include "foundation/failures.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -264,18 +265,19 @@ Task<bool> RuleSubscriptionStorage::save(RuleScope scope, std::function<Task<>()
 
 Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<>()> step) {
     try {
-        scope.ensureCurrent();
+        scope.ensureSameAccount();
         co_await step();
         co_return true;
+    } catch (const RequestScopeChanged&) {
+        // It belongs to nobody any more.
     } catch (const std::exception&) {
-        if (scope.isCurrent())
-            m_log(QStringLiteral("[RuleSubscriptions] cannot write: ") + errorText(std::current_exception()));
+        m_log(QStringLiteral("[RuleSubscriptions] cannot write: ") + errorText(std::current_exception()));
     }
     co_return false;
 }
 
 Task<> RuleSubscriptionStorage::write(RuleScope scope, QString key, QString text) {
-    scope.ensureCurrent();
+    scope.ensureSameAccount();
     // All at once: the file never holds one account's rules under the name of another.
     std::vector<Task<bool>> writes = removeOthersData(scope.accountId());
     if (!scope.accountId().isEmpty())

@@ -59,8 +59,7 @@ DividedEdit divide(const QString& airportId, const QString& subscriptionId, cons
                                    .remove = removableHosts(changes.remove),
                                    .update = edit.report.syncableEntries(changes.update)};
     RuleEntryMutation local = withoutRulesOf(earlierLocal, changes);
-    local.add += withoutThese(added, queued.add);
-    local.update += withoutThese(updated, queued.update);
+    local.add += withoutThese(added, queued.add) + withoutThese(updated, queued.update);
     for (const QString& host : changes.remove)
         if (!queued.remove.contains(host))
             local.remove += host;
@@ -231,8 +230,6 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
         if (!known || known->sha256 != subscription.sha256)
             continue;
         subscription.localError = known->localError;
-        subscription.localEntryCount = known->localEntryCount;
-        subscription.localSize = known->localSize;
     }
     for (const RuleSubscription& known : rules.subscriptions)
         if (rules.creationOf(known.id))

@@ -72,6 +72,8 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
         [this](const auto& reason) { m_services.nodes.refusedAccess = reason; }));
+    m_watches.push_back(services.policies.runtime.killSwitch().listen(
+        [this](const auto&) { m_services.connection.controller.reviewRefusal(); }));
     m_watches.push_back(services.tunnel.coreService.observe([this](const ConnectionState& state) {
         connection.set(state);
         m_services.connection.routeMode.probe().detach();
@@ -220,6 +222,7 @@ Task<> ShellWork::refreshAirport() {
 
 Task<> ShellWork::reloadNodes() {
     co_await nodeLoader.reload();
+    m_services.connection.controller.reviewRefusal();
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {

@@ -22,7 +22,8 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] The system proxy is set on Windows alone"));
         co_return;
     }
-    m_windows->sequences.forgetApplied();
+    if (co_await moveTo(ports))
+        co_return;
     co_await captureBeforeWrite(ports);
     const auto record = m_records.read();
     if (!record || !record->windows)
@@ -31,17 +32,43 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
     co_await m_records.ensureOwner(ports);
 }
 
+// Where our proxy is set, it stays set while its ports change, so that nothing gets past it meanwhile. False
+// when that cannot be: then the way leads over the user's own settings.
+Task<bool> DesktopProxyState::moveTo(LocalPorts ports) {
+    try {
+        co_await m_records.open();
+        const auto record = m_isRecordDone ? std::nullopt : m_records.read();
+        if (!record || !record->windows || record->windows->applied.isEmpty() || record->owner == ports ||
+            co_await m_windows->sequences.observe() != SystemProxyState::healthy)
+            co_return false;
+        InternetSettingsSnapshot snapshot = *record->windows;
+        snapshot.moveOwnedProxy(ports);
+        co_await m_records.write(snapshot, ports);
+        co_await m_windows->sequences.apply(snapshot, ports);
+        co_return true;
+    } catch (const FormatError&) {
+        co_return false;
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[OrmicCore] The system proxy could not go to other ports: ") +
+                       errorText(std::current_exception()));
+    }
+    co_await restore(ports);
+    co_return false;
+}
+
 Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     co_await m_records.open();
     if (!m_isRecordDone && !m_records.isEmpty()) {
         bool isUsable = false;
         try {
             const auto record = m_records.read();
-            isUsable = record->windows && record->owner == ports;
+            isUsable = record->windows && record->owner == ports &&
+                       !co_await m_windows->sequences.isNetworkChanged();
         } catch (const FormatError&) {
             // The restore knows what to do then.
         }
-        // The first snapshot is the user's own: a later one would show our settings.
+        // The first snapshot is the user's own: a later one would show our settings. What he has changed
+        // since is his too.
         if (isUsable)
             co_return;
         co_await restore(ports);

@@ -20,6 +20,7 @@ public:
     QStringList takeLostEntries() { return std::exchange(m_lostEntries, {}); }
 
 private:
+    Task<bool> moveTo(LocalPorts ports);
     Task<> captureBeforeWrite(LocalPorts ports);
     Task<InternetSettingsSnapshot> withoutDeadProxies(InternetSettingsSnapshot snapshot);
     void noteLostEntries(const QStringList& names);

@@ -45,13 +45,14 @@ Config WindowsProxyRestorePlanner::appliedOf(const Config& saved) const {
 }
 
 bool WindowsProxyRestorePlanner::isOwnAddress(const QString& server) const {
-    return ProxyServerString::pointsToOwnedProxy(server, m_ports);
+    return ProxyServerString::pointsToOwnedProxy(server, m_ports) ||
+           (!server.isEmpty() && server == m_snapshot.formerServer);
 }
 
 std::optional<Config> WindowsProxyRestorePlanner::planConnectionRestore(const Config& live) const {
     const Config saved = savedOf(live);
     const Config applied = appliedOf(saved);
-    if (!pointsToOwnedProxy(live, m_ports)) {
+    if (!(live.flags & Config::proxy) || !isOwnAddress(live.server)) {
         if (!live.connection || !isOwnAddress(live.server))
             return std::nullopt;
         return withoutLeftovers(live, true, InterruptedWrite::none);
@@ -156,7 +157,9 @@ Config WindowsProxyRestorePlanner::withoutLeftovers(const Config& live, bool isS
     const bool isOurs = isOwnAddress(live.server);
     // While the values were being written, Windows may have taken them over, but the automatic detection
     // never.
-    const Config applied = appliedOf(saved);
+    Config applied = appliedOf(saved);
+    if (isOurs)
+        applied.server = live.server;
     const bool isHalfTakenOver = interrupted == InterruptedWrite::values && !live.isSameAs(applied);
     Config result = live;
     if (isOurs) {

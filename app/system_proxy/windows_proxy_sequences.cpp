@@ -54,6 +54,8 @@ Task<InternetSettingsSnapshot> WindowsProxySequences::captureSettings(LocalPorts
 }
 
 Task<> WindowsProxySequences::apply(InternetSettingsSnapshot snapshot, LocalPorts ports) {
+    // Where all of it is ours already, a write that is cut off leaves nothing half set.
+    const bool isSet = co_await observe() == SystemProxyState::healthy;
     m_applied.clear();
     for (const Config& saved : snapshot.connections) {
         const Config* applied = findConnection(snapshot.applied, saved.connection);
@@ -62,9 +64,11 @@ Task<> WindowsProxySequences::apply(InternetSettingsSnapshot snapshot, LocalPort
     const Config network = *findConnection(m_applied, std::nullopt);
     bool isPartial = snapshot.isIncomplete;
 
-    co_await m_records.mark(InterruptedWrite::values);
+    if (!isSet)
+        co_await m_records.mark(InterruptedWrite::values);
     co_await writeValues(network.bypass, network.server);
-    co_await m_records.mark(InterruptedWrite::connection);
+    if (!isSet)
+        co_await m_records.mark(InterruptedWrite::connection);
     QString failure;
     try {
         co_await m_proxy.applyConnection(network);
@@ -185,10 +189,18 @@ Task<> WindowsProxySequences::verifyApplied() {
     throw StateError(message);
 }
 
+Task<bool> WindowsProxySequences::isNetworkChanged() {
+    if (m_applied.isEmpty())
+        co_return false;
+    const Config network = *findConnection(m_applied, std::nullopt);
+    co_return !(co_await valueMismatches()).isEmpty() ||
+        !(co_await m_proxy.readConnection(std::nullopt)).isSameAs(network);
+}
+
 Task<SystemProxyState> WindowsProxySequences::observe() {
     if (m_applied.isEmpty())
         co_return SystemProxyState::unknown;
-    if (!(co_await valueMismatches()).isEmpty())
+    if (co_await isNetworkChanged())
         co_return SystemProxyState::mismatch;
     const Connections live = co_await readAllConnections();
     for (const Config& config : live.configs) {

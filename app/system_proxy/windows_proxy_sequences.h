@@ -17,7 +17,9 @@ public:
     // `snapshot` is what the record holds.
     Task<> apply(InternetSettingsSnapshot snapshot, LocalPorts ports);
     Task<SystemProxyState> observe();
-    // Before an apply, and when the settings are no longer ours.
+    // Somebody has changed what we set for the network.
+    Task<bool> isNetworkChanged();
+    // When the settings are no longer ours.
     void forgetApplied() { m_applied.clear(); }
 
     // `ports` are those that the settings were pointed at. Whatever somebody changes meanwhile stays, and the

@@ -40,6 +40,7 @@ InternetSettingsSnapshot InternetSettingsSnapshot::fromJson(const Json& value) {
         snapshot.connections = {lanConfigFromRegistry(snapshot.values)};
     snapshot.isIncomplete = boolOf(member(value, "connectionsIncomplete")).value_or(false);
     snapshot.applied = readConfigs(member(value, "appliedConnections"));
+    snapshot.formerServer = asText(member(value, "formerServer")).value_or(QString());
 
     QSet<QString> names;
     for (const Config& config : snapshot.connections)
@@ -56,6 +57,8 @@ Json InternetSettingsSnapshot::toJson() const {
     json["connections"] = configsJson(connections);
     json["connectionsIncomplete"] = isIncomplete;
     json["appliedConnections"] = configsJson(applied);
+    if (!formerServer.isEmpty())
+        json["formerServer"] = formerServer;
     return json;
 }
 
@@ -76,6 +79,12 @@ void InternetSettingsSnapshot::removeProxies(const std::function<bool(const QStr
     values[InternetSetting::ProxyServer] = {};
     if (RegistryValueState& bypass = values[InternetSetting::ProxyOverride]; bypass.exists)
         bypass.data = BypassList::removeOwnedEntries(bypass.trimmedText(), apiUrls);
+}
+
+void InternetSettingsSnapshot::moveOwnedProxy(LocalPorts ports) {
+    formerServer = applied.first().server;
+    for (Config& config : applied)
+        config = config.forOwnedProxy(ports.http, config.bypass);
 }
 
 Config InternetSettingsSnapshot::appliedFor(const Config& saved, LocalPorts ports,

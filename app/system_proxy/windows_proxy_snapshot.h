@@ -10,6 +10,7 @@ struct InternetSettingsSnapshot {
     QList<WinInetConnectionConfig> connections; // the network (LAN) first, then dial-up and VPN entries
     bool isIncomplete = false;                  // some entry could not be read
     QList<WinInetConnectionConfig> applied;     // what setting our proxy writes for each connection
+    QString formerServer;                       // our own address until the ports changed, if they did
 
     // Fails with a FormatError unless the network and each entry are there once. One without connections gets
     // the network as its registry values tell it.
@@ -19,6 +20,8 @@ struct InternetSettingsSnapshot {
     // Settings that point to our own proxy already are saved without it.
     void removeOwnedProxy(LocalPorts ports, const QStringList& apiUrls);
     void removeProxies(const std::function<bool(const QString& server)>& isOurs, const QStringList& apiUrls);
+    // The same, for a proxy of ours that goes from one port to another.
+    void moveOwnedProxy(LocalPorts ports);
     // What setting our proxy writes for this connection.
     WinInetConnectionConfig appliedFor(const WinInetConnectionConfig& saved, LocalPorts ports,
                                        const QStringList& apiUrls) const;

@@ -57,6 +57,8 @@ Task<bool> CoreRuntime::initialize() {
     m_services.control.set(&ConnectionState::isCoreReady, true);
     m_services.prepareLogging(logPath);
     log(QStringLiteral("Rust core version: ") + m_services.core.coreVersionText());
+    if (!m_services.capabilities.runtimeCapabilities(true))
+        log(QStringLiteral("Runtime capability contract FFI is not available"));
     co_return true;
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/async/clock.h"
-#include "core_bridge/rust_ffi_bindings.h"
+#include "core_bridge/core_capabilities.h"
 #include "tunnel/connection_control.h"
 
 namespace vossik {
@@ -12,6 +12,7 @@ public:
     struct Services {
         Clock& clock;
         RustFfiBindings& core;
+        CoreCapabilities& capabilities;
         ConnectionControl& control;
         CoreLibraryPlace place;
         LogLine log;

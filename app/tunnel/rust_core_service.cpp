@@ -45,6 +45,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     CoreLogBridge logBridge{around.core, around.clock, *this, around.log};
     CoreRuntime core{{.clock = around.clock,
                       .core = around.core,
+                      .capabilities = around.capabilities,
                       .control = control,
                       .place = around.place,
                       .log = around.log,

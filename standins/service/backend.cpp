@@ -166,10 +166,12 @@ Async<WebReply> Backend::reply(WebRequest request) {
     if (isOldPath && !isLegacy) {
         complain("an old path: " + request.path);
     }
-    if (isOldPath != isLegacy && request.path.starts_with("/api/v")) {
+    // An older service tells where its rule packs lie, and needs no more than that address.
+    const bool isApi = request.path.starts_with("/api/v") && !(isLegacy && request.path.ends_with(".rlrb"));
+    if (isApi && isOldPath != isLegacy) {
         co_return notFound();
     }
-    if (request.path.starts_with("/api/v") && request.header("x-airport-id") != airport) {
+    if (isApi && request.header("x-airport-id") != airport) {
         if (isLegacy) {
             throw PlainError{4001, "unknown airport"};
         }

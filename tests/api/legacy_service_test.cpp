@@ -42,6 +42,11 @@ protected:
         };
     }
 
+    Task<HttpResponse> keepSilent(HttpRequest request) {
+        co_await clock.sleep(request.timeLimit);
+        throw TimeoutError(QStringLiteral("nothing came"));
+    }
+
     FakeClock clock;
     QTemporaryDir folder;
     standin::Service service{{.isLegacy = true}};
@@ -60,10 +65,6 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
                                                            : rest(request);
         };
     };
-    const auto silent = [this](HttpRequest request) -> Task<HttpResponse> {
-        co_await clock.sleep(request.timeLimit);
-        throw TimeoutError(QStringLiteral("nothing came"));
-    };
     const std::pair<const char*, Gateways::Gateway> gateways[] = {
         {"dead",
          [](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
@@ -73,7 +74,8 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
         {"a page", healthy(answering("", page(404, "<html>", "text/html")))},
         {"rubbish", healthy(answering("", page(200, R"({"status":"ok"})")))},
         {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
-        {"silent", healthy([silent](const HttpRequest& request) { return std::optional(silent(request)); })},
+        {"silent",
+         healthy([this](const HttpRequest& request) { return std::optional(keepSilent(request)); })},
         {"another airport's", healthy([](const HttpRequest& request) {
              const bool isConfig = request.url.path().endsWith(u"/bootstrap");
              return std::optional(
@@ -171,6 +173,15 @@ TEST_F(LegacyServiceTest, SendsNoSecretInClear) {
     }
 }
 
+TEST_F(LegacyServiceTest, SealsWhatTheFirstReleasesKeptInClear) {
+    makeClient();
+    await(client->preferences.open());
+    await(client->preferences.write(QStringLiteral("api_token"), "mine"));
+    await(client->road.sealOldCredentials());
+    EXPECT_EQ(await(client->storage.read(storedNames::authApiToken)), QStringLiteral("mine"));
+    EXPECT_FALSE(client->preferences.contains(QStringLiteral("api_token")));
+}
+
 TEST_F(LegacyServiceTest, LeavesNothingOfAnotherAirportBehind) {
     makeClient().start();
     client->signIn(email, password);
@@ -227,8 +238,8 @@ TEST_F(LegacyServiceTest, GoesTheNewWayWhereTheContractNamesIt) {
         contract(R"({"authenticated_read_actions":["user.info"],"v2_fallback_allowed":true,
                      "fallback_path":"/api/v2/query"})");
     EXPECT_FALSE(client->finish(client->road.airport.reload()));
-    EXPECT_THAT(pathOfRead(), testing::Contains(newQuery));
-    EXPECT_EQ(pathOfRead().last(), oldQuery) << "the service does not have it yet";
+    EXPECT_THAT(pathOfRead(), testing::ElementsAre(newQuery, oldQuery)) << "the service does not have it yet";
+    EXPECT_EQ(client->road.middlewares.nodes()[0].failCount, 0) << "which is no fault of the gateway";
 
     client->gateways.broken[QStringLiteral("a")] =
         contract(R"({"decision":"blocked","reason_code":"paused"})");

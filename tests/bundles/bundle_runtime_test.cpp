@@ -137,4 +137,23 @@ TEST(BundleRuntime, ACoreThatLacksAFunctionTakesNoBundles) {
     EXPECT_TRUE(client.mayConnect(QStringLiteral("a:1")));
 }
 
+TEST(BundleRuntime, ACoreThatCannotReleaseTheClientHasToBeReplaced) {
+    Bridge bridge(VLKCORE_without_clearing);
+    bridge.load();
+    FakeServiceCalls calls;
+    FakeClock clock;
+    SeededRandom random{1};
+    const QTemporaryDir folder;
+    BundleClient client(bridge, calls, clock, random, folder.path());
+    client.enter(QStringLiteral("a"));
+    bridge.answer("vlk_bundle_status", {{"kill_switch_engaged", true}, {"kill_switch_policy", policyOf(4)}});
+    client.runtime.refreshStatus();
+    calls.answers[fetchAction] = {
+        {"kill_switch_state",
+         {{"authoritative", true}, {"engaged", false}, {"evaluated_scopes", Json::array({"global"})}}}};
+    client.fetch();
+    EXPECT_TRUE(client.runtime.isKillSwitchEngaged());
+    EXPECT_TRUE(client.runtime.needsNewerCoreToClear());
+}
+
 } // namespace vossik

@@ -87,6 +87,8 @@ protected:
     }
     Task<QList<ServerNode>> fetch() {
         co_await clock.sleep(fetchTime);
+        if (fetchFailure)
+            std::rethrow_exception(fetchFailure);
         co_return fetched;
     }
 
@@ -147,6 +149,7 @@ protected:
     int policyFetches = 0;
     QList<ServerNode> fetched{node(), node("Bergen")};
     std::chrono::milliseconds fetchTime{};
+    std::exception_ptr fetchFailure;
     std::chrono::milliseconds rulesTime{};
     std::exception_ptr rulesFailure;
     Task<bool> isPaused() { co_return pause.has_value(); }

@@ -234,6 +234,12 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
                  ChainProxyException(QStringLiteral("chain_storage_unavailable"), QStringLiteral("sealed")));
          },
          &L::personalExitUnavailable, "TV-C602"},
+        {"a core that cannot chain",
+         [&] {
+             nodes.chainFailure = std::make_exception_ptr(
+                 ChainProxyException(QStringLiteral("chain_core_unsupported"), QStringLiteral("old")));
+         },
+         &L::twoHopUnsupported, "TV-C601"},
         {"policies that cannot be restored", [&] { killSwitch.canRecover = false; },
          &L::connectionPrepareFailed, "TV-C205"},
         {"a node that TUN cannot find",
@@ -395,9 +401,13 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
+    controller->reviewRefusal();
+    EXPECT_EQ(shown().status, error) << "it still holds";
     // The service may have stopped its clients only while this one connected.
     refusedAccess.reset();
     pause.reset();
+    controller->reviewRefusal();
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     platform.isArm = false;
     use(TunnelMode::systemProxy);
     killSwitch.isOn = true;
@@ -410,6 +420,11 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     fetched.clear();
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(QStringLiteral("No servers available")));
+    EncryptedHttpException refusal(5000, QStringLiteral("Buy a plan first."));
+    refusal.isBusinessError = true;
+    fetchFailure = std::make_exception_ptr(refusal);
+    finish(controller->toggle());
+    EXPECT_TRUE(text().startsWith(QStringLiteral("Buy a plan first.")));
     fetchTime = 16s;
     finish(controller->toggle());
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C303"));

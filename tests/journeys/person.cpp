@@ -80,6 +80,8 @@ void Person::click(const std::function<QWidget*()>& find, const QString& what) c
                     page->ensureWidgetVisible(widget);
             place = widget->mapTo(&m_window, widget->rect().center());
             const QWidget* hit = m_window.childAt(place);
+            if (widget->testAttribute(Qt::WA_TransparentForMouseEvents))
+                return hit && hit->isAncestorOf(widget); // the button that it is the label of
             return hit && (hit == widget || widget->isAncestorOf(hit));
         },
         what + QStringLiteral(" to click at"));

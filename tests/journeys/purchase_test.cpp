@@ -1,4 +1,4 @@
-// Somebody buys a plan, pays it in his browser, and is online with it.
+// Somebody whose plan has expired buys another, pays it in his browser, and is online with it.
 #include "tests/journeys/client_life.h"
 
 namespace vossik {
@@ -15,8 +15,15 @@ struct Purchase : ClientLife {
 };
 
 TEST_F(Purchase, ThePlanThatWasPaidIsInForceAtOnce) {
+    service.control({{"event", "change_account"},
+                     {"email", email},
+                     {"set", {{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}}}});
     start();
-    signIn();
+    enterAccount();
+    person->waitForText(QStringLiteral("expired"));
+    person->click("home_connect_button");
+    person->waitForText(QStringLiteral("Connection failed"));
+    person->takePicture(QStringLiteral("shop 0 expired"));
     person->click("sidebar_nav_subscription");
     person->waitFor("plan_store_card_2");
     EXPECT_TRUE(person->read("subscription_current_card").contains(QStringLiteral("Standard")));
@@ -37,7 +44,8 @@ TEST_F(Purchase, ThePlanThatWasPaidIsInForceAtOnce) {
     person->click("payment_verify");
     person->click("payment_done");
 
-    person->waitFor("home_connect_button");
+    person->waitForText(QStringLiteral("Disconnected")); // which takes the place of the refusal
+    await(client->services.storage.settings.setLocalProxyPorts(ports.socks, ports.http));
     connect();
     person->click("sidebar_nav_subscription");
     person->waitForText(QStringLiteral("1.0TB"));

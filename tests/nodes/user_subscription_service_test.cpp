@@ -48,6 +48,18 @@ TEST_F(UserSubscriptionServiceTest, LosesNothingThatIsStored) {
         "addedAt": "2024-05-06T07:08:09.123", "lastUpdatedAt": null, "nodeCount": 0})")));
 }
 
+TEST_F(UserSubscriptionServiceTest, UsesTheExitOfAnOlderReleaseAlthoughTheDiskIsFull) {
+    const auto client = start();
+    await(
+        client->storage.write(storedNames::userSubscriptions,
+                              QStringLiteral(R"([{"id": "old", "url": "https://x", "chainExitNodeKey": "key",
+                                                    "addedAt": "2024-05-06T07:08:09.123456"}])")));
+    const QString file = folder.filePath(QStringLiteral("preferences.json"));
+    ASSERT_TRUE(QFile::remove(file) && QDir().mkdir(file)); // nothing can be written there any more
+    await(client->personal.ensureInitialized());
+    EXPECT_TRUE(client->personal.isChainExitActive());
+}
+
 TEST_F(UserSubscriptionServiceTest, KeepsTheNodesWhenARefreshFails) {
     const auto client = start();
     await(client->personal.add(subscription(QStringLiteral("a"), QStringLiteral("https://a.example.com"))));

@@ -45,8 +45,8 @@ TEST(ShareLinks, GiveTheNodesOfThePublicSchemes) {
         {u"vless://"
          u"u%41:x@Host.Example?type=HTTP&insecure=maybe&allowInsecure=1&flow=&path=%2Fa+b&header=http&"
          u"multi_mode=On&hr=3&mark=7&fragment-length=1-2#%E9%A6%99+1"_qs,
-         u"vless 香+1 host.example 443 u%41:x - h2 "
-         u"{\"uuid\":\"u%41:x\",\"server\":\"host.example\",\"port\":443,"
+         u"vless 香+1 host.example 443 uA:x - h2 "
+         u"{\"uuid\":\"uA:x\",\"server\":\"host.example\",\"port\":443,"
          u"\"flow\":\"\",\"headerType\":\"http\",\"path\":\"/a b\",\"multiMode\":true,\"handshakeRace\":3,"
          u"\"sockopt\":{\"mark\":7,\"fragment\":{\"length\":\"1-2\"}}}"},
         {u"trojan://p@[2001:DB8::1]:8443/ignored?peer=n&host=h&network=ws#100%"_qs,
@@ -90,6 +90,7 @@ TEST(ShareLinks, GiveShadowsocksNodesOfBothForms) {
     };
     expect(u"ss://"_qs + base64(u"m:p:w"_qs) + u"@h:1#N"_qs, u"shadowsocks N h 1 p:w m -"_qs);
     expect(u"ss://m:p:w@h:1"_qs, u"shadowsocks shadowsocks h 1 p:w m -"_qs);
+    expect(u"ss://m:p%3Aw@h:1"_qs, u"shadowsocks shadowsocks h 1 p:w m -"_qs);
     expect(u"ss://m:p:w@h"_qs, {});
     // Longer than the label of a host may be.
     const QString server = QString(80, u's');

@@ -116,6 +116,20 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     EXPECT_EQ(names(), QStringList());
 }
 
+TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.isOffline = true;
+    const Task<RuleSubscriptions::Edit> editing =
+        rules->edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    runUntil([&] { return rules->pendingEdits(mine) == 1; });
+    enterAirport("AP2");
+    EXPECT_THROW(await(editing), RequestScopeChanged);
+    start();
+    enterAirport("AP1");
+    EXPECT_EQ(inForce().size(), 2);
+}
+
 TEST_F(RuleSubscriptionsTest, AreLoadedAnewForAnAirportThatIsEnteredMeanwhile) {
     const Task<QSet<QString>> former = rules->disabledDefaultGroups();
     enterAirport("AP2");
@@ -322,6 +336,8 @@ TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
     start();
     EXPECT_EQ(inForce(), expected);
     EXPECT_EQ(rules->pendingEdits(mine), 0);
+    EXPECT_EQ(rules->find(mine)->entryCount, 2);
+    EXPECT_EQ(rules->find(mine)->localEntryCount, 3);
     EXPECT_EQ(await(rules->listEntries(mine, {}, RuleAction::proxy)).entries.size(), 3);
     EXPECT_EQ(failureOf(rules->edit(mine, {.add = entries({QStringLiteral("no rule")})})),
               QStringLiteral("这些规则本机都不支持，未做改动"));
@@ -357,6 +373,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     EXPECT_EQ(imported.enabledCount, 4);
     EXPECT_EQ(imported.localOnlyCount, 1);
     EXPECT_EQ(await(imported.synced), std::nullopt);
+    EXPECT_TRUE(storedKeys().contains(QStringLiteral("rule_sub_create_pending_v1__AP1")));
     EXPECT_EQ(inForce().size(), 4);
     const QString local = rules->shown().subscriptions.first().id;
     EXPECT_TRUE(isLocalRuleFile(local));
@@ -376,6 +393,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     EXPECT_FALSE(isLocalRuleFile(created.id));
     EXPECT_TRUE(created.isEditable() && created.isToggleable());
     EXPECT_EQ(service.rulesOf(created.id).size(), 2);
+    EXPECT_EQ(created.localEntryCount, 4);
     // The other way to write it is the user's all the same, until he removes it.
     edit(created.id, {.remove = {QStringLiteral("xn--fsqu00a.xn--0zwm56d")}});
     settle();

@@ -132,6 +132,20 @@ TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     EXPECT_FALSE(hasSession());
 }
 
+TEST_F(AuthGateTest, TellsOfTheLastConnectionsBeforeTheSignOut) {
+    start();
+    signIn();
+    EXPECT_TRUE(await(client->services.tunnel.coreService.ensureInitialized()));
+    passTimeUntil([this] { return client->services.account.devices.currentUserId().has_value(); });
+    const Json flow = {{"flow_id", std::string(32, '1')}, {"close_unix_ms", 1000}};
+    writeFileDurably(
+        folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
+        jsonBytes({{"calls", {{"vlk_query_pending_flows", {{"result", {{"flows", {flow}}}}}}}}}));
+    const Task<bool> leaving = gate().logout();
+    passTimeUntil([&] { return leaving.isFinished(); });
+    EXPECT_EQ(service.control({{"report", true}})["state"]["flows"].size(), 1u);
+}
+
 TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
     start();
     signIn();

@@ -94,6 +94,21 @@ TEST_F(LegacyClientTest, KeepsTheWayToAllGatewaysOpenBesideTheTunnel) {
     EXPECT_THAT(managers[1].urls, ElementsAre(origin));
 }
 
+TEST_F(LegacyClientTest, TakesTheRulesFromWhereTheServiceSays) {
+    ClientServices& services = enter();
+    const std::optional<RoutingRulesPack> rules = finish(services.rules.routing.refresh(true));
+    ASSERT_TRUE(rules);
+    EXPECT_THAT(rules->proxyDomains, Contains("domain:google.com"));
+    service.control({{"event", "subscribe_to_rules"},
+                     {"url", "https://rules.example/ads.list"},
+                     {"name", "Ads"},
+                     {"default_action", "block"}});
+    finish(services.rules.subscriptions.refresh());
+    const auto enabled = finish(services.rules.subscriptions.enabledRules());
+    ASSERT_EQ(enabled.size(), 1);
+    EXPECT_FALSE(enabled[0].pack.blockDomains.isEmpty());
+}
+
 TEST_F(LegacyClientTest, OrdersAPlanOnceAlthoughTheAnswerGotLost) {
     PlanPurchases& purchases = enter().commerce.purchases;
     service.control({{"fault", "lost"}, {"for", "plan.order"}});

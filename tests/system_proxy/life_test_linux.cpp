@@ -13,6 +13,7 @@ namespace {
 using Config = WinInetConnectionConfig;
 using Machine = FakeWindowsSettings::Machine;
 
+const LocalPorts otherPorts{.http = 31081, .socks = 31080};
 const QString script = QStringLiteral("http://pac.test/p.pac");
 
 // What the user may have had before.
@@ -172,6 +173,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
         windows.userSets(wishes.config);
         std::optional<ProxiedComputer::Run> run;
         bool isConnected = false;
+        LocalPorts ports;
 
         const auto edit = [&] {
             Config shown = windows.readConnection(std::nullopt);
@@ -184,7 +186,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
                 break;
             case 1:
                 story += "; sets a proxy of his own";
-                wishes.hasTakenOver |= ProxyServerString::pointsToOwnedProxy(shown.server, {});
+                wishes.hasTakenOver |= isLoopbackHost(shown.server.section(u':', 0, 0));
                 shown.server = wishes.config.server = QStringLiteral("10.7.7.%1:80").arg(unique);
                 shown.flags |= Config::proxy;
                 wishes.config.flags |= Config::proxy;
@@ -207,7 +209,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
                 break;
             case 5:
                 story += "; another program writes its proxy into the registry";
-                wishes.hasTakenOver |= ProxyServerString::pointsToOwnedProxy(shown.server, {});
+                wishes.hasTakenOver |= isLoopbackHost(shown.server.section(u':', 0, 0));
                 wishes.config.server = QStringLiteral("10.6.6.%1:80").arg(unique);
                 wishes.config.flags |= Config::proxy;
                 windows.machine.values[InternetSetting::ProxyServer] =
@@ -245,11 +247,15 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
                 edit();
             } else if (!run) {
                 start(mayCrash);
+            } else if (isConnected && below(3) == 0) {
+                if (below(2) == 0)
+                    ports = ports == LocalPorts() ? otherPorts : LocalPorts();
+                perform("connect anew", [&] { return run->proxy.enable(ports); }, mayCrash);
             } else if (isConnected) {
-                perform("disconnect", [&] { return run->proxy.disable({}); }, mayCrash);
+                perform("disconnect", [&] { return run->proxy.disable(ports); }, mayCrash);
                 isConnected = false;
             } else {
-                perform("connect", [&] { return run->proxy.enable({}); }, mayCrash);
+                perform("connect", [&] { return run->proxy.enable(ports); }, mayCrash);
                 isConnected = true;
             }
         }
@@ -260,7 +266,7 @@ TEST_P(LifeTest, NoSequenceOfChangesCrashesAndStartsLosesASettingOrLeavesOurAddr
 
         const std::string left = story + "; left " + describe(windows.machine);
         const Config& network = windows.machine.network;
-        ASSERT_EQ(left.find("127.0.0.1:21081"), std::string::npos) << left;
+        ASSERT_EQ(describe(windows.machine).find("127.0.0.1"), std::string::npos) << left;
         ASSERT_EQ(network.server, wishes.config.server) << left;
         ASSERT_EQ(network.flags & 3, wishes.config.flags & 3) << left;
         ASSERT_EQ(isProxyOn(windows.machine.values), bool(network.flags & Config::proxy)) << left;

@@ -65,11 +65,22 @@ TEST_F(WindowsProxyTest, WhereNothingIsSetNothingIsWrong) {
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
 }
 
-TEST_F(WindowsProxyTest, OtherPortsThanThoseOfTheRecordTakeItsPlace) {
+TEST_F(WindowsProxyTest, OpensNoDirectWayWhileItsPortsChange) {
+    const auto isOurs = [this] {
+        return isProxyOn(windows.machine.values) && (windows.machine.network.flags & Config::proxy) &&
+               value(ProxyServer).trimmedText().startsWith(QStringLiteral("127.0.0.1:")) &&
+               windows.machine.network.server.startsWith(QStringLiteral("127.0.0.1:"));
+    };
     ProxiedComputer::Run run(computer);
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    windows.onCall = [&](const QString& call) { EXPECT_TRUE(isOurs()) << "before " << call.toStdString(); };
     EXPECT_EQ(computer.failureOf(run.proxy.enable({.http = 31081, .socks = 31080})), QString());
     EXPECT_EQ(value(ProxyServer).data, QStringLiteral("127.0.0.1:31081"));
+
+    // One that cannot be moved may not stay at a port where nobody listens.
+    failCalls(QStringLiteral("setValue"), 1, 2);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(value(ProxyServer).data, QStringLiteral("127.0.0.1:21081"));
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     expectOwnSettings();
 }

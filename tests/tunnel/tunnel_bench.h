@@ -58,10 +58,9 @@ public:
         ourPort = ports.http;
         co_await fail("The registry is locked\n  by a policy");
     }
-    Task<> disable(LocalPorts ports) override {
+    Task<> disable(LocalPorts) override {
         co_await fail("Still locked");
-        if (ourPort == ports.http)
-            ourPort.reset();
+        ourPort.reset(); // whatever port it was set to
         ++givenBack;
     }
     Task<bool> recover(LocalPorts) override {

@@ -66,6 +66,12 @@ std::vector<std::pair<const char*, WholeLifeTest::Act>> WholeLifeTest::acts() {
              use(TunnelMode(random.below(3)));
              connects.push_back(service->connect(request()));
          }},
+        {"other ports",
+         [this] {
+             std::swap(socksPort, httpPort);
+             await(settings.setLocalProxyPorts(socksPort, httpPort));
+             connects.push_back(service->connect(request()));
+         }},
         {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
         {"the core dies",
          [this] {
@@ -87,7 +93,8 @@ void WholeLifeTest::checkRest() {
     switch (state.phase()) {
     case ConnectionPhase::connected:
         EXPECT_TRUE(isRunning);
-        EXPECT_EQ(isProxySet, state.tunnelMode == TunnelMode::systemProxy);
+        EXPECT_EQ(system.ourPort,
+                  state.tunnelMode == TunnelMode::systemProxy ? std::optional(state.httpPort) : std::nullopt);
         break;
     case ConnectionPhase::disconnected:
         EXPECT_FALSE(isRunning);

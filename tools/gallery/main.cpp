@@ -122,10 +122,11 @@ private:
             if (label->isVisible() && label->isCut())
                 texts += label->text();
         for (const AppButton* button : m_window.findChildren<AppButton*>())
-            if (button->isVisible() && button->width() < button->sizeHint().width())
+            if (button->isVisible() && !button->text().isEmpty() &&
+                button->width() < button->sizeHint().width())
                 texts += button->text();
         for (const QString& text : texts)
-            QTextStream(stdout) << picture << u": " << text << Qt::endl;
+            QTextStream(stdout) << picture << QStringLiteral(": ") << text << Qt::endl;
     }
 
     // Each element as it looks when the keyboard has reached it.

@@ -75,8 +75,8 @@ Task<std::optional<AirportProfile>> LegacyAirportService::readCached() {
     }
     if (m_cached && m_cached->airportId != m_airport.effectiveAirportId())
         co_await leaveAirport(m_cached->airportId);
-    co_return m_cached&& AirportProfile::isUsableInviteDomain(m_cached->inviteDomain) ? m_cached
-                                                                                      : std::nullopt;
+    const bool isUsable = m_cached && AirportProfile::isUsableInviteDomain(m_cached->inviteDomain);
+    co_return isUsable ? m_cached : std::nullopt;
 }
 
 // Whatever was made for another airport is none of this one's business.
@@ -198,10 +198,10 @@ Task<Json> LegacyAirportService::fetch(QString address, std::string_view path, q
 
 Task<> LegacyAirportService::applyConfig(Json config) {
     try {
+        const QString deviceId = co_await m_readDeviceId();
         AirportProfile profile = AirportProfile::fromJson(config);
         const std::optional<AirportProfile>& current = m_airport.current();
         const Json selection = current ? current->providerApiSelection.value_or(Json()) : Json();
-        const QString deviceId = co_await m_readDeviceId();
         const bool isKnown = current && current->airportId == profile.airportId && !deviceId.isEmpty() &&
                              textOf(member(selection, "_client_airport_id")) == profile.airportId &&
                              textOf(member(selection, "_client_installation_id")) == deviceId;

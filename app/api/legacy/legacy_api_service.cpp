@@ -44,7 +44,9 @@ Task<Json> LegacyApiService::requestFor(QString occasion, QString action, Json p
     const Json decided = co_await decision();
     const QString installationId = co_await m_services.deviceId();
     scope.ensureCurrent();
-    if (descriptor->isMutation() && isMutationAdvertised(decided, action))
+    // The new contract has a road of their own for pictures, which takes no messages.
+    const bool isPicture = descriptor->path() == apiPath::customerServiceImage;
+    if (descriptor->isMutation() && !isPicture && isMutationAdvertised(decided, action))
         co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope, decided,
                                                      std::move(accept), std::move(occasion));
     if (isReadByContract(decided, *descriptor, scope.airportId(), installationId))
@@ -57,18 +59,17 @@ Task<Json> LegacyApiService::requestFor(QString occasion, QString action, Json p
 
 Task<Json> LegacyApiService::readByContract(Json decided, ActionDescriptor descriptor, Json parameters,
                                             RequestScope scope) {
-    std::optional<EncryptedHttpException> failure;
+    const bool mayFallBack = boolOf(member(decided, "v2_fallback_allowed")) == true;
+    const ProviderSelection::FallbackCheck isUnknown =
+        mayFallBack ? co_await m_services.selection.fallbackCheck(QString::fromLatin1(descriptor.action))
+                    : [](int, const QByteArray&) { return false; };
     try {
-        co_return co_await read(descriptor, parameters, scope);
-    } catch (const EncryptedHttpException& error) {
-        failure = error;
+        co_return co_await read(descriptor, parameters, scope, isUnknown);
+    } catch (const EncryptedHttpException& failure) {
+        if (!failure.httpStatus || !failure.httpBody ||
+            !isUnknown(*failure.httpStatus, failure.httpBody->toUtf8()))
+            throw;
     }
-    const bool mayFallBack =
-        failure->httpStatus && failure->httpBody && boolOf(member(decided, "v2_fallback_allowed")) == true &&
-        co_await m_services.selection.mayFallBack(QString::fromLatin1(descriptor.action),
-                                                  *failure->httpStatus, *failure->httpBody);
-    if (!mayFallBack)
-        throw EncryptedHttpException(*failure);
     scope.ensureCurrent();
     co_return co_await ask(descriptor, std::move(parameters), scope);
 }

@@ -12,7 +12,7 @@ struct LegacyRoad {
     struct Services {
         HttpClient& http;
         SecureStorageService& storage;
-        const PreferencesStore& preferences;
+        PreferencesStore& preferences;
         InstallationIdentifier& installation;
         AirportConfig& airport;
         const SessionGeneration& session;
@@ -27,6 +27,8 @@ struct LegacyRoad {
     explicit LegacyRoad(Services itsServices)
         : services(std::move(itsServices)) {}
 
+    // The first releases kept the account's credentials in clear.
+    Task<> sealOldCredentials();
     // Of the service, the best first: all of them built in or named by the airport.
     QStringList addresses() const;
     // For EncryptedHttpClient

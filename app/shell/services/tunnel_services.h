@@ -121,7 +121,7 @@ public:
                                    .sender = m_reports.sender,
                                    .core = m_core.flows,
                                    .airport = m_road.airport,
-                                   .userId = [this] { return m_account.session.accountId(); },
+                                   .userId = [this] { return m_reports.context.userId(); },
                                    .clock = m_clock,
                                    .random = m_storage.random,
                                    .journalKey = m_storage.journalKey,

@@ -4,6 +4,7 @@
 #include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
+#include "ui/common/layout.h"
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
@@ -187,7 +188,7 @@ QWidget* DeviceManagementPage::makeCard(const DeviceEntry& device) {
         return surface;
     });
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(16, 12, 8, 12);
+    setRowMargins(*row, 16, 8, 12);
     row->setSpacing(14);
     row->addWidget(new Badge(new IconLabel(platformIcon(device.deviceType), 22, iconTone), iconTone,
                              {.size = 44, .radius = 12, .fill = 0.12}));

@@ -147,6 +147,7 @@ SupportChatPage::~SupportChatPage() {
 }
 
 void SupportChatPage::layOutComposer() {
+    keepNoticesAbove(m_composer);
     auto* field = new Panel([this](const AppPalette& palette) {
         return inputFieldSurface(palette, {m_editor->isEnabled(), m_editor->hasFocus(), false});
     });

@@ -13,6 +13,14 @@
 namespace vossik {
 
 constexpr double radius = 16;
+constexpr auto* barHeightProperty = "heightOfBottomBar";
+
+static QWidget* mainWindowOf(const QWidget* context) {
+    QWidget* window = context->window();
+    while (window->parentWidget())
+        window = window->parentWidget()->window();
+    return window;
+}
 
 Icon iconOf(SnackBarKind kind) {
     switch (kind) {
@@ -138,7 +146,9 @@ void FeedbackToast::place() {
     const int height = heightForWidth(width);
     const int left = isWide ? window.width() - 20 - width : 16;
     const int away = m_entrance.duration() > 0 ? int(24 * (1 - m_entrance.currentValue().toDouble())) : 0;
-    setGeometry(left, window.height() - (isWide ? 20 : 88) - height + away, width, height);
+    const int barHeight = parentWidget()->property(barHeightProperty).toInt();
+    const int below = std::max(isWide ? 20 : 88, barHeight > 0 ? barHeight + 12 : 0);
+    setGeometry(left, window.height() - below - height + away, width, height);
 }
 
 void FeedbackToast::appear(double share) {
@@ -186,7 +196,7 @@ void FeedbackToast::retranslate(const AppLocalizations&) {
 }
 
 bool FeedbackToast::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::Resize)
+    if (event->type() == QEvent::Resize || event->type() == QEvent::DynamicPropertyChange)
         place();
     return false;
 }
@@ -206,9 +216,7 @@ void FeedbackToast::leaveEvent(QEvent*) {
 }
 
 void showAppSnackBar(const QWidget* context, const UiText& message, SnackBarKind kind) {
-    QWidget* window = context->window();
-    while (window->parentWidget())
-        window = window->parentWidget()->window();
+    QWidget* window = mainWindowOf(context);
     const QString text = message.in(context);
     // One property holds all that tells two notices apart.
     constexpr auto* keyProperty = "noticeKey";
@@ -222,6 +230,29 @@ void showAppSnackBar(const QWidget* context, const UiText& message, SnackBarKind
         shown->deleteLater();
     }
     (new FeedbackToast(text, kind, window))->setProperty(keyProperty, key);
+}
+
+namespace {
+
+class BarWatch : public QObject {
+public:
+    using QObject::QObject;
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        auto* bar = static_cast<QWidget*>(watched);
+        if (event->type() == QEvent::Show || (event->type() == QEvent::Resize && bar->isVisible()))
+            mainWindowOf(bar)->setProperty(barHeightProperty, bar->height());
+        else if (event->type() == QEvent::Hide)
+            mainWindowOf(bar)->setProperty(barHeightProperty, 0);
+        return false;
+    }
+};
+
+} // namespace
+
+void keepNoticesAbove(QWidget* bar) {
+    bar->installEventFilter(new BarWatch(bar));
 }
 
 } // namespace vossik

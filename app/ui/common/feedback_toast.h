@@ -57,4 +57,7 @@ private:
 // shown twice at a time.
 void showAppSnackBar(const QWidget* context, const UiText& message, SnackBarKind kind);
 
+// For a bar with buttons at the lower edge of the window: notices leave it free while it is shown.
+void keepNoticesAbove(QWidget* bar);
+
 } // namespace vossik

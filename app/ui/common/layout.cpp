@@ -1,5 +1,6 @@
 #include "ui/common/layout.h"
 
+#include <QBoxLayout>
 #include <QWidget>
 
 namespace vossik {
@@ -31,6 +32,11 @@ QMargins pagePaddingInsets(const QWidget* context) {
 
 int sectionSpacing(const QWidget* context) {
     return isCompactWidth(context) ? 20 : 24;
+}
+
+void setRowMargins(QBoxLayout& row, int start, int end, int vertical) {
+    row.setContentsMargins(end, vertical, end, vertical);
+    row.addSpacing(start - end);
 }
 
 } // namespace vossik

@@ -3,6 +3,7 @@
 
 #include <QMargins>
 
+class QBoxLayout;
 class QWidget;
 
 namespace vossik {
@@ -14,5 +15,9 @@ bool isWideWidth(const QWidget* context);
 int pagePadding(const QWidget* context);
 QMargins pagePaddingInsets(const QWidget* context);
 int sectionSpacing(const QWidget* context);
+
+// For a row that begins further inside than it ends: a margin of the toolkit's own would stay on its side in
+// a right-to-left language. Call it before the row is filled.
+void setRowMargins(QBoxLayout& row, int start, int end, int vertical);
 
 } // namespace vossik

@@ -1,5 +1,6 @@
 #include "ui/home/history_card.h"
 
+#include "ui/common/layout.h"
 #include "ui/common/system_look.h"
 #include "ui/common/text_label.h"
 #include "ui/home/session_texts.h"
@@ -29,7 +30,7 @@ HistoryCard::HistoryCard(QWidget* parent)
         texts->addWidget(line);
     texts->addStretch();
     auto* row = new QHBoxLayout(m_face);
-    row->setContentsMargins(14, 8, 12, 8);
+    setRowMargins(*row, 14, 12, 8);
     row->addLayout(texts, 1);
     row->addWidget(new IconLabel(Icon::next, 18, &AppPalette::textTertiary));
     auto* layout = new QHBoxLayout(this);

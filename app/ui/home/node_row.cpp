@@ -1,5 +1,6 @@
 #include "ui/home/node_row.h"
 
+#include "ui/common/layout.h"
 #include "ui/common/text_label.h"
 #include "ui/home/node_texts.h"
 
@@ -43,7 +44,7 @@ NodeRow::NodeRow(const Notifier<LiveSpeeds>& speeds, QWidget* parent)
     texts->addLayout(second);
     texts->addStretch();
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(16, 0, 12, 0);
+    setRowMargins(*row, 16, 12, 0);
     row->setSpacing(0);
     row->addLayout(texts, 1);
     row->addSpacing(8);

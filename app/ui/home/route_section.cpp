@@ -1,5 +1,6 @@
 #include "ui/home/route_section.h"
 
+#include "ui/common/layout.h"
 #include "ui/common/painted_part.h"
 #include "ui/common/text_label.h"
 #include "ui/home/node_texts.h"
@@ -20,7 +21,7 @@ CardButton::CardButton(Icon icon, int height, const QString& key, QWidget* paren
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_texts->setSpacing(1);
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(16, 6, 12, 6);
+    setRowMargins(*row, 16, 12, 6);
     row->setSpacing(12);
     row->addWidget(new IconLabel(icon, 20));
     auto* middle = new QVBoxLayout;

@@ -219,8 +219,10 @@ ScopedTask ChainProxyDialog::import() {
 
 void ChainProxyDialog::select(int index) {
     const auto& [subscription, node] = m_nodes[index];
-    if (!m_canChain || !isChainSafe(node))
-        return; // the row says why
+    if (!m_canChain)
+        return;
+    if (!isChainSafe(node))
+        return showMessage(refusalOf(node).in(this)); // the row has no room for all of it
     apply(m_personalNodes.selectChainExit(subscription.id, node), QStringLiteral("chain-proxy-select"),
           {u"保存链式代理设置失败，请重试。", u"Unable to save chain-proxy settings. Please retry."});
 }

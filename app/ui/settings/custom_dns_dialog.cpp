@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "ui/common/text_label.h"
 
+#include <QHostAddress>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -13,7 +14,8 @@ static bool isAddress(const QString& text) {
         regex(u"^(25[0-5]|2[0-4][0-9]|1[0-9]{2}|[1-9]?[0-9])(\\.(25[0-5]|2[0-4][0-9]|1[0-9]{2}|[1-9]?[0-9])){"
               u"3}$");
     static const QRegularExpression ipv6 = regex(u"^[0-9a-fA-F:]+$");
-    return ipv4.match(text).hasMatch() || (text.contains(u':') && ipv6.match(text).hasMatch());
+    return ipv4.match(text).hasMatch() ||
+           (ipv6.match(text).hasMatch() && QHostAddress(text).protocol() == QHostAddress::IPv6Protocol);
 }
 
 static FormTextField* addressField(const UiText& label, const QString& address) {

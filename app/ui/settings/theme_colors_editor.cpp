@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "ui/common/error_display.h"
+#include "ui/common/layout.h"
 
 #include <QMouseEvent>
 #include <QVBoxLayout>
@@ -43,7 +44,7 @@ ThemeColorCard::ThemeColorCard(ThemeColorSlot slot, ThemeColorsEditor::Slot colo
     m_input->editor().installEventFilter(this);
 
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(12, 10, 8, 10);
+    setRowMargins(*row, 12, 8, 10);
     row->setSpacing(12);
     auto* texts = new QVBoxLayout;
     texts->setSpacing(4);

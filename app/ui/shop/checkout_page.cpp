@@ -5,6 +5,7 @@
 #include "ui/common/choice_group.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
+#include "ui/common/feedback_toast.h"
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
@@ -146,6 +147,7 @@ QWidget* CheckoutPage::makeBottomBar() {
     middle->addStretch(1);
     middle->addWidget(content, 1000);
     middle->addStretch(1);
+    keepNoticesAbove(bar);
     return bar;
 }
 

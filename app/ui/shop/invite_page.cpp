@@ -25,8 +25,11 @@ QWidget* figure(Icon icon, PaletteColor tone, const UiText& label, const QString
     texts->setSpacing(2);
     texts->addWidget(new TextLabel(appTextTheme::labelMedium, label));
     texts->addWidget(text);
-    if (!remark.isEmpty())
-        texts->addWidget(new TextLabel(appTextTheme::labelSmall, remark));
+    if (!remark.isEmpty()) {
+        auto* below = new TextLabel(appTextTheme::labelSmall, remark);
+        below->setMaximumLines(2);
+        texts->addWidget(below);
+    }
     texts->addStretch();
     auto* row = new QHBoxLayout(card);
     row->setContentsMargins(18, 16, 18, 16);

@@ -114,10 +114,27 @@ QWidget* OrderHistoryPage::makeList(const Orders& orders) {
     cards->setContentsMargins({});
     cards->setSpacing(12);
     cards->addWidget(refresh, 0, Qt::AlignRight);
-    for (const OrderRecord& order : orders.list)
-        cards->addWidget(makeCard(order, orders.canCancel));
+    addCards(cards, orders, 0);
     page->add(list);
     return page;
+}
+
+void OrderHistoryPage::addCards(QVBoxLayout* cards, const Orders& orders, std::size_t from) {
+    constexpr std::size_t atOnce = 100;
+    const std::size_t end = std::min(from + atOnce, orders.list.size());
+    for (std::size_t i = from; i < end; ++i)
+        cards->addWidget(makeCard(orders.list[i], orders.canCancel));
+    if (end == orders.list.size())
+        return;
+    auto* more = new AppButton(ButtonKind::text, {u"更早的订单", u"Earlier orders"});
+    more->setObjectName(QStringLiteral("order_list_more"));
+    cards->addWidget(more, 0, Qt::AlignHCenter);
+    connect(more, &QPushButton::clicked, this, [this, cards, orders, end, more] {
+        more->setObjectName({});
+        more->hide();
+        more->deleteLater();
+        addCards(cards, orders, end);
+    });
 }
 
 QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
@@ -125,19 +142,22 @@ QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
     auto* card = new Panel;
     auto* title = new TextLabel(appTextTheme::titleMedium, titleOf(order, look.name));
     title->setMaximumLines(2);
+    auto* head = new QHBoxLayout;
+    head->setSpacing(14);
+    head->addWidget(title, 1);
+    head->addWidget(new TextLabel({18, 700, 1.3}, formatOrderAmount(order.totalAmount)), 0, Qt::AlignTop);
     auto* about = new QHBoxLayout;
     about->setSpacing(10);
     about->addWidget(new StatusChip(look.name, look.tone));
     about->addWidget(new TextLabel(appTextTheme::labelMedium, formatOrderDate(order)), 1);
     auto* texts = new QVBoxLayout;
     texts->setSpacing(6);
-    texts->addWidget(title);
+    texts->addLayout(head);
     texts->addLayout(about);
     auto* row = new QHBoxLayout;
     row->setSpacing(14);
     row->addWidget(new Badge(new IconLabel(look.icon, 20, look.tone), look.tone, {.size = 42, .radius = 12}));
     row->addLayout(texts, 1);
-    row->addWidget(new TextLabel({18, 700, 1.3}, formatOrderAmount(order.totalAmount)), 0, Qt::AlignTop);
     auto* column = new QVBoxLayout(card);
     column->setContentsMargins(18, 16, 18, 16);
     column->setSpacing(14);

@@ -6,6 +6,8 @@
 
 #include <set>
 
+class QVBoxLayout;
+
 namespace vossik {
 
 class BusyOverlay;
@@ -28,6 +30,8 @@ private:
 
     static Task<Orders> load(CommerceService* commerce);
     QWidget* makeList(const Orders& orders);
+    // From this one on, as many as can be shown at once, and a way to the rest.
+    void addCards(QVBoxLayout* cards, const Orders& orders, std::size_t from);
     QWidget* makeCard(const OrderRecord& order, bool canCancel);
     ScopedTask pay(OrderRecord order);
     ScopedTask payWithMethod(OrderRecord order, PaymentMethodRecord method);

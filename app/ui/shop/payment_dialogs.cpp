@@ -25,7 +25,7 @@ public:
         auto* label = new TextLabel({15, 500, 1.4}, name);
         label->setMaximumLines(4);
         auto* row = new QHBoxLayout(this);
-        row->setContentsMargins(16, 10, 14, 10);
+        setRowMargins(*row, 16, 14, 10);
         row->setSpacing(14);
         row->addWidget(iconOf(method, fetchImage));
         row->addWidget(label, 1);

@@ -53,7 +53,12 @@ void complete(Backend& backend, Json& order, const Json& method) {
                  {"expired_at", length == lengths.end() ? 0 : begin + length->second * day},
                  {"total", numberOf(plan, "transfer_enable") * gibibyte},
                  {"upload", 0},
-                 {"download", 0}});
+                 {"download", 0},
+                 {"subscription_expired", false},
+                 {"quota_exceeded", false}});
+    if (textOf(user, "access") != "banned") {
+        user["access"] = "active";
+    }
     order["status"] = 3;
     order["paid_at"] = backend.now();
     shop(backend)["payments"].push_back({{"oid", order["trade_no"]}, {"mid", method}});

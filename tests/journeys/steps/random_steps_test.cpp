@@ -35,6 +35,8 @@ TEST(RandomSteps, TakeNothingFromTheUser) {
 
     const QTemporaryDir folder;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    for (const char* variable : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) // the child has this test alone
+        environment.remove(QString::fromUtf8(variable));
     environment.insert(QString::fromUtf8(folderOfChild), folder.path());
     environment.insert(QStringLiteral("VOSSIK_TEST_PORT"), QString::number(lastingPort()));
     environment.insert(QStringLiteral("VOSSIK_REDUCED_MOTION"), QStringLiteral("1"));

@@ -145,6 +145,24 @@ TEST_F(ErrorDisplayTest, NoticesGoAlsoWhenAClosedPageLeftThemTheFocus) {
     runUntil([&toast] { return !toast; });
 }
 
+TEST_F(ErrorDisplayTest, NoticesLeaveTheButtonsAtTheLowerEdgeFree) {
+    window.resize(1000, 700);
+    QWidget bar(&window);
+    bar.setGeometry(0, 580, 1000, 120);
+    keepNoticesAbove(&bar);
+    bar.hide();
+    window.show();
+    qputenv("VOSSIK_REDUCED_MOTION", "1");
+    showAppSnackBar(&window, QStringLiteral("a"), SnackBarKind::info);
+    qunsetenv("VOSSIK_REDUCED_MOTION");
+    const auto isFree = [&] { return notice()->geometry().bottom() < bar.y(); };
+    EXPECT_FALSE(isFree());
+    bar.show(); // a page with it opens
+    EXPECT_TRUE(isFree());
+    bar.hide();
+    EXPECT_FALSE(isFree());
+}
+
 TEST_F(ErrorDisplayTest, CopiesTheTraceIdAndMarksItForAWhile) {
     showAppSnackBar(&window, QStringLiteral("a\nTrace ID: b-1"), SnackBarKind::error);
     window.show();

@@ -193,7 +193,9 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     settle();
     EXPECT_EQ(service.count("user.fork_default_rule_group"), 1);
     EXPECT_TRUE(find("rule_editor_title"));
+    find("add-rule-entry")->setFocus();
     EXPECT_TRUE(pages->goBack());
+    EXPECT_TRUE(pages->isAncestorOf(window.focusWidget())) << "no key would lead back from here";
     EXPECT_FALSE(pages->goBack());
 
     click("rule_delete_rs-2");

@@ -104,7 +104,7 @@ TEST_F(SettingsPageTest, TakesAddressesForNameServers) {
                   row = QStringLiteral("settings_custom_dns");
     EXPECT_THAT(textsOf(row), HasSubstr("Not set"));
     press(row);
-    for (const char16_t* wrong : {u"8.8.8.08", u"256.1.1.1", u"dns.example.com"}) {
+    for (const char16_t* wrong : {u"8.8.8.08", u"256.1.1.1", u"dns.example.com", u"fe80:1"}) {
         type(second, QString::fromUtf16(wrong));
         press(QStringLiteral("custom_dns_save"));
         EXPECT_THAT(textsOf(first), HasSubstr("is not a valid IP address"));

@@ -214,6 +214,28 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     EXPECT_FALSE(button(pay));
 }
 
+TEST_F(ShopScreensTest, ShowsOrdersOfManyYears) {
+    constexpr int count = 150;
+    nlohmann::json orders;
+    for (int i = 0; i < count; ++i) {
+        const std::string number = std::to_string(10'000 + i);
+        orders[number] = {{"trade_no", number},
+                          {"email", "first@example.com"},
+                          {"plan_name", std::string(500, 'x')},
+                          {"period", "month_price"},
+                          {"total_amount", 1500},
+                          {"status", 0},
+                          {"created_at", 1'700'000'000}};
+    }
+    change("change_shop", {{"orders", orders}});
+    show<OrderHistoryPage>(services());
+    const QString oldest = QStringLiteral("order_pay_10000");
+    EXPECT_FALSE(button(oldest));
+    press(QStringLiteral("order_list_more"));
+    EXPECT_TRUE(button(oldest));
+    EXPECT_FALSE(button(QStringLiteral("order_list_more")));
+}
+
 TEST_F(ShopScreensTest, APageThatClosesMeanwhileShowsNothingAndLosesNothing) {
     checkout(1500);
     button(QStringLiteral("checkout_submit"))->click();

@@ -21,7 +21,7 @@ public:
     AddRuleDialog(RuleAction action, const std::function<void(RuleEntry)>& close,
                   std::function<void()> cancel) {
         setObjectName(QStringLiteral("add_rule_dialog"));
-        setPreferredWidth(400);
+        setPreferredWidth(520);
         auto* host = new FormTextField(QStringLiteral("Host"));
         host->setObjectName(QStringLiteral("add_rule_host"));
         host->setHint(QStringLiteral("example.com / full:example.com / 10.0.0.0/8 / geosite:cn"));
@@ -95,7 +95,6 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
     tools->addWidget(m_import);
     tools->addWidget(addButton);
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(pagePaddingInsets(this));
     column->setSpacing(12);
     auto* title = new TextLabel(appTextTheme::titleLarge, subscription.name);
     title->setObjectName(QStringLiteral("rule_editor_title"));
@@ -116,6 +115,10 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
     connect(addButton, &QPushButton::clicked, this, &RuleEditorPage::add);
     showPending();
     m_entries.loadMore();
+}
+
+void RuleEditorPage::resizeEvent(QResizeEvent*) {
+    layout()->setContentsMargins(pagePaddingInsets(this));
 }
 
 void RuleEditorPage::refresh() {

@@ -22,6 +22,9 @@ public:
 
     TaskScope& taskScope() { return m_scope; }
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     void refresh();
     void showPending();

@@ -1,6 +1,7 @@
 #include "ui/settings/rules/rule_entry_row.h"
 
 #include "ui/common/app_button.h"
+#include "ui/common/layout.h"
 #include "ui/common/text_label.h"
 
 #include <QHBoxLayout>
@@ -19,7 +20,7 @@ RuleEntryRow::RuleEntryRow(QWidget* parent)
     auto* remove = new AppButton(Icon::remove, QStringLiteral("删除"));
     remove->setObjectName(QStringLiteral("rule_entry_remove"));
     auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(16, 0, 8, 0);
+    setRowMargins(*row, 16, 8, 0);
     row->setSpacing(10);
     row->addWidget(m_undelivered);
     row->addWidget(m_host, 1);

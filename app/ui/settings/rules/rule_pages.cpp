@@ -40,10 +40,9 @@ bool RulePages::goBack() {
     if (currentIndex() == 0)
         return false;
     QWidget* left = currentWidget();
+    setCurrentIndex(count() - 2); // first, so that the keyboard comes along
     removeWidget(left);
-    left->hide();
     left->deleteLater(); // it may be what asks to close
-    setCurrentIndex(count() - 1);
     return true;
 }
 

@@ -653,8 +653,15 @@ void RandomLife::tell(const QString& story) {
 }
 
 void RandomLife::expect(bool holds, const QString& fault) {
-    if (!holds)
-        std::cout << "FAULT " << m_step << ": " << fault.toStdString() << std::endl;
+    if (holds)
+        return;
+    std::cout << "FAULT " << m_step << ": " << fault.toStdString() << std::endl;
+    if (!m_client)
+        return;
+    const std::lock_guard lock(m_client->printing);
+    const QStringList& log = m_client->printed;
+    for (const QString& line : log.last(std::min<qsizetype>(log.size(), 20)))
+        std::cout << "    " << line.toStdString() << std::endl;
 }
 
 void RandomLife::remember() {

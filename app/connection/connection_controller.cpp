@@ -196,6 +196,7 @@ void ConnectionController::refusePaused(const AttemptPtr& attempt, const Service
                 .outcome = "kill_switch_refused",
                 .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
+    m_around.fetchPolicies(); // the service may let him connect again by now
 }
 
 void ConnectionController::reviewRefusal() {

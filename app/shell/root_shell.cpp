@@ -48,12 +48,15 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     m_changes.push_back(
         work.pageWanted.listen([this](const ShellSubPage& page) { m_frame->openSubPage(page); }));
     m_changes.push_back(services.storage.settings.hasUnsaved().observe([this](bool hasUnsaved) {
-        if (hasUnsaved)
-            showAppSnackBar(this,
-                            {u"更改无法写入磁盘，退出后可能会丢失。请释放磁盘空间",
-                             u"Your change cannot be written to the disk and may be lost when you quit. Free "
-                             u"some space."},
-                            SnackBarKind::warning);
+        if (!hasUnsaved)
+            return m_savingAgain.cancel();
+        m_savingAgain = m_services.clock.every(
+            std::chrono::minutes(1), [this] { m_services.storage.settings.finishWriting().detach(); });
+        showAppSnackBar(this,
+                        {u"更改无法写入磁盘，退出后可能会丢失。请释放磁盘空间",
+                         u"Your change cannot be written to the disk and may be lost when you quit. Free "
+                         u"some space."},
+                        SnackBarKind::warning);
     }));
     m_changes.push_back(services.branding.observe([this] {
         if (const AppLocalizations* strings = appStringsOf(this))

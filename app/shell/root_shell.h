@@ -35,6 +35,7 @@ private:
     const std::function<void(bool)> m_setTitleVisible;
     UpdateOffers m_updates;
     ShellFrame* m_frame;
+    Timer m_savingAgain; // while the disk refuses a setting
     std::vector<Subscription> m_changes;
 };
 

@@ -429,6 +429,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     finish(controller->toggle());
     EXPECT_TRUE(text().startsWith(QStringLiteral("Service paused by administrator.")));
     EXPECT_EQ(outcomes().last(), QStringLiteral("failed: kill_switch_refused"));
+    EXPECT_EQ(policyFetches, 2) << "each press asks whether it still holds";
     killSwitch.isOn = false;
 
     list.select(std::nullopt);

@@ -1,6 +1,7 @@
 #include "tests/shell/whole_client.h"
 
 #include "shell/root_shell.h"
+#include "tests/support/refused_file.h"
 
 #include <QPushButton>
 
@@ -85,6 +86,20 @@ TEST_F(RootShellTest, ShowsNoNodesOfAFormerAirport) {
     EXPECT_FALSE(nodes.nodes);
     client->finishRequests();
     EXPECT_TRUE(nodes.nodes.value_or(QList<ServerNode>()).isEmpty());
+}
+
+TEST_F(RootShellTest, StoresWhatAFullDiskRefusedAsSoonAsThereIsRoom) {
+    signIn();
+    SettingsService& settings = client->services.storage.settings;
+    const QString file = folder.filePath(QStringLiteral("shared_preferences.json"));
+    const QByteArray content = readFile(file);
+    ASSERT_TRUE(refuseFile(file));
+    EXPECT_FALSE(await(settings.setNotifications(false)));
+    QDir(file).removeRecursively();
+    writeFileDurably(file, content);
+    clock.advance(1min);
+    EXPECT_FALSE(settings.hasUnsaved().value());
+    EXPECT_TRUE(readFile(file).contains("\"settings_notifications\":false"));
 }
 
 } // namespace vossik

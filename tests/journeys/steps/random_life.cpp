@@ -77,8 +77,11 @@ void RandomLife::live(int firstStep, int lastStep) {
             const FakeWindowManager& window = m_client->fakes.windowManager;
             if (window.calls.contains(QStringLiteral("close")) && !window.preventClose)
                 finish();
-            if (m_stepsUnderWay == 0)
-                check();
+            if (m_stepsUnderWay > 0)
+                continue;
+            check();
+            if (m_step == lastStep || m_random.below(50) == 0)
+                checkWayToNetwork();
         }
     } catch (const std::exception&) {
         expect(false, errorText(std::current_exception()));
@@ -111,6 +114,11 @@ void RandomLife::start() {
         if (core.isTunActive && !m_tunWatch)
             m_tunWatch.emplace(1);
     });
+    for (const Incident& incident : m_incidents)
+        if (incident.end)
+            incident.end();
+    if (m_random.below(3) == 0)
+        meetIncident();
     m_client->start();
     QWidget* const window = m_client->view.root().window();
     window->resize(1000, 720);
@@ -326,6 +334,8 @@ std::vector<RandomLife::Incident> RandomLife::incidents() {
         {"another network", setNetwork(ConnectivityKind::Ethernet)},
         {"the core dies",
          [this] {
+             if (!services().tunnel.coreService.state().isCoreReady)
+                 return;
              await(services().core.bindings.callOnWorker({"vlk_end"}));
              services().tunnel.coreService.checkSoon();
          }},
@@ -412,6 +422,8 @@ std::vector<RandomLife::Incident> RandomLife::incidents() {
                      m_client->fakes.tray.menuClicks.emit(item.id);
          }},
         {"he logs off", [this] {
+             if (!m_client->fakes.windowManager.beforeSessionEnds)
+                 return;
              const Task<> ending = m_client->fakes.windowManager.beforeSessionEnds();
              runUntil([&ending] { return ending.isFinished(); });
              m_disk->end(FrailDisk::End::killed);
@@ -526,6 +538,31 @@ void RandomLife::checkOthersAreHidden(const char* word, bool isNew) {
                           QString::fromUtf8(stored.mid(std::max<qsizetype>(place - 80, 0), 160)));
 }
 
+// Nothing that has happened keeps him from connecting once all is well again.
+void RandomLife::checkWayToNetwork() {
+    tell(QStringLiteral("all is well again, and he wants to connect"));
+    endIncidents(std::numeric_limits<int>::max());
+    const AuthGate& gate = m_client->startup->gate();
+    do
+        rest();
+    while (gate.state().screen == AuthGate::Screen::issue);
+    if (!gate.isSignedIn()) {
+        await(services().account.auth.login(QString::fromUtf8(accounts[0].email),
+                                            QString::fromUtf8(accounts[0].password)));
+        await(m_client->startup->gate().completeLogin());
+        rest();
+    }
+    const ConnectionState& core = services().tunnel.coreService.state();
+    for (int tries = 0; tries < 3 && core.phase() != ConnectionPhase::connected; ++tries) {
+        services().connection.controller.toggle().detach();
+        rest();
+    }
+    expect(core.phase() == ConnectionPhase::connected,
+           QStringLiteral("he cannot connect: ") +
+               services().connection.controller.shown().text.in(m_client->view.root().window()));
+    check();
+}
+
 void RandomLife::checkService() {
     for (const std::string& complaint : m_service.complaints())
         expect(false, QStringLiteral("the service complains: ") + QString::fromStdString(complaint));
@@ -616,8 +653,15 @@ void RandomLife::tell(const QString& story) {
 }
 
 void RandomLife::expect(bool holds, const QString& fault) {
-    if (!holds)
-        std::cout << "FAULT " << m_step << ": " << fault.toStdString() << std::endl;
+    if (holds)
+        return;
+    std::cout << "FAULT " << m_step << ": " << fault.toStdString() << std::endl;
+    if (!m_client)
+        return;
+    const std::lock_guard lock(m_client->printing);
+    const QStringList& log = m_client->printed;
+    for (const QString& line : log.last(std::min<qsizetype>(log.size(), 20)))
+        std::cout << "    " << line.toStdString() << std::endl;
 }
 
 void RandomLife::remember() {

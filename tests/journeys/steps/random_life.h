@@ -46,6 +46,7 @@ private:
     void checkNetwork();
     void checkAccount();
     void checkOthersAreHidden(const char* word, bool isNew);
+    void checkWayToNetwork();
     void checkService();
     void checkSecrets(const nlohmann::json& service);
     void checkFacts();

@@ -39,6 +39,7 @@ TEST(RandomSteps, TakeNothingFromTheUser) {
         environment.remove(QString::fromUtf8(variable));
     environment.insert(QString::fromUtf8(folderOfChild), folder.path());
     environment.insert(QStringLiteral("VOSSIK_TEST_PORT"), QString::number(lastingPort()));
+    environment.insert(QStringLiteral("QT_HASH_SEED"), QStringLiteral("0")); // the same order each time
     environment.insert(QStringLiteral("VOSSIK_REDUCED_MOTION"), QStringLiteral("1"));
     environment.insert(QStringLiteral("VLK_STANDIN_CONTROL"), folder.filePath(QStringLiteral("core.json")));
     environment.insert(QStringLiteral("TMPDIR"), folder.path());

@@ -48,14 +48,18 @@ void RandomUser::act() {
 // so often.
 QList<QWidget*> RandomUser::whatCanBePressed() {
     constexpr double curiosity = 5;
+    // What he would rather press does not depend on what else is there, such as a notice that just goes.
+    const auto mood = std::size_t(m_random.below(1'000'000'000));
+    QHash<QString, int> namesakes;
     std::vector<std::pair<double, QWidget*>> found;
     for (QWidget* widget : m_window.findChildren<QWidget*>()) {
         if (!widget->isVisible() || !widget->isEnabled() ||
             !(qobject_cast<QAbstractButton*>(widget) || widget->focusPolicy() & Qt::TabFocus))
             continue;
-        const auto presses = m_presses.constFind(nameOf(*widget));
-        found.emplace_back(
-            m_random.fraction() * (presses == m_presses.cend() ? curiosity : 1.0 / (1 + *presses)), widget);
+        const QString name = nameOf(*widget);
+        const auto presses = m_presses.constFind(name);
+        const double liking = double(qHash(name, mood + std::size_t(namesakes[name]++)) % 1'000'000);
+        found.emplace_back(liking * (presses == m_presses.cend() ? curiosity : 1.0 / (1 + *presses)), widget);
     }
     std::ranges::sort(found, std::ranges::greater(), [](const auto& entry) { return entry.first; });
     QList<QWidget*> widgets;

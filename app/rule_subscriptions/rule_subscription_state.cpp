@@ -40,8 +40,14 @@ RuleSubscriptionList AirportRules::shownSubscriptions() const {
             subscription.isEnabled = wanted->second.isOn;
         if (const qsizetype place = order.indexOf(subscription.id); place >= 0)
             subscription.priority = place + 1;
-        if (const PendingRuleMutation* local = localEditOf(subscription.id))
-            subscription.localEntryCount = subscription.entryCount + local->changes.add.size();
+        for (const PendingRuleMutation& edit : editsOf(subscription.id)) {
+            // What the service never had, it does not count either.
+            const qsizetype removed = edit.isLocal ? 0 : edit.changes.remove.size();
+            subscription.localEntryCount =
+                std::max<std::int64_t>(subscription.localEntryCount.value_or(subscription.entryCount) +
+                                           edit.changes.add.size() - removed,
+                                       0);
+        }
     }
     std::ranges::sort(shown, [](const RuleSubscription& a, const RuleSubscription& b) {
         return std::tie(a.priority, a.updatedAt, a.id) < std::tie(b.priority, b.updatedAt, b.id);

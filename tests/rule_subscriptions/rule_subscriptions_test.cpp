@@ -61,12 +61,15 @@ TEST_F(RuleSubscriptionsTest, AreThereAtTheNextStartWithoutANetwork) {
     start();
     EXPECT_EQ(inForce(), expected);
     EXPECT_EQ(waitingFiles(), 1);
+    EXPECT_EQ(rules->find(mine)->localEntryCount, 2);
 
     service.isOffline = false;
     await(rules->refresh());
     settle();
     EXPECT_EQ(service.rulesOf(mine), list({"proxy late.example", "proxy mine.example"}));
     EXPECT_EQ(rules->pendingEdits(mine), 0);
+    EXPECT_EQ(rules->find(mine)->entryCount, 2);
+    EXPECT_EQ(rules->find(mine)->localEntryCount, std::nullopt);
     EXPECT_FALSE(storedKeys().contains(QStringLiteral("rule_sub_pending_v1__AP1")));
     EXPECT_EQ(waitingFiles(), 0);
 }

@@ -261,6 +261,8 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     EXPECT_TRUE(sees("本地规则可继续使用，云端同步失败，将保留并等待重试"));
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 2);
     EXPECT_EQ(inForce().size(), 2);
+    pages->goBack();
+    EXPECT_TRUE(sees("云端 1 条"));
     openEditor(mine); // what waits is there without the rest
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 1);
     service.isOffline = false;
@@ -268,6 +270,9 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     settle();
     EXPECT_FALSE(find("rule-entry-pending-sync"));
     EXPECT_EQ(service.rulesOf(mine).size(), 2);
+    pages->goBack();
+    EXPECT_TRUE(sees("2 条"));
+    EXPECT_FALSE(sees("云端 1 条"));
 }
 
 TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {

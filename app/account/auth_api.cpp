@@ -50,10 +50,10 @@ Task<Json> AuthApi::signIn(QString action, Json parameters) {
     co_await m_identity.clearTheWay();
     const Json data = co_await m_actions.run(action, parameters, generation);
     const Json user = data.at("u");
-    if (const Json* flags = member(data, "caps"); flags && flags->is_object())
-        m_session.setCapabilities(*flags);
     if (!m_session.setUserInfo(user, generation))
         throw SessionGenerationChanged();
+    if (const Json* flags = member(data, "caps"); flags && flags->is_object())
+        m_session.setCapabilities(*flags);
     co_return user;
 }
 

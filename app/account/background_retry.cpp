@@ -44,13 +44,10 @@ bool BackgroundRetry::isCurrent(std::uint64_t number) const {
            m_services.session.currentGeneration() == m_run->sessionGeneration;
 }
 
-void BackgroundRetry::schedule(bool isDeferred) {
+void BackgroundRetry::schedule() {
     constexpr std::array<std::chrono::seconds, 5> delays = {30s, 60s, 120s, 300s, 600s};
     const auto delay = delays[std::min<std::size_t>(m_run->attempt - 1, delays.size() - 1)];
-    mark("scheduled", QStringLiteral("attempt=%1 delay=%2s%3")
-                          .arg(m_run->attempt)
-                          .arg(delay.count())
-                          .arg(isDeferred ? QStringLiteral(" deferred=background") : QString()));
+    mark("scheduled", QStringLiteral("attempt=%1 delay=%2s").arg(m_run->attempt).arg(delay.count()));
     m_run->timer = m_services.clock.after(delay, [this] { runAttempt(false).detach(); });
 }
 
@@ -64,11 +61,6 @@ Task<> BackgroundRetry::runAttempt(bool isByConnectivity) {
     }
     if (m_run->isInFlight) {
         m_run->isWantedAgain = m_run->isWantedAgain || isByConnectivity;
-        co_return;
-    }
-    if (!m_services.isAppActive()) {
-        if (!m_run->timer.isActive())
-            schedule(true);
         co_return;
     }
     m_run->timer.cancel();
@@ -113,7 +105,7 @@ Task<> BackgroundRetry::runAttempt(bool isByConnectivity) {
 }
 
 void BackgroundRetry::accept(const QString& source) {
-    const bool mayConnect = !isAutoConnectHeld() && m_services.isAppActive() && !m_run->isByConnectivity;
+    const bool mayConnect = !isAutoConnectHeld() && m_services.isAppVisible() && !m_run->isByConnectivity;
     mark("accepted", QStringLiteral("attempt=%1%2 auto_connect=%3")
                          .arg(m_run->attempt)
                          .arg(source.isEmpty() ? QString() : QStringLiteral(" via=") + source,

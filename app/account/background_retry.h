@@ -14,8 +14,8 @@ public:
         StartupTrace& trace;
         Clock& clock;
         Notifier<bool>& isOnline;
-        std::function<bool()> isAppActive; // not hidden or asleep
-        std::function<bool()> isWanted;    // somebody is signed in and still waits for the verification
+        std::function<bool()> isAppVisible; // not minimized or in the tray
+        std::function<bool()> isWanted;     // somebody is signed in and still waits for the verification
     };
 
     // `finish` gets what the service said, and whether the client may now connect by itself.
@@ -46,7 +46,7 @@ private:
     };
 
     bool isCurrent(std::uint64_t number) const;
-    void schedule(bool isDeferred = false);
+    void schedule();
     Task<> runAttempt(bool isByConnectivity);
     void accept(const QString& source);
     void mark(const char* stage, const QString& detail = {}) const;

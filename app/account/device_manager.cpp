@@ -309,9 +309,9 @@ Task<> DeviceManager::forgetKickedUser() {
 void DeviceManager::handleLimit(const QString& message) {
     m_heartbeat.cancel();
     m_isRegistered = false;
-    m_isLimitExceeded = true;
+    const bool isKnown = std::exchange(m_isLimitExceeded, true);
     try {
-        if (onDeviceLimit)
+        if (onDeviceLimit && !isKnown)
             onDeviceLimit(message);
     } catch (const std::exception&) {
         log(QStringLiteral("! Device-limit callback error: ") + errorText(std::current_exception()));

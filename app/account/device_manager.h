@@ -47,7 +47,7 @@ public:
 
     // Called with the service's own words.
     std::function<void(const QString& reason)> onKicked;
-    std::function<void(const QString& message)> onDeviceLimit;
+    std::function<void(const QString& message)> onDeviceLimit; // not again by each attempt that meets it
 
     bool isRegistered() const { return m_isRegistered; }
     bool isDeviceLimitExceeded() const { return m_isLimitExceeded; }

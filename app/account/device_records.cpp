@@ -18,14 +18,6 @@ DeviceEntry DeviceEntry::fromJson(const Json& object) {
             .clientVersion = textOf(member(object, "client_version"))};
 }
 
-Json DeviceEntry::toJson() const {
-    Json object = {{"device_id", deviceId},     {"device_name", deviceName}, {"device_type", deviceType},
-                   {"last_active", lastActive}, {"is_current", isCurrent},   {"is_online", isOnline}};
-    if (clientVersion)
-        object["client_version"] = *clientVersion;
-    return object;
-}
-
 int DeviceList::onlineDevices() const {
     return int(std::ranges::count_if(devices, &DeviceEntry::isOnline));
 }

@@ -35,7 +35,6 @@ struct DeviceEntry {
     std::optional<QString> clientVersion;
 
     static DeviceEntry fromJson(const Json& object);
-    Json toJson() const;
     bool operator==(const DeviceEntry&) const = default;
 };
 

@@ -46,7 +46,6 @@ void EntitlementWatch::stop() {
     ++m_run;
     m_begun.reset();
     m_cursor.reset();
-    m_applied.reset();
     m_revoked.reset();
     m_pending.reset();
     m_isApplying = false;
@@ -119,7 +118,7 @@ Task<> EntitlementWatch::readBaseline(std::uint64_t run) {
     const Json subscription = co_await m_services.api.userSubscription(m_failures > 0);
     if (!isCurrent(run))
         co_return;
-    m_cursor = m_applied = entitlementGenerationOf(subscription);
+    m_cursor = entitlementGenerationOf(subscription);
     if (m_cursor) {
         m_failures = 0;
         co_return;
@@ -233,7 +232,6 @@ Task<> EntitlementWatch::apply(std::uint64_t run) {
             if (!isCurrent(run))
                 co_return;
             if (generation && *generation >= change.generation) {
-                m_applied = generation;
                 m_snapshotFailures = 0;
                 if (m_pending && m_pending->generation <= *generation)
                     m_pending.reset();

@@ -47,8 +47,6 @@ public:
     void start();
     void stop();
     bool isRunning() const { return m_begun.has_value(); }
-    // The newest change that the client's subscription has taken in; none before it is known.
-    const std::optional<std::int64_t>& appliedGeneration() const { return m_applied; }
 
     // Tells each change, also before the client has applied it.
     [[nodiscard]] Subscription listen(std::function<void(const EntitlementChange&)> listener) {
@@ -77,8 +75,7 @@ private:
     const Services m_services;
     std::uint64_t m_run = 0;
     std::optional<RequestScope> m_begun;
-    std::optional<std::int64_t> m_cursor; // the newest generation heard of; the next question asks behind it
-    std::optional<std::int64_t> m_applied;
+    std::optional<std::int64_t> m_cursor;  // the newest generation heard of; the next question asks behind it
     std::optional<std::int64_t> m_revoked; // the newest that took the access away
     std::optional<EntitlementChange> m_pending;
     bool m_isApplying = false;

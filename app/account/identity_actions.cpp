@@ -103,9 +103,11 @@ Task<> IdentityActions::finishLogout(RequestScope current) {
         co_await perform(logoutAction, Json::object(), current);
         co_return;
     } catch (const EncryptedHttpException& error) {
-        if (!isSealedRefusal(error))
+        // Whatever is out of order there may pass until the user tries again.
+        if (!isSealedRefusal(error) && !std::exchange(m_hasLogoutFailed, true))
             throw;
     }
+    m_hasLogoutFailed = false;
     // Whatever the service has against it, it must not keep the user from signing in.
     co_await forget(co_await m_identity.deviceScope(), *entry);
 }

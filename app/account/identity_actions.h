@@ -60,6 +60,7 @@ private:
     Clock& m_clock;
     RandomSource& m_random;
     const LogLine m_log;
+    bool m_hasLogoutFailed = false; // that is still to be finished
     Serial m_actions;
 };
 

@@ -21,7 +21,6 @@ std::optional<QuickLoginLink> QuickLoginLink::parse(const QString& text) {
         return std::nullopt;
     if (target == u"login") {
         link.token = parameter("token");
-        link.code = parameter("code");
         return link.token.isEmpty() ? std::nullopt : std::optional(link);
     }
     if (target == u"confirm-desktop") {

@@ -12,7 +12,6 @@ struct QuickLoginLink {
     Kind kind = Kind::tokenLogin;
     QString airportId;
     QString token;      // of a token login; a secret
-    QString code;       // of the same; may be empty
     QString sid;        // of a confirmation
     QString deviceName; // these two describe the other computer, and may be empty
     QString platform;

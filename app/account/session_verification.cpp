@@ -1,6 +1,5 @@
 #include "account/session_verification.h"
 
-#include "account/refusals.h"
 #include "api/encrypted_http_client.h"
 #include "foundation/redaction.h"
 
@@ -157,7 +156,8 @@ SessionVerification::attempt(QString stage, std::chrono::milliseconds limit, boo
         mark(stage + QStringLiteral(".superseded"));
         co_return Attempt::superseded;
     } catch (const EncryptedHttpException& error) {
-        if (endsSession(error)) {
+        if (const std::optional<SessionEnd> end = sessionEndIn(error)) {
+            m_end = *end;
             log(QStringLiteral("Token validation failed (server rejection): ") + error.text());
             mark(stage + QStringLiteral(".rejected"));
             co_return Attempt::rejected;
@@ -211,6 +211,7 @@ Task<VerificationOutcome> SessionVerification::tearDown() {
         co_return VerificationOutcome::superseded;
     }
     mark(QStringLiteral("auth.session.teardown.start"), reason);
+    m_services.sessionEnded(m_end);
     m_services.session.reset();
     TeardownResult result;
     try {

@@ -2,6 +2,7 @@
 // the service itself can end a session; whatever else goes wrong leaves it as it is.
 #pragma once
 
+#include "account/refusals.h"
 #include "foundation/startup_trace.h"
 #include "identity/account_session.h"
 #include "identity/client_identity.h"
@@ -48,6 +49,8 @@ public:
         StartupTrace& trace;
         Clock& clock;
         LogLine log;
+        // Told before the account is left, so that the user learns why.
+        std::function<void(const SessionEnd&)> sessionEnded = [](const SessionEnd&) {};
     };
     struct Options {
         bool isRetryAllowed = true;
@@ -84,6 +87,7 @@ private:
     void log(const QString& line) const { m_services.log(QStringLiteral("[AuthGate] ") + line); }
 
     const Services m_services;
+    SessionEnd m_end; // as the service told it last
     bool m_isTeardownPending = false;
 };
 

@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::size_t mostUnresolved = 64;
 constexpr std::chrono::seconds longestRepeat = std::chrono::days(30);
+constexpr std::chrono::seconds longestHarmlessRepeat = std::chrono::minutes(1);
 constexpr int invalidSession = 2001;
 // In a record: its change goes out under the session of whoever repeats it.
 constexpr auto unknownSession = QLatin1StringView("legacy-unknown");
@@ -38,9 +39,13 @@ QString nameOf(const ActionDescriptor& descriptor) {
     return QString::fromLatin1(descriptor.action);
 }
 
-// After a month the same request means a new wish.
+// After a month the same request means a new wish. Much sooner where a second time does no harm: the service
+// would repeat its old answer, and send no new verification code. Messages name their occasion.
 bool isTooOldToRepeat(const Json& record, std::int64_t now) {
-    return now - intOf(member(record, "operation_created_at")).value_or(0) > longestRepeat.count();
+    const ActionDescriptor* action = descriptorOf(record);
+    const bool isHarmless = action && action->isHarmlessTwice && !member(record, "occasion");
+    return now - intOf(member(record, "operation_created_at")).value_or(0) >
+           (isHarmless ? longestHarmlessRepeat : longestRepeat).count();
 }
 
 // Whether the new change makes this unresolved one pointless: of two changes of the same thing the later one

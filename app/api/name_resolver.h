@@ -20,6 +20,8 @@ public:
 
     // Empty when nothing is known. Never fails.
     Task<QStringList> resolve(QString host);
+    // What is known may come from another network, or from one that lied until the user had signed in there.
+    void forget() { m_known.clear(); }
 
     static Task<QList<QHostAddress>> lookUpWithSystem(QString host);
 

@@ -161,6 +161,11 @@ QString ConnectionController::refuse(const AttemptPtr& attempt, const std::excep
     const bool staysConnected = m_around.tunnel.isConnected();
     if (refusal.notice || staysConnected)
         m_display.notify(refusal.notice.value_or(Notice::error), withTraceId(refusal.shown.message, traceId));
+    if (!staysConnected) // he may have asked for it in the tray
+        m_display
+            .tellWhenHidden(&AppLocalizations::connectionFailed, refusal.shown.message,
+                            QStringLiteral("connect-failure"))
+            .detach();
     refusal.shown.traceId = traceId;
     m_display.showFailure(std::move(refusal.shown));
     return traceId;
@@ -337,7 +342,16 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
                "connect-timeout", "timeout");
     } else if (isCurrent(*attempt)) {
         settle(attempt, *outcome);
+        if (isOfFormerMode(*outcome))
+            co_await connectTo(node);
     }
+}
+
+// Whether the user has chosen another mode while the connection began. One with a message stands in for a
+// mode that would not start.
+bool ConnectionController::isOfFormerMode(const ConnectOutcome& outcome) const {
+    return outcome.succeeded && !outcome.message && m_around.tunnel.isConnected() &&
+           m_around.core.state().tunnelMode != m_around.settings.current().tunnelMode;
 }
 
 // None when a fresh connect takes more than a minute; it goes on all the same.

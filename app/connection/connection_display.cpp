@@ -187,7 +187,9 @@ void ConnectionDisplay::endConnection() {
     if (before == disconnected || (before == error && !wasObstructed))
         return;
     if (wasConnected && (before != disconnecting || reason))
-        tellWhenHidden().detach();
+        tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
+                       QStringLiteral("unexpected-disconnect"))
+            .detach();
     change([](ShownConnection& shown) { shown.isBusy = false; });
     if (reason) {
         noteFailure(*reason, m_node);
@@ -222,15 +224,15 @@ void ConnectionDisplay::fileConnection() {
         m_around.settings.addConnectionHistory(std::move(record)).ignoreFailure();
 }
 
-Task<> ConnectionDisplay::tellWhenHidden() {
+Task<> ConnectionDisplay::tellWhenHidden(UiText title, UiText text, QString event) {
     try {
         if (co_await m_around.isWindowVisible())
             co_return;
-        co_await m_around.notifyDesktop(&AppLocalizations::vpnDisconnected,
-                                        &AppLocalizations::connectionDroppedWhileHidden);
-        m_around.breadcrumbs.state(QStringLiteral("notify unexpected_disconnect while hidden"));
+        co_await m_around.notifyDesktop(std::move(title), std::move(text));
+        m_around.breadcrumbs.state(
+            QStringLiteral("notify %1 while hidden").arg(QString(event).replace(u'-', u'_')));
     } catch (const std::exception&) {
-        m_around.log(QStringLiteral("[ConnectionMixin] Failed to deliver unexpected-disconnect toast: ") +
+        m_around.log(QStringLiteral("[ConnectionMixin] Failed to deliver %1 toast: ").arg(event) +
                      errorText(std::current_exception()));
     }
 }

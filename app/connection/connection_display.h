@@ -41,6 +41,8 @@ public:
     void showFailure(Failure failure);
     void showConnected(UiText text, std::optional<ServerNode> node);
     void notify(ConnectionView::Notice kind, const UiText& text) const;
+    // On the desktop, where the user does not see the client. `event` is for the log.
+    Task<> tellWhenHidden(UiText title, UiText text, QString event);
 
     // What the connection has carried goes into the history. Does nothing when that is done.
     void fileConnection();
@@ -51,7 +53,6 @@ private:
     void adoptConnection();
     void endConnection();
     void showReason(ConnectionStatus status, const QString& error, const QString& scenario);
-    Task<> tellWhenHidden();
     void stopMeasuring();
 
     const ConnectionSurroundings& m_around;

@@ -300,6 +300,11 @@ void EntryPool::noteVersion(const QString& version) {
         refresh(QStringLiteral("version-header")).detach();
 }
 
+void EntryPool::setVisible(bool isVisible) {
+    if (std::exchange(m_isVisible, isVisible) != isVisible && isVisible)
+        refresh(QStringLiteral("foreground")).detach();
+}
+
 Task<> EntryPool::refresh(QString reason) {
     if (const std::optional<Task<>> running = m_refreshing.running()) {
         co_await running->end();
@@ -316,7 +321,10 @@ Task<> EntryPool::download(QString reason) {
         co_return;
     // From the first one on, for as long as this account is signed in.
     if (!m_timer.isActive())
-        m_timer = m_services.clock.every(10min, [this] { refresh(QStringLiteral("timer")).detach(); });
+        m_timer = m_services.clock.every(10min, [this] {
+            if (m_isVisible)
+                refresh(QStringLiteral("timer")).detach();
+        });
     co_await sendSamples();
     const bool isPaged = isAllowed("entry.pool.page");
     if (!isCurrent(run) || (!isPaged && !isAllowed("entry.pool")))

@@ -72,6 +72,8 @@ public:
     // The reason is for the log. "subscription" asks for the whole list, since the nodes may be others.
     Task<> refresh(QString reason);
     void noteVersion(const QString& version);
+    // Behind a hidden window it asks only for what the service says is new.
+    void setVisible(bool isVisible);
 
     Task<> leaveAccount() override;
 
@@ -120,6 +122,7 @@ private:
     SingleFlight<> m_refreshing;
     Serial m_storing;
     Timer m_timer;
+    bool m_isVisible = true;
 };
 
 // The node at another address, and at its own again.

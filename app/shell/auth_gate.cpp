@@ -24,13 +24,14 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
                       .httpReady = services.road.httpReady.task(),
                       .trace = services.storage.trace,
                       .clock = services.clock,
-                      .log = services.log})
+                      .log = services.log,
+                      .sessionEnded = [this](const SessionEnd& end) { sessionEnded.emit(end); }})
     , m_retry({.verification = m_verification,
                .session = services.account.session,
                .trace = services.storage.trace,
                .clock = services.clock,
                .isOnline = services.road.isOnline,
-               .isAppActive =
+               .isAppVisible =
                    [&window = services.plugins.windowManager] {
                        return window.lifecycleState.value() != LifecycleState::Hidden;
                    },
@@ -224,6 +225,7 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
     if (isRejected()) {
         log(QStringLiteral("Rejected session retained only so the user can retry teardown; skipping device "
                            "registration and auto-connect"));
+        show(Screen::shell); // he may have begun to sign out, too late
         co_return;
     }
     if (!m_isAuthenticated || isLeaving())

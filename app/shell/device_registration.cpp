@@ -37,10 +37,14 @@ ScopedTask DeviceRegistration::registerDevice() {
     const bool isCurrent = !isOutdated || !co_await airport.reload();
     if (!co_await request() || !isCurrent) {
         m_isServiceMissed = true;
-        m_nextAttempt = m_services.clock.after(5min, [this] { comeBack(); });
+        comeBackLater();
     } else if (std::exchange(m_isServiceMissed, false) || isOutdated) {
         serviceReturned.emit({});
     }
+}
+
+void DeviceRegistration::comeBackLater() {
+    m_nextAttempt = m_services.clock.after(5min, [this] { comeBack(); });
 }
 
 void DeviceRegistration::comeBack() {
@@ -74,7 +78,7 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
         } else if (result->failure == RegistrationFailure::limitExceeded) {
             log(QStringLiteral("Device limit exceeded: ") + result->message);
             mark("device.register.limit_exceeded", result->message);
-            showLimit(result->message).detach();
+            comeBackLater(); // somebody may remove a device elsewhere
             co_return true;
         } else {
             log(QStringLiteral("Device registration failed: ") + result->message);
@@ -122,10 +126,11 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
     if (m_isLimitShown)
         co_return;
     m_isLimitShown = true;
+    comeBackLater();
     const std::uint64_t generation = m_services.road.session.current();
-    const UiText explanation{u"请移除一台不再使用的设备后重试。",
-                             u"Remove a device that you no longer use, then try again."};
-    const bool isRemoved = co_await askToConfirm(
+    const UiText explanation{u"请移除一台不再使用的设备，本机随后会自动登记。",
+                             u"Remove a device that you no longer use, and this one takes its place."};
+    const bool isWanted = co_await askToConfirm(
         &m_window, {.icon = Icon::laptop,
                     .title = &AppLocalizations::deviceLimitReached,
                     .message =
@@ -133,11 +138,11 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
                             const QString text = explanation.in(strings);
                             return message.isEmpty() ? text : message + QStringLiteral("\n\n") + text;
                         },
-                    .confirmLabel = &AppLocalizations::retry,
+                    .confirmLabel = &AppLocalizations::deviceManagementTitle,
                     .cancelLabel = &AppLocalizations::cancel});
     m_isLimitShown = false;
-    if (isRemoved && generation == m_services.road.session.current())
-        registerDevice().detach();
+    if (isWanted && generation == m_services.road.session.current())
+        devicesWanted.emit({});
 }
 
 void DeviceRegistration::mark(const char* stage, const QString& detail) const {

@@ -16,12 +16,15 @@ public:
 
     // Told when the service answers that could not be reached before.
     Stream<std::monostate> serviceReturned;
+    // Told when the user wants to see his devices, because there are too many.
+    Stream<std::monostate> devicesWanted;
 
     TaskScope& taskScope() { return m_scope; }
 
 private:
     ScopedTask registerDevice();
     ScopedTaskOf<bool> request();
+    void comeBackLater();
     void comeBack();
     Task<QString> resolveUserId();
     ScopedTask handleKick(QString reason);

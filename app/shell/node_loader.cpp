@@ -191,7 +191,7 @@ Task<> NodeLoader::refreshBehind() {
     if (meaning.isCancellation || !scope.isCurrent())
         co_return;
     if (meaning.refusal) {
-        co_await revokeAccess(*meaning.refusal);
+        co_await revokeAccess(*meaning.refusal, scope);
         co_return;
     }
     log(QStringLiteral("Background refresh failed: ") + redactSensitiveText(failure));
@@ -211,7 +211,7 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
     if (meaning.isCancellation || !scope.isCurrent())
         co_return;
     if (meaning.refusal) {
-        co_await revokeAccess(*meaning.refusal);
+        co_await revokeAccess(*meaning.refusal, scope);
         co_return;
     }
     m_failure = describe(failure, QStringLiteral("node-refresh"));
@@ -222,11 +222,13 @@ Task<> NodeLoader::handle(std::exception_ptr failure, RequestScope scope) {
         m_services.sessionEnded(*meaning.sessionEnd);
 }
 
-Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason) {
+Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason, RequestScope scope) {
     m_refusal.set(reason);
     if (!hasNodes())
         m_services.nodes.showLoadError(refusalText(reason));
     const TeardownResult result = co_await m_services.revokeAccess();
+    if (!scope.isCurrent())
+        co_return; // the next account has nothing to do with it
     m_services.notices.emit({SnackBarKind::warning, refusalText(reason)});
     if (result.error || result.isStillConnected) {
         log(QStringLiteral("Revoked access tunnel teardown incomplete: error=%1, stillConnected=%2")
@@ -257,6 +259,8 @@ Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
         log(QStringLiteral("refreshConfig failed: ") + redactSensitiveText(std::current_exception()));
     }
     co_await m_services.reloadAccount();
+    if (!scope.isCurrent())
+        co_return Result{.hasFailed = true};
     const Result result = co_await run(scope, true);
     if (!scope.isCurrent())
         co_return result;

@@ -74,7 +74,7 @@ private:
     Failure describe(const std::exception_ptr& failure, const QString& scenario);
     Task<> handle(std::exception_ptr failure, RequestScope scope);
     Task<> pause(std::chrono::milliseconds time);
-    Task<> revokeAccess(SubscriptionAccessReason reason);
+    Task<> revokeAccess(SubscriptionAccessReason reason, RequestScope scope);
     bool hasNodes() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[RootShellNew] ") + line); }
 

@@ -45,6 +45,8 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
         if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)
             m_services.notifyDesktop(m_services.branding.displayName(), notice.text).detach();
     }));
+    m_changes.push_back(
+        work.pageWanted.listen([this](const ShellSubPage& page) { m_frame->openSubPage(page); }));
     m_changes.push_back(services.storage.settings.hasUnsaved().observe([this](bool hasUnsaved) {
         if (!hasUnsaved)
             return m_savingAgain.cancel();

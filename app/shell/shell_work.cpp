@@ -111,6 +111,7 @@ void ShellWork::open() {
     }));
     m_changes.push_back(
         m_services.plugins.windowManager.lifecycleState.observe([this](const LifecycleState& state) {
+            m_services.tunnel.entryPool.setVisible(state != LifecycleState::Hidden);
             if (state == LifecycleState::Resumed)
                 account.refreshOnReturn();
         }));

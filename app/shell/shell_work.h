@@ -8,6 +8,7 @@
 #include "shell/client_services.h"
 #include "shell/connection_actions.h"
 #include "shell/node_loader.h"
+#include "ui/common/navigation.h"
 #include "ui/common/traffic_speed_text.h"
 
 namespace vossik {
@@ -23,6 +24,7 @@ public:
     void catchUp();
 
     ShellNotices notices;
+    Stream<ShellSubPage> pageWanted; // opened by the pages that are there
     NodeLoader nodeLoader;
     AccountData account;
     ConnectionActions actions;

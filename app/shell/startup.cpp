@@ -110,6 +110,8 @@ void Startup::buildScreens() {
     m_deviceRegistration = std::make_unique<DeviceRegistration>(m_services, *m_gate, m_reports, window);
     m_serviceReturned =
         m_deviceRegistration->serviceReturned.listen([this](const auto&) { m_work->catchUp(); });
+    m_devicesWanted = m_deviceRegistration->devicesWanted.listen(
+        [this](const auto&) { m_work->pageWanted.emit(ShellSubPage::deviceManagement); });
     m_accountReady = m_gate->accountReady.listen([this](const auto&) {
         m_services.policies.follow().detach();
         m_services.tunnel.flowReports.upload().detach();

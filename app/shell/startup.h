@@ -64,6 +64,7 @@ private:
     std::unique_ptr<ClientWindow> m_screens;
     std::unique_ptr<DeviceRegistration> m_deviceRegistration;
     Subscription m_serviceReturned;
+    Subscription m_devicesWanted;
     Subscription m_accountReady;
     Subscription m_brandChange;
     std::unique_ptr<LoginLinks> m_loginLinks;

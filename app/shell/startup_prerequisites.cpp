@@ -1,5 +1,7 @@
 #include "shell/startup_prerequisites.h"
 
+#include "account/former_credentials.h"
+
 namespace vossik {
 
 using namespace std::chrono_literals;
@@ -113,6 +115,8 @@ Task<> StartupPrerequisites::migrateSecureStorage() {
     try {
         co_await m_services.storage.secureStorage.ensureInitialized();
         mark("secure_storage.migration.ready");
+        co_await sealFormerCredentials(m_services.storage.preferences, m_services.storage.secureStorage,
+                                       m_services.log);
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();

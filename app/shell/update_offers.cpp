@@ -40,10 +40,10 @@ ScopedTask UpdateOffers::offer(bool isAsked) {
         if (isAsked && info)
             showAppSnackBar(m_context, &AppLocalizations::alreadyUpToDate, SnackBarKind::info);
         else if (isAsked)
-            showAppSnackBar(
+            m_services.errors.showErrorWithTraceId(
                 m_context,
-                {u"检查更新失败，请稍后重试", u"Could not check for updates. Please try again later."},
-                SnackBarKind::error);
+                UiText(u"检查更新失败，请稍后重试", u"Could not check for updates. Please try again later.")
+                    .in(m_context));
         co_return;
     }
     if (!isAsked && !info->forceUpdate && !m_services.updates.shouldOfferAfterSkip())

@@ -241,7 +241,7 @@ Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
     std::exception_ptr failure;
     try {
         picture = co_await onWorker([picture] { return fitPicture(picture); });
-    } catch (const PictureTooLarge&) {
+    } catch (const std::exception&) {
         failure = std::current_exception();
     }
     if (!scope.isCurrent())

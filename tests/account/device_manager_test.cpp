@@ -94,6 +94,7 @@ TEST_F(DeviceManagerTest, AsksOnceWhenThereAreTooManyDevices) {
     calls.refuse(registration, 3001, QStringLiteral("three at most"));
     EXPECT_EQ(registerAs().failure, RegistrationFailure::limitExceeded);
     EXPECT_EQ(calls.count(registration), 1);
+    EXPECT_EQ(registerAs().failure, RegistrationFailure::limitExceeded);
     EXPECT_EQ(told, QStringList(QStringLiteral("limit three at most")));
     EXPECT_TRUE(devices.isDeviceLimitExceeded());
 }

@@ -73,7 +73,6 @@ TEST_F(EntitlementWatchTest, EndsTheConnectionOfABannedAccount) {
     calls.answers[subscription] = {{"entitlement_generation", 6}};
     questionsIn(1s);
     EXPECT_EQ(revoked, QStringList(QStringLiteral("Access revoked: banned (abuse)")));
-    EXPECT_EQ(watch.appliedGeneration(), 6);
     questionsIn(1s);
     EXPECT_EQ(calls.sent.back().second["after_generation"], 6);
     EXPECT_EQ(revoked.size(), 1);
@@ -88,12 +87,13 @@ TEST_F(EntitlementWatchTest, AppliesAChangeOnlyWithItsSubscription) {
     begin();
     answer(6);
     questionsIn(1s);
-    EXPECT_EQ(watch.appliedGeneration(), 4);
     EXPECT_TRUE(log.contains(QStringLiteral("[EntitlementWatch] Entitlement snapshot did not safely apply "
                                             "generation 6; keeping the previous applied cursor.")));
     calls.answers[subscription] = {{"entitlement_generation", 6}};
     questionsIn(10s);
-    EXPECT_EQ(watch.appliedGeneration(), 6);
+    const int reads = calls.count(subscription);
+    questionsIn(60s);
+    EXPECT_EQ(calls.count(subscription), reads) << "it has taken the change in";
 }
 
 TEST_F(EntitlementWatchTest, StopsWhereTheServiceOffersNone) {

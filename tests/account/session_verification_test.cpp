@@ -36,13 +36,15 @@ struct SessionVerificationTest : AccountBench {
 
     const QString userInfo = QStringLiteral("user.info");
     FakeTeardown teardown;
+    QList<std::int64_t> ends;
     SessionVerification verification{{.session = session,
                                       .identity = client.identity,
                                       .teardown = teardown,
                                       .httpReady = ready(),
                                       .trace = trace,
                                       .clock = clock,
-                                      .log = logLine}};
+                                      .log = logLine,
+                                      .sessionEnded = [this](const SessionEnd& end) { ends += end.code; }}};
 };
 
 TEST_F(SessionVerificationTest, KeepsASessionThatNobodyRejects) {
@@ -88,8 +90,12 @@ TEST_F(SessionVerificationTest, EndsTheSessionThatTheServiceRejects) {
     EXPECT_TRUE(verification.isTeardownPending());
     EXPECT_EQ(teardown.left.size(), 1);
 
+    EXPECT_EQ(ends, (QList<std::int64_t>{2002, 2002}));
+
+    // Whoever ends it already has told the user.
     teardown.isBusy = true;
     EXPECT_TRUE(check().isSuperseded);
+    EXPECT_EQ(ends.size(), 2);
 }
 
 TEST_F(SessionVerificationTest, WaitsNoLongerThanTheStartAllows) {
@@ -138,14 +144,14 @@ struct BackgroundRetryTest : SessionVerificationTest {
     }
 
     Notifier<bool> isOnline{false};
-    bool isActive = true;
+    bool isVisible = true;
     QStringList ended;
     BackgroundRetry retry{{.verification = verification,
                            .session = session,
                            .trace = trace,
                            .clock = clock,
                            .isOnline = isOnline,
-                           .isAppActive = [this] { return isActive; },
+                           .isAppVisible = [this] { return isVisible; },
                            .isWanted = [] { return true; }},
                           [this](VerificationOutcome outcome, bool mayConnect) {
                               ended += name(outcome) + (mayConnect ? QStringLiteral(" connect") : QString());
@@ -157,9 +163,6 @@ TEST_F(BackgroundRetryTest, ComesBackEverLessOften) {
         EXPECT_EQ(attemptsIn(delay - 1s), 0);
         EXPECT_EQ(attemptsIn(1s), 1);
     }
-    isActive = false;
-    EXPECT_EQ(attemptsIn(600s), 0);
-    isActive = true;
     calls.failures.clear();
     calls.answers[userInfo] = {{"id", 7}};
     EXPECT_EQ(attemptsIn(600s), 1);
@@ -182,6 +185,15 @@ TEST_F(BackgroundRetryTest, EndsWithTheSessionOrWithNews) {
     EXPECT_EQ(ended.last(), QStringLiteral("accepted"));
     EXPECT_TRUE(
         hasStage("auth.session.background_retry.accepted | attempt=1 via=user_info auto_connect=withheld"));
+
+    // In the tray the client goes on, but nobody asked it to connect.
+    retry.start();
+    retry.releaseAutoConnect();
+    isVisible = false;
+    clock.advance(30s);
+    settle();
+    EXPECT_EQ(ended, QStringList({QStringLiteral("accepted"), QStringLiteral("accepted"),
+                                  QStringLiteral("accepted")}));
 
     retry.start();
     calls.refuse(userInfo, 3002);

@@ -126,6 +126,16 @@ TEST_F(SignInTest, TellsTheServiceLaterThatTheUserLeft) {
     }
 }
 
+// Signing in is worth more than the end of a former session.
+TEST_F(SignInTest, SignsInAlthoughTheFormerSessionCannotBeEnded) {
+    const auto client = start();
+    login(*client);
+    service.control({{"fault", "status"}, {"status", 500}, {"for", "auth.logout"}, {"times", -1}});
+    EXPECT_ANY_THROW(await(client->auth.logout()));
+    EXPECT_ANY_THROW(login(*client)) << "it may pass";
+    login(*client);
+}
+
 // The service repeats its answer to an operation that it has settled.
 TEST_F(SignInTest, AsksAnewAfterARefusalThatIsSettled) {
     const auto client = start();

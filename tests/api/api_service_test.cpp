@@ -298,6 +298,20 @@ TEST_F(ApiServiceTest, TakesARequestForANewWishWhenTheOldOneIsOverOrOvertaken) {
     EXPECT_EQ(road.unresolved(), 0U);
 }
 
+TEST_F(ApiServiceTest, AsksForANewCodeWhenTheOldOneIsLongGone) {
+    const auto askForCode = [&] {
+        EXPECT_ANY_THROW(road.ask(QStringLiteral("auth.send_verify"), {{"e", "a@example.com"}}));
+        return service.opened.back()["o"];
+    };
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    const Json first = askForCode();
+    clock.advance(60s);
+    EXPECT_EQ(askForCode(), first);
+    clock.advance(1s);
+    EXPECT_NE(askForCode(), first) << "the service would only say again that it has sent one";
+    EXPECT_EQ(road.unresolved(), 1U);
+}
+
 TEST_F(ApiServiceTest, KeepsOfLongChangesOnlyWhatTellsThemApart) {
     const Json rules = {{"id", "s"}, {"add", Json::array({{{"host", std::string(2'000'000, 'x')}}})}};
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };

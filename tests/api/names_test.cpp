@@ -182,6 +182,9 @@ TEST_F(NamesTest, AsksTheSystemLastAndRemembers) {
     EXPECT_EQ(systemLookups, before);
     resolve(QStringLiteral("first.example"));
     EXPECT_EQ(systemLookups, before + 1);
+    resolver.forget();
+    resolve(QStringLiteral("first.example"));
+    EXPECT_EQ(systemLookups, before + 2);
 }
 
 TEST(DnsOverHttps, FollowsAliases) {

@@ -360,6 +360,19 @@ TEST_F(ConnectionControllerTest, TakesAModeThatIsNotSaved) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "the new mode holds all the same";
 }
 
+TEST_F(ConnectionControllerTest, GoesOverToAModeThatWasChosenWhileItConnected) {
+    core.delays["vlk_begin"] = 3s;
+    const Task<> connecting = controller->toggle();
+    clock.advance(1s);
+    EXPECT_EQ(shown().status, ConnectionStatus::connecting);
+    await(controller->changeTunnelMode(TunnelMode::proxyOnly));
+    finish(connecting);
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_FALSE(shown().isBusy);
+    EXPECT_EQ(service->state().tunnelMode, TunnelMode::proxyOnly);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 class WithoutCoreTest : public ConnectionBench {
 protected:
     WithoutCoreTest()
@@ -391,6 +404,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
          "Your subscription has expired.", "subscription_expired"},
     };
     use(TunnelMode::tun);
+    isWindowVisible = false; // he asks for it in the tray
     for (const Case& c : cases) {
         c.forbid(); // and what the ones before forbid
         finish(controller->toggle());
@@ -401,6 +415,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
     EXPECT_FALSE(service->state().isCoreReady);
+    EXPECT_EQ(desktopNotes, QStringList(std::size(cases), QStringLiteral("Connection failed")));
     controller->reviewRefusal();
     EXPECT_EQ(shown().status, error) << "it still holds";
     // The service may have stopped its clients only while this one connected.

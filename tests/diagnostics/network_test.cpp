@@ -6,7 +6,6 @@
 #include "tests/support/fake_command_runner.h"
 #include "tests/support/http_server.h"
 
-#include <QTimer>
 #include <gmock/gmock.h>
 
 using namespace vossik;
@@ -69,18 +68,26 @@ TEST(NetworkTools, SayWhyTheNameCacheStays) {
     EXPECT_EQ(flush.output, u"The requested operation: ACCESS IS DENIED");
 }
 
+// Goes on whenever somebody looks at it, so that no download takes no time.
+class MovingClock final : public Clock {
+public:
+    std::chrono::system_clock::time_point now() const override { return {}; }
+    std::chrono::nanoseconds steady() const override { return m_time += 1ms; }
+
+private:
+    void nextDueChanged() override {}
+
+    mutable std::chrono::nanoseconds m_time{};
+};
+
 TEST(NetworkTools, MeasureTheSpeedWithTheFirstServerThatServes) {
-    const QByteArray part(50'000, 'x');
     HttpServer refusing(HttpServer::answer({}, "403 Forbidden"));
     HttpServer breaking([](QSslSocket& peer, const QByteArray&) {
         peer.write("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\nsome");
-        QTimer::singleShot(30, &peer, [&peer] { peer.disconnectFromHost(); });
+        peer.disconnectFromHost();
     });
-    HttpServer serving([&part](QSslSocket& peer, const QByteArray&) {
-        peer.write("HTTP/1.1 200 OK\r\nContent-Length: 100000\r\n\r\n" + part);
-        QTimer::singleShot(30, &peer, [&peer, &part] { peer.write(part); });
-    });
-    SystemClock clock;
+    HttpServer serving(HttpServer::answer(QByteArray(100'000, 'x')));
+    MovingClock clock;
     std::optional<quint16> proxy;
     SpeedTest test({.clock = clock,
                     .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },

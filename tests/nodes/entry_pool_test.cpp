@@ -170,6 +170,17 @@ TEST_F(EntryPoolTest, DropsAListThatTheServiceHasWithdrawn) {
     EXPECT_EQ(await(later.mapToEntry(node)).server(), QStringLiteral("node.example"));
 }
 
+TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
+    await(pool.refresh(QStringLiteral("subscription")));
+    pool.setVisible(false);
+    clock.advance(1h);
+    EXPECT_EQ(service.asked.size(), 1);
+    pool.setVisible(true);
+    EXPECT_EQ(service.asked.size(), 2);
+    clock.advance(10min);
+    EXPECT_EQ(service.asked.size(), 3);
+}
+
 TEST(EntryAddress, GivesANodeItsOwnAddressBack) {
     const Json endpoint = {{"ip", "198.51.100.7"}, {"port", 443}};
     const ServerNode node({.name = QStringLiteral("Oslo"),

@@ -249,6 +249,45 @@ TEST_F(AuthGateTest, SignsNobodyInOverSomebodyElse) {
     EXPECT_EQ(client->services.account.session.accountId(), account);
 }
 
+TEST_F(AuthGateTest, SaysWhyTheAccountIsLeft) {
+    start();
+    signIn();
+    service.control({{"event", "close_account"}, {"email", "first@example.com"}});
+    fail("user.sub"); // so that the check of the session hears of it first
+    makeClient().start();
+    const Completer<bool> down;
+    client->services.connection.disconnect = [down] { return down.task(); };
+    bool isTold = false;
+    const Subscription end = gate().sessionEnded.listen([&](const SessionEnd&) {
+        isTold = shows("Login session expired");
+        gate().logout().detach(); // the user wants the same at that moment
+    });
+    passTimeUntil([this] { return gate().isRejected(); });
+    EXPECT_TRUE(isTold);
+    EXPECT_EQ(screen(), Screen::shell);
+
+    down.complete(true);
+    EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(hasSession());
+}
+
+TEST_F(AuthGateTest, LeadsToTheDevicesWhenThereAreTooMany) {
+    const auto allowDevices = [this](int number) {
+        service.control({{"event", "change_account"},
+                         {"email", "first@example.com"},
+                         {"set", {{"device_limit", number}}}});
+    };
+    allowDevices(0);
+    start();
+    signIn();
+    passTimeUntil([this] { return shows("Device limit reached"); });
+    press("Device Management");
+    runUntil([this] { return shows("Registered Devices"); });
+    allowDevices(1);                  // as if one had been removed elsewhere
+    clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
+    passTimeUntil([this] { return client->services.account.devices.isRegistered(); });
+}
+
 TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {
     start();
     signIn();

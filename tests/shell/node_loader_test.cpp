@@ -31,6 +31,8 @@ protected:
     }
     Task<TeardownResult> revoke() {
         ++revocations;
+        if (!airportMeanwhile.isEmpty())
+            airport.setCurrentAirportId(airportMeanwhile);
         co_return teardown;
     }
 
@@ -42,6 +44,7 @@ protected:
     int revocations = 0;
     int sessionEnds = 0;
     TeardownResult teardown;
+    QString airportMeanwhile; // to which the user goes during a teardown
     NodeLoader loader{{.session = session,
                        .airport = airport,
                        .settings = settings,
@@ -116,6 +119,13 @@ TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
     settle();
     refuse(1, refused);
     EXPECT_THAT(notices.last().toStdString(), HasSubstr("Trace ID: "));
+
+    notices.clear();
+    airportMeanwhile = QStringLiteral("AIRPORT_2");
+    load = loader.reload();
+    settle();
+    refuse(2, refused);
+    EXPECT_THAT(notices, testing::IsEmpty()) << "has nothing to do with what he sees now";
 }
 
 TEST_F(NodeLoaderTest, SaysHowARefreshWent) {

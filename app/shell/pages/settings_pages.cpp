@@ -45,6 +45,7 @@ public:
                             [sources](TunnelMode mode) {
                                 sources.services.connection.controller.changeTunnelMode(mode).detach();
                             }})
+        , m_services(sources.services)
         , m_rules(new SettingRow(Icon::rules, &AppLocalizations::routingRules))
         , m_ruleChange(sources.services.rules.subscriptions.observe(
               [this, sources] { showRules(sources.services.rules.subscriptions); })) {
@@ -70,13 +71,17 @@ public:
         section->addRow(policies);
         add(section);
         showRules(sources.services.rules.subscriptions);
-        learnCoreFeatures(sources.services);
+    }
+
+protected:
+    // Each time: a core that would not load before may have done so since.
+    void showEvent(QShowEvent* event) override {
+        SettingsPage::showEvent(event);
+        learnCoreFeatures();
     }
 
 private:
-    ScopedTask learnCoreFeatures(ClientServices& services) {
-        setCoreFeatures(co_await readCoreFeatures(services));
-    }
+    ScopedTask learnCoreFeatures() { setCoreFeatures(co_await readCoreFeatures(m_services)); }
 
     void showRules(RuleSubscriptions& rules) {
         const bool areOffered = rules.areOffered();
@@ -85,6 +90,7 @@ private:
                                         : UiText(u"当前机场暂不支持", u"Not supported by this airport"));
     }
 
+    ClientServices& m_services;
     SettingRow* m_rules;
     Subscription m_ruleChange;
 };

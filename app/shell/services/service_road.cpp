@@ -66,6 +66,7 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , fingerprint(storage.readMachine, platformOf(plugins), storage.log)
     , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
         connections.closeIdle(); // they lead through the former network
+        nameResolver.forget();
         isOnline.set(hasNetwork(kinds));
     }))
     , m_appState(plugins.windowManager.lifecycleState.observe([this](LifecycleState state) {

@@ -152,8 +152,10 @@ private:
 
     const Subscription m_connectivity;
     const Subscription m_appState;
-    const Subscription m_unreachable =
-        http.listenForUnreachable([this](const QUrl& url) { airportService.noteUnreachable(url); });
+    const Subscription m_unreachable = http.listenForUnreachable([this](const QUrl& url) {
+        nameResolver.forget();
+        airportService.noteUnreachable(url);
+    });
 };
 
 // By what this machine is connected now.

@@ -1,5 +1,6 @@
 #include "ui/account/announcements_page.h"
 
+#include "ui/common/card_column.h"
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
@@ -71,11 +72,11 @@ QWidget* AnnouncementsPage::makeList(const QList<Notice>& notices) {
     auto* list = new PageColumn;
     list->setObjectName(QStringLiteral("announcement_list"));
     list->add(top);
-    for (const Notice& notice : notices) {
-        QWidget* card = makeCard(notice);
-        card->setObjectName(QStringLiteral("announcement_notice_%1").arg(list->content().count() - 1));
-        list->add(card);
-    }
+    list->add(new CardColumn(notices.size(), [this, notices](qsizetype index) {
+        QWidget* card = makeCard(notices[index]);
+        card->setObjectName(QStringLiteral("announcement_notice_%1").arg(index + 1));
+        return card;
+    }));
     return list;
 }
 

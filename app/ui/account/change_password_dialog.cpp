@@ -75,16 +75,24 @@ ScopedTask ChangePasswordDialog::submit() {
     content().insertWidget(1, m_error);
 }
 
+// The user may have closed the dialog meanwhile, and must know which password holds.
+static Task<> changeAndTell(QPointer<const QWidget> context, ChangePasswordDialog::Change change,
+                            QString current, QString next) {
+    co_await change(current, next);
+    if (context)
+        showAppSnackBar(context, {u"密码已修改", u"Password changed"}, SnackBarKind::success);
+}
+
 Task<> openPasswordChange(const QWidget* context, ChangePasswordDialog::Change change) {
-    const QPointer<const QWidget> shown = context;
-    const auto isChanged = co_await showAppDialog<bool>(context, [&](const std::function<void(bool)>& close) {
-        auto* dialog = new ChangePasswordDialog(change);
+    co_await showAppDialog<bool>(context, [&](const std::function<void(bool)>& close) {
+        auto* dialog =
+            new ChangePasswordDialog([shown = QPointer(context), change](QString current, QString next) {
+                return changeAndTell(shown, change, std::move(current), std::move(next));
+            });
         dialog->setAccessibleName(title.in(context));
         QObject::connect(dialog, &ChangePasswordDialog::closeRequested, dialog, close);
         return dialog;
     });
-    if (isChanged.value_or(false) && shown)
-        showAppSnackBar(shown, {u"密码已修改", u"Password changed"}, SnackBarKind::success);
 }
 
 } // namespace vossik

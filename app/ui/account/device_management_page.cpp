@@ -1,6 +1,7 @@
 #include "ui/account/device_management_page.h"
 
 #include "base/text.h"
+#include "ui/common/card_column.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
@@ -64,16 +65,17 @@ QWidget* DeviceManagementPage::makeContent(const DeviceList& list) {
     column->add(makeSummary(list));
 
     auto* devices = new QWidget;
-    auto* cards = new QVBoxLayout(devices);
-    cards->setContentsMargins({});
-    cards->setSpacing(12);
-    cards->addWidget(new TextLabel(appTextTheme::titleMedium, &AppLocalizations::registeredDevices));
-    for (const DeviceEntry& device : list.devices)
-        cards->addWidget(makeCard(device));
+    auto* rows = new QVBoxLayout(devices);
+    rows->setContentsMargins({});
+    rows->setSpacing(12);
+    rows->addWidget(new TextLabel(appTextTheme::titleMedium, &AppLocalizations::registeredDevices));
+    rows->addWidget(
+        new CardColumn(qsizetype(list.devices.size()),
+                       [this, devices = list.devices](qsizetype index) { return makeCard(devices[index]); }));
     if (list.devices.empty()) {
-        cards->addSpacing(12);
-        cards->addWidget(new IconLabel(Icon::laptop, 48, &AppPalette::textTertiary), 0, Qt::AlignHCenter);
-        cards->addWidget(centredText(appTextTheme::bodyMedium, &AppLocalizations::noDeviceRecords));
+        rows->addSpacing(12);
+        rows->addWidget(new IconLabel(Icon::laptop, 48, &AppPalette::textTertiary), 0, Qt::AlignHCenter);
+        rows->addWidget(centredText(appTextTheme::bodyMedium, &AppLocalizations::noDeviceRecords));
     }
     column->add(devices);
 

@@ -15,6 +15,7 @@ PictureViewer::PictureViewer(QImage picture, QWidget* parent)
     , m_picture(std::move(picture)) {
     setAccessibleName(UiText(u"图片", u"Picture").in(this));
     setCursor(Qt::PointingHandCursor);
+    setFocusPolicy(Qt::StrongFocus);
 }
 
 QRectF PictureViewer::place() const {
@@ -42,13 +43,38 @@ void PictureViewer::paintEvent(QPaintEvent*) {
     painter.drawImage(place(), m_picture);
 }
 
-void PictureViewer::wheelEvent(QWheelEvent* event) {
+void PictureViewer::zoomBy(double factor, QPointF place) {
     const double before = m_zoom;
-    m_zoom = std::clamp(m_zoom * std::pow(1.0015, event->angleDelta().y()), 1.0, mostZoom);
-    // What lies below the pointer stays there.
-    const QPointF fromMiddle = event->position() - QRectF(rect()).center() - m_offset;
+    m_zoom = std::clamp(m_zoom * factor, 1.0, mostZoom);
+    const QPointF fromMiddle = place - QRectF(rect()).center() - m_offset;
     moveBy(fromMiddle * (1 - m_zoom / before));
+}
+
+void PictureViewer::wheelEvent(QWheelEvent* event) {
+    zoomBy(std::pow(1.0015, event->angleDelta().y()), event->position());
     event->accept();
+}
+
+void PictureViewer::keyPressEvent(QKeyEvent* event) {
+    constexpr double step = 80;
+    const QPointF middle = QRectF(rect()).center();
+    switch (event->key()) {
+    case Qt::Key_Plus:
+    case Qt::Key_Equal: // the same key without Shift
+        return zoomBy(1.25, middle);
+    case Qt::Key_Minus:
+        return zoomBy(1 / 1.25, middle);
+    case Qt::Key_Left:
+        return moveBy({step, 0});
+    case Qt::Key_Right:
+        return moveBy({-step, 0});
+    case Qt::Key_Up:
+        return moveBy({0, step});
+    case Qt::Key_Down:
+        return moveBy({0, -step});
+    default:
+        QWidget::keyPressEvent(event);
+    }
 }
 
 void PictureViewer::mousePressEvent(QMouseEvent* event) {

@@ -1,5 +1,5 @@
-// Shows a picture as large as the window allows. The user zooms with the wheel, drags what is larger than the
-// window, and closes it with a press.
+// Shows a picture as large as the window allows. The user zooms with the wheel or with + and -, moves what is
+// larger than the window by dragging it or with the arrow keys, and closes it with a press.
 #pragma once
 
 #include "base/async/task.h"
@@ -22,6 +22,7 @@ Q_SIGNALS:
 
 protected:
     void paintEvent(QPaintEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -30,6 +31,7 @@ protected:
 private:
     QRectF place() const;
     void moveBy(QPointF distance);
+    void zoomBy(double factor, QPointF place); // which stays where it is
 
     const QImage m_picture;
     double m_zoom = 1; // of the picture that just fits

@@ -62,21 +62,22 @@ QString formatTraffic(double gibibytes) {
 }
 
 ProfileContent::ProfileContent(const ProfileServices& services, const ProfileActions& actions,
-                               QWidget* parent)
+                               AccountFigures figures, QWidget* parent)
     : QWidget(parent)
     , m_services(services)
-    , m_actions(actions) {
+    , m_actions(actions)
+    , m_data{std::move(figures), services.overview.devices()} {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     m_changes.push_back(m_services.airport.listen([this](const AirportProfile&) { rebuild(); }));
     m_changes.push_back(m_services.overview.observe([this] { refresh(); }));
-    refresh();
+    rebuild();
 }
 
 void ProfileContent::refresh() {
-    Data data{m_services.overview.figures(), m_services.overview.devices()};
-    // Without figures the account is gone, and this page goes with it.
-    if (data == m_data || !data.figures)
+    // What is no longer kept of the account stays in sight until it is told anew.
+    Data data{m_services.overview.figures().value_or(m_data.figures), m_services.overview.devices()};
+    if (data == m_data)
         return;
     m_data = std::move(data);
     rebuild();
@@ -133,7 +134,7 @@ void ProfileContent::rebuild() {
 }
 
 QWidget* ProfileContent::makeAccount() {
-    const AccountFigures& figures = *m_data.figures;
+    const AccountFigures& figures = m_data.figures;
     const UserUsageSummary usage = usageOf(figures.plan);
     const PlanState state = stateOf(figures.plan);
 
@@ -178,7 +179,7 @@ QWidget* ProfileContent::makeAccount() {
 }
 
 QWidget* ProfileContent::makeUsage() {
-    const SubscriptionSummary& plan = m_data.figures->plan;
+    const SubscriptionSummary& plan = m_data.figures.plan;
     const UserUsageSummary usage = usageOf(plan);
     const double share = usage.totalGiB > 0 ? usage.usedGiB / usage.totalGiB : 0;
     const UiText expiry = plan.planId == 0               ? stateOf(plan).text
@@ -249,7 +250,7 @@ SectionCard* ProfileContent::makeAccountActions() {
     if (m_actions.openOrders)
         addTile(section, new SettingRow(Icon::orders, &AppLocalizations::orderHistoryTitle),
                 m_actions.openOrders);
-    if (m_actions.changePassword && m_data.figures->canChangePassword)
+    if (m_actions.changePassword && m_data.figures.canChangePassword)
         addTile(section, new SettingRow(Icon::key, {u"修改密码", u"Change Password"}),
                 m_actions.changePassword, "profile_change_password");
     if (m_actions.openNetworkSettings && !m_hasHeader)

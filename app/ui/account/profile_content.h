@@ -36,14 +36,15 @@ class ProfileContent : public QWidget {
     Q_OBJECT
 
 public:
-    ProfileContent(const ProfileServices& services, const ProfileActions& actions, QWidget* parent = nullptr);
+    ProfileContent(const ProfileServices& services, const ProfileActions& actions, AccountFigures figures,
+                   QWidget* parent = nullptr);
 
 protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
     struct Data {
-        std::optional<AccountFigures> figures;
+        AccountFigures figures;
         std::optional<DeviceList> devices;
         bool operator==(const Data&) const = default;
     };

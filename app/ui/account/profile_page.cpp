@@ -24,9 +24,10 @@ ProfilePage::ProfilePage(const ProfileServices& services, const ProfileActions& 
     column->setContentsMargins({});
     column->addWidget(m_page);
     services.versions.load().detach();
-    m_page->load(
-        [this] { return figuresOf(&m_overview); },
-        [services, actions](const AccountFigures&) { return new ProfileContent(services, actions); });
+    m_page->load([this] { return figuresOf(&m_overview); },
+                 [services, actions](const AccountFigures& figures) {
+                     return new ProfileContent(services, actions, figures);
+                 });
 }
 
 void ProfilePage::showEvent(QShowEvent*) {

@@ -236,15 +236,18 @@ ScopedTask SignInForm::fillIn() {
 std::optional<UiText> SignInForm::missing() const {
     const AirportFeatures features = this->features();
     const bool isRegistration = m_mode == Mode::registration;
+    const bool setsPassword = !m_newPassword->isHidden();
+    const bool needsCode = setsPassword || (isRegistration && features.isEmailVerificationRequired);
     if (trimmed(m_account->text()).isEmpty())
         return &AppLocalizations::enterEmailFirst;
-    if (isRegistration && features.isEmailVerificationRequired && trimmed(m_code->text()).isEmpty())
+    if (needsCode && trimmed(m_code->text()).isEmpty())
         return &AppLocalizations::enterEmailVerificationCode;
     if (isRegistration && features.isRecaptchaEnabled)
         return trimmed(features.recaptchaSiteKey).isEmpty()
                    ? UiText(&AppLocalizations::recaptchaConfigMissing)
                    : recaptchaRefusal;
-    if (m_mode != Mode::resetPassword && m_password->text().isEmpty())
+    const bool needsPassword = m_mode != Mode::resetPassword || setsPassword;
+    if (needsPassword && (setsPassword ? m_newPassword : m_password)->text().isEmpty())
         return &AppLocalizations::enterPassword;
     return std::nullopt;
 }
@@ -282,6 +285,7 @@ ScopedTask SignInForm::submit() {
         co_return;
     }
     const Mode mode = m_mode;
+    const bool setsPassword = !m_newPassword->isHidden();
     clearMessage();
     m_qrLogin->setEnabled(false);
     std::exception_ptr failure;
@@ -299,7 +303,10 @@ ScopedTask SignInForm::submit() {
         for (FormTextField* field : std::initializer_list<FormTextField*>{m_code, m_password, m_newPassword})
             field->setText({}); // also the password that is no longer good
         setMode(Mode::signIn);
-        showMessage({u"密码已重置，请使用新密码登录", u"Password reset. Log in with your new password."},
+        showMessage(setsPassword ? UiText(u"密码已重置，请使用新密码登录",
+                                          u"Password reset. Log in with your new password.")
+                                 : UiText(u"请求已发送，请按邮件中的说明设置新密码",
+                                          u"Check your e-mail for how to set a new password."),
                     SnackBarKind::success);
         focusFirstEmptyField();
     } else {

@@ -185,7 +185,7 @@ void SupportChatPage::showChat() {
     showBody();
     m_editor->setEnabled(!hasEnded);
     m_editor->setHint(hasEnded ? endedText : UiText(u"输入消息…", u"Type a message…"));
-    m_pick->setEnabled(!hasEnded && !m_chat.isSending());
+    m_pick->setEnabled(m_chat.canSend());
     m_send->setName(m_chat.isSending() ? UiText(u"正在发送", u"Sending")
                                        : UiText(u"发送消息", u"Send message"));
     m_send->setBusy(m_chat.isSending());
@@ -280,6 +280,16 @@ ScopedTask SupportChatPage::pastePicture() {
 }
 
 ScopedTask SupportChatPage::sendPicture(QByteArray picture) {
+    // The chat may have changed while the user chose it.
+    if (!picture.isEmpty() && !m_chat.canSend()) {
+        showAppSnackBar(this,
+                        m_chat.hasEnded()
+                            ? endedText
+                            : UiText(u"现在还不能发送图片，请稍后再试",
+                                     u"The picture cannot be sent just now. Try again in a moment."),
+                        SnackBarKind::warning);
+        co_return;
+    }
     tell(co_await m_chat.sendPicture(std::move(picture)));
 }
 

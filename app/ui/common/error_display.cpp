@@ -124,19 +124,22 @@ static ErrorDisplay* errorDisplayOf(const QObject* context) {
 static std::optional<QString> translatedNetworkError(const AppLocalizations& strings,
                                                      const std::exception_ptr& error,
                                                      const QString& message) {
-    constexpr int wrongTime = 1003;
-    if (strings.localeName().startsWith(u"zh"))
-        return std::nullopt;
+    constexpr int wrongTime = 1003, sessionExpired = 2002, sessionRevoked = 3003;
     const auto* serviceError = errorAs<EncryptedHttpException>(error);
-    if (serviceError && (serviceError->isClockFailure || serviceError->code() == wrongTime))
+    const auto hasCode = [serviceError](int code) { return serviceError && serviceError->code() == code; };
+    if ((serviceError && serviceError->isClockFailure) || hasCode(wrongTime) ||
+        message.contains(u"设备时间不正确"))
         return QStringLiteral("The clock of this device is wrong. Correct it, then try again.");
+    if (hasCode(sessionExpired) || hasCode(sessionRevoked))
+        return sessionAwareErrorMessage(error, strings);
     if (message.contains(u"请求结果尚未确认"))
         return QStringLiteral(
             "The service has not confirmed this. Check whether it was done before you try again.");
     if (message.contains(u"证书验证失败"))
         return QStringLiteral("The service's certificate could not be verified. Check the clock of this "
                               "device, and whether an antivirus program or your network inspects HTTPS.");
-    if (message.contains(u"中间件连接异常") || isTransientNetworkError(error))
+    if (message.contains(u"中间件连接异常") || message.contains(u"请求失败，请稍后重试") ||
+        message.contains(u"操作失败，请稍后重试") || isTransientNetworkError(error))
         return networkErrorMessage(error, strings);
     return std::nullopt;
 }
@@ -151,7 +154,14 @@ UiText failureMessage(std::exception_ptr error, QString message) {
             return UiText(u"无法写入磁盘。请释放磁盘空间后重试",
                           u"Nothing can be written to the disk. Free some space, then try again.")
                 .in(strings);
-        return translatedNetworkError(strings, error, message).value_or(message);
+        if (strings.localeName().startsWith(u"zh"))
+            return message;
+        if (const std::optional<QString> translated = translatedNetworkError(strings, error, message))
+            return *translated;
+        constexpr QStringView prefix = u"错误: ";
+        return message.startsWith(prefix)
+                   ? strings.errorLabel() + QStringLiteral(": ") + message.sliced(prefix.size())
+                   : message;
     };
 }
 

@@ -41,6 +41,13 @@ void LoadedPage::showEvent(QShowEvent* event) {
         reload();
 }
 
+void LoadedPage::changeEvent(QEvent* event) {
+    // What went wrong was told in the language of its time.
+    if (event->type() == QEvent::LanguageChange && m_hasFailed && !m_isLoading)
+        reload();
+    QWidget::changeEvent(event);
+}
+
 ScopedTask LoadedPage::run() {
     const int attempt = ++m_attempt;
     MakeContent makeContent;
@@ -62,6 +69,7 @@ ScopedTask LoadedPage::run() {
         showFailure(this, failure, m_texts.scenario, m_texts.failedMessage);
         co_return;
     }
+    m_hasFailed = bool(failure);
     QWidget* content = failure ? nullptr : makeContent();
     m_hasContent = content;
     if (content) {

@@ -53,6 +53,7 @@ Q_SIGNALS:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
 private:
     using MakeContent = std::function<QWidget*()>;
@@ -71,6 +72,7 @@ private:
     QVBoxLayout* m_layout;
     QWidget* m_shown = nullptr;
     bool m_hasContent = false;
+    bool m_hasFailed = false;
     bool m_isLoading = false;
     bool m_reloadsWhenReopened = false;
     bool m_wasOpen = false;

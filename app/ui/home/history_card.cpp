@@ -123,10 +123,10 @@ void HistoryCard::mouseReleaseEvent(QMouseEvent* event) {
 }
 
 void HistoryCard::keyPressEvent(QKeyEvent* event) {
-    if (event->key() == Qt::Key_Delete)
+    if (event->key() != Qt::Key_Delete)
+        return ListRow::keyPressEvent(event);
+    if (!event->isAutoRepeat()) // a key that is held would go on with the next ones
         Q_EMIT removeRequested(m_session);
-    else
-        ListRow::keyPressEvent(event);
 }
 
 } // namespace vossik

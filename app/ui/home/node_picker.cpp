@@ -108,14 +108,17 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
 bool NodePicker::eventFilter(QObject*, QEvent* event) {
     if (event->type() != QEvent::KeyPress)
         return false;
-    const int key = static_cast<QKeyEvent*>(event)->key();
-    const bool isEnter = key == Qt::Key_Return || key == Qt::Key_Enter;
-    if (!isEnter && key != Qt::Key_Down)
+    const auto* press = static_cast<QKeyEvent*>(event);
+    const bool isEnter = press->key() == Qt::Key_Return || press->key() == Qt::Key_Enter;
+    if (!isEnter && press->key() != Qt::Key_Down)
         return false;
+    if (isEnter && press->isAutoRepeat())
+        return true;                            // still held down from opening the picker
     search(m_header->search().editor().text()); // which waits for the next letter otherwise
     if (m_shown.isEmpty())
         return false;
-    if (isEnter)
+    // Who has searched for nothing has not chosen the first node either.
+    if (isEnter && !trimmed(m_query).isEmpty())
         Q_EMIT m_list->activated(0);
     else
         m_list->goTo(0);

@@ -169,7 +169,9 @@ void ChainProxyDialog::setLoading(bool isLoading) {
 
 ScopedTask ChainProxyDialog::load() {
     setLoading(true);
-    showMessage(co_await loadPersonalNodes(this, m_personalNodes, m_canChain));
+    const QString message = co_await loadPersonalNodes(this, m_personalNodes, m_canChain);
+    if (!message.isEmpty()) // else what stands there is about something that the user did meanwhile
+        showMessage(message);
     setLoading(false);
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "ui/common/text_label.h"
+#include "ui/settings/latin_digits.h"
 
 #include <QVBoxLayout>
 
@@ -31,6 +32,12 @@ static FormTextField* portField(const UiText& label, int port) {
     field->setNumber(99999); // what is no port is refused on saving
     field->setText(QString::number(port));
     return field;
+}
+
+static std::optional<int> portIn(const FormTextField& field) {
+    bool isNumber = false;
+    const int port = withLatinDigits(field.text()).toInt(&isNumber);
+    return isNumber ? std::optional(port) : std::nullopt;
 }
 
 LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void(Result)> close,
@@ -83,16 +90,11 @@ LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void
 }
 
 void LocalPortsDialog::check() {
-    const auto isNumber = [](const FormTextField* field) {
-        bool isRead = false;
-        field->text().toInt(&isRead);
-        return isRead;
-    };
-    const bool areNumbers = isNumber(m_socks) && isNumber(m_http);
-    const bool areEqual = areNumbers && m_socks->text().toInt() == m_http->text().toInt();
+    const std::optional<int> socks = portIn(*m_socks), http = portIn(*m_http);
+    const bool areEqual = socks && socks == http;
     for (FormTextField* field : {m_socks, m_http})
         field->setMessage(areEqual ? UiText(&AppLocalizations::portsMustDiffer) : UiText(), areEqual);
-    m_save->setEnabled(areNumbers && !areEqual);
+    m_save->setEnabled(socks && http && !areEqual);
 }
 
 void LocalPortsDialog::setBusy(bool isBusy) {
@@ -104,7 +106,7 @@ ScopedTask LocalPortsDialog::save() {
     const Busy busy(this);
     bool isStored = false;
     try {
-        isStored = co_await store(m_settings, m_socks->text().toInt(), m_http->text().toInt(),
+        isStored = co_await store(m_settings, portIn(*m_socks).value_or(0), portIn(*m_http).value_or(0),
                                   m_socksSwitch->isChecked());
     } catch (const ArgumentError&) {
         // A port that is none is told like any other refusal.

@@ -1,6 +1,7 @@
 #include "ui/shop/order_history_page.h"
 
 #include "ui/common/busy_overlay.h"
+#include "ui/common/card_column.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
@@ -91,8 +92,9 @@ OrderHistoryPage::OrderHistoryPage(ShopServices services, QWidget* parent)
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_page);
-    m_page->load([commerce = &m_services.commerce] { return load(commerce); },
-                 [this](const Orders& orders) { return orders.list.empty() ? nullptr : makeList(orders); });
+    m_page->load(
+        [commerce = &m_services.commerce] { return load(commerce); },
+        [this](Orders orders) { return orders.list.empty() ? nullptr : makeList(std::move(orders)); });
 }
 
 Task<OrderHistoryPage::Orders> OrderHistoryPage::load(CommerceService* commerce) {
@@ -101,40 +103,25 @@ Task<OrderHistoryPage::Orders> OrderHistoryPage::load(CommerceService* commerce)
     co_return Orders{orders.value_or(std::vector<OrderRecord>()), (co_await canCancel).value_or(false)};
 }
 
-QWidget* OrderHistoryPage::makeList(const Orders& orders) {
-    auto* page = new PageColumn;
-    page->content().setSpacing(12);
+QWidget* OrderHistoryPage::makeList(Orders orders) {
     auto* refresh = new AppButton(ButtonKind::text, &AppLocalizations::refresh);
     refresh->setIcon(Icon::refresh, 18);
     refresh->setObjectName(QStringLiteral("order_list_refresh"));
     connect(refresh, &QPushButton::clicked, m_page, &LoadedPage::reload);
     connect(m_page, &LoadedPage::loadingChanged, refresh, &AppButton::setBusy);
+    const auto count = qsizetype(orders.list.size());
+    auto* cards = new CardColumn(count, [this, orders = std::move(orders)](qsizetype index) {
+        return makeCard(orders.list[index], orders.canCancel);
+    });
     auto* list = new QWidget;
-    auto* cards = new QVBoxLayout(list);
-    cards->setContentsMargins({});
-    cards->setSpacing(12);
-    cards->addWidget(refresh, 0, Qt::AlignRight);
-    addCards(cards, orders, 0);
+    auto* column = new QVBoxLayout(list);
+    column->setContentsMargins({});
+    column->setSpacing(12);
+    column->addWidget(refresh, 0, Qt::AlignRight);
+    column->addWidget(cards);
+    auto* page = new PageColumn;
     page->add(list);
     return page;
-}
-
-void OrderHistoryPage::addCards(QVBoxLayout* cards, const Orders& orders, std::size_t from) {
-    constexpr std::size_t atOnce = 100;
-    const std::size_t end = std::min(from + atOnce, orders.list.size());
-    for (std::size_t i = from; i < end; ++i)
-        cards->addWidget(makeCard(orders.list[i], orders.canCancel));
-    if (end == orders.list.size())
-        return;
-    auto* more = new AppButton(ButtonKind::text, {u"更早的订单", u"Earlier orders"});
-    more->setObjectName(QStringLiteral("order_list_more"));
-    cards->addWidget(more, 0, Qt::AlignHCenter);
-    connect(more, &QPushButton::clicked, this, [this, cards, orders, end, more] {
-        more->setObjectName({});
-        more->hide();
-        more->deleteLater();
-        addCards(cards, orders, end);
-    });
 }
 
 QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {

@@ -29,9 +29,7 @@ private:
     class Mark;
 
     static Task<Orders> load(CommerceService* commerce);
-    QWidget* makeList(const Orders& orders);
-    // From this one on, as many as can be shown at once, and a way to the rest.
-    void addCards(QVBoxLayout* cards, const Orders& orders, std::size_t from);
+    QWidget* makeList(Orders orders);
     QWidget* makeCard(const OrderRecord& order, bool canCancel);
     ScopedTask pay(OrderRecord order);
     ScopedTask payWithMethod(OrderRecord order, PaymentMethodRecord method);

@@ -216,4 +216,18 @@ TEST_F(AccountPagesTest, ChangesThePasswordOnceItIsLongEnough) {
     EXPECT_EQ(sent, QStringList(2, QStringLiteral(" old |123456")));
 }
 
+TEST_F(AccountPagesTest, TellsOfANewPasswordThoughItsDialogWasClosed) {
+    const Completer<> answer;
+    show(new QWidget);
+    openPasswordChange(&window, [answer](const QString&, const QString&) { return answer.task(); }).detach();
+    for (PasswordField* field : window.findChildren<PasswordField*>())
+        field->setText(QStringLiteral("123456"));
+    press(u"change_password_submit");
+    press(u"change_password_cancel");
+    EXPECT_FALSE(shows(QStringLiteral("Password changed")));
+    answer.complete();
+    settle();
+    EXPECT_TRUE(shows(QStringLiteral("Password changed")));
+}
+
 } // namespace vossik

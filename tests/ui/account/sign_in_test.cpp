@@ -187,6 +187,8 @@ TEST_F(SignInScreenTest, SetsANewPasswordWithACodeFromTheMail) {
     clock.advance(1s);
     EXPECT_TRUE(send.isEnabled());
 
+    submit();
+    EXPECT_EQ(api.sent.size(), 1) << "the service would take it for a wish to get a code";
     code().setText(QStringLiteral("123456"));
     for (PasswordField* field : screen->findChildren<PasswordField*>())
         if (field->isVisible())
@@ -196,6 +198,12 @@ TEST_F(SignInScreenTest, SetsANewPasswordWithACodeFromTheMail) {
                 ElementsAre(QStringLiteral("code a@b.c"), QStringLiteral("forgot a@b.c|123456|new secret")));
     EXPECT_TRUE(part(u"auth_password_field").isVisible());
     EXPECT_EQ(message(), QStringLiteral("Password reset. Log in with your new password."));
+
+    client->session.setCapabilities({{"forget_password", true}}); // and no codes
+    press(u"auth_forgot_password_button");
+    submit();
+    EXPECT_EQ(api.sent.last(), QStringLiteral("forgot a@b.c||"));
+    EXPECT_EQ(message(), QStringLiteral("Check your e-mail for how to set a new password."));
 }
 
 } // namespace vossik

@@ -53,6 +53,15 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     open();
     EXPECT_EQ(editor().toPlainText(), QString()) << "it would be sent twice";
 
+    clipboard = "picture";
+    editor().setPlainText(QStringLiteral("first"));
+    sendButton().click();
+    Q_EMIT editor().picturePasted();
+    EXPECT_TRUE(std::ranges::any_of(window.findChildren<QLabel*>(), [](const QLabel* label) {
+        return label->text().startsWith(u"The picture cannot be sent just now.");
+    }));
+    settle();
+
     editor().setPlainText(QStringLiteral("hello"));
     service.isOffline = true;
     sendButton().click();

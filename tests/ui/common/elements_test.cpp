@@ -408,6 +408,24 @@ TEST(LoadedPage, ShowsTheLastLoadAloneAndKeepsContentWhenARefreshFails) {
     EXPECT_EQ(shown(), QStringLiteral("order_empty_state"));
 }
 
+TEST(LoadedPage, TellsAFailureAgainInAnotherLanguage) {
+    QWidget window;
+    showInLocale(window, {QStringLiteral("en"), {}});
+    auto* page = new LoadedPage({.failedMessage = &AppLocalizations::serverError}, &window);
+    const Completer<int> load;
+    load.fail(std::make_exception_ptr(Error(QStringLiteral("offline"))));
+    page->load([&load] { return load.task(); }, [](int) { return new QLabel; });
+    const auto isTold = [page](const char16_t* text) {
+        settle();
+        return std::ranges::any_of(page->findChildren<QLabel*>(), [text](const QLabel* label) {
+            return label->text() == QStringView(text);
+        });
+    };
+    EXPECT_TRUE(isTold(u"Server error"));
+    showInLocale(window, {QStringLiteral("zh"), {}});
+    EXPECT_TRUE(isTold(u"服务器错误"));
+}
+
 TEST(LoadedPage, HasItsPlaceInTheOrderOfTheKeyboard) {
     QWidget window;
     auto* page = new LoadedPage({.key = QStringLiteral("order")}, &window);

@@ -218,6 +218,25 @@ TEST(ErrorTexts, NameTheKindOfFailure) {
               strings.networkError());
 }
 
+TEST(ErrorTexts, AreInTheReadersLanguage) {
+    const AppLocalizations& english = lookupStringsForLocale({QStringLiteral("en"), {}});
+    const auto refused = std::make_exception_ptr(EncryptedHttpException(2002, QStringLiteral("登录已过期")));
+    const struct {
+        std::exception_ptr error;
+        const char16_t* message;
+        QString shown;
+    } cases[] = {{refused, u"登录已过期", english.loginSessionExpired()},
+                 {failure({}), u"错误: 操作失败，请稍后重试", english.networkErrorTryLater()},
+                 {failure({}), u"登录失败：设备时间不正确。",
+                  QStringLiteral("The clock of this device is wrong. Correct it, then try again.")},
+                 {failure({}), u"错误: Too many codes", QStringLiteral("Error: Too many codes")}};
+    for (const auto& c : cases) {
+        const UiText told = failureMessage(c.error, QString::fromUtf16(c.message));
+        EXPECT_EQ(told.in(english), c.shown);
+        EXPECT_EQ(told.in(lookupStringsForLocale({QStringLiteral("zh"), {}})), QStringView(c.message));
+    }
+}
+
 TEST(ErrorTexts, AreCutBetweenCharacters) {
     EXPECT_EQ(ellipsize(QStringLiteral("ab😀c"), 3), QStringLiteral("ab…"));
     EXPECT_EQ(ellipsize(QStringLiteral("abc"), 3), QStringLiteral("abc"));

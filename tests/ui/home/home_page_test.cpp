@@ -150,6 +150,14 @@ TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
     EXPECT_EQ(visibleText(QStringLiteral("available")), u"4 nodes available");
 
     QLineEdit& search = window.findChild<SearchField*>()->editor();
+    const auto pressEnter = [](QLineEdit& field, bool isHeld) {
+        QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier, {}, isHeld);
+        QApplication::sendEvent(&field, &enter);
+    };
+    for (const bool isHeld : {true, false}) {
+        pressEnter(search, isHeld);
+        EXPECT_EQ(selected, QString()) << "he has not chosen anything yet";
+    }
     for (const char16_t* text : {u"a", u"  TRO ", u" d "}) {
         search.setText(QString::fromUtf16(text));
         EXPECT_EQ(shownNodes().size(), 4u);
@@ -168,8 +176,9 @@ TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
     QLineEdit& next = window.findChild<SearchField*>()->editor();
     EXPECT_EQ(next.selectedText(), u" d ") << "what is typed now takes its place";
     next.setText(QStringLiteral("C"));
-    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
-    QApplication::sendEvent(&next, &enter);
+    pressEnter(next, true);
+    EXPECT_EQ(selected, QString()) << "the key that opened the picker";
+    pressEnter(next, false);
     EXPECT_EQ(selected, u"C") << "the first result, however soon he presses Enter";
 }
 

@@ -291,6 +291,13 @@ TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {
     click("rule_default_direct");
     click("rule_import_confirm");
     EXPECT_TRUE(sees("这些规则已经存在"));
+
+    reload = RuleReload::deferred;
+    writeRules(QStringLiteral("DOMAIN-SUFFIX,new.example,REJECT\n"));
+    click("import-rule-file");
+    click("rule_default_direct");
+    click("rule_import_confirm");
+    EXPECT_TRUE(sees("当前平台需重新连接后生效"));
 }
 
 } // namespace vossik

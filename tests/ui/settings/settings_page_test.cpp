@@ -78,7 +78,7 @@ TEST_F(SettingsPageTest, StoresPortsOnlyWhenTheyCanBeUsed) {
     EXPECT_EQ(stored("settings_local_socks_port"), "none");
     EXPECT_EQ(notice(), "");
 
-    type(socks, QStringLiteral("4000"));
+    type(socks, QStringLiteral("٤٠٠٠")); // 4000
     press(QStringLiteral("local_ports_socks_switch"));
     press(save);
     EXPECT_EQ(notice(), "Ports saved");

@@ -4,6 +4,7 @@
 #include "ui/common/app_button.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/dialogs.h"
+#include "ui/common/page_column.h"
 #include "ui/common/text_fields.h"
 #include "ui/shop/checkout_page.h"
 #include "ui/shop/invite_page.h"
@@ -13,6 +14,8 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QKeyEvent>
+#include <QRegularExpression>
+#include <QScrollBar>
 
 namespace vossik {
 
@@ -215,13 +218,14 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
 }
 
 TEST_F(ShopScreensTest, ShowsOrdersOfManyYears) {
-    constexpr int count = 150;
+    constexpr int count = 60;
     nlohmann::json orders;
     for (int i = 0; i < count; ++i) {
         const std::string number = std::to_string(10'000 + i);
         orders[number] = {{"trade_no", number},
                           {"email", "first@example.com"},
-                          {"plan_name", std::string(500, 'x')},
+                          {"plan_name", "Standard"},
+                          {"note", std::string(1200, 'x')},
                           {"period", "month_price"},
                           {"total_amount", 1500},
                           {"status", 0},
@@ -231,9 +235,13 @@ TEST_F(ShopScreensTest, ShowsOrdersOfManyYears) {
     show<OrderHistoryPage>(services());
     const QString oldest = QStringLiteral("order_pay_10000");
     EXPECT_FALSE(button(oldest));
-    press(QStringLiteral("order_list_more"));
-    EXPECT_TRUE(button(oldest));
-    EXPECT_FALSE(button(QStringLiteral("order_list_more")));
+    QScrollBar* bar = window.findChild<PageColumn*>()->verticalScrollBar();
+    runUntil([&] {
+        bar->setValue(bar->maximum());
+        return button(oldest) != nullptr;
+    });
+    EXPECT_EQ(window.findChildren<QPushButton*>(QRegularExpression(QStringLiteral("^order_pay_"))).size(),
+              count);
 }
 
 TEST_F(ShopScreensTest, APageThatClosesMeanwhileShowsNothingAndLosesNothing) {

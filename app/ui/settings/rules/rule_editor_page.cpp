@@ -256,6 +256,7 @@ ScopedTask RuleEditorPage::mergeRules(RuleFileParseResult rules) {
     if (merged.skipped > 0)
         text += QStringLiteral("，跳过 %1 条本机不支持的规则").arg(merged.skipped);
     showAppSnackBar(this, text, SnackBarKind::success);
+    tellDeferredRuleReload(this, m_services.reload).detach();
     for (const RuleSync::Outcome& synced : merged.synced)
         watch(synced);
 }

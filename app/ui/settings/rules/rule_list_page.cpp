@@ -12,6 +12,7 @@
 #include "ui/common/section_card.h"
 #include "ui/settings/rules/add_rule_subscription_dialog.h"
 #include "ui/settings/rules/airport_rules_card.h"
+#include "ui/settings/rules/rule_reload_notice.h"
 #include "ui/settings/rules/rule_subscription_row.h"
 
 #include <QVBoxLayout>
@@ -143,7 +144,8 @@ void RuleListPage::refresh() {
     m_airport->setVisible(!m_shown.defaultGroups.isEmpty());
     m_airport->show(m_shown.defaultGroups, m_copying);
     m_section->setVisible(!m_shown.subscriptions.isEmpty());
-    m_empty->setVisible(isKnown && m_shown.subscriptions.isEmpty() && m_shown.defaultGroups.isEmpty());
+    m_empty->setVisible(isKnown && m_error->isHidden() && m_shown.subscriptions.isEmpty() &&
+                        m_shown.defaultGroups.isEmpty());
     m_rows->setFixedHeight(rowHeight * int(m_shown.subscriptions.size()));
     m_rows->setCount(m_shown.subscriptions.size());
 }
@@ -201,6 +203,7 @@ ScopedTask RuleListPage::refreshSources() {
     try {
         const QSet<QString> updated = co_await m_services.rules.refreshSources({});
         m_error->hide();
+        refresh();
         tellRefreshed(this, !updated.isEmpty());
     } catch (const std::exception&) {
         tellFailure("refresh", std::current_exception(), u"rule-subscription-refresh",
@@ -261,6 +264,7 @@ ScopedTask RuleListPage::watch(RuleSync::Outcome synced) {
                         ? QStringLiteral("规则文件已同步到云端")
                         : QStringLiteral("规则已在本地生效；云端同步未完成，记录已保留，将在下次同步时重试"),
                     isSynced ? SnackBarKind::success : SnackBarKind::warning);
+    co_await tellDeferredRuleReload(this, m_services.reload); // last, as the user has to do something then
 }
 
 ScopedTask RuleListPage::setEnabled(QString id, bool isOn) {
@@ -270,6 +274,7 @@ ScopedTask RuleListPage::setEnabled(QString id, bool isOn) {
         const std::exception_ptr failure = std::current_exception();
         tellFailure("toggle", failure, u"rule-subscription-toggle",
                     refusalText(failure, {u"切换失败,请稍后重试", u"Toggle failed. Please retry."}));
+        refresh(); // the switch has followed the press
     }
 }
 

@@ -4,6 +4,11 @@
 
 namespace vossik {
 
+static void tellDeferred(const QWidget* page) {
+    showAppSnackBar(page, QStringLiteral("规则已保存到本机；当前平台需重新连接后生效"),
+                    SnackBarKind::warning);
+}
+
 Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload) {
     const RuleReload outcome = co_await reload();
     if (!page)
@@ -13,13 +18,17 @@ Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReloa
         showAppSnackBar(page, QStringLiteral("本地分流规则已应用"), SnackBarKind::success);
         break;
     case RuleReload::deferred:
-        showAppSnackBar(page, QStringLiteral("规则已保存到本机；当前平台需重新连接后生效"),
-                        SnackBarKind::warning);
+        tellDeferred(page);
         break;
     case RuleReload::notConnected:
         showAppSnackBar(page, QStringLiteral("规则已保存到本机，将在下次连接时生效"), SnackBarKind::info);
         break;
     }
+}
+
+Task<> tellDeferredRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload) {
+    if (co_await reload() == RuleReload::deferred && page)
+        tellDeferred(page);
 }
 
 } // namespace vossik

@@ -6,5 +6,7 @@
 namespace vossik {
 
 Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload);
+// For a page that has told already that the rules are in force: says only when they are not yet.
+Task<> tellDeferredRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload);
 
 } // namespace vossik

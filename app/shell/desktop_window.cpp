@@ -42,6 +42,7 @@ ScopedTask DesktopWindow::open(QString title, std::function<void()> shown) {
             m_closed();
     });
     shown();
+    co_await nextTurn(); // the user sees the page before anybody reads icons
     try {
         m_manager.setIcon(m_iconPath);
     } catch (const std::exception&) {

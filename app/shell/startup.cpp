@@ -205,7 +205,17 @@ ScopedTask Startup::openWindow() {
     std::exception_ptr failure;
     try {
         listenForPowerEvents();
-        co_await m_window.open(m_services.branding.displayName(), [this] { beginTray(); });
+        co_await m_window.open(m_services.branding.displayName(), [this] {
+            mark(QStringLiteral("desktop_window.shown"));
+            // The user still sees the client's window go, and its icon stay.
+            m_window.onClose([this] {
+                if (m_gate->isSignedIn() && m_services.plugins.tray.isAvailable())
+                    m_window.hide().detach();
+                else
+                    quit().detach();
+            });
+        });
+        beginTray();
         m_brandChange = m_services.branding.observe(
             [this] { m_services.plugins.windowManager.setTitle(m_services.branding.displayName()); });
         mark(QStringLiteral("desktop_window.init.ready"));
@@ -221,13 +231,6 @@ void Startup::beginTray() {
     m_services.plugins.localNotifications.setUp(m_services.branding.displayName());
     m_services.tray.initAtStart(
         {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit().detach(); }});
-    // The user still sees the client's window go, and its icon stay.
-    m_window.onClose([this] {
-        if (m_gate->isSignedIn() && m_services.plugins.tray.isAvailable())
-            m_window.hide().detach();
-        else
-            quit().detach();
-    });
 }
 
 void Startup::listenForPowerEvents() {

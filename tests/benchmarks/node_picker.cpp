@@ -1,4 +1,4 @@
-// What the node picker costs the event loop with 2,000 nodes.
+// What the node picker costs the event loop with 10,000 nodes.
 #include "ui/home/node_picker.h"
 #include "foundation/airport_config.h"
 #include "tests/support/async.h"
@@ -16,7 +16,7 @@ struct Fixture {
     Fixture() {
         state.setOpen(true);
         state.change([](NodeListContent& content) {
-            for (int i = 0; i < 2000; ++i)
+            for (int i = 0; i < 10'000; ++i)
                 content.nodes.nodes += ServerNode({.name = QStringLiteral("Tokyo %1 · 2x").arg(i),
                                                    .server = QStringLiteral("node.example"),
                                                    .port = 443,
@@ -40,6 +40,12 @@ struct Fixture {
     NodePicker* picker;
     RowList* list;
 };
+
+void openNodes(benchmark::State& state) {
+    for (auto _ : state)
+        const Fixture fixture;
+}
+BENCHMARK(openNodes)->Unit(benchmark::kMillisecond);
 
 // A page further each time, also through nodes that were never shown.
 void scrollNodes(benchmark::State& state) {

@@ -10,8 +10,6 @@
 
 #include <functional>
 
-class QVBoxLayout;
-
 namespace vossik {
 
 class CardColumn : public QWidget {
@@ -23,15 +21,17 @@ public:
     CardColumn(qsizetype count, MakeCard make, QWidget* parent = nullptr);
 
 protected:
+    bool event(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:
     void makeMore();
+    void place();
 
     const qsizetype m_count;
     const MakeCard m_make;
-    QVBoxLayout* m_cards;
-    qsizetype m_made = 0;
+    QList<QWidget*> m_cards;
     QTimer m_next;
 };
 

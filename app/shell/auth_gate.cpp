@@ -136,7 +136,7 @@ ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool i
 }
 
 void AuthGate::showIssue(const Issue& issue) {
-    constexpr int mostAutomaticRetries = 12;
+    constexpr int mostQuickRetries = 12;
     const QString text = redactSensitiveText(issue.error);
     mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);
     const bool isServerUnreachable = !issue.isSlow && text.contains(u"V3 bootstrap failed");
@@ -146,8 +146,8 @@ void AuthGate::showIssue(const Issue& issue) {
                  .isSlow = issue.isSlow,
                  .isRetryable = issue.isRetryable,
                  .isServerUnreachable = isServerUnreachable});
-    if (isServerUnreachable && issue.isRetryable && m_automaticRetries < mostAutomaticRetries)
-        m_automaticRetry = m_services.clock.after(20s, [this] {
+    if (isServerUnreachable && issue.isRetryable)
+        m_automaticRetry = m_services.clock.after(m_automaticRetries < mostQuickRetries ? 20s : 5min, [this] {
             if (state().screen != Screen::issue)
                 return;
             mark("auth_gate.environment.auto_retry", QStringLiteral("attempt=%1").arg(++m_automaticRetries));

@@ -62,7 +62,7 @@ TEST_F(AuthGateTest, ChecksAnewWhenASlowStepHasEnded) {
     client->finishRequests();
 }
 
-TEST_F(AuthGateTest, LooksForTheServiceTwelveTimesByItself) {
+TEST_F(AuthGateTest, LooksForTheServiceByItselfAndMoreSeldomAfterAWhile) {
     fail("/api/v3/client/bootstrap");
     start();
     EXPECT_TRUE(gate().state().isServerUnreachable);
@@ -71,7 +71,7 @@ TEST_F(AuthGateTest, LooksForTheServiceTwelveTimesByItself) {
     EXPECT_EQ(screen(), Screen::issue);
     EXPECT_EQ(client->countPrinted("auth_gate.environment.auto_retry"), 12);
     service.control({{"clear_faults", true}});
-    gate().retryCheck();
+    clock.advance(4min);
     runUntil([this] { return screen() == Screen::signIn; });
 }
 

@@ -552,6 +552,8 @@ void RandomLife::checkWayToNetwork() {
         await(m_client->startup->gate().completeLogin());
         rest();
     }
+    // Some nodes cannot serve a chain. Connecting says so then, and he turns it off.
+    await(services().nodes.userSubscriptions.disableChain());
     const ConnectionState& core = services().tunnel.coreService.state();
     for (int tries = 0; tries < 3 && core.phase() != ConnectionPhase::connected; ++tries) {
         services().connection.controller.toggle().detach();

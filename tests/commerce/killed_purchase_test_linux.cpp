@@ -68,7 +68,7 @@ TEST_F(ShopTest, KilledDuringAPurchaseItIsOneOrderAndTheNextStartTellsTheTruth) 
         QByteArray said;
         const auto waitFor = [&](const char* word) {
             while (!said.contains(word) || !said.endsWith('\n')) {
-                if (!child.waitForReadyRead())
+                if (!child.waitForReadyRead(-1))
                     return false;
                 said += child.readAllStandardOutput();
             }

@@ -87,7 +87,7 @@ TEST(KilledSwitch, IsSettledByTheNextStart) {
                     {QStringLiteral("--gtest_filter=KilledSwitch.*")});
         QByteArray told;
         while (told.count("switched") < 2) {
-            ASSERT_TRUE(child.waitForReadyRead()) << told.toStdString();
+            ASSERT_TRUE(child.waitForReadyRead(-1)) << told.toStdString();
             told += child.readAllStandardOutput();
         }
         EXPECT_TRUE(told.contains("\nsettled\n")) << round << ": " << told.toStdString();

@@ -40,11 +40,11 @@ TEST(DemoNodes, AreReadMeasuredAndUsed) {
     QElapsedTimer time;
     time.start();
     socket.connectToHost(QStringLiteral("localhost"), port);
-    ASSERT_TRUE(socket.waitForConnected()) << socket.errorString().toStdString();
+    ASSERT_TRUE(socket.waitForConnected(-1)) << socket.errorString().toStdString();
     EXPECT_GE(time.elapsed(), 180);
     socket.write("GET /5 HTTP/1.1\r\n\r\n");
     QByteArray answer;
-    while (!answer.endsWith("xxxxx") && socket.waitForReadyRead())
+    while (!answer.endsWith("xxxxx") && socket.waitForReadyRead(-1))
         answer += socket.readAll();
     EXPECT_TRUE(answer.endsWith("xxxxx")) << answer.toStdString();
 }

@@ -10,11 +10,11 @@
 
 #include <QCoreApplication>
 #include <QDialog>
+#include <QSemaphore>
 #include <QTimer>
 #include <atomic>
 #include <gmock/gmock.h>
 #include <mutex>
-#include <semaphore>
 #include <set>
 #include <thread>
 
@@ -211,7 +211,7 @@ TEST_F(TaskTest, ValuesBelongToAnOperationAndAllItStarts) {
 }
 
 TEST_F(TaskTest, WorkersRunBesideTheEventLoopAndEachOther) {
-    std::binary_semaphore stuck(0);
+    QSemaphore stuck(0);
     const Task<void> first = onWorker([&stuck] { stuck.acquire(); });
     EXPECT_NE(await(onWorker([] { return std::this_thread::get_id(); })), std::this_thread::get_id());
     EXPECT_THROW(await(onWorker([] { throw FormatError(u"bad"_s); })), FormatError);
@@ -221,7 +221,7 @@ TEST_F(TaskTest, WorkersRunBesideTheEventLoopAndEachOther) {
 }
 
 TEST_F(TaskTest, ManyCallsShareFewThreadsAndStuckOnesAreReplaced) {
-    std::counting_semaphore stuck(0);
+    QSemaphore stuck(0);
     std::vector<Task<void>> tasks;
     for (int call = 0; call < 40; ++call)
         tasks.push_back(onWorker([&stuck] { stuck.acquire(); }));
@@ -255,7 +255,8 @@ TEST_F(TaskTest, NextTurnLetsQtDoWhatWaits) {
 TEST(WorkerDeathTest, NeitherLateNorStuckWorkersDisturbTheExit) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto endProcess = [] {
-        static std::binary_semaphore late(0), never(0);
+        // They outlive the worker that still waits when the process ends.
+        static QSemaphore &late = *new QSemaphore, &never = *new QSemaphore;
         [](Task<void> task) -> Task<void> {
             co_await task;
             std::_Exit(1);

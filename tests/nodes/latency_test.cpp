@@ -2,8 +2,8 @@
 #include "tests/nodes/nodes_client.h"
 #include "tests/support/patience.h"
 
+#include <QSemaphore>
 #include <QUdpSocket>
-#include <semaphore>
 
 namespace vossik {
 
@@ -56,7 +56,7 @@ struct NodeLatencyTest : testing::Test {
 };
 
 TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
-    static std::binary_semaphore hanging{0};
+    static QSemaphore hanging{0};
     std::optional<StuckWorkers> stuck(1);
     probe = [](const QString&, const QString& node, auto, const auto&) -> std::optional<ProbeResult> {
         if (node.contains(u"10.0.0.2"))
@@ -82,7 +82,7 @@ TEST_F(NodeLatencyTest, EndsInTimeAlthoughAProbeHangs) {
 }
 
 TEST_F(NodeLatencyTest, LetsTheNextAccountTestWhenItIsCancelled) {
-    static std::binary_semaphore begun{0};
+    static QSemaphore begun{0};
     probe = [](const QString&, const QString&, auto, const auto& isCancelled) -> std::optional<ProbeResult> {
         begun.release();
         while (!isCancelled())
@@ -93,7 +93,7 @@ TEST_F(NodeLatencyTest, LetsTheNextAccountTestWhenItIsCancelled) {
     const QList<ServerNode> former{nodeAt(QStringLiteral("10.0.0.1"))},
         next{nodeAt(QStringLiteral("10.0.0.3"))};
     const Task<> cancelled = test.runBatch(former, [&results](const ServerNode&) { ++results; });
-    runUntil([] { return begun.try_acquire(); });
+    runUntil([] { return begun.tryAcquire(); });
     test.cancel();
     EXPECT_FALSE(test.isRunning().value());
     probe = [](auto...) { return success(7); };

@@ -2,8 +2,10 @@
 
 #include "base/async/worker.h"
 #include "base/text.h"
+#include "foundation/product_settings.h"
 #include "foundation/redaction.h"
 #include "identity/account_identifier.h"
+#include "proxy_config/outbound_list.h"
 
 #include <QHostAddress>
 #include <algorithm>
@@ -140,7 +142,7 @@ ServerNode atEntry(const ServerNode& node, const EntryMember& entry) {
     ServerNodeFields fields = origin.fields();
     Json& settings = fields.settings;
     if (filled(settings, "sni").isEmpty())
-        settings["sni"] = host;
+        settings["sni"] = impliedServerName(origin, host); // not always the address
     const QString transport =
         asText(firstMember(settings, {"network"})).value_or(origin.network().value_or(QString())).toLower();
     const bool namesHost = QStringList{QStringLiteral("ws"), QStringLiteral("h2"), QStringLiteral("xhttp"),
@@ -301,8 +303,10 @@ void EntryPool::noteVersion(const QString& version) {
 }
 
 void EntryPool::setVisible(bool isVisible) {
-    if (std::exchange(m_isVisible, isVisible) != isVisible && isVisible)
-        refresh(QStringLiteral("foreground")).detach();
+    if (std::exchange(m_isVisible, isVisible) == isVisible || !isVisible)
+        return;
+    m_health.probeSoon();
+    refresh(QStringLiteral("foreground")).detach();
 }
 
 Task<> EntryPool::refresh(QString reason) {
@@ -496,7 +500,7 @@ void EntryPool::noteFailure(EntryFailure failure) {
         m_engagements.erase(place->pool);
     }
     Json diagnostic = type.toJson();
-    diagnostic["client_version"] = "2.0.0";
+    diagnostic["client_version"] = product::version.toString();
     if (failure.coreVersion)
         diagnostic["core_version"] = *failure.coreVersion;
     diagnostic["mode"] = failure.tunnelMode;
@@ -568,7 +572,7 @@ Task<std::optional<QString>> EntryPool::failBack(ServerNode node) {
             sample["diagnostic"] = {{"stage", result.stage.value_or(QStringLiteral("unknown"))},
                                     {"reason", result.reason.value_or(QStringLiteral("unclassified"))},
                                     {"scope", "path"},
-                                    {"client_version", "2.0.0"}};
+                                    {"client_version", product::version.toString()}};
         addSample(*place, node, entry, std::move(sample));
         if (!result.isAlive)
             m_health.markFailed(place->pool, entry);

@@ -80,6 +80,13 @@ bool isChainSafe(const ServerNode& node) {
     return isAnyOf(node.type(), {u"vmess", u"vless", u"trojan", u"shadowsocks", u"anytls"});
 }
 
+QString impliedServerName(const ServerNode& node, const QString& host) {
+    const QStringList hosts = isAnyOf(node.type(), {u"trojan", u"vless"})
+                                  ? splitList(textOf(member(node.settings(), "host")).value_or(QString()))
+                                  : QStringList();
+    return hosts.value(0, host);
+}
+
 ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,
                            const QString& resolvedAddress, const QStringList& bypassList) {
     const QString host = trimmed(node.server());
@@ -96,13 +103,8 @@ ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& n
         isAnyOf(security, {u"tls", u"reality"}) || isFlagTrue(settings, "tls") ||
         textOf(member(settings, "tls")) == u"tls" ||
         isAnyOf(node.type(), {u"trojan", u"vless", u"vmess", u"hysteria2", u"tuic", u"anytls"});
-    if (isTls && isBlankValue(member(settings, "sni")) && isBlankValue(member(settings, "serverName"))) {
-        // The name that the node has in its outbound when it is dialled by its own.
-        const QStringList hosts = isAnyOf(node.type(), {u"trojan", u"vless"})
-                                      ? splitList(textOf(member(settings, "host")).value_or(QString()))
-                                      : QStringList();
-        settings["sni"] = hosts.value(0, host);
-    }
+    if (isTls && isBlankValue(member(settings, "sni")) && isBlankValue(member(settings, "serverName")))
+        settings["sni"] = impliedServerName(node, host);
     if (isAnyOf(network, {u"ws", u"h2", u"xhttp", u"splithttp"}) && isBlankValue(member(settings, "host")))
         settings["host"] = host;
     if (!firstMember(settings, {"originalServer"}))

@@ -17,6 +17,9 @@ Json buildOutboundList(const ServerNode& selected, const std::optional<ServerNod
 // Whether the node can be a hop of a chain.
 bool isChainSafe(const ServerNode& node);
 
+// The TLS name that a node without one in its settings has when it is dialled by its own address, `host`.
+QString impliedServerName(const ServerNode& node, const QString& host);
+
 // The node dialled at an address resolved beforehand, so that the tunnel never resolves its own server.
 // Registers the bypass list; an ArgumentError when the address is not one of it in canonical form.
 ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,

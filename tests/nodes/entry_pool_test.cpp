@@ -181,6 +181,16 @@ TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
     EXPECT_EQ(service.asked.size(), 3);
 }
 
+TEST(EntryAddress, KeepsTheNameThatANodeHasAtItsOwnAddress) {
+    const ServerNode node({.name = QStringLiteral("Oslo"),
+                           .server = QStringLiteral("node.example"),
+                           .port = 443,
+                           .type = QStringLiteral("vless"),
+                           .settings = {{"host", "cdn.example"}}});
+    const ServerNode dialled = atEntry(node, {.address = QStringLiteral("192.0.2.1")});
+    EXPECT_EQ(textOf(member(dialled.settings(), "sni")), QStringLiteral("cdn.example"));
+}
+
 TEST(EntryAddress, GivesANodeItsOwnAddressBack) {
     const Json endpoint = {{"ip", "198.51.100.7"}, {"port", 443}};
     const ServerNode node({.name = QStringLiteral("Oslo"),

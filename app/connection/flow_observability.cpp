@@ -161,12 +161,15 @@ Task<bool> FlowObservability::load(std::uint64_t generation) {
         for (const Json& event : state.pending->events)
             if (std::optional<Json> flow = cleanedFlow(event))
                 events.push_back(std::move(*flow));
-        if (events.empty())
+        if (events.empty()) {
             state.pending.reset();
-        else if (canonicalJsonBytes(events) != canonicalJsonBytes(state.pending->events))
-            state.pending->payloadId = randomUuid(m_services.random);
-        if (state.pending)
+        } else if (canonicalJsonBytes(events) != canonicalJsonBytes(state.pending->events)) {
             state.pending->events = std::move(events);
+            state.pending->payloadId = randomUuid(m_services.random);
+            co_await m_outbox.write(state);
+            if (generation != m_generation)
+                co_return false;
+        }
     }
     m_uploaded = state.acknowledgedKeys;
     m_state = std::move(state);

@@ -57,14 +57,14 @@ FlowOutboxState fromJson(const Json& json) {
     state.acknowledgedKeys =
         state.acknowledgedKeys.last(std::min(state.acknowledgedKeys.size(), FlowOutbox::mostKeys));
 
-    const Json* const pending = member(json, "pending");
-    if (!pending || !pending->is_object())
-        return state;
+    const Json* const pending = firstMember(json, {"pending"});
     // Nobody else's flows are ever sent for an account.
-    if (state.accountScope.isEmpty() || textOf(member(*pending, "account_scope")) != state.accountScope) {
+    const bool isUnscoped = state.accountScope.isEmpty() ||
+                            (pending && textOf(member(*pending, "account_scope")) != state.accountScope);
+    if (isUnscoped && (pending || !state.acknowledgedKeys.isEmpty()))
         state.accountScope = QStringLiteral("legacy-unscoped");
+    if (isUnscoped || !pending)
         return state;
-    }
     FlowBatch batch{.payloadId = textOf(member(*pending, "payload_id")).value_or(QString()),
                     .pendingTotal = flowCount(member(*pending, "pending_total")),
                     .ringDroppedTotal = flowCount(member(*pending, "ring_dropped_total")),
@@ -100,14 +100,7 @@ Task<> FlowOutbox::write(FlowOutboxState state) {
 }
 
 Task<> FlowOutbox::clear() {
-    return m_steps.add([this] {
-        return onWorker([path = m_file] {
-            for (const char* suffix : {".tmp", ".bak", ""})
-                if (QFile file(path + QLatin1StringView(suffix)); file.exists() && !file.remove())
-                    throw SystemError(
-                        QStringLiteral("cannot remove %1: %2").arg(file.fileName(), file.errorString()));
-        });
-    });
+    return m_steps.add([this] { return onWorker([path = m_file] { removeRecords(path); }); });
 }
 
 Task<FlowOutboxState> FlowOutbox::readNow() {

@@ -1,6 +1,7 @@
 #include "connection/flow_records.h"
 
 #include "base/text.h"
+#include "core_bridge/core_flows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -149,11 +150,7 @@ QString flowRecordKey(const Json& flow) {
 
 std::optional<QString> readFlowRecordKey(const QString& text) {
     const QString key = text.contains(u':') ? text : text + QStringLiteral(":1");
-    const qsizetype colon = key.indexOf(u':');
-    const std::optional<std::int64_t> revision = parseInteger(QStringView(key).sliced(colon + 1));
-    return isFlowId(QStringView(key).first(colon)) && revision && *revision >= 1 && *revision <= greatest32
-               ? std::optional(key)
-               : std::nullopt;
+    return readFlowKey(key) ? std::optional(key) : std::nullopt;
 }
 
 std::int64_t flowCount(const Json* value) {

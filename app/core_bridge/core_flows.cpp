@@ -12,7 +12,9 @@ constexpr int largestQuery = 200;
 constexpr qsizetype largestAcknowledgement = 500;
 constexpr std::int64_t largestRevision = 4294967295;
 
-std::optional<Json> readKey(const QString& key) {
+} // namespace
+
+std::optional<Json> readFlowKey(const QString& key) {
     const qsizetype colon = key.lastIndexOf(u':');
     const QString flowId = key.left(colon);
     const QString revisionText = key.mid(colon + 1);
@@ -26,8 +28,6 @@ std::optional<Json> readKey(const QString& key) {
         return std::nullopt;
     return Json{{"flow_id", flowId}, {"record_revision", revision}};
 }
-
-} // namespace
 
 CoreFlows::CoreFlows(RustFfiBindings& bindings)
     : m_bindings(bindings) {}
@@ -100,7 +100,7 @@ bool CoreFlows::acknowledgeUploadedFlows(const QStringList& keys) {
         return false;
     Json document = Json::array();
     for (const QString& key : keys) {
-        std::optional<Json> entry = readKey(key);
+        std::optional<Json> entry = readFlowKey(key);
         if (!entry)
             return false;
         document.push_back(std::move(*entry));

@@ -5,6 +5,9 @@
 
 namespace vossik {
 
+// Reads a record's key "<32 hexadecimal digits>:<revision>"; none for any other text.
+std::optional<Json> readFlowKey(const QString& key);
+
 // All of it answers "nothing" while the library is not loaded.
 class CoreFlows {
 public:

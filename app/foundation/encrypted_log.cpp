@@ -1,6 +1,7 @@
 #include "foundation/encrypted_log.h"
 
 #include "base/async/clock.h"
+#include "base/error.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
@@ -56,6 +57,16 @@ void finishReplacement(const QString& path, QByteArrayView key) {
     if (QFile::exists(path)) {
         QFile::remove(written);
         QFile::remove(former);
+    }
+}
+
+void removeRecords(const QString& path) {
+    removeUnfinishedCopies(path);
+    for (const char* suffix : {".tmp", ".bak", ""}) {
+        QFile file(path + QString::fromLatin1(suffix));
+        if (file.exists() && !file.remove())
+            throw SystemError(
+                QStringLiteral("cannot remove %1: %2").arg(file.fileName(), file.errorString()));
     }
 }
 

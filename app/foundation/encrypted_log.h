@@ -19,6 +19,8 @@ std::optional<QByteArray> openRecord(QByteArrayView key, QByteArrayView record);
 // Earlier releases replaced a file of records in two steps, and may have ended in between: the newer copy
 // takes its place if it is whole, else the former one.
 void finishReplacement(const QString& path, QByteArrayView key);
+// Removes the file with all that interrupted writes have left of it. Fails with a SystemError.
+void removeRecords(const QString& path);
 
 // "[2026-01-01T12:00:00.000Z] text"
 QString timedLine(std::chrono::system_clock::time_point now, const QString& text);

@@ -188,13 +188,7 @@ Task<std::vector<Json>> OperationalErrorOutbox::pending(int limit) {
 }
 
 Task<> OperationalErrorOutbox::removeFiles() {
-    removeUnfinishedCopies(m_file);
-    for (const char* suffix : {".tmp", ".bak", ""}) {
-        QFile file(m_file + QString::fromLatin1(suffix));
-        if (file.exists() && !file.remove())
-            throw SystemError(
-                QStringLiteral("cannot remove %1: %2").arg(file.fileName(), file.errorString()));
-    }
+    removeRecords(m_file);
     co_return;
 }
 

@@ -17,19 +17,22 @@ TEST_F(Tour, LeadsThroughAllPages) {
     signIn();
     client->view.root().window()->resize(1280, 800);
     look("sidebar_nav_subscription", "plan_store_card_1");
-    look("sidebar_nav_invite", "page_content_invite");
-    look("sidebar_nav_announcement", "page_content_announcement");
+    look("sidebar_nav_invite", "invite_stats_cards");
+    look("sidebar_nav_announcement", "announcement_list");
 
     look("sidebar_nav_profile", "profile_user_summary");
-    for (const char* way : {"profile_devices", "profile_customer_service"}) {
-        look(way, "page_content_subpage");
+    for (const auto& [way, content] : {std::pair{"profile_devices", "device_online_count"},
+                                       {"profile_customer_service", "cs_chat_editor"}}) {
+        look(way, content);
         person->press(Qt::Key_Escape);
         person->waitFor("profile_user_summary");
     }
 
     look("sidebar_settings", "settings_language");
-    for (const char* way : {"settings_rule_subscription", "settings_tools", "settings_bundle_runtime"}) {
-        look(way, "page_content_subpage");
+    for (const auto& [way, content] : {std::pair{"settings_rule_subscription", "rule_quota"},
+                                       {"settings_tools", "tools_title"},
+                                       {"settings_bundle_runtime", "bundle_status_surface"}}) {
+        look(way, content);
         person->press(Qt::Key_Escape);
         person->waitFor("settings_language");
     }

@@ -236,23 +236,24 @@ void SupportChatPage::showBody() {
 }
 
 void SupportChatPage::showSendable() {
-    m_send->setEnabled(m_chat.canSend() && !trimmedView(m_editor->toPlainText()).isEmpty());
+    m_send->setEnabled(m_chat.canSend() && !trimmedView(unsentText()).isEmpty());
 }
 
 // --- Sending ---
 
 ScopedTask SupportChatPage::sendText() {
-    const QString text = m_editor->toPlainText();
+    const QString text = unsentText(); // what was sent stays in the editor until news have come
     m_isSendAwaited = !m_chat.canSend() && m_onItsWay.isEmpty();
     if (!m_chat.canSend() || trimmedView(text).isEmpty())
         co_return;
-    m_onItsWay = text;
+    m_onItsWay = m_editor->toPlainText();
     const std::exception_ptr failure = co_await m_chat.sendText(text);
-    if (const QString unsent = unsentText(); unsent != m_editor->toPlainText()) {
+    const QString unsent = unsentText();
+    m_onItsWay.clear();
+    if (unsent != m_editor->toPlainText()) {
         m_editor->setPlainText(unsent);
         m_editor->moveCursor(QTextCursor::End);
     }
-    m_onItsWay.clear();
     tell(failure);
 }
 

@@ -159,9 +159,8 @@ UiText failureMessage(std::exception_ptr error, QString message) {
         if (const std::optional<QString> translated = translatedNetworkError(strings, error, message))
             return *translated;
         constexpr QStringView prefix = u"错误: ";
-        return message.startsWith(prefix)
-                   ? strings.errorLabel() + QStringLiteral(": ") + message.sliced(prefix.size())
-                   : message;
+        return message.startsWith(prefix) ? labelledValue(strings.errorLabel(), message.sliced(prefix.size()))
+                                          : message;
     };
 }
 

@@ -6,8 +6,6 @@
 
 #include <set>
 
-class QVBoxLayout;
-
 namespace vossik {
 
 class BusyOverlay;

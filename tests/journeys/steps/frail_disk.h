@@ -4,11 +4,11 @@
 #include "tests/support/seeded_random.h"
 
 #include <QCoreApplication>
+#include <atomic>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 
 namespace vossik {
 
@@ -36,7 +36,6 @@ public:
 private:
     using File = std::pair<std::uint64_t, std::int64_t>; // its number, which others get later, and its birth
 
-    void noteFile(const QString& path, int descriptor);
     void noteFolder(const QString& path);
     [[noreturn]] void endLocked(End how);
     void leaveFlushed();

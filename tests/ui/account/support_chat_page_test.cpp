@@ -62,6 +62,15 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     }));
     settle();
 
+    service.hold.emplace(); // the question for news that follows
+    const Completer<> news = *service.hold;
+    editor().setPlainText(QStringLiteral("once"));
+    sendButton().click();
+    runUntil([this] { return chat->canSend(); });
+    EXPECT_FALSE(sendButton().isEnabled()) << "it would be sent twice";
+    news.complete();
+    settle();
+
     editor().setPlainText(QStringLiteral("hello"));
     service.isOffline = true;
     sendButton().click();

@@ -101,6 +101,7 @@ Task<> IdentityActions::finishLogout(RequestScope current) {
         co_return;
     try {
         co_await perform(logoutAction, Json::object(), current);
+        m_hasLogoutFailed = false;
         co_return;
     } catch (const EncryptedHttpException& error) {
         // Whatever is out of order there may pass until the user tries again.

@@ -81,6 +81,10 @@ void HttpConnection::sendMore() {
         return;
     m_socket->write(m_message.constData() + m_sent, piece);
     m_sent += piece;
+    if (m_sent == m_message.size()) { // the connection may stay open for long
+        m_message.clear();
+        m_sent = 0;
+    }
     m_socket->flush();
 }
 

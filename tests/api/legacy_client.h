@@ -97,29 +97,17 @@ struct LegacyClient : ServiceClient {
          .log = log}};
     ClientIdentity& identity = road.identity;
     KeyManager keys{[this](bool isForced) { return identity.ensureIdentityKey(isForced); }, clock, log};
-    EncryptedHttpClient sealed{
-        {.http = gateways,
-         .keys = keys,
-         .airport = airport,
-         .session = generation,
-         .deviceId = deviceId,
-         .candidateBaseUrls = [this] { return road.addresses(); },
-         .capabilityHeaders = [] { return HttpHeaders(); },
-         .clock = clock,
-         .random = random,
-         .log = log,
-         .isLegacy = true,
-         .reports = [this](const RequestScope& scope) { return road.reports(scope); }}};
-    LegacyApiService api{{.client = sealed,
-                          .mutations = mutations,
-                          .selection = selection,
-                          .airportService = road.airport,
-                          .airport = airport,
-                          .session = generation,
-                          .deviceId = deviceId,
-                          .sessionToken = [this] { return identity.readSessionToken(); },
-                          .geoCapabilities = geoCapabilities,
-                          .clock = clock}};
+    EncryptedHttpClient sealed{legacyServices()};
+    LegacyApiService api{apiServices(sealed, road.airport, identity)};
+
+private:
+    EncryptedHttpClient::Services legacyServices() {
+        EncryptedHttpClient::Services services =
+            sealedServices(gateways, keys, [this] { return road.addresses(); });
+        services.isLegacy = true;
+        services.reports = [this](const RequestScope& scope) { return road.reports(scope); };
+        return services;
+    }
 };
 
 } // namespace vossik

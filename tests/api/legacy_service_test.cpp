@@ -173,15 +173,6 @@ TEST_F(LegacyServiceTest, SendsNoSecretInClear) {
     }
 }
 
-TEST_F(LegacyServiceTest, SealsWhatTheFirstReleasesKeptInClear) {
-    makeClient();
-    await(client->preferences.open());
-    await(client->preferences.write(QStringLiteral("api_token"), "mine"));
-    await(client->road.sealOldCredentials());
-    EXPECT_EQ(await(client->storage.read(storedNames::authApiToken)), QStringLiteral("mine"));
-    EXPECT_FALSE(client->preferences.contains(QStringLiteral("api_token")));
-}
-
 TEST_F(LegacyServiceTest, LeavesNothingOfAnotherAirportBehind) {
     makeClient().start();
     client->signIn(email, password);

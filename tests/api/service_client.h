@@ -89,6 +89,33 @@ struct ServiceClient {
         }
     }
 
+    EncryptedHttpClient::Services sealedServices(HttpClient& http, KeyManager& keys,
+                                                 std::function<QStringList()> addresses) {
+        return {.http = http,
+                .keys = keys,
+                .airport = airport,
+                .session = generation,
+                .deviceId = deviceId,
+                .candidateBaseUrls = std::move(addresses),
+                .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
+                .clock = clock,
+                .random = random,
+                .log = log};
+    }
+    ApiService::Services apiServices(EncryptedHttpClient& client, AirportSource& source,
+                                     ClientIdentity& identity) {
+        return {.client = client,
+                .mutations = mutations,
+                .selection = selection,
+                .airportService = source,
+                .airport = airport,
+                .session = generation,
+                .deviceId = deviceId,
+                .sessionToken = [&identity] { return identity.readSessionToken(); },
+                .geoCapabilities = geoCapabilities,
+                .clock = clock};
+    }
+
     static Task<MachineFacts> machine() { co_return MachineFacts{.hostName = QStringLiteral("DESK")}; }
     static Task<QStringList> addressesOf(QString host) { co_return QStringList(host); }
 
@@ -126,16 +153,7 @@ struct ServiceClient {
     ProviderSelection selection{core, clock};
     const std::function<Task<QString>()> deviceId = [this] { return identity.deviceId(); };
     const std::function<Json()> geoCapabilities = [] { return Json::object(); };
-    EncryptedHttpClient sealed{{.http = http,
-                                .keys = keys,
-                                .airport = airport,
-                                .session = generation,
-                                .deviceId = deviceId,
-                                .candidateBaseUrls = [this] { return QStringList(origin); },
-                                .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
-                                .clock = clock,
-                                .random = random,
-                                .log = log}};
+    EncryptedHttpClient sealed{sealedServices(http, keys, [this] { return QStringList(origin); })};
     ClientMutationJournal journal{records};
     ClientMutationSender mutations{
         {.client = sealed,
@@ -156,16 +174,7 @@ struct ServiceClient {
                                   deviceId,
                                   clock,
                                   log};
-    ApiService api{{.client = sealed,
-                    .mutations = mutations,
-                    .selection = selection,
-                    .airportService = airportService,
-                    .airport = airport,
-                    .session = generation,
-                    .deviceId = deviceId,
-                    .sessionToken = [this] { return identity.readSessionToken(); },
-                    .geoCapabilities = geoCapabilities,
-                    .clock = clock}};
+    ApiService api{apiServices(sealed, airportService, identity)};
 };
 
 } // namespace vossik

@@ -67,16 +67,24 @@ Task<std::optional<RsaKeyPair>> InstallationKeyPair::read() {
         log(QStringLiteral("stored RSA public key SPKI malformed; regenerating"));
     try {
         if (const RsaPrivateKey key = decode(*blob); publicKey && key.modulus == publicKey->modulus) {
-            if (isOfFirstReleases(*blob)) {
-                co_await store(key);
-                log(QStringLiteral("migrated legacy v1 RSA private key blob to v2"));
-            }
+            if (isOfFirstReleases(*blob))
+                co_await migrate(key);
             co_return RsaKeyPair{*publicKey, key};
         }
     } catch (const Error& failure) {
         log(QStringLiteral("stored RSA private key unusable: ") + failure.text());
     }
     co_return std::nullopt;
+}
+
+// What could not be written is tried again at the next start: the former form can still be read.
+Task<> InstallationKeyPair::migrate(RsaPrivateKey key) {
+    try {
+        co_await store(key);
+        log(QStringLiteral("migrated legacy v1 RSA private key blob to v2"));
+    } catch (const Error& failure) {
+        log(QStringLiteral("v1→v2 RSA upgrade failed (will retry on next decode): ") + failure.text());
+    }
 }
 
 RsaPrivateKey InstallationKeyPair::decode(const QByteArray& blob) const {

@@ -20,6 +20,7 @@ private:
     Task<RsaKeyPair> readOrMake();
     Task<std::optional<RsaKeyPair>> read();
     Task<> store(RsaPrivateKey key);
+    Task<> migrate(RsaPrivateKey key);
     RsaPrivateKey decode(const QByteArray& blob) const;
     QByteArray integrityTag(QByteArrayView content) const;
     void log(const QString& line) const { m_log(QStringLiteral("[KeyManager] ") + line); }

@@ -85,12 +85,13 @@ Task<> LegacyAirportService::leaveAirport(QString cachedId) {
             .arg(cachedId, m_airport.effectiveAirportId()));
     m_cached.reset();
     try {
-        for (const StoredName& name :
-             {storedNames::airportConfig, storedNames::airportConfigTimestamp, storedNames::authApiToken,
-              storedNames::authApiAuthData, storedNames::authPanelCookie, storedNames::authV2SessionToken,
-              storedNames::refreshCredential})
-            co_await m_storage.remove(name);
         co_await m_services.forgetKeys();
+        // The configuration goes last: while it is there, the next start does all of this again.
+        for (const StoredName& name :
+             {storedNames::authApiToken, storedNames::authApiAuthData, storedNames::authPanelCookie,
+              storedNames::authV2SessionToken, storedNames::refreshCredential,
+              storedNames::airportConfigTimestamp, storedNames::airportConfig})
+            co_await m_storage.remove(name);
         log(QStringLiteral("All cache cleared for airport change"));
     } catch (const Error& failure) {
         log(QStringLiteral("Clear cache failed: ") + failure.text());

@@ -27,8 +27,6 @@ struct LegacyRoad {
     explicit LegacyRoad(Services itsServices)
         : services(std::move(itsServices)) {}
 
-    // The first releases kept the account's credentials in clear.
-    Task<> sealOldCredentials();
     // Of the service, the best first: all of them built in or named by the airport.
     QStringList addresses() const;
     // For EncryptedHttpClient

@@ -11,7 +11,6 @@ Task<std::optional<QString>> SecurityInitializer::reachLegacyService() {
     LegacyRoad& road = *m_services.legacy;
     log(QStringLiteral("Phase 1: Core initialization..."));
     mark("security.phase1.start");
-    co_await road.sealOldCredentials();
     co_await m_services.initializeDevices();
     mark("security.device_manager.ready");
     co_await road.middlewares.initialize();

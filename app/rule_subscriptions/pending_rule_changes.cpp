@@ -139,7 +139,7 @@ bool PendingRuleCreation::isReplayable() const {
     return !operationId.isEmpty() && isLocalRuleFile(localId) && !name.isEmpty() && !entries.isEmpty();
 }
 
-RuleSubscription PendingRuleCreation::placeholder() const {
+RuleSubscription PendingRuleCreation::localSubscription() const {
     const QByteArray text = jsonBytes(entriesToJson(entries));
     ActionBreakdown actions;
     for (const RuleEntry& entry : entries)

@@ -49,8 +49,8 @@ struct PendingRuleCreation {
                                     std::chrono::system_clock::time_point now);
 
     bool isReplayable() const;
-    // What lists show in the place of the subscription.
-    RuleSubscription placeholder() const;
+    // The subscription as this device has it until the service does.
+    RuleSubscription localSubscription() const;
     // An edit that sends the GeoSite rules once more which the service did not take with the others; none
     // when there are none.
     std::optional<PendingRuleMutation> geositeFollowUp(const QString& subscriptionId) const;

@@ -60,7 +60,7 @@ public:
         for (const auto& [key, text] : m_texts)
             read(key, text);
         for (auto& [airport, rules] : airports)
-            addPlaceholders(rules);
+            addImports(rules);
         removeUnnamedFiles();
     }
 
@@ -132,15 +132,15 @@ private:
     }
 
     // An import looks like a subscription until the service has it.
-    static void addPlaceholders(AirportRules& rules) {
+    static void addImports(AirportRules& rules) {
         rules.subscriptions.removeIf([&rules](const RuleSubscription& subscription) {
             return isLocalRuleFile(subscription.id) && !rules.creationOf(subscription.id);
         });
         for (const PendingRuleCreation& creation : rules.creations) {
-            RuleSubscription placeholder = creation.placeholder();
+            RuleSubscription subscription = creation.localSubscription();
             if (const auto* known = findSubscription(rules.subscriptions, creation.localId))
-                placeholder.priority = known->priority;
-            rules.put(placeholder);
+                subscription.priority = known->priority;
+            rules.put(subscription);
         }
     }
 

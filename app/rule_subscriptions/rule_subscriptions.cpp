@@ -93,7 +93,7 @@ PreparedImport prepareImport(const QString& airportId, const QString& name, Rule
     }
     const PendingRuleCreation creation =
         PendingRuleCreation::make(airportId, name, defaultAction, sent, usable, now);
-    return {creation, {creation.placeholder(), pack}};
+    return {creation, {creation.localSubscription(), pack}};
 }
 
 } // namespace
@@ -227,9 +227,8 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
         const RuleSubscription* known = findSubscription(rules.subscriptions, subscription.id);
         if (!known)
             m_sync.noteListed(scope, subscription);
-        if (!known || known->sha256 != subscription.sha256)
-            continue;
-        subscription.localError = known->localError;
+        else if (known->sha256 == subscription.sha256)
+            subscription.localError = known->localError;
     }
     for (const RuleSubscription& known : rules.subscriptions)
         if (rules.creationOf(known.id))

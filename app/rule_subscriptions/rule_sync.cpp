@@ -122,14 +122,13 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleCreation creat
 Task<> RuleSync::remove(RuleScope scope, QString localId) {
     AirportRules& rules = m_services.state.rules(scope);
     const PendingRuleCreation creation = *rules.creationOf(localId);
-    const std::optional<RuleSubscription> placeholder =
-        copyOf(findSubscription(rules.subscriptions, localId));
+    const std::optional<RuleSubscription> removed = copyOf(findSubscription(rules.subscriptions, localId));
     rules.removeCreation(localId);
     if (!co_await m_services.storage.saveCreations(scope, rules.creations)) {
         AirportRules& present = m_services.state.rules(scope);
         present.creations += creation;
-        if (placeholder)
-            present.put(*placeholder);
+        if (removed)
+            present.put(*removed);
         throw SystemError(QStringLiteral("the disk does not take the change"));
     }
     m_services.state.snapshots.erase(localId);
@@ -265,6 +264,7 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
         co_return;
     const RuleSubscription answer = co_await m_services.api.create(*accepted);
     check(answer, *accepted);
+    noteListed(scope, answer); // a crash before the import is struck off repeats it
     const QList<PendingRuleMutation> rest =
         co_await workOnRules(creation.localEntries.size(),
                              [creation = *accepted, id = answer.id] { return remainderOf(creation, id); });
@@ -318,19 +318,19 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, Pe
     }
     log(QStringLiteral("归一化协商收敛上行集合 %1 → %2").arg(before).arg(creation.entries.size()) + tail);
 
-    RuleSubscription placeholder =
-        co_await workOnRules(creation.entries.size(), [creation] { return creation.placeholder(); });
+    RuleSubscription subscription =
+        co_await workOnRules(creation.entries.size(), [creation] { return creation.localSubscription(); });
     rules = &m_services.state.rules(scope);
     const auto known = std::ranges::find(rules->creations, creation.localId, &PendingRuleCreation::localId);
     if (known == rules->creations.end())
         co_return std::nullopt;
     *known = creation;
     if (const auto* row = findSubscription(rules->subscriptions, creation.localId))
-        placeholder.priority = row->priority;
+        subscription.priority = row->priority;
     if (const auto snapshot = m_services.state.snapshots.find(creation.localId);
         snapshot != m_services.state.snapshots.end())
-        snapshot->second.subscription = placeholder;
-    rules->put(placeholder);
+        snapshot->second.subscription = subscription;
+    rules->put(subscription);
     co_await m_services.storage.rewrite(scope, creation);
     scope.ensureCurrent();
     co_return creation;

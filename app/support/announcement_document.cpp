@@ -193,7 +193,7 @@ void AnnouncementDocument::setPicture(const QUrl& link, const QImage& picture) {
 
 QVariant AnnouncementDocument::loadResource(int type, const QUrl& name) {
     // Never nothing: then the toolkit would read a file of that name.
-    static const QImage placeholder = [] {
+    static const QImage transparent = [] {
         QImage image(1, 1, QImage::Format_ARGB32_Premultiplied);
         image.fill(Qt::transparent);
         return image;
@@ -202,7 +202,7 @@ QVariant AnnouncementDocument::loadResource(int type, const QUrl& name) {
         m_needed += name;
         Q_EMIT pictureNeeded(name);
     }
-    return placeholder;
+    return transparent;
 }
 
 QList<QRectF> AnnouncementDocument::areasOf(Kind kind) const {

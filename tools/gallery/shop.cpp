@@ -2,7 +2,7 @@
 #include "sheets.h"
 
 #include "base/error.h"
-#include "foundation/secure_storage.h"
+#include "storage_in_memory.h"
 #include "tests/support/plain_error_sources.h"
 #include "ui/common/app_button.h"
 #include "ui/shop/checkout_page.h"
@@ -101,12 +101,11 @@ private:
 };
 
 // Lives on when its page goes: the storage may still be at work.
-class Shop : public QObject {
+class Shop : public QObject, private StorageInMemory {
 public:
     explicit Shop(Mood mood)
         : QObject(qApp)
         , m_service(mood) {
-        m_preferences.openInMemory();
         AirportProfile profile;
         profile.panelType = QStringLiteral("v2board");
         profile.inviteDomain = QStringLiteral("https://join.example");
@@ -124,14 +123,6 @@ public:
     Clock& clock() { return m_clock; }
 
 private:
-    static Task<MachineFacts> machine() { co_return MachineFacts{.hostName = QStringLiteral("DESK")}; }
-
-    const LogLine m_log = [](const QString&) {};
-    SystemClock m_clock;
-    SecureRandom m_random;
-    PreferencesStore m_preferences{{}, m_log};
-    SecureStorageService m_storage{m_preferences, m_random, machine, m_log,
-                                   [](const QString&, const QString&) {}};
     AirportConfig m_airport;
     SessionGeneration m_generation;
     DemoService m_service;

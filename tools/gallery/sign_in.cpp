@@ -2,6 +2,7 @@
 #include "sheets.h"
 
 #include "base/error.h"
+#include "storage_in_memory.h"
 #include "tests/support/plain_error_sources.h"
 #include "ui/account/sign_in_screen.h"
 #include "ui/common/app_button.h"
@@ -41,10 +42,9 @@ public:
 };
 
 // Lives as long as its screen.
-class Example : public QObject {
+class Example : public QObject, private StorageInMemory {
 public:
     Example() {
-        m_preferences.openInMemory();
         AirportProfile profile;
         profile.branding.appName = QStringLiteral("Northwind");
         profile.features.isEmailVerificationRequired = true;
@@ -67,14 +67,6 @@ public:
     StillQrLogin qrLogin;
 
 private:
-    static Task<MachineFacts> machine() { co_return MachineFacts{.hostName = QStringLiteral("DESK")}; }
-
-    const LogLine m_log = [](const QString&) {};
-    SystemClock m_clock;
-    SecureRandom m_random;
-    PreferencesStore m_preferences{{}, m_log};
-    SecureStorageService m_storage{m_preferences, m_random, machine, m_log,
-                                   [](const QString&, const QString&) {}};
     RememberedCredentialsStore m_remembered{m_preferences, m_storage};
     AirportConfig m_airport;
     const Json m_capabilities{{"send_verify", true}, {"forget_password", true}};

@@ -237,13 +237,11 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
             co_await clearFence(scope, fence, "Outdated fence clear failed");
             co_return PlanPurchase();
         }
-        fence.orderId = orderId.value_or(QString());
         // A legacy service keeps no operations, but its panel may know an order that comes twice.
-        const bool mayRepeat = m_services.isLegacy && !orderId &&
-                               co_await m_services.commerce.isPanelCapabilityOn(
-                                   QStringLiteral("plan_order_idempotency")) == true;
-        if (!orderId && !mayRepeat)
+        if (!orderId && (!m_services.isLegacy || co_await m_services.commerce.isPanelCapabilityOn(
+                                                     QStringLiteral("plan_order_idempotency")) != true))
             co_return PlanPurchase{.stage = Stage::unknown};
+        fence.orderId = orderId.value_or(QString());
     }
     if (fence.orderId.isEmpty()) {
         PlanPurchase purchase = co_await submit(scope, fence, "Idempotent order recovery failed");

@@ -136,6 +136,7 @@ ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool i
 }
 
 void AuthGate::showIssue(const Issue& issue) {
+    // The screen says that the client tries again by itself, so after these it goes on more slowly.
     constexpr int mostQuickRetries = 12;
     const QString text = redactSensitiveText(issue.error);
     mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);

@@ -56,13 +56,12 @@ std::vector<ServiceHosts::Manager> ClientServiceHosts::managers() const {
         return {};
     const MiddlewareManager& middlewares = m_road.legacy->middlewares;
     const ApiDomainManager& domains = m_road.legacy->domains;
-    std::vector<Manager> managers = {
-        {.name = QStringLiteral("MiddlewareManager"), .urls = {}, .current = middlewares.currentUrl()},
-        {.name = QStringLiteral("ApiDomainManager"),
-         .urls = {},
-         .current = domains.currentDomain().value_or(QString())}};
-    for (const MiddlewareNode& node : middlewares.nodes())
-        managers[0].urls += node.url;
+    std::vector<Manager> managers = {{.name = QStringLiteral("MiddlewareManager"),
+                                      .urls = m_road.gateways(),
+                                      .current = middlewares.currentUrl()},
+                                     {.name = QStringLiteral("ApiDomainManager"),
+                                      .urls = {},
+                                      .current = domains.currentDomain().value_or(QString())}};
     for (const ApiDomainNode& node : domains.nodes())
         managers[1].urls += node.domain;
     return managers;

@@ -59,7 +59,9 @@ private:
                     found << kind;
             }
         }
-        return leadsAnywhere ? found : QList{ConnectivityKind::None};
+        if (!leadsAnywhere)
+            found << ConnectivityKind::None;
+        return found;
     }
 
     static ConnectivityKind kindOf(const IP_ADAPTER_ADDRESSES& adapter) {

@@ -36,6 +36,10 @@ public:
 // Side by side, in as many rows as the window needs.
 QWidget* row(const QList<QWidget*>& widgets, int gap = 12);
 
+// Presses the buttons of these names one after the other, each as soon as it can be pressed. "name=text"
+// fills a field.
+void press(QWidget* window, const QStringList& steps);
+
 template <class T>
 T* disabled(T* widget) {
     widget->setEnabled(false);

@@ -2,9 +2,9 @@
 #include "sheets.h"
 
 #include "base/error.h"
+#include "page.h"
 #include "storage_in_memory.h"
 #include "tests/support/plain_error_sources.h"
-#include "ui/common/app_button.h"
 #include "ui/shop/checkout_page.h"
 #include "ui/shop/invite_page.h"
 #include "ui/shop/order_history_page.h"
@@ -200,28 +200,15 @@ QWidget* paid(QWidget* window) {
     return page;
 }
 
-// Presses the first button of this name as soon as it can be pressed.
-void pressWhenReady(QWidget* window, const char* name) {
-    auto* timer = new QTimer(window);
-    QObject::connect(timer, &QTimer::timeout, window, [=] {
-        auto* button = window->findChild<QPushButton*>(QString::fromUtf8(name));
-        if (!button || !button->isEnabled())
-            return;
-        button->click();
-        delete timer;
-    });
-    timer->start(20);
-}
-
 QWidget* cancelling(QWidget* window) {
     QWidget* page = pageOf<OrderHistoryPage>(window, Mood::full);
-    pressWhenReady(window, "order_cancel_T1");
+    press(page, {QStringLiteral("order_cancel_T1")});
     return page;
 }
 
 QWidget* inviteCode(QWidget* window) {
     QWidget* page = pageOf<InvitePage>(window, Mood::full);
-    pressWhenReady(window, "invite_qr_button");
+    press(page, {QStringLiteral("invite_qr_button")});
     return page;
 }
 

@@ -23,9 +23,11 @@ static bool perform(const QWidget& window, const QString& step) {
             field->setText(step.mid(name.size() + 1));
         return field;
     }
-    for (auto* button : window.findChildren<QAbstractButton*>(name))
+    const bool onlyWaits = name.endsWith(u'?');
+    for (auto* button : window.findChildren<QAbstractButton*>(name.chopped(onlyWaits)))
         if (button->isVisible() && button->isEnabled()) {
-            button->click();
+            if (!onlyWaits)
+                button->click();
             return true;
         }
     return false;
@@ -33,6 +35,7 @@ static bool perform(const QWidget& window, const QString& step) {
 
 void press(QWidget* page, const QStringList& steps) {
     auto* pressing = new QTimer(page);
+    pressing->setObjectName(pressesUnderWay);
     QObject::connect(pressing, &QTimer::timeout, page, [page, pressing, left = steps]() mutable {
         if (!left.isEmpty() && perform(*page->window(), left.first()))
             left.removeFirst();

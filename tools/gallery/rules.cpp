@@ -53,6 +53,8 @@ public:
             co_await m_never.task();
         if (m_mood == Mood::failing)
             throw TimeoutError(QStringLiteral("The service did not answer in time"));
+        if (m_mood == Mood::empty)
+            co_return Json::object();
         co_return groups().perform(action.toStdString(), parameters);
     }
     Task<HttpResponse> send(HttpRequest request) override {
@@ -65,7 +67,7 @@ public:
 private:
     void add(standin::Json group) {
         groups().perform("user.create_rule_subscription_from_entries",
-                         {{"operation_id", std::to_string(m_state.size())},
+                         {{"operation_id", group["name"]},
                           {"name", group["name"]},
                           {"default_action", group["default_action"]},
                           {"entries", group["entries"]}});
@@ -80,10 +82,8 @@ private:
     const Mood m_mood;
     const Completer<> m_never;
     standin::Json m_state;
-    const standin::Json m_airportRules =
-        m_mood == Mood::empty
-            ? standin::Json::object()
-            : standin::Json{{"direct_domains", {"domain:cn"}}, {"block_domains", {"ads.example"}}};
+    const standin::Json m_airportRules = {{"direct_domains", {"domain:cn"}},
+                                          {"block_domains", {"ads.example"}}};
     const standin::Json m_sources = {{"https://lists.example/a", "a.example\nDOMAIN,b.example,REJECT\n"}};
 };
 

@@ -119,7 +119,7 @@ std::function<QWidget*(QWidget*)> after(const QStringList& presses) {
 
 QWidget* chainProxy(QWidget* window) {
     demo().personalNodes.import(QStringLiteral("https://nodes.example.com/list")).detach();
-    return after({QStringLiteral("settings_chain_proxy")})(window);
+    return after({QStringLiteral("settings_chain_proxy"), QStringLiteral("chain_proxy_refresh?")})(window);
 }
 
 QWidget* debuggedTools(QWidget* window) {

@@ -169,9 +169,12 @@ QWidget* subscription(QWidget* window, Mood mood) {
 
 QWidget* checkout(QWidget* window, Mood mood, std::size_t plan = 1) {
     auto* shop = new Shop(mood);
-    return shop->withErrors(openCheckout(shop->services(),
-                                         readPlans(answers().at(QStringLiteral("plan.list")))[plan],
-                                         {[] {}, [] {}}, window));
+    QWidget* page = shop->withErrors(openCheckout(shop->services(),
+                                                  readPlans(answers().at(QStringLiteral("plan.list")))[plan],
+                                                  {[] {}, [] {}}, window));
+    if (mood == Mood::full)
+        press(page, {QStringLiteral("checkout_submit?")});
+    return page;
 }
 
 // A step of a payment, above an empty page.
@@ -200,6 +203,14 @@ QWidget* paid(QWidget* window) {
     return page;
 }
 
+// Somebody has ordered, and chooses no way to pay yet.
+QWidget* ordered(QWidget* window) {
+    QWidget* page = checkout(window, Mood::full);
+    press(page, {QStringLiteral("checkout_submit"), QStringLiteral("payment_methods_close"),
+                 QStringLiteral("checkout_submit?")});
+    return page;
+}
+
 QWidget* cancelling(QWidget* window) {
     QWidget* page = pageOf<OrderHistoryPage>(window, Mood::full);
     press(page, {QStringLiteral("order_cancel_T1")});
@@ -217,6 +228,7 @@ QWidget* inviteCode(QWidget* window) {
 QList<Sheet> shopSheets() {
     QList<Sheet> sheets{{QStringLiteral("page-checkout-balance"),
                          [](QWidget* window) { return checkout(window, Mood::full, 0); }},
+                        {QStringLiteral("page-checkout-ordered"), ordered},
                         {QStringLiteral("page-payment-choosing"), choosing},
                         {QStringLiteral("page-payment-opened"), paying<true>},
                         {QStringLiteral("page-payment-not-opened"), paying<false>},

@@ -257,7 +257,8 @@ private:
                      painted.text);
             const QColor behind = colorBehind(painted);
             const double contrast = contrastRatio(layered(painted.color, behind), behind);
-            if (painted.widget->isEnabled() && contrast < textContrast - 0.05)
+            const bool isEmoji = painted.text.front().isSurrogate(); // with colours of its own
+            if (painted.widget->isEnabled() && !isEmoji && contrast < textContrast - 0.05)
                 note("contrast", painted.widget,
                      QStringLiteral("%1 (%2 on %3): %4")
                          .arg(contrast, 0, 'f', 1)
@@ -313,7 +314,9 @@ private:
             const bool isReached = std::ranges::any_of(stops, [control](const QWidget* stop) {
                 return stop == control || stop == control->focusProxy() || isByArrows(stop, control);
             });
-            if (control->isEnabled() && !isReached)
+            // The system has keys for what the window's own buttons do.
+            const bool isOfWindow = control->objectName().startsWith(u"window_control_");
+            if (control->isEnabled() && !isReached && !isOfWindow)
                 note("not reached by Tab", control, control->accessibleName());
         }
     }

@@ -4,6 +4,7 @@
 // windows of these sizes, --colors "#FFE000,#FFF3E0,#102030" in colours that a user may have chosen, and
 // QT_SCALE_FACTOR=1.5 as on a screen with 144 dpi.
 #include "faults.h"
+#include "page.h"
 #include "sheets.h"
 #include "ui/common/root_app.h"
 
@@ -98,6 +99,9 @@ public:
                             continue;
                         m_window.resize(size.width(), size.height() > 0 ? size.height() : sheet.height);
                         show(sheet);
+                        for (int rounds = 0; rounds < 20 && m_window.findChild<QObject*>(pressesUnderWay);
+                             ++rounds)
+                            wait(50);
                         wait(260);
                         look(name);
                     }

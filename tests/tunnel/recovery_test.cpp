@@ -240,6 +240,19 @@ TEST_F(RecoveryTest, ReloadsRulesOnceForAllRequests) {
     EXPECT_TRUE(hasLine("account/airport"));
 }
 
+TEST_F(RecoveryTest, NobodyWaitsForRulesToDisconnect) {
+    ASSERT_TRUE(connect());
+    const Completer<> fetched;
+    rules.obstacle = fetched.task();
+    const Task<bool> update = service->requestRoutingUpdate();
+    clock.advance(1s);
+    const auto begin = clock.steady();
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_LT(clock.steady() - begin, 1s);
+    fetched.complete();
+    EXPECT_TRUE(finish(update));
+}
+
 TEST_F(RecoveryTest, KeepsTheLanAccount) {
     LanProxyCreds& account = service->lanProxyCreds();
     EXPECT_FALSE(await(account.read()));

@@ -46,6 +46,21 @@ TEST_F(RecoveryTest, GetsTheConnectionBackOrGivesUp) {
     EXPECT_EQ(system.ourPort, httpPort);
 }
 
+TEST_F(RecoveryTest, DoesNotGiveUpForWantOfANetwork) {
+    use(TunnelMode::tun);
+    ASSERT_TRUE(connect());
+    isOnline = false;
+    cutOff();
+    killEngine();
+    clock.advance(1h);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting);
+    EXPECT_LE(attempts(), 62);
+    isOnline = true;
+    control(Json::object());
+    clock.advance(10s);
+    EXPECT_TRUE(service->state().isTunActive);
+}
+
 TEST_F(RecoveryTest, GivesUpOnACoreThatDiesAgainAndAgain) {
     ASSERT_TRUE(connect());
     const Subscription death = service->observe([this](const ConnectionState& state) {

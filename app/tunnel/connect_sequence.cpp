@@ -136,6 +136,8 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     const ConnectConfiguration::Result configuration =
         co_await m_services.configuration.build(node, request.connectionSessionId, std::move(rules));
 
+    if (m_services.control.state().isDisconnecting)
+        co_return ConnectResult{.isOvertaken = true};
     if (!co_await m_services.coreStart.start(node, configuration.text) ||
         !co_await m_services.coreStart.obeyService(node))
         co_return ConnectResult{};

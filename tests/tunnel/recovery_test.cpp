@@ -186,6 +186,27 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
         control(Json::object());
         ASSERT_TRUE(connect());
     }
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    core.delays["vlk_begin"] = 2s;
+    const Task<ConnectResult> connecting = service->connect(request("Bergen"));
+    clock.advance(1s);
+    EXPECT_TRUE(await(settings.setKillSwitch(false)));
+    EXPECT_FALSE(finish(connecting).targetActivated);
+    EXPECT_EQ(system.ourPort, std::nullopt) << "he has switched it off while it held his traffic";
+}
+
+TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    use(TunnelMode::tun);
+    ASSERT_TRUE(connect());
+    memory = 4LL << 30;
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_EQ(system.ourPort, httpPort);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
 TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {

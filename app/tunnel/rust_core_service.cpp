@@ -400,6 +400,10 @@ void RustCoreService::checkSoon() {
     m_parts->watch.checkSoon();
 }
 
+bool RustCoreService::followsSettings() const {
+    return m_parts->sequence.followsSettings();
+}
+
 Task<bool> RustCoreService::requestRoutingUpdate() {
     return m_parts->routingReload.request();
 }

@@ -86,7 +86,19 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         {"button", [this] { controller->toggle().detach(); }},
         {"another node", [this] { controller->connectTo(node("Bergen")).detach(); }},
         {"another mode", [this] { controller->changeTunnelMode(TunnelMode(random.below(3))).detach(); }},
-        {"other ports", [this] { controller->restartToApplyProxyPorts().detach(); }},
+        {"other ports",
+         [this] {
+             std::swap(socksPort, httpPort);
+             await(settings.setLocalProxyPorts(socksPort, httpPort));
+             controller->restartToApplyProxyPorts().detach();
+         }},
+        {"another route",
+         [this] {
+             routeMode.choose(RouteMode(random.below(2))).ignoreFailure();
+             if (tunnel.isConnected())
+                 controller->connectTo(node()).detach();
+         }},
+        {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
         {"the tray disconnects", [this] { service->disconnect().detach(); }},
         {"start of the client", [this] { startClient().detach(); }},
         {"the core dies",
@@ -129,6 +141,11 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         EXPECT_TRUE(shown().status == connected || shown().status == disconnected || shown().status == error)
             << name(shown().status).toStdString();
         EXPECT_EQ(sessions.currentId().has_value(), service->state().isRunning);
+        if (shown().status == connected && !story.join(u' ').contains(QStringLiteral("pauses"))) {
+            EXPECT_TRUE(service->followsSettings());
+            EXPECT_EQ(routeMode.current(), settings.current().routeMode);
+            EXPECT_EQ(routeMode.current(), service->state().effectiveRouteMode);
+        }
     }
 }
 

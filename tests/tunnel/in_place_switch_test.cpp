@@ -231,6 +231,24 @@ TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
     EXPECT_TRUE(connectTo(morvane("Bergen")).switched);
 }
 
+TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    const int starts = calls("vlk_begin");
+    useSwitch({{"switch_status", "data_plane_unavailable"}});
+    core.delays["vlk_transactional_egress_switch"] = 2s;
+    const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
+                                                             .connectionSessionId = QStringLiteral("late"),
+                                                             .epoch = epoch.current(),
+                                                             .traceId = QStringLiteral("late")});
+    clock.advance(1s);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_TRUE(finish(connecting).isOvertaken);
+    EXPECT_EQ(calls("vlk_begin"), starts) << "nobody wants another connection";
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_FALSE(service->state().isHoldingTraffic) << "the kill switch holds nothing that he has ended";
+}
+
 TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     int starts = calls("vlk_begin");

@@ -100,4 +100,8 @@ void RootShell::reloadUserData() {
     m_work.account.load().detach();
 }
 
+void RootShell::refreshAccess() {
+    m_work.account.refresh().detach();
+}
+
 } // namespace vossik

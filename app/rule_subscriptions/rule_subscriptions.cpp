@@ -31,23 +31,6 @@ QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleE
     return rest;
 }
 
-// What is left of an earlier edit after a later one.
-RuleEntryMutation withoutRulesOf(RuleEntryMutation earlier, const RuleEntryMutation& later) {
-    QSet<QString> keys;
-    for (const QString& host : later.remove)
-        keys.insert(RoutingRulesParse::entryKey(host));
-    for (const QList<RuleEntry>& list : {later.add, later.update})
-        for (const RuleEntry& entry : list)
-            keys.insert(RoutingRulesParse::entryKey(entry.host));
-    const auto isNamed = [&keys](const QString& host) {
-        return keys.contains(RoutingRulesParse::entryKey(host));
-    };
-    earlier.remove.removeIf(isNamed);
-    for (QList<RuleEntry>* list : {&earlier.add, &earlier.update})
-        list->removeIf([&isNamed](const RuleEntry& entry) { return isNamed(entry.host); });
-    return earlier;
-}
-
 DividedEdit divide(const QString& airportId, const QString& subscriptionId, const RuleEntryMutation& changes,
                    const RuleEntryMutation& earlierLocal, SystemTime now) {
     DividedEdit edit{.report = applyLocalChanges({}, changes, now).report};
@@ -116,6 +99,7 @@ RuleSubscriptions::RuleSubscriptions(Services services)
               .api = m_api,
               .packs = m_packs,
               .delivered = [this] { applyRules(); },
+              .clock = m_services.clock,
               .log = m_services.log}) {}
 
 // --- What there is ---

@@ -213,55 +213,60 @@ Task<> EntryPool::download(QString reason) {
     const bool isPaged = isAllowed("entry.pool.page");
     if (!isCurrent(run) || (!isPaged && !isAllowed("entry.pool")))
         co_return;
-    const bool isFresh = reason == QStringLiteral("subscription");
     Json answer;
     try {
-        if (isPaged)
-            answer = co_await m_pages.download(
-                isFresh, [this, run] { return isCurrent(run) && isAllowed("entry.pool.page"); },
-                [this](Json parameters) {
-                    return m_services.calls.request(QStringLiteral("entry.pool.page"), std::move(parameters));
-                });
-        else
-            answer = co_await m_services.calls.request(
-                QStringLiteral("entry.pool"),
-                {{"known_version", isFresh || !m_manifest ? QString() : m_manifest->version}});
+        answer = co_await ask(isPaged, reason == QStringLiteral("subscription"));
     } catch (const std::exception&) {
         log(QStringLiteral("refresh(%1) failed: %2")
                 .arg(reason, redactSensitiveText(std::current_exception())));
         co_return;
     }
-    if (!isCurrent(run))
-        co_return;
+    if (isCurrent(run) && co_await accept(std::move(answer), isPaged, reason))
+        co_await store(run);
+}
+
+Task<Json> EntryPool::ask(bool isPaged, bool isFresh) {
+    if (isPaged)
+        return m_pages.download(
+            isFresh, [this, run = m_run] { return isCurrent(run) && isAllowed("entry.pool.page"); },
+            [this](Json parameters) {
+                return m_services.calls.request(QStringLiteral("entry.pool.page"), std::move(parameters));
+            });
+    return m_services.calls.request(
+        QStringLiteral("entry.pool"),
+        {{"known_version", isFresh || !m_manifest ? QString() : m_manifest->version}});
+}
+
+Task<bool> EntryPool::accept(Json answer, bool isPaged, QString reason) {
+    const std::uint64_t run = m_run;
     const bool isReprobe = boolOf(member(answer, "reprobe")).value_or(false);
     const system_clock::time_point now = m_services.clock.now();
     if (boolOf(member(answer, "unchanged")).value_or(false)) {
         if (!m_manifest || asText(member(answer, "version")) != m_manifest->version)
-            co_return;
+            co_return false;
         EntryManifest same = *m_manifest;
         same.fetchedAt = now;
         same.policy = EntryProbePolicy::parse(member(answer, "probe")).value_or(same.policy);
         install(std::move(same), isReprobe);
-    } else {
-        std::optional<EntryManifest> manifest = co_await onWorker([answer = std::move(answer), now, isPaged] {
-            return EntryManifest::parse(answer, now, isPaged);
-        });
-        if (!isCurrent(run))
-            co_return;
-        if (!manifest) {
-            m_services.journal(QStringLiteral("entry-pool"),
-                               QStringLiteral("unparseable entry.pool payload (reason=%1)").arg(reason));
-            co_return;
-        }
-        const bool isNew = !m_manifest || m_manifest->version != manifest->version;
-        log(QStringLiteral("candidate set %1 reason=%2 pools=%3 hosts=%4 truncated=%5")
-                .arg(isNew ? QStringLiteral("updated") : QStringLiteral("reloaded"), reason)
-                .arg(manifest->pools.size())
-                .arg(manifest->hosts.size())
-                .arg(jsonText(manifest->isTruncated)));
-        install(std::move(*manifest), isReprobe);
+        co_return true;
     }
-    co_await store(run);
+    std::optional<EntryManifest> manifest = co_await onWorker(
+        [answer = std::move(answer), now, isPaged] { return EntryManifest::parse(answer, now, isPaged); });
+    if (!isCurrent(run))
+        co_return false;
+    if (!manifest) {
+        m_services.journal(QStringLiteral("entry-pool"),
+                           QStringLiteral("unparseable entry.pool payload (reason=%1)").arg(reason));
+        co_return false;
+    }
+    const bool isNew = !m_manifest || m_manifest->version != manifest->version;
+    log(QStringLiteral("candidate set %1 reason=%2 pools=%3 hosts=%4 truncated=%5")
+            .arg(isNew ? QStringLiteral("updated") : QStringLiteral("reloaded"), reason)
+            .arg(manifest->pools.size())
+            .arg(manifest->hosts.size())
+            .arg(jsonText(manifest->isTruncated)));
+    install(std::move(*manifest), isReprobe);
+    co_return true;
 }
 
 Task<> EntryPool::sendSamples() {

@@ -80,6 +80,9 @@ private:
     Task<> ensureLoaded();
     Task<> load();
     Task<> download(QString reason);
+    Task<Json> ask(bool isPaged, bool isFresh);
+    // Whether there is something new to store.
+    Task<bool> accept(Json answer, bool isPaged, QString reason);
     void install(EntryManifest manifest, bool isReprobe);
     Task<> store(std::uint64_t run);
     Task<> forgetStored();

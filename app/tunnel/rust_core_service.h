@@ -9,7 +9,6 @@
 namespace vossik {
 
 class LanProxyCreds;
-class OutboundFamily;
 
 class RustCoreService {
 public:
@@ -60,7 +59,6 @@ public:
 
     // --- Parts with their own readers ---
 
-    OutboundFamily& outboundFamily();
     LanProxyCreds& lanProxyCreds();
     CoreLogBridge& logBridge();
 

@@ -160,6 +160,10 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     // Where orders cannot be cancelled, an unpaid one must not block its plan.
     change("change_shop", {{"orders", truth}});
     client->session.setCapabilities({{"coupon_check", true}});
+    fault("status", "order.detail", -1); // he may have paid it just now
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    service.control({{"clear_faults", true}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
     EXPECT_EQ(requests("plan.order"), 1);
 
@@ -169,6 +173,14 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     for (nlohmann::json& order : orders)
         order["status"] = 1;
     change("change_shop", {{"orders", orders}});
+    const Task<PlanPurchase> atWork = client->purchases.restore(1);
+    client->waitUntilQuiet();
+    for (int i = 0; i < 4; ++i) {
+        clock.advance(2s);
+        client->waitUntilQuiet();
+    }
+    EXPECT_EQ(await(atWork).stage, unknown);
+    EXPECT_EQ(client->buy(1).stage, ordered);
     const Task<PlanPurchase> former = client->purchases.restore(1);
     client->waitUntilQuiet();
     for (nlohmann::json& order : orders)

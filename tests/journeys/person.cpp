@@ -24,6 +24,11 @@ QT_END_NAMESPACE
 
 namespace vossik {
 
+Person::Person(QWidget& window)
+    : m_window(window) {
+    qApp->setProperty("noticesGo", true); // they may cover what he presses next
+}
+
 void Person::waitUntil(const std::function<bool()>& condition, const QString& what) const {
     try {
         runUntil(condition);

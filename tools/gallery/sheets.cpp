@@ -361,7 +361,8 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("waiting"), waiting},
                      {QStringLiteral("menu"), menu},
                      {QStringLiteral("boot"), boot}} +
-        homeSheets() + homeNoticeSheets() + accountSheets() + settingsPageSheets() + shopSheets();
+        homeSheets() + homeNoticeSheets() + accountSheets() + settingsPageSheets() + rulePageSheets() +
+        shopSheets();
     return sheets;
 }
 

@@ -54,6 +54,8 @@ public:
     // Brings the core, the journal and the chosen node together again. False when that is not possible; then
     // the journal stays as it is.
     Task<bool> recover(Host host);
+    // Whether the core itself says that it has no switch open. Never fails.
+    Task<bool> isCoreIdle();
     // The last part of it, for a core without these functions.
     Task<> restoreSelection(Host host);
 

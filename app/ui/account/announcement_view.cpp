@@ -11,6 +11,8 @@
 
 namespace vossik {
 
+constexpr int greatestPictureWidth = 800;
+
 static QImage decode(QByteArray bytes, int greatestWidth) {
     QBuffer buffer(&bytes);
     QImageReader reader(&buffer);
@@ -66,21 +68,29 @@ void AnnouncementView::fitContent() {
 
 ScopedTask AnnouncementView::load(QUrl link) {
     if (!m_pictures.contains(link)) {
-        const int width = std::clamp(viewport()->width(), 160, 800);
-        const double ratio = devicePixelRatioF();
+        const int width = int(greatestPictureWidth * devicePixelRatioF());
         QImage picture;
         try {
             const QByteArray bytes = co_await m_fetchPicture(link);
-            picture = co_await onWorker([bytes, width, ratio] { return decode(bytes, int(width * ratio)); });
+            picture = co_await onWorker([bytes, width] { return decode(bytes, width); });
         } catch (const std::exception&) {
             // The text is there without it.
         }
         if (picture.isNull())
             co_return;
-        picture.setDevicePixelRatio(ratio);
         m_pictures.insert(link, picture);
     }
-    m_document->setPicture(link, m_pictures.value(link));
+    showPicture(link);
+}
+
+void AnnouncementView::showPicture(const QUrl& link) {
+    const double ratio = devicePixelRatioF();
+    const int room = int(viewport()->width() * ratio);
+    QImage picture = m_pictures.value(link);
+    if (picture.width() > room)
+        picture = picture.scaledToWidth(std::max(room, 1), Qt::SmoothTransformation);
+    picture.setDevicePixelRatio(ratio);
+    m_document->setPicture(link, picture);
 }
 
 bool AnnouncementView::event(QEvent* event) {
@@ -98,6 +108,10 @@ void AnnouncementView::changeEvent(QEvent* event) {
 
 void AnnouncementView::resizeEvent(QResizeEvent* event) {
     QTextBrowser::resizeEvent(event);
+    const int narrower = std::min(event->size().width(), event->oldSize().width());
+    for (const auto& [link, picture] : m_pictures.asKeyValueRange())
+        if (picture.width() > narrower * devicePixelRatioF())
+            showPicture(link);
     fitContent();
 }
 

@@ -14,7 +14,7 @@ ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidg
     , m_column(new QVBoxLayout(this))
     , m_copy(new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); }))
     , m_run(new AppButton(ButtonKind::outlined, runLabel))
-    , m_output(new TextLabel(appTextTheme::code)) {
+    , m_output(new TextLabel(appTextTheme::bodySmall)) {
     const QString key = title.in(nullptr); // in English
     setObjectName(QStringLiteral("tools_") + key);
     m_copy->setObjectName(QStringLiteral("tools_copy_") + key);
@@ -54,6 +54,7 @@ void ToolCard::setInput(QWidget* input) {
 }
 
 void ToolCard::setOutput(const QString& output) {
+    m_output->setTextStyle(appTextTheme::code);
     m_output->setText(output);
     m_copy->setVisible(!output.isEmpty());
 }

@@ -13,7 +13,7 @@ constexpr int titlePressesToDebug = 5, subtitlePressesToDebug = 3;
 
 ToolsHeader::ToolsHeader(QWidget* parent)
     : QWidget(parent)
-    , m_title(new TextLabel(appTextTheme::headlineLarge, &AppLocalizations::toolbox))
+    , m_title(new TextLabel(appTextTheme::titleLarge, &AppLocalizations::toolbox))
     , m_subtitle(new TextLabel(appTextTheme::bodySmall, &AppLocalizations::networkToolsSummary))
     , m_badge(new StatusChip({u"调试中", u"Debug On"}, &AppPalette::warning, Icon::bug)) {
     m_title->setObjectName(QStringLiteral("tools_title"));

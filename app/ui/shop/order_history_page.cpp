@@ -104,8 +104,7 @@ Task<OrderHistoryPage::Orders> OrderHistoryPage::load(CommerceService* commerce)
 }
 
 QWidget* OrderHistoryPage::makeList(Orders orders) {
-    auto* refresh = new AppButton(ButtonKind::text, &AppLocalizations::refresh);
-    refresh->setIcon(Icon::refresh, 18);
+    auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refresh);
     refresh->setObjectName(QStringLiteral("order_list_refresh"));
     connect(refresh, &QPushButton::clicked, m_page, &LoadedPage::reload);
     connect(m_page, &LoadedPage::loadingChanged, refresh, &AppButton::setBusy);

@@ -55,6 +55,15 @@ QString sourceText(const RuleSubscription& subscription) {
                                   : QString());
 }
 
+// Where values stand below each other, without lines between them.
+QVBoxLayout& addValues(SectionCard& section) {
+    auto* values = new QWidget;
+    auto* column = new QVBoxLayout(values);
+    column->setContentsMargins({});
+    section.add(values);
+    return *column;
+}
+
 } // namespace
 
 RuleDetailPage::RuleDetailPage(RuleScreenServices services, QString subscriptionId, QWidget* parent)
@@ -79,7 +88,7 @@ void RuleDetailPage::refresh() {
     if (subscription) {
         auto* page = new PageColumn;
         auto* title =
-            new TextLabel(appTextTheme::headlineSmall,
+            new TextLabel(appTextTheme::titleLarge,
                           subscription->name.isEmpty() ? QStringLiteral("订阅详情") : subscription->name);
         title->setObjectName(QStringLiteral("rule_detail_title"));
         page->add(title);
@@ -112,9 +121,9 @@ void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subsc
 
 QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
     auto* section = new SectionCard;
-    const auto add = [section](const char16_t* label, const QString& value) {
+    const auto add = [&values = addValues(*section)](const char16_t* label, const QString& value) {
         auto* row = new ValueRow(QString::fromUtf16(label), value);
-        section->add(row);
+        values.addWidget(row);
         return row;
     };
     const auto addCopyable = [&add](const char16_t* label, const QString& value) {
@@ -164,11 +173,17 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
         label->setObjectName(QStringLiteral("rule_detail_bucket_scope_note"));
         section->add(label);
     }
+    QVBoxLayout* values = nullptr;
+    const auto addValue = [section, &values](const UiText& label, std::int64_t count) {
+        if (!values)
+            values = &addValues(*section);
+        values->addWidget(new ValueRow(label, compactCount(count)));
+    };
     for (const auto& [action, count] : {std::pair(RuleAction::direct, actions.direct),
                                         {RuleAction::proxy, actions.proxy},
                                         {RuleAction::block, actions.block}}) {
         if (!subscription.isEditable()) {
-            section->add(new ValueRow(actionLabel(action), compactCount(count)));
+            addValue(actionLabel(action), count);
             continue;
         }
         auto* row = new SettingRow(actionIcon(action), actionLabel(action));
@@ -179,7 +194,7 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
         section->addRow(row);
     }
     if (actions.unspecified > 0)
-        section->add(new ValueRow(UiText(u"未指定", u"Unspecified"), compactCount(actions.unspecified)));
+        addValue({u"未指定", u"Unspecified"}, actions.unspecified);
     return section;
 }
 

@@ -58,7 +58,8 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     , m_quotaRemark(new TextLabel(appTextTheme::labelSmall))
     , m_quotaBar(new UsageBar)
     , m_globalMode(globalModeBanner(QStringLiteral("订阅")))
-    , m_error(new TextLabel(appTextTheme::bodySmall))
+    , m_error(new Banner(&AppPalette::danger, Icon::error, {}))
+    , m_retry(m_error->addAction(&AppLocalizations::retry))
     , m_airport(new AirportRulesCard)
     , m_section(new SectionCard(&AppLocalizations::myRulesCloudSynced, QStringLiteral("拖动 ≡ 调整优先级")))
     , m_rows(new RowList(
@@ -83,8 +84,6 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     m_quota->setObjectName(QStringLiteral("rule_quota"));
     m_quotaBar->setObjectName(QStringLiteral("rule_quota_bar"));
     m_error->setObjectName(QStringLiteral("rule_subscriptions_error"));
-    m_error->setColor(&AppPalette::danger);
-    m_error->setMaximumLines(0);
     m_rows->setObjectName(QStringLiteral("rule_subscriptions"));
     m_rows->setRowHeight(rowHeight);
     m_rows->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
@@ -122,6 +121,7 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     connect(addButton, &QPushButton::clicked, this, &RuleListPage::add);
     connect(m_import, &QPushButton::clicked, this, &RuleListPage::importFile);
     connect(m_refresh, &QPushButton::clicked, this, &RuleListPage::refreshSources);
+    connect(m_retry, &QPushButton::clicked, this, &RuleListPage::load);
     connect(m_rows, &RowList::activated, this,
             [this](int index) { Q_EMIT opened(m_shown.subscriptions[index].id); });
     connect(m_rows, &RowList::moved, this, &RuleListPage::reorder);
@@ -184,6 +184,7 @@ void RuleListPage::tellFailure(const char* what, const std::exception_ptr& failu
 }
 
 ScopedTask RuleListPage::load() {
+    const Busy busy(m_retry);
     try {
         co_await m_services.rules.refresh();
         m_error->hide();

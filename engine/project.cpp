@@ -1,7 +1,5 @@
 #include "engine/project.h"
 
-#include "base/asset_folder.h"
-
 #include <filesystem>
 #ifdef _WIN32
 #include <windows.h>
@@ -20,10 +18,7 @@ static std::filesystem::path programFolder() {
 }
 
 EngineProject::EngineProject(const std::wstring& folder) {
-    const std::filesystem::path root = programFolder() / folder;
-    assetPath = (root / assetFolderName).wstring();
-    icuDataPath = (root / "icudtl.dat").wstring();
-    applicationLibraryPath = (root / "app.so").wstring();
+    applicationLibraryPath = (programFolder() / folder / "app.so").wstring();
     entryPoint = "vossikMain";
 }
 

@@ -2,6 +2,7 @@
 // system's.
 #pragma once
 
+#include "base/async/clock.h"
 #include "base/log_line.h"
 #include "base/random.h"
 #include "foundation/airport_config.h"

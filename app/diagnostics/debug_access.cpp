@@ -55,8 +55,7 @@ Task<> DebugAccess::enable(DebugAccessGrant grant) {
         co_await enableServiceLog(grant);
         ensureUsable(grant, m_services.clock, "debug token expired before local logging enable");
     }
-    m_services.log.openTwoFactorSession(expiryOf(grant.token), grant.token, grant.duration,
-                                        [] { return true; });
+    m_services.log.openSession(grant.token, *expiryOf(grant.token), grant.duration);
 }
 
 Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {

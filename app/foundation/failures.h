@@ -108,12 +108,6 @@ private:
     ClientBootstrapFailure m_failure;
 };
 
-class AirportBootstrapUnsupportedException : public BracketedError {
-public:
-    using BracketedError::BracketedError;
-    QString typeName() const override { return QStringLiteral("AirportBootstrapUnsupportedException"); }
-};
-
 // The contract in force does not allow an action; the message is a reason code.
 class ProviderV3ContractIncompatibility : public BracketedError {
 public:
@@ -158,12 +152,6 @@ private:
     using BracketedError::BracketedError;
 };
 
-class BundleException : public LabelledError {
-public:
-    using LabelledError::LabelledError;
-    QString typeName() const override { return QStringLiteral("BundleException"); }
-};
-
 class WindowsRegistryException : public CodedError {
 public:
     using CodedError::CodedError;
@@ -174,12 +162,6 @@ class WindowsWinInetException : public LabelledError {
 public:
     using LabelledError::LabelledError;
     QString typeName() const override { return QStringLiteral("WindowsWinInetException"); }
-};
-
-class WindowsCertStoreException : public LabelledError {
-public:
-    using LabelledError::LabelledError;
-    QString typeName() const override { return QStringLiteral("WindowsCertStoreException"); }
 };
 
 class TunAdminRequired : public LabelledError {

@@ -9,7 +9,6 @@
 namespace vossik {
 
 class LanProxyCreds;
-class OutboundFamily;
 
 class RustCoreService {
 public:
@@ -62,7 +61,6 @@ public:
 
     // --- Parts with their own readers ---
 
-    OutboundFamily& outboundFamily();
     LanProxyCreds& lanProxyCreds();
     CoreLogBridge& logBridge();
 

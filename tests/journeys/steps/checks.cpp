@@ -210,13 +210,14 @@ void RandomLife::checkService(const nlohmann::json& service) {
         expect(false, QStringLiteral("the service complains: ") + QString::fromStdString(complaint));
     // Each step is one wish at most.
     const auto expectOnce = [this](const char* what, std::size_t count) {
-        const std::size_t before = m_memory.value(what, std::size_t(0));
+        Json& known = m_memory[what + std::string(m_airport.id)];
+        const std::size_t before = known.is_null() ? 0 : known.get<std::size_t>();
         const int steps = std::max(1, m_memory.value("under way", 0));
         expect(count <= before + std::size_t(steps), QStringLiteral("%1: %2, and one step before %3")
                                                          .arg(QString::fromLatin1(what))
                                                          .arg(count)
                                                          .arg(before));
-        m_memory[what] = count;
+        known = count;
     };
     const nlohmann::json& orders = service.at("shop").at("orders");
     expectOnce("orders", orders.size());

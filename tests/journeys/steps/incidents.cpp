@@ -151,6 +151,15 @@ RandomLife::Incidents RandomLife::troublesOfComputer() {
              }}};
 }
 
+static Task<> openLog(DebugAccess& access) {
+    try {
+        if (const std::optional<DebugAccessGrant> grant = co_await access.verify(QStringLiteral("123456")))
+            co_await access.enable(*grant);
+    } catch (const std::exception&) {
+        // Nobody is signed in, or the service cannot be asked.
+    }
+}
+
 RandomLife::Incidents RandomLife::deedsOutsideWindow() {
     return {{"he pays in his browser",
              [this] {
@@ -165,6 +174,19 @@ RandomLife::Incidents RandomLife::deedsOutsideWindow() {
                      m_service.control({{"event", "confirm_qr"}, {"email", m_airport.accounts[1].email}});
              }},
             {"he opens a link that signs in", [this] { openLoginLink(); }},
+            {"he signs in on his phone",
+             [this] {
+                 const char* const email = m_airport.accounts[0].email;
+                 nlohmann::json devices = askService().at("accounts").at(email).at("devices");
+                 devices["phone"] = {{"device_name", "Phone"},
+                                     {"device_type", "android"},
+                                     {"client_version", "2.0.0"},
+                                     {"last_active", 0}};
+                 m_service.control(
+                     {{"event", "change_account"}, {"email", email}, {"set", {{"devices", devices}}}});
+             }},
+            {"he opens the client's log, as the support has told him",
+             [this] { openLog(services().reports.debugAccess).detach(); }},
             {"he sets a proxy of his own", [this] { setOwnProxy(); }},
             {"he chooses a file", [this] { chooseFile(); }},
             {"he uses the tray", [this] { useTray(); }},

@@ -243,6 +243,10 @@ QString RandomLife::think(const QString& field) {
         return oneOf({QStringLiteral("#2266CC"), QStringLiteral("#ffffff"), QStringLiteral("#123")});
     if (field.contains(u"coupon"))
         return QStringLiteral("WELCOME");
+    if (field.contains(u"rule_subscription"))
+        return oneOf({QStringLiteral("https://rules.example/ads.list"),
+                      QStringLiteral("https://rules.example/streaming.list"),
+                      QStringLiteral("https://rules.example/none.list"), word});
     // These belong to the computer: every account has them.
     if (field.contains(u"link") || field.contains(u"url"))
         return oneOf({QStringLiteral("trojan://demo@127.0.0.12:%1?sni=x#mine").arg(m_port),

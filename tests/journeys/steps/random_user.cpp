@@ -118,7 +118,7 @@ void RandomUser::type(QWidget& editor, const QString& name) {
     auto* const area = qobject_cast<QPlainTextEdit*>(&editor);
     if ((!line || line->isReadOnly()) && (!area || area->isReadOnly()))
         return;
-    const QString text = m_mind.think(name);
+    const QString text = m_mind.think(kindOf(editor) + u' ' + name);
     const bool isSubmitted = m_random.below(3) == 0;
     m_mind.tell(QStringLiteral("types \"%1\"%2").arg(text.left(40), isSubmitted ? u" and Enter" : u""));
     if (line) {

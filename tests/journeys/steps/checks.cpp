@@ -26,6 +26,9 @@ void RandomLife::check() {
         checkNetwork();
     }
     checkAccount();
+    // Some 40 are usual.
+    expect(QDir(QStringLiteral("/proc/self/fd")).entryList(QDir::AllEntries | QDir::System).size() < 200,
+           QStringLiteral("too many files are open"));
     const nlohmann::json service = askService();
     checkTexts(service);
     checkService(service);
@@ -42,6 +45,11 @@ void RandomLife::checkScreen() {
     const bool isConnected = core.phase() == ConnectionPhase::connected;
     expect(isConnected == (services().connection.controller.shown().status == ConnectionStatus::connected),
            QStringLiteral("the screen says something else than the core, which is ") + name(core.phase()));
+    const auto offers = [&menu = m_client->fakes.tray.menu](QStringView key) {
+        return std::ranges::any_of(menu, [key](const TrayMenuItem& item) { return item.key == key; });
+    };
+    expect(!offers(isConnected ? u"connect" : u"disconnect"),
+           QStringLiteral("the tray says something else than the core"));
     QWidget* const window = m_client->view.root().window();
     const auto* button = window->findChild<QWidget*>(QStringLiteral("home_connect_button"));
     if (!button || !button->isVisible())

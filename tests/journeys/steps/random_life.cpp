@@ -90,6 +90,7 @@ void RandomLife::live(int firstStep, int lastStep) {
 
 void RandomLife::start() {
     tell(QStringLiteral("the client starts"));
+    m_isLong = m_random.below(4) == 0;
     const QString home = path("client");
     FrailDisk::comeBack(home);
     QDir().mkpath(home);
@@ -143,7 +144,7 @@ void RandomLife::start() {
 void RandomLife::takeStep() {
     endIncidents(m_step);
     const auto end =
-        m_random.below(40) == 0
+        !m_isLong && m_random.below(40) == 0
             ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)
             : std::nullopt;
     const bool isSudden = m_random.below(2) == 0;

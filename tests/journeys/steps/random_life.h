@@ -94,6 +94,7 @@ private:
     const int m_port;
     int m_step = 0;
     int m_stepsUnderWay = 0; // since all was at rest
+    bool m_isLong = false;   // nothing but the user ends it
     SeededRandom m_random;
     Json m_memory; // what was confirmed to the user, and how his computer is
     const Airport& m_airport;

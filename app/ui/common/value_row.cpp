@@ -42,6 +42,7 @@ void ValueRow::setMonospaced() {
 }
 
 void ValueRow::setCopyable() {
+    m_value->setFocusPolicy(Qt::ClickFocus); // the keyboard copies by the button
     AppButton* copy = addButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
     connect(copy, &QPushButton::clicked, this,
             [this] { copyText(this, m_copied.value_or(m_value->text())); });

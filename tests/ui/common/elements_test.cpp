@@ -77,6 +77,24 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
 }
 
+TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {
+    QWidget window;
+    QLineEdit below(&window);
+    window.show();
+    window.activateWindow();
+    auto* surface = new DialogSurface;
+    auto* first = new QLineEdit;
+    surface->content().addWidget(first);
+    showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
+    EXPECT_EQ(window.focusWidget(), first);
+    first->hide();
+    auto* second = new QLineEdit;
+    surface->content().addWidget(second);
+    second->show();
+    press(window.focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), second);
+}
+
 TEST(Banners, StayAboveDialogsThatOpenLater) {
     QWidget window;
     auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));

@@ -81,6 +81,7 @@ void RuleDetailPage::refresh() {
     if (m_isBusy || (m_content && subscription == m_subscription))
         return;
     m_subscription = subscription;
+    const bool hadKeyboard = m_content && m_content->isAncestorOf(window()->focusWidget());
     if (m_content) {
         m_content->hide();
         m_content->deleteLater(); // one of its buttons may be what has changed it
@@ -106,6 +107,9 @@ void RuleDetailPage::refresh() {
         m_content = gone;
     }
     layout()->addWidget(m_content);
+    if (hadKeyboard)
+        setFocus(); // and on to its first button
+    placeInTabOrder(this, m_content);
 }
 
 void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {

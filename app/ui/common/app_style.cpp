@@ -13,7 +13,6 @@
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QRadioButton>
-#include <QScrollArea>
 #include <QStyleOption>
 #include <QTextEdit>
 #include <QToolTip>
@@ -154,13 +153,6 @@ void AppStyle::polish(QWidget* widget) {
     }
 }
 
-// The toolkit does so only for what Tab reaches from within the same page.
-static void scrollTo(QWidget* widget) {
-    for (QWidget* above = widget->parentWidget(); above; above = above->parentWidget())
-        if (auto* page = qobject_cast<QScrollArea*>(above))
-            page->ensureWidgetVisible(widget);
-}
-
 bool AppStyle::eventFilter(QObject* watched, QEvent* event) {
     if (watched->isWidgetType()) {
         auto* widget = static_cast<QWidget*>(watched);
@@ -169,11 +161,6 @@ bool AppStyle::eventFilter(QObject* watched, QEvent* event) {
         // Who takes the pointer again no longer looks for the keyboard's place.
         if (event->type() == QEvent::MouseButtonPress)
             widget->window()->setAttribute(Qt::WA_KeyboardFocusChange, false);
-        if (event->type() == QEvent::FocusIn) {
-            const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-            if (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason)
-                scrollTo(widget);
-        }
     }
     return QProxyStyle::eventFilter(watched, event);
 }

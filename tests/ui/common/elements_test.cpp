@@ -15,6 +15,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QScrollBar>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -93,6 +94,24 @@ TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {
     second->show();
     press(window.focusWidget(), Qt::Key_Tab);
     EXPECT_EQ(window.focusWidget(), second);
+}
+
+TEST(ScrollColumn, ShowsWhatTheKeyboardReachesFromOutside) {
+    QWidget window;
+    auto* column = new ScrollColumn(&window);
+    column->resize(200, 200);
+    auto* first = new QPushButton;
+    column->content().addWidget(first);
+    column->content().addSpacing(2000);
+    auto* bar = new QPushButton(&window);
+    window.show();
+    window.activateWindow();
+    runUntil([&] { return window.isActiveWindow(); });
+    bar->setFocus();
+    column->verticalScrollBar()->setValue(1000);
+    window.setAttribute(Qt::WA_KeyboardFocusChange);
+    first->setFocus(Qt::TabFocusReason);
+    EXPECT_FALSE(first->visibleRegion().isEmpty());
 }
 
 TEST(Banners, StayAboveDialogsThatOpenLater) {

@@ -183,6 +183,7 @@ QWidget* fields(QWidget* window) {
     box->addItems({strings.globalMode(), strings.ruleMode()});
     auto* area = new QPlainTextEdit(strings.enterEmailVerificationCode());
     area->setFixedHeight(84);
+    area->setTabChangesFocus(true);
     line->setAccessibleName(strings.searchNodes());
     box->setAccessibleName(strings.ruleMode());
     area->setAccessibleName(strings.verificationCode());

@@ -52,8 +52,10 @@ AppButton* ValueRow::addButton(Icon icon, const UiText& name) {
     auto* button = new AppButton(icon, name);
     button->setIcon(icon, 16);
     button->setFixedSize(32, 32);
+    QWidget* before = layout()->itemAt(layout()->count() - 1)->widget();
     layout()->addWidget(button);
     layout()->setAlignment(button, Qt::AlignTop);
+    placeInTabOrder(before, button);
     return button;
 }
 

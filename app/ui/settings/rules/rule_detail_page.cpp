@@ -92,6 +92,7 @@ void RuleDetailPage::refresh() {
             new TextLabel(appTextTheme::titleLarge,
                           subscription->name.isEmpty() ? QStringLiteral("订阅详情") : subscription->name);
         title->setObjectName(QStringLiteral("rule_detail_title"));
+        title->setMaximumLines(2);
         page->add(title);
         addWarnings(*page, *subscription);
         page->add(makeFacts(*subscription));

@@ -2,7 +2,6 @@
 // system's.
 #pragma once
 
-#include "base/async/clock.h"
 #include "base/log_line.h"
 #include "base/random.h"
 #include "foundation/airport_config.h"

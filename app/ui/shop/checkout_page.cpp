@@ -76,7 +76,7 @@ void CheckoutPage::addPlan(PageColumn& column) {
     texts->addWidget(name);
     texts->addWidget(new TextLabel(appTextTheme::dialogContent, formatAllowance(m_plan.transferEnable)));
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(20, 18, 20, 18);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(16);
     row->addWidget(new Badge(new IconLabel(Icon::plan, 24, &AppPalette::accent), &AppPalette::accent,
                              {.size = 48, .radius = 14}));
@@ -113,7 +113,7 @@ void CheckoutPage::addBalance(PageColumn& column) {
     texts->addLayout(top);
     texts->addWidget(m_balanceNote);
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(20, 16, 20, 16);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(16);
     row->addWidget(m_balanceIcon);
     row->addLayout(texts, 1);

@@ -16,6 +16,7 @@ struct Tour : ClientLife {
         QWidget& window = *client->view.root().window();
         for (const QSize size : {QSize(800, 600), QSize(1280, 800)}) {
             window.resize(size);
+            settle();
             person->takePicture(QStringLiteral("tour %1 %2").arg(QLatin1StringView(way)).arg(size.width()));
             EXPECT_EQ(findFaults(window).join(u'\n').toStdString(), "");
         }
@@ -42,7 +43,7 @@ TEST_F(Tour, LeadsThroughAllPages) {
     look("sidebar_nav_profile", "profile_user_summary");
     lookFrom("profile_user_summary", {{"profile_devices", "device_online_count"},
                                       {"profile_customer_service", "cs_chat_editor"},
-                                      {"profile_change_password", "app_dialog_surface"}});
+                                      {"profile_change_password", "change_password_submit"}});
     look("sidebar_settings", "settings_language");
     lookFrom("settings_language", {{"settings_rule_subscription", "rule_quota"},
                                    {"settings_tools", "tools_title"},

@@ -8,7 +8,6 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QButtonGroup>
-#include <QComboBox>
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -105,8 +104,7 @@ bool isField(const QWidget* widget) {
 }
 
 bool isControl(const QWidget* widget) {
-    return qobject_cast<const QAbstractButton*>(widget) || qobject_cast<const QComboBox*>(widget) ||
-           qobject_cast<const QLineEdit*>(widget) ||
+    return qobject_cast<const QAbstractButton*>(widget) || qobject_cast<const QLineEdit*>(widget) ||
            (isTextArea(widget) && !widget->property("readOnly").toBool()) ||
            (qobject_cast<const QAbstractSlider*>(widget) && !qobject_cast<const QScrollBar*>(widget)) ||
            (widget->testAttribute(Qt::WA_SetCursor) && widget->cursor().shape() == Qt::PointingHandCursor);
@@ -233,7 +231,7 @@ private:
             return false;
         QStringList own;
         for (const QWidget* widget : {painted.widget, painted.widget->parentWidget()}) // a field's viewport
-            for (const char* name : {"text", "placeholderText", "accessibleName", "currentText"})
+            for (const char* name : {"text", "placeholderText", "accessibleName"})
                 own += widget->property(name).toString();
         return !own.join(u'\n').contains(ellipsis);
     }
@@ -245,7 +243,9 @@ private:
             return false;
         QHelpEvent event(QEvent::ToolTip, below->mapFrom(&m_window, at), m_window.mapToGlobal(at));
         QCoreApplication::sendEvent(below, &event);
-        return QToolTip::text().simplified().contains(painted.text.section(ellipsis, 0, 0).simplified());
+        constexpr QChar joiner(0x200D); // stands before the ellipsis in Arabic
+        const QString rest = painted.text.section(ellipsis, 0, 0).remove(joiner).simplified();
+        return QToolTip::text().simplified().contains(rest);
     }
 
     void checkTexts() {

@@ -31,7 +31,8 @@ void StatusNotices::show(const ConnectionState& state) {
     showWhile(m_context, isBlocked, m_blocked, [this] { return killSwitchBanner(false, m_disconnect); });
     showWhile(m_context, state.isHoldingTraffic && state.isReconnecting, m_killSwitch,
               [this] { return killSwitchBanner(true, m_disconnect); });
-    showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
+    showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting,
+              [this] { return reconnectingBanner(m_disconnect); });
     showWhile(m_context, state.isNodeSilent && state.phase() == ConnectionPhase::connected, m_silentNode,
               silentNodeBanner);
     showManualProxy(state);

@@ -219,6 +219,8 @@ Task<> ConnectionController::connectToSelected() {
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
         refuseAccess(attempt, *reason);
+        if (m_display.view)
+            m_display.view->refreshAccess();
         co_return;
     }
     m_display.show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);

@@ -105,4 +105,8 @@ void RootShell::reloadUserData() {
     m_work.account.load().detach();
 }
 
+void RootShell::refreshAccess() {
+    m_work.account.refresh().detach();
+}
+
 } // namespace vossik

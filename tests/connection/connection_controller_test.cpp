@@ -466,6 +466,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(view.notices.last(), text());
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
+    EXPECT_EQ(view.accessRefreshes, 2) << "he may have renewed his plan";
     EXPECT_FALSE(service->state().isCoreReady);
     EXPECT_EQ(desktopNotes, QStringList(std::size(cases), QStringLiteral("Connection failed")));
     controller->reviewRefusal();

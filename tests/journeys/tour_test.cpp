@@ -1,14 +1,24 @@
-// Somebody looks around: every page opens, has its content, and leads back.
+// Somebody looks around: every page opens, has its content, looks right in small and large windows, and leads
+// back.
 #include "tests/journeys/client_life.h"
+#include "tools/gallery/faults.h"
 
 namespace vossik {
 
 struct Tour : ClientLife {
+    Tour() { qputenv("VOSSIK_REDUCED_MOTION", "1"); } // nothing is on its way when he looks
+    ~Tour() override { qunsetenv("VOSSIK_REDUCED_MOTION"); }
+
     void look(const char* way, const char* content) {
         SCOPED_TRACE(way);
         person->click(way);
         person->waitFor(content);
-        person->takePicture(QStringLiteral("tour ") + QString::fromLatin1(way));
+        QWidget& window = *client->view.root().window();
+        for (const QSize size : {QSize(800, 600), QSize(1280, 800)}) {
+            window.resize(size);
+            person->takePicture(QStringLiteral("tour %1 %2").arg(QLatin1StringView(way)).arg(size.width()));
+            EXPECT_EQ(findFaults(window).join(u'\n').toStdString(), "");
+        }
     }
 };
 

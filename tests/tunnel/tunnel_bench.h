@@ -253,7 +253,11 @@ protected:
     Breadcrumbs breadcrumbs{clock};
     CoreLibraryPlace place;
     SlowCore core;
-    CoreCapabilities capabilities{core, log};
+    std::exception_ptr capabilityFailure; // of who makes use of what the core says
+    CoreCapabilities capabilities{core, log, [this](const Json&) {
+                                      if (capabilityFailure)
+                                          std::rethrow_exception(capabilityFailure);
+                                  }};
     CoreTraffic traffic{core, clock, log};
     SystemClock realClock; // the core's daemon answers in real time
     CoredClient cored{core, capabilities, realClock, log};

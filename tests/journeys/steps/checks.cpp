@@ -171,6 +171,9 @@ void RandomLife::checkWayToNetwork() {
         services().connection.controller.toggle().detach();
         rest();
     }
+    if (const std::optional<ServicePause> pause = services().policies.pause();
+        pause && pause->needsCoreUpdate)
+        return tell(QStringLiteral("he is told that it takes a newer core"));
     expect(core.phase() == ConnectionPhase::connected,
            QStringLiteral("he cannot connect: ") +
                services().connection.controller.shown().text.in(m_client->view.root().window()));

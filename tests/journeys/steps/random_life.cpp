@@ -136,13 +136,20 @@ void RandomLife::start() {
                    presses);
     rest();
     checkFacts();
-    if (services().storage.settings.current().localHttpPort == Settings().localHttpPort)
-        await(services().storage.settings.setLocalProxyPorts(m_port + 1, m_port + 2)); // others test too
+    keepPortsFree();
     check();
+}
+
+// Others test on this computer too.
+void RandomLife::keepPortsFree() {
+    SettingsService& settings = services().storage.settings;
+    if (settings.current().localHttpPort == Settings().localHttpPort)
+        await(settings.setLocalProxyPorts(m_port + 1, m_port + 2));
 }
 
 void RandomLife::takeStep() {
     endIncidents(m_step);
+    keepPortsFree();
     const auto end =
         !m_isLong && m_random.below(40) == 0
             ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)

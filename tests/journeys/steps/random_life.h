@@ -54,6 +54,7 @@ private:
 
     void start();
     void takeStep();
+    void keepPortsFree();
     void signIn();
     [[noreturn]] void finish();
     QString think(const QString& field);

@@ -78,6 +78,8 @@ private:
     void checkService(const nlohmann::json& service);
     void checkSecrets();
     void checkWayToNetwork();
+    void signInForSure();
+    void waitForNews();
     void checkAgreement();
     void checkFacts();
     Json facts() const;

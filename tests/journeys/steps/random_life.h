@@ -18,6 +18,7 @@ public:
 
 private:
     struct Account {
+        int id;
         const char* email;
         const char* password;
         const char* word; // in all that he writes

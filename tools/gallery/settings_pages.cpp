@@ -124,7 +124,8 @@ QWidget* chainProxy(QWidget* window) {
 
 QWidget* debuggedTools(QWidget* window) {
     auto* demo = new Demo;
-    demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1), [] { return true; });
+    demo->log.openSession(QStringLiteral("token"), demo->clock.now() + std::chrono::hours(1),
+                          std::chrono::hours(1));
     demo->log.logLine(QStringLiteral("[OrmicCore] connected"));
     return demo->toolsPage(window);
 }

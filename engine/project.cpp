@@ -1,5 +1,7 @@
 #include "engine/project.h"
 
+#include "base/asset_folder.h"
+
 #include <filesystem>
 #ifdef _WIN32
 #include <windows.h>
@@ -18,7 +20,10 @@ static std::filesystem::path programFolder() {
 }
 
 EngineProject::EngineProject(const std::wstring& folder) {
-    applicationLibraryPath = (programFolder() / folder / "app.so").wstring();
+    const std::filesystem::path root = programFolder() / folder;
+    assetPath = (root / assetFolderName).wstring();
+    icuDataPath = (root / "icudtl.dat").wstring();
+    applicationLibraryPath = (root / "app.so").wstring();
     entryPoint = "vossikMain";
 }
 

@@ -84,7 +84,8 @@ Task<> ConnectionController::disconnect() {
         m_around.sessions.endCurrent(QStringLiteral("disconnected"));
         m_around.breadcrumbs.state(QStringLiteral("disconnect_complete"));
     } else if (m_around.core.state().isCleanupPending) {
-        m_around.breadcrumbs.record(QStringLiteral("disconnect_cleanup_pending"), QStringLiteral("tunnel"));
+        m_around.breadcrumbs.record(QStringLiteral("disconnect_cleanup_pending"), QStringLiteral("tunnel"),
+                                    BreadcrumbLevel::warning);
         log(QStringLiteral("Native disconnect exceeded the UI wait budget; keeping disconnecting state until "
                            "retained cleanup settles"));
         log(QStringLiteral("Tunnel cleanup remains pending; connection controls stay disabled"));

@@ -55,7 +55,8 @@ Task<> DebugAccess::enable(DebugAccessGrant grant) {
         co_await enableServiceLog(grant);
         ensureUsable(grant, m_services.clock, "debug token expired before local logging enable");
     }
-    m_services.log.openSession(grant.token, *expiryOf(grant.token), grant.duration);
+    m_services.log.openTwoFactorSession(expiryOf(grant.token), grant.token, grant.duration,
+                                        [] { return true; });
 }
 
 Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {

@@ -46,4 +46,8 @@ QString AirportConfig::effectiveAirportId() const {
     return m_currentAirportId.isEmpty() ? product::defaultAirportId.toString() : m_currentAirportId;
 }
 
+CachedAirportConfig::CachedAirportConfig(Json config, std::chrono::system_clock::time_point obtainedAt)
+    : m_config(std::move(config))
+    , m_obtainedAt(obtainedAt) {}
+
 } // namespace vossik

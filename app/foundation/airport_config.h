@@ -1,6 +1,7 @@
 // The airport that the client serves now, for all who need to know.
 #pragma once
 
+#include "base/async/clock.h"
 #include "base/async/notifier.h"
 #include "foundation/airport_profile.h"
 
@@ -36,6 +37,22 @@ private:
     std::uint64_t m_generation = 0;
     QString m_currentAirportId;
     Stream<AirportProfile> m_updates;
+};
+
+// An airport's document as it came, and when.
+class CachedAirportConfig {
+public:
+    CachedAirportConfig() = default;
+    CachedAirportConfig(Json config, std::chrono::system_clock::time_point obtainedAt);
+
+    // However old it is.
+    const std::optional<Json>& config() const { return m_config; }
+    std::chrono::system_clock::time_point obtainedAt() const { return m_obtainedAt; }
+    void clear() { *this = {}; }
+
+private:
+    std::optional<Json> m_config;
+    std::chrono::system_clock::time_point m_obtainedAt;
 };
 
 } // namespace vossik

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "base/async/clock.h"
+#include "base/json.h"
+#include "foundation/enumerations.h"
 
 #include <deque>
 
@@ -11,6 +13,10 @@ struct Breadcrumb {
     std::chrono::system_clock::time_point time;
     QString category;
     QString message;
+    BreadcrumbLevel level = BreadcrumbLevel::info;
+
+    // {"t": seconds since 1970, "c": category, "m": message, "l": level unless it is info}
+    Json json() const;
 };
 
 class Breadcrumbs {
@@ -18,10 +24,11 @@ public:
     explicit Breadcrumbs(Clock& clock)
         : m_clock(clock) {}
 
-    void record(const QString& message, const QString& category);
+    void record(const QString& message, const QString& category,
+                BreadcrumbLevel level = BreadcrumbLevel::info);
     void state(const QString& message) { record(message, QStringLiteral("state")); }
     void userAction(const QString& message) { record(message, QStringLiteral("user_action")); }
-    void error(const QString& message) { record(message, QStringLiteral("error")); }
+    void error(const QString& message) { record(message, QStringLiteral("error"), BreadcrumbLevel::error); }
 
     // The last 50, oldest first.
     const std::deque<Breadcrumb>& entries() const { return m_entries; }

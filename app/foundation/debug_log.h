@@ -4,6 +4,7 @@
 #include "base/async/clock.h"
 #include "base/async/notifier.h"
 #include "base/async/scoped_task.h"
+#include "base/enumeration.h"
 #include "base/log_line.h"
 #include "base/random.h"
 
@@ -12,15 +13,19 @@
 
 namespace vossik {
 
+VOSSIK_ENUMERATION(DebugLogSessionType, localDiagnostic, airportTwoFactor);
+
 class DebugLog {
 public:
     struct Session {
         QByteArray key; // lives in memory alone
-        QString token;  // with which the service granted it
+        DebugLogSessionType type;
+        QString token; // what the service granted it with; empty for a local one
+        QString file;
         std::chrono::system_clock::time_point expiry;
     };
 
-    DebugLog(Clock& clock, RandomSource& random, const QString& folder, LogLine print);
+    DebugLog(Clock& clock, RandomSource& random, QString folder, LogLine print);
     ~DebugLog();
 
     // Every component's LogLine ends here, from any thread. Never fails; without a session it does nothing.
@@ -29,14 +34,16 @@ public:
     // Ends when the file has all lines until now.
     Task<> written() const { return m_writing; }
 
-    // Replaces any session. It lasts until the expiry, but no longer than the duration. Fails with a
-    // StateError when the expiry has passed.
-    void openSession(QString token, std::chrono::system_clock::time_point expiry,
-                     std::chrono::milliseconds duration);
+    // Replaces any session, once `confirm` still allows it. Fails with a StateError when the expiry has
+    // passed.
+    void openTwoFactorSession(std::optional<std::chrono::system_clock::time_point> expiry, QString token,
+                              std::chrono::milliseconds duration, const std::function<bool()>& confirm);
+    void openLocalSession(std::chrono::milliseconds duration);
     void closeSession();
+    // For another account or airport: what the former one granted ends.
+    void closeTwoFactorSession();
 
     const std::optional<Session>& session() const { return m_session; }
-    const QString& file() const { return m_file; }
     // Grows whenever a session opens or ends, so that late results can tell whose they are.
     int sessionCounter() const { return m_sessionCounter; }
     const Notifier<bool>& isEnabled() const { return m_isEnabled; }
@@ -52,11 +59,13 @@ public:
 private:
     void take(const QString& line);
     ScopedTask write();
+    void open(DebugLogSessionType type, const char* fileName, QString token,
+              std::chrono::milliseconds duration);
     void forgetSession();
 
     Clock& m_clock;
     RandomSource& m_random;
-    const QString m_file;
+    const QString m_folder;
     const LogLine m_print;
     std::optional<Session> m_session;
     int m_sessionCounter = 0;

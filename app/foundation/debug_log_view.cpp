@@ -15,6 +15,7 @@ DebugLogView::DebugLogView(DebugLog& log, Page page)
 }
 
 void DebugLogView::follow(bool isOn) {
+    m_isBusy = false;
     m_text.set(m_page.statusText());
     isOn ? m_page.startRefresh() : m_page.stopRefresh();
 }

@@ -59,4 +59,6 @@ VOSSIK_ENUMERATION(SubscriptionAccessReason, expired, quotaExceeded);
 // "subscription_expired", "subscription_quota_exceeded"
 QString codeText(SubscriptionAccessReason reason);
 
+VOSSIK_ENUMERATION(BreadcrumbLevel, info, warning, error);
+
 } // namespace vossik

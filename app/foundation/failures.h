@@ -108,6 +108,12 @@ private:
     ClientBootstrapFailure m_failure;
 };
 
+class AirportBootstrapUnsupportedException : public BracketedError {
+public:
+    using BracketedError::BracketedError;
+    QString typeName() const override { return QStringLiteral("AirportBootstrapUnsupportedException"); }
+};
+
 // The contract in force does not allow an action; the message is a reason code.
 class ProviderV3ContractIncompatibility : public BracketedError {
 public:
@@ -152,6 +158,12 @@ private:
     using BracketedError::BracketedError;
 };
 
+class BundleException : public LabelledError {
+public:
+    using LabelledError::LabelledError;
+    QString typeName() const override { return QStringLiteral("BundleException"); }
+};
+
 class WindowsRegistryException : public CodedError {
 public:
     using CodedError::CodedError;
@@ -162,6 +174,12 @@ class WindowsWinInetException : public LabelledError {
 public:
     using LabelledError::LabelledError;
     QString typeName() const override { return QStringLiteral("WindowsWinInetException"); }
+};
+
+class WindowsCertStoreException : public LabelledError {
+public:
+    using LabelledError::LabelledError;
+    QString typeName() const override { return QStringLiteral("WindowsCertStoreException"); }
 };
 
 class TunAdminRequired : public LabelledError {

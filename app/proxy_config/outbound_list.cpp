@@ -124,6 +124,13 @@ ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& n
     return node.withFields(std::move(changed));
 }
 
+QString outboundJsonForNode(ResolvedBypassRegistry& registry, const ServerNode& node,
+                            const std::optional<QString>& resolvedAddress) {
+    const ServerNode dialled =
+        resolvedAddress ? withDialAddress(registry, node, *resolvedAddress, {*resolvedAddress}) : node;
+    return jsonText(buildOutboundList(dialled, std::nullopt)[0]);
+}
+
 bool canSwitchEgressInPlace(const ServerNode& current, const ServerNode& target) {
     const QString type = plainWord(current.type());
     if (type != plainWord(target.type()))

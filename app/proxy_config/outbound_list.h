@@ -24,6 +24,9 @@ QString impliedServerName(const ServerNode& node, const QString& host);
 // Registers the bypass list; an ArgumentError when the address is not one of it in canonical form.
 ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,
                            const QString& resolvedAddress, const QStringList& bypassList);
+// Text of the node's "p0" outbound, by which two of them are compared.
+QString outboundJsonForNode(ResolvedBypassRegistry& registry, const ServerNode& node,
+                            const std::optional<QString>& resolvedAddress);
 // Whether the core can go over from one node to the other without a new connection.
 bool canSwitchEgressInPlace(const ServerNode& current, const ServerNode& target);
 

@@ -88,7 +88,8 @@ RoutingRegexUnsupported::RoutingRegexUnsupported(qsizetype ruleCount)
             QStringLiteral(": the active kernel did not advertise regular-expression routing support for "
                            "%1 rule(s). Update the app runtime or remove regexp:, DOMAIN-REGEX, and "
                            "wildcard domain rules.")
-                .arg(ruleCount)) {}
+                .arg(ruleCount))
+    , m_ruleCount(ruleCount) {}
 
 Json buildRouting(const RoutingSettings& settings, bool chainActive, const LogLine& log) {
     const bool isRuleMode = settings.routeMode == RouteMode::rule;

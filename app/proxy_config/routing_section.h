@@ -30,6 +30,10 @@ public:
     explicit RoutingRegexUnsupported(qsizetype ruleCount);
     QString typeName() const override { return QStringLiteral("RoutingRegexUnsupported"); }
     static QString code() { return QStringLiteral("routing_regex_unsupported"); }
+    qsizetype ruleCount() const { return m_ruleCount; }
+
+private:
+    qsizetype m_ruleCount;
 };
 
 // `chainActive`: traffic leaves through a chain, which carries TCP alone.

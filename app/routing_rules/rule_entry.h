@@ -15,6 +15,8 @@ struct RuleEntry {
 
     bool operator==(const RuleEntry&) const = default;
 
+    QString normalizedHost() const { return host.toLower(); }
+
     // The form of the service and of stored queues; it does not carry `deliverable`.
     Json toJson() const;
     static RuleEntry fromJson(const Json& map);

@@ -53,6 +53,32 @@ QList<RuleEntry> entriesFromJson(const Json* list) {
     return entries;
 }
 
+// --- Edits after each other ---
+
+RuleEntryMutation withoutRulesOf(RuleEntryMutation earlier, const RuleEntryMutation& later) {
+    QSet<QString> keys;
+    for (const QString& host : later.remove)
+        keys.insert(RoutingRulesParse::entryKey(host));
+    for (const QList<RuleEntry>& list : {later.add, later.update})
+        for (const RuleEntry& entry : list)
+            keys.insert(RoutingRulesParse::entryKey(entry.host));
+    const auto isNamed = [&keys](const QString& host) {
+        return keys.contains(RoutingRulesParse::entryKey(host));
+    };
+    earlier.remove.removeIf(isNamed);
+    for (QList<RuleEntry>* list : {&earlier.add, &earlier.update})
+        list->removeIf([&isNamed](const RuleEntry& entry) { return isNamed(entry.host); });
+    return earlier;
+}
+
+RuleEntryMutation joined(const RuleEntryMutation& earlier, const RuleEntryMutation& later) {
+    RuleEntryMutation both = withoutRulesOf(earlier, later);
+    both.add += later.add;
+    both.remove += later.remove;
+    both.update += later.update;
+    return both;
+}
+
 // --- PendingRuleMutation ---
 
 PendingRuleMutation PendingRuleMutation::fromJson(const Json& map) {

@@ -18,7 +18,8 @@ Task<ConnectConfiguration::Result> ConnectConfiguration::build(ServerNode node, 
     const std::optional<ServerNode> exit =
         co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(capabilities));
     if (exit && !isChainSafe(node))
-        throw ConnectError(QStringLiteral("The selected airport node cannot be used as a TCP chain entry."));
+        throw ConnectError(QStringLiteral("chain_entry_protocol_unsupported"),
+                           QStringLiteral("The selected airport node cannot be used as a TCP chain entry."));
 
     const Settings& settings = m_services.settings.current();
     const ConnectionState& state = m_services.control.state();

@@ -1,4 +1,4 @@
-// A connect that cannot be, with the sentence that the user sees.
+// A connect that cannot be, with a code for support and the sentence that the user sees.
 #pragma once
 
 #include "base/error.h"
@@ -9,8 +9,14 @@ namespace vossik {
 
 class ConnectError : public Error {
 public:
-    using Error::Error;
+    ConnectError(QString code, QString userText)
+        : Error(std::move(userText))
+        , m_code(std::move(code)) {}
     QString typeName() const override { return QStringLiteral("ConnectError"); }
+    const QString& code() const { return m_code; }
+
+private:
+    QString m_code;
 };
 
 // The failure on one line of at most 220 characters.

@@ -55,6 +55,11 @@ Task<std::optional<LanCredentials>> LanProxyCreds::read() {
     co_return std::nullopt;
 }
 
+Task<LanCredentials> LanProxyCreds::readOrDefault() {
+    const std::optional<LanCredentials> stored = co_await read();
+    co_return stored ? *stored : defaults();
+}
+
 LanCredentials LanProxyCreds::defaults() {
     return {QStringLiteral("tolvenar"), base32(m_random.bytes(16))};
 }

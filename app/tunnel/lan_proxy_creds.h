@@ -14,6 +14,7 @@ public:
     // None unless both are stored. Never fails.
     Task<std::optional<LanCredentials>> read();
     // What the dialog proposes; nothing is stored by that.
+    Task<LanCredentials> readOrDefault();
     LanCredentials defaults();
     // Without blanks at either end. An ArgumentError tells what is wrong with them.
     Task<> save(QString user, QString password);

@@ -49,8 +49,11 @@ OutboundFamilySummary readOutboundFamily(const std::optional<Json>& capabilities
         capabilities ? memberOf(*capabilities, "outbound_family", &Json::is_object) : nullptr;
     if (!family)
         return {};
-    OutboundFamilySummary summary{
-        .tcp = countIn(*family, "tcp"), .udp = countIn(*family, "udp"), .byTag = {}, .hasByTagList = false};
+    OutboundFamilySummary summary{.tcp = countIn(*family, "tcp"),
+                                  .udp = countIn(*family, "udp"),
+                                  .meta = countIn(*family, "meta"),
+                                  .byTag = {},
+                                  .hasByTagList = false};
     if (const Json* byTag = memberOf(*family, "by_tag", &Json::is_array)) {
         summary.hasByTagList = true;
         for (const Json& entry : *byTag) {
@@ -64,17 +67,24 @@ OutboundFamilySummary readOutboundFamily(const std::optional<Json>& capabilities
     return summary;
 }
 
-void checkOutboundFamily(RustFfiBindings& core, const LogLine& log) {
-    const OutboundFamilySummary summary = readOutboundFamily(core.queryCapabilities());
-    if (!summary.hasProxy() || summary.hasUdpProxy())
-        return;
-    QStringList tags;
-    for (const OutboundFamilyEntry& entry : summary.byTag)
-        tags += entry.tag;
-    log(QStringLiteral("[OutboundFamily] airport has no UDP-capable proxy outbound (tcp=%1 udp=%2 tags=%3)")
-            .arg(summary.tcp)
-            .arg(summary.udp)
-            .arg(tags.join(u',')));
+OutboundFamily::OutboundFamily(RustFfiBindings& core, LogLine log)
+    : m_core(core)
+    , m_log(std::move(log)) {}
+
+OutboundFamilySummary OutboundFamily::refresh() {
+    OutboundFamilySummary summary = readOutboundFamily(m_core.queryCapabilities());
+    if (summary.hasProxy() && !summary.hasUdpProxy()) {
+        QStringList tags;
+        for (const OutboundFamilyEntry& entry : summary.byTag)
+            tags += entry.tag;
+        m_log(QStringLiteral(
+                  "[OutboundFamily] airport has no UDP-capable proxy outbound (tcp=%1 udp=%2 tags=%3)")
+                  .arg(summary.tcp)
+                  .arg(summary.udp)
+                  .arg(tags.join(u',')));
+    }
+    m_summary.set(summary);
+    return summary;
 }
 
 } // namespace vossik

@@ -32,7 +32,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     void stopWatching();
     void startSession();
     void endSession();
-    void checkUdpSupport();
+    void refreshOutboundFamily();
     bool isProxyObservable() const;
     bool isHoldUnwanted() const;
     Task<bool> disconnect();
@@ -182,6 +182,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     FakeIpGuard fakeIpGuard{around, control, [this] { endBadTun(); }};
     MemoryWatchdog memoryWatchdog{around, control, [this] { endBadTun(); }};
     EntryQualityReport qualityReport{around, control};
+    OutboundFamily outboundFamily{around.core, around.log};
     SystemProxyObservation proxyObservation{around.clock, [this] { return around.systemProxy.observe(); },
                                             [this] { return isProxyObservable(); }, around.log};
     Subscription proxyDegradation =
@@ -219,7 +220,7 @@ void RustCoreService::Parts::startSession() {
     }
     qualityReport.start();
     around.outboundRates.start();
-    checkUdpSupport();
+    refreshOutboundFamily();
 }
 
 void RustCoreService::Parts::endSession() {
@@ -228,9 +229,9 @@ void RustCoreService::Parts::endSession() {
     tunSession.end();
 }
 
-void RustCoreService::Parts::checkUdpSupport() {
+void RustCoreService::Parts::refreshOutboundFamily() {
     try {
-        checkOutboundFamily(around.core, around.log);
+        outboundFamily.refresh();
     } catch (const std::exception&) {
         around.log(QStringLiteral("[NativeCore] outbound_family refresh failed: %1 (non-fatal)")
                        .arg(errorText(std::current_exception())));
@@ -417,6 +418,10 @@ Task<> RustCoreService::recoverDesktopNetwork() {
 
 Task<std::optional<Json>> RustCoreService::takePendingTunReconnect(std::function<bool()> isWelcome) {
     return m_parts->startupRecovery.takePendingTunReconnect(std::move(isWelcome));
+}
+
+OutboundFamily& RustCoreService::outboundFamily() {
+    return m_parts->outboundFamily;
 }
 
 LanProxyCreds& RustCoreService::lanProxyCreds() {

@@ -9,6 +9,7 @@
 namespace vossik {
 
 class LanProxyCreds;
+class OutboundFamily;
 
 class RustCoreService {
 public:
@@ -61,6 +62,7 @@ public:
 
     // --- Parts with their own readers ---
 
+    OutboundFamily& outboundFamily();
     LanProxyCreds& lanProxyCreds();
     CoreLogBridge& logBridge();
 

@@ -129,9 +129,9 @@ TEST_F(DebugAccessTest, EndsWhenALegacyServiceNoLongerTakesTheToken) {
     EXPECT_FALSE(log.isEnabled().value());
 
     // A late refusal ends no later session.
-    log.openSession(QStringLiteral("1.2.3"), clock.now() + 1h, 1h);
+    log.openTwoFactorSession({}, QStringLiteral("1.2.3"), 1h, [] { return true; });
     const Task<ServiceLog> late = legacy.readServiceLog();
-    log.openSession(QStringLiteral("4.5.6"), clock.now() + 1h, 1h);
+    log.openTwoFactorSession({}, QStringLiteral("4.5.6"), 1h, [] { return true; });
     EXPECT_FALSE(await(late).refusal);
     EXPECT_TRUE(log.isEnabled().value());
 }

@@ -29,15 +29,13 @@ protected:
     const QTemporaryDir folder;
     const QString file = folder.filePath(QStringLiteral("logs/debug.log.enc"));
     const QString hello = QStringLiteral("[Test] hello");
+    const QString token = QStringLiteral("token");
+    const std::function<bool()> yes = [] { return true; };
     QStringList printed;
     FakeClock clock;
     SeededRandom random{1};
     DebugLog log{clock, random, folder.filePath(QStringLiteral("logs")),
                  [this](const QString& line) { printed += line; }};
-
-    void open(std::chrono::minutes untilExpiry = 2h) {
-        log.openSession(QStringLiteral("token"), clock.now() + untilExpiry, 1h);
-    }
 };
 
 } // namespace
@@ -47,7 +45,7 @@ TEST_F(DebugLogTest, WritesOnlyWhileASessionIsOpen) {
     EXPECT_TRUE(printed.isEmpty());
     EXPECT_FALSE(QFileInfo::exists(file));
 
-    open(1min);
+    log.openTwoFactorSession(clock.now() + 1min, token, 1h, yes);
     log.logLine(hello);
     log.logLine(hello);
     await(log.written());
@@ -68,29 +66,35 @@ TEST_F(DebugLogTest, WritesOnlyWhileASessionIsOpen) {
 }
 
 TEST_F(DebugLogTest, OpensOnlyWhatIsStillGranted) {
-    open();
-    EXPECT_THROW(open(0min), StateError);
-    EXPECT_EQ(log.sessionCounter(), 1) << "a refused session ended the one before";
-    open();
+    log.openLocalSession(1h);
+    log.openTwoFactorSession({}, token, 1h, [] { return false; });
+    log.openTwoFactorSession({}, token, 1h, []() -> bool { throw StateError(QString()); });
+    EXPECT_THROW(log.openTwoFactorSession(clock.now(), token, 1h, yes), StateError);
+    log.closeTwoFactorSession();
+    ASSERT_TRUE(log.session());
+    EXPECT_TRUE(log.session()->file.endsWith(u"debug.local.log.enc"));
+    log.openTwoFactorSession({}, token, 1h, yes);
+    EXPECT_EQ(log.session()->file, file);
     EXPECT_EQ(log.sessionCounter(), 3);
-    clock.advance(1h);
+    log.closeTwoFactorSession();
     EXPECT_FALSE(log.session());
 }
 
 TEST_F(DebugLogTest, EmptiesAFileThatIsTooLong) {
-    open();
+    log.openLocalSession(1h);
+    const QString path = log.session()->file;
     for (const int length : {2'097'152, 2'097'153}) {
         await(log.written());
-        writeFileDurably(file, QByteArray(length, 'x'));
+        writeFileDurably(path, QByteArray(length, 'x'));
         log.logLine(hello);
         await(log.written());
-        EXPECT_EQ(QFileInfo(file).size() > length, length == 2'097'152);
+        EXPECT_EQ(QFileInfo(path).size() > length, length == 2'097'152);
     }
 }
 
 TEST_F(DebugLogTest, ShowsTheEndOfALongFile) {
     EXPECT_EQ(await(log.readTail()), QString());
-    open();
+    log.openTwoFactorSession({}, token, 1h, yes);
     const int count = 2000;
     for (int i = 0; i < count; ++i)
         log.logLine(QStringLiteral("line %1 ").arg(i) + QString(60, u'x'));
@@ -111,15 +115,15 @@ TEST_F(DebugLogTest, TakesLinesFromWorkersAlsoWhileSessionsEnd) {
                 log.logLine(hello);
         }));
     for (int session = 0; session < 20; ++session) {
-        open();
+        log.openLocalSession(1h);
         settle();
         log.closeSession();
     }
     printed.clear();
-    open();
+    log.openLocalSession(1h);
     await(onWorker([this] { log.logLine(hello); }));
     settle();
-    EXPECT_EQ(linesIn(file, log.session()->key), printed);
+    EXPECT_EQ(linesIn(log.session()->file, log.session()->key), printed);
     EXPECT_EQ(printed.size(), 2);
 }
 
@@ -129,7 +133,7 @@ TEST_F(DebugLogTest, IsShownWhileThereIsOne) {
                             .startRefresh = [&] { ++refreshing; },
                             .stopRefresh = [&] { --refreshing; }});
     EXPECT_EQ(view.text().value(), QStringLiteral("status"));
-    open();
+    log.openLocalSession(1h);
     EXPECT_EQ(refreshing, 1);
     log.shownText().set(hello);
     EXPECT_EQ(view.text().value(), hello);
@@ -174,5 +178,6 @@ TEST(StartupTrace, KeepsTheLastStages) {
     EXPECT_EQ(trace.lines().front(), QStringLiteral("00042 ms | second | x"));
     EXPECT_EQ(trace.lines().back(), QStringLiteral("100042 ms | later"));
     EXPECT_EQ(breadcrumbs.entries().size(), 50U);
-    EXPECT_EQ(breadcrumbs.entries().back().message, QStringLiteral("startup:later"));
+    EXPECT_EQ(jsonText(breadcrumbs.entries().back().json()),
+              QStringLiteral(R"({"t":1767268900,"c":"state","m":"startup:later"})"));
 }

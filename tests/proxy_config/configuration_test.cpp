@@ -219,6 +219,7 @@ TEST(RoutingSection, KeepsWithinTheRegularExpressionsOfTheCore) {
         buildRouting(settings, false, silent);
         FAIL();
     } catch (const RoutingRegexUnsupported& error) {
+        EXPECT_EQ(error.ruleCount(), 128);
         EXPECT_TRUE(error.text().startsWith(u"routing_regex_unsupported: the active kernel did not advertise "
                                             u"regular-expression routing support for 128 rule(s)."));
     }

@@ -241,8 +241,7 @@ TEST(DialAddress, ReachesTheEndpointOfTarrick) {
     const ServerNode node =
         makeNode(QStringLiteral("tarrick"),
                  withKey(QString(), QStringLiteral(R"(,"endpoint":{"domain":"d","port":1})")));
-    const ServerNode dialled = withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
-    const Json outbound = buildOutboundList(dialled, std::nullopt)[0];
+    const Json outbound = json(outboundJsonForNode(registry, node, u"1.2.3.4"_qs));
     EXPECT_EQ(jsonText(outbound["s"]["endpoint"]), u"{\"ip\":\"1.2.3.4\",\"domain\":\"d\",\"port\":1}");
 }
 

@@ -73,6 +73,7 @@ TEST(LocalRuleChanges, TheReportTellsWhatBecomesOfEachEntry) {
 TEST(RuleEntry, IsReadLooselyFromJsonButForItsAction) {
     const RuleEntry read = RuleEntry::fromJson({{"host", "  Keyword:Ads  "}, {"action", "REJECT"}});
     EXPECT_EQ(read, entry("Keyword:Ads", RuleAction::block));
+    EXPECT_EQ(read.normalizedHost(), QStringLiteral("keyword:ads"));
     EXPECT_EQ(jsonText(read.toJson()), QStringLiteral(R"({"host":"Keyword:Ads","action":"block"})"));
     EXPECT_EQ(errorOf([] { RuleEntry::fromJson({{"action", "allow"}}); }),
               "Unknown rule entry action: allow");

@@ -62,8 +62,7 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
 TEST_F(ClientServicesTest, CopyTheCoresLogWhileTheUserLooksForAFault) {
     ClientServices& services = makeClient().services;
     ASSERT_TRUE(await(services.tunnel.coreService.ensureInitialized()));
-    services.storage.debugLog.openSession({}, services.storage.clock.now() + std::chrono::hours(1),
-                                          std::chrono::hours(1));
+    services.storage.debugLog.openLocalSession(std::chrono::hours(1));
     passTimeUntil([this] { return client->hasPrinted("setCoreFileLogEnabled(true) -> 0"); });
 }
 

@@ -292,7 +292,7 @@ TEST_F(RecoveryTest, NobodyWaitsForRulesToDisconnect) {
 TEST_F(RecoveryTest, KeepsTheLanAccount) {
     LanProxyCreds& account = service->lanProxyCreds();
     EXPECT_FALSE(await(account.read()));
-    const QString password = account.defaults().password;
+    const QString password = await(account.readOrDefault()).password;
     EXPECT_TRUE(QRegularExpression(QStringLiteral("^[A-Z2-7]{26}$")).match(password).hasMatch());
     EXPECT_NE(account.defaults().password, password);
     const QString wide(86, QChar(0x4E00));

@@ -1,5 +1,6 @@
 #include "faults.h"
 
+#include "ui/common/app_button.h"
 #include "ui/common/colors.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/row_list.h"
@@ -7,7 +8,6 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QButtonGroup>
-#include <QComboBox>
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -104,8 +104,8 @@ bool isField(const QWidget* widget) {
 }
 
 bool isControl(const QWidget* widget) {
-    return qobject_cast<const QAbstractButton*>(widget) || qobject_cast<const QComboBox*>(widget) ||
-           qobject_cast<const QLineEdit*>(widget) || isTextArea(widget) ||
+    return qobject_cast<const QAbstractButton*>(widget) || qobject_cast<const QLineEdit*>(widget) ||
+           (isTextArea(widget) && !widget->property("readOnly").toBool()) ||
            (qobject_cast<const QAbstractSlider*>(widget) && !qobject_cast<const QScrollBar*>(widget)) ||
            (widget->testAttribute(Qt::WA_SetCursor) && widget->cursor().shape() == Qt::PointingHandCursor);
 }
@@ -128,6 +128,12 @@ bool isByArrows(const QWidget* from, const QWidget* to) {
     const RowList* list = listAround(from);
     return (list && list == listAround(to)) ||
            (isOneOfSeveral(from) && isOneOfSeveral(to) && from->parentWidget() == to->parentWidget());
+}
+
+// What screen readers call it.
+QString nameOf(const QWidget* widget) {
+    const QAccessibleInterface* spoken = QAccessible::queryAccessibleInterface(const_cast<QWidget*>(widget));
+    return spoken ? spoken->text(QAccessible::Name).simplified() : QString();
 }
 
 class Inspection {
@@ -225,7 +231,7 @@ private:
             return false;
         QStringList own;
         for (const QWidget* widget : {painted.widget, painted.widget->parentWidget()}) // a field's viewport
-            for (const char* name : {"text", "placeholderText", "accessibleName", "currentText"})
+            for (const char* name : {"text", "placeholderText", "accessibleName"})
                 own += widget->property(name).toString();
         return !own.join(u'\n').contains(ellipsis);
     }
@@ -237,7 +243,9 @@ private:
             return false;
         QHelpEvent event(QEvent::ToolTip, below->mapFrom(&m_window, at), m_window.mapToGlobal(at));
         QCoreApplication::sendEvent(below, &event);
-        return QToolTip::text().simplified().contains(painted.text.section(ellipsis, 0, 0).simplified());
+        constexpr QChar joiner(0x200D); // stands before the ellipsis in Arabic
+        const QString rest = painted.text.section(ellipsis, 0, 0).remove(joiner).simplified();
+        return QToolTip::text().simplified().contains(rest);
     }
 
     void checkTexts() {
@@ -274,15 +282,69 @@ private:
             }
     }
 
-    QSet<QWidget*> tabStops() const {
-        QSet<QWidget*> stops;
-        for (QWidget* at = m_window.focusWidget();; stops += at) {
+    // All that Tab reaches, all around.
+    QList<QWidget*> tabStops() {
+        constexpr int mostLinks = 50;
+        QList<QWidget*> stops, unmarked;
+        QStringList returns;
+        int links = 0; // a text with links is left only after the last of them
+        for (QWidget* at = m_window.focusWidget();;) {
             QKeyEvent tab(QEvent::KeyPress, Qt::Key_Tab, Qt::NoModifier, QStringLiteral("\t"));
             QCoreApplication::sendEvent(at ? at : &m_window, &tab);
-            at = m_window.focusWidget();
-            if (!at || stops.contains(at))
-                return stops;
+            QWidget* const next = m_window.focusWidget();
+            if (next && next == at && isTextArea(next) && ++links < mostLinks)
+                continue;
+            if (next && !stops.isEmpty() && isBackUp(at, next))
+                returns += nameOf(at) + QStringLiteral(" -> ") + nameOf(next);
+            if (!next || stops.contains(next))
+                break;
+            links = 0;
+            stops += at = next;
+            if (!showsKeyboard(at))
+                unmarked += at;
         }
+        if (returns.size() > 1) // it returns to the top once
+            note("Tab goes back up", stops.first(), returns.join(QStringLiteral(", ")));
+        for (const QWidget* stop : unmarked)
+            if (stops.size() > 1)
+                note("does not show the keyboard's place", stop, nameOf(stop));
+        return stops;
+    }
+
+    // In the next column it may begin at the top again.
+    bool isBackUp(const QWidget* from, const QWidget* to) const {
+        if (from->parentWidget() == to->parentWidget() && qobject_cast<DialogButtons*>(to->parentWidget()))
+            return false; // the answer that changes nothing comes first, also from below
+        const QRect before = nearestSightOf(from), after = nearestSightOf(to);
+        const bool isBeside =
+            m_window.isRightToLeft() ? after.right() <= before.left() : after.left() >= before.right();
+        return after.bottom() < before.top() && !isBeside;
+    }
+
+    // What is scrolled away counts as at the edge where it went.
+    QRect nearestSightOf(const QWidget* widget) const {
+        QRect place = areaOf(widget);
+        for (widget = widget->parentWidget(); widget; widget = widget->parentWidget()) {
+            const QRect around = areaOf(widget);
+            place.setTop(std::clamp(place.top(), around.top(), around.bottom()));
+            place.setBottom(std::clamp(place.bottom(), around.top(), around.bottom()));
+        }
+        return place;
+    }
+
+    // Whether it looks otherwise without the focus.
+    bool showsKeyboard(QWidget* stop) const {
+        QWidget* shown = stop; // the field around an editor
+        for (QWidget* above = stop; above; above = above->parentWidget())
+            if (above->focusProxy() == stop)
+                shown = above;
+        m_window.setAttribute(Qt::WA_KeyboardFocusChange);
+        const QRect area = areaOf(shown);
+        const QImage with = m_window.grab(area).toImage();
+        stop->clearFocus();
+        const QImage without = m_window.grab(area).toImage();
+        stop->setFocus(Qt::TabFocusReason);
+        return with != without;
     }
 
     void checkControls() {
@@ -297,19 +359,17 @@ private:
                 note("outside", control, {});
             if (std::min(area.width(), area.height()) < smallestTarget)
                 note("small", control, QStringLiteral("%1 x %2").arg(area.width()).arg(area.height()));
-            const QAccessibleInterface* spoken =
-                QAccessible::queryAccessibleInterface(const_cast<QWidget*>(control));
-            if (!spoken || spoken->text(QAccessible::Name).trimmed().isEmpty())
+            if (nameOf(control).isEmpty())
                 note("without a name", control, {});
             for (const QWidget* other : controls) {
                 const QRect both = sightOf(control) & sightOf(other);
                 if (control < other && both.width() > 1 && both.height() > 1 &&
                     layerOf(control) == layerOf(other) && !control->isAncestorOf(other) &&
                     !other->isAncestorOf(control))
-                    note("controls over each other", control, other->objectName());
+                    note("controls over each other", control, nameOf(other));
             }
         }
-        const QSet<QWidget*> stops = tabStops();
+        const QList<QWidget*> stops = tabStops();
         for (QWidget* control : controls) {
             const bool isReached = std::ranges::any_of(stops, [control](const QWidget* stop) {
                 return stop == control || stop == control->focusProxy() || isByArrows(stop, control);
@@ -317,7 +377,7 @@ private:
             // The system has keys for what the window's own buttons do.
             const bool isOfWindow = control->objectName().startsWith(u"window_control_");
             if (control->isEnabled() && !isReached && !isOfWindow)
-                note("not reached by Tab", control, control->accessibleName());
+                note("not reached by Tab", control, nameOf(control));
         }
     }
 

@@ -140,18 +140,11 @@ Task<bool> EgressCoordinator::recoverSafely(Host host) {
     co_return false;
 }
 
-Task<bool> EgressCoordinator::isCoreIdle() {
-    try {
-        co_return !co_await m_core.recovery();
-    } catch (const std::exception&) {
-        // It was asked because of a failure, which stands in the log.
-    }
-    co_return false;
-}
-
 Task<bool> EgressCoordinator::recoverNow(Host host) {
+    m_isCoreIdle = false;
     co_await m_core.configure(host.scope.scopeId);
     const std::optional<EgressCore::Unfinished> unfinished = co_await m_core.recovery();
+    m_isCoreIdle = !unfinished;
     if (!unfinished) {
         co_await restoreSelectionNow(host);
         co_await clearLedger();

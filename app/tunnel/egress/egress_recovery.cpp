@@ -100,7 +100,7 @@ Task<bool> EgressRecovery::recoverNow(QList<ServerNode> nodes) {
         co_return false;
     // Where only the journal is out of reach, such as behind a link, connections begin anew each time.
     if (!co_await m_services.coordinator.recover(hostFor(*scope, std::move(nodes), place.session)))
-        co_return co_await m_services.coordinator.isCoreIdle() && place == present();
+        co_return m_services.coordinator.isCoreIdle() && place == present();
     complete(place);
     m_scopeId = scope->scopeId;
     co_return isComplete();

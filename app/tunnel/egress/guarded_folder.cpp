@@ -5,12 +5,13 @@
 
 namespace vossik {
 
-FileSystemError::FileSystemError(const QString& message, const QString& path)
+FileSystemError::FileSystemError(const QString& message, QString path)
     : SystemError(message)
-    , m_text(QStringLiteral("%1, path = '%2'").arg(message, path)) {}
+    , m_path(std::move(path))
+    , m_text(QStringLiteral("%1, path = '%2'").arg(message, m_path)) {}
 
-FileSystemError::FileSystemError(const QString& message, const QString& path, const char* function, int code)
-    : FileSystemError(message, path) {
+FileSystemError::FileSystemError(const QString& message, QString path, const char* function, int code)
+    : FileSystemError(message, std::move(path)) {
     m_text +=
         QStringLiteral(" (OS Error: %1 failed, errno = %2)").arg(QString::fromLatin1(function)).arg(code);
 }

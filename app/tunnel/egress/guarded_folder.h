@@ -14,14 +14,16 @@ namespace vossik {
 // Its text also names the path, and what the system said.
 class FileSystemError : public SystemError {
 public:
-    FileSystemError(const QString& message, const QString& path);
+    FileSystemError(const QString& message, QString path);
     // The system's function failed with this code.
-    FileSystemError(const QString& message, const QString& path, const char* function, int code);
+    FileSystemError(const QString& message, QString path, const char* function, int code);
 
     QString typeName() const override { return QStringLiteral("FileSystemError"); }
     QString text() const override { return m_text; }
+    const QString& path() const { return m_path; }
 
 private:
+    QString m_path;
     QString m_text;
 };
 

@@ -8,6 +8,7 @@
 #include <QEvent>
 #include <QImageReader>
 #include <QPainter>
+#include <QScrollArea>
 
 namespace vossik {
 
@@ -56,6 +57,11 @@ void AnnouncementView::showContent() {
     connect(m_document, &AnnouncementDocument::pictureNeeded, this, &AnnouncementView::load,
             Qt::QueuedConnection);
     setDocument(m_document);
+    const QList<QTextFormat> formats = m_document->allFormats();
+    const bool hasLinks = std::ranges::any_of(formats, [](const QTextFormat& format) {
+        return format.isCharFormat() && !format.toCharFormat().anchorHref().isEmpty();
+    });
+    setFocusPolicy(hasLinks ? Qt::StrongFocus : Qt::ClickFocus);
     connect(m_document->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
             &AnnouncementView::fitContent);
     delete old;
@@ -97,6 +103,24 @@ bool AnnouncementView::event(QEvent* event) {
     const bool isTaken = QTextBrowser::event(event);
     if (event->type() == QEvent::Polish)
         m_document->setDocumentMargin(0); // the style gives texts the margin of a field
+    return isTaken;
+}
+
+void AnnouncementView::focusInEvent(QFocusEvent* event) {
+    QTextBrowser::focusInEvent(event);
+    // Its first stop is a link, not the text as a whole.
+    if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
+        focusNextPrevChild(event->reason() == Qt::TabFocusReason);
+}
+
+bool AnnouncementView::focusNextPrevChild(bool next) {
+    const bool isTaken = QTextBrowser::focusNextPrevChild(next);
+    if (!hasFocus())
+        return isTaken;
+    // The page scrolls to what gets the focus, and here the focus stays.
+    for (QWidget* above = parentWidget(); above; above = above->parentWidget())
+        if (auto* page = qobject_cast<QScrollArea*>(above))
+            page->ensureWidgetVisible(this);
     return isTaken;
 }
 

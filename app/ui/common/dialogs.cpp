@@ -143,6 +143,9 @@ bool DialogBarrier::focusNextPrevChild(bool next) {
             return true;
         }
     } while (widget != start);
+    // What had the keyboard may be hidden, and what comes in its place not be there yet.
+    if (!start->isVisibleTo(this))
+        setFocus();
     return true;
 }
 

@@ -37,6 +37,7 @@ BundleStatusPage::BundleStatusPage(Services services, QWidget* parent)
     (new QVBoxLayout(m_bannerPlace))->setContentsMargins({});
     add(m_bannerPlace);
     m_parts += [this](const BundleRuntimeStatus& status) { showBanner(status); };
+    showBanner(m_services.status.value()); // before the sections, also for the keyboard
     addSummary();
     addPolicies("protocol_template", "bundle_status_protocol_templates_section", Icon::code,
                 {u"协议模板 (protocol_template@1)", u"Protocol templates (protocol_template@1)"},
@@ -172,6 +173,7 @@ void BundleStatusPage::showBanner(const BundleRuntimeStatus& status) {
         connect(retry, &QPushButton::clicked, this, &BundleStatusPage::refresh);
     }
     m_bannerPlace->layout()->addWidget(banner);
+    placeInTabOrder(m_bannerPlace, banner);
 }
 
 void BundleStatusPage::refresh() {

@@ -63,7 +63,7 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
 }
 
 QString ClientLogCard::file() const {
-    return m_log.session() ? QDir::toNativeSeparators(m_log.file()) : QString();
+    return m_log.session() ? QDir::toNativeSeparators(m_log.session()->file) : QString();
 }
 
 QString ClientLogCard::statusText() const {

@@ -32,7 +32,7 @@ QWidget* figure(Icon icon, PaletteColor tone, const UiText& label, const QString
     }
     texts->addStretch();
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(18, 16, 18, 16);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(14);
     row->addWidget(new Badge(new IconLabel(icon, 20, tone), tone, {.size = 42, .radius = 12}), 0,
                    Qt::AlignTop);
@@ -57,7 +57,7 @@ QWidget* makeInstructions() {
     auto* card = new Panel;
     card->setObjectName(QStringLiteral("invite_instructions"));
     auto* column = new QVBoxLayout(card);
-    column->setContentsMargins(20, 18, 20, 20);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(18);
     struct Step {
         Icon icon;
@@ -230,7 +230,7 @@ QWidget* InvitePage::makeCodeCard(const Invitation& invitation) {
             showInviteCode(this, link).detach();
     });
     auto* column = new QVBoxLayout(card);
-    column->setContentsMargins(20, 18, 20, 20);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(12);
     column->addWidget(new TextLabel(appTextTheme::labelMedium, &AppLocalizations::exclusiveInviteCode));
     column->addLayout(codeRow);

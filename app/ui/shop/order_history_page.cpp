@@ -145,7 +145,7 @@ QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
     row->addWidget(new Badge(new IconLabel(look.icon, 20, look.tone), look.tone, {.size = 42, .radius = 12}));
     row->addLayout(texts, 1);
     auto* column = new QVBoxLayout(card);
-    column->setContentsMargins(18, 16, 18, 16);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(14);
     column->addLayout(row);
     if (order.status != OrderStatus::pending || order.tradeNo.isEmpty())

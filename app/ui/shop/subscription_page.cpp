@@ -50,7 +50,7 @@ public:
         traffic->setSpacing(12);
         traffic->addLayout(figures);
         traffic->addWidget(m_bar);
-        m_parts->setContentsMargins(24, 20, 24, 22);
+        m_parts->setContentsMargins(20, 20, 20, 20);
         m_parts->setSpacing(24);
         m_parts->addLayout(plan);
         m_parts->addLayout(traffic);

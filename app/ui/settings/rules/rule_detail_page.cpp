@@ -81,6 +81,7 @@ void RuleDetailPage::refresh() {
     if (m_isBusy || (m_content && subscription == m_subscription))
         return;
     m_subscription = subscription;
+    const bool hadKeyboard = m_content && m_content->isAncestorOf(window()->focusWidget());
     if (m_content) {
         m_content->hide();
         m_content->deleteLater(); // one of its buttons may be what has changed it
@@ -91,6 +92,7 @@ void RuleDetailPage::refresh() {
             new TextLabel(appTextTheme::titleLarge,
                           subscription->name.isEmpty() ? QStringLiteral("订阅详情") : subscription->name);
         title->setObjectName(QStringLiteral("rule_detail_title"));
+        title->setMaximumLines(2);
         page->add(title);
         addWarnings(*page, *subscription);
         page->add(makeFacts(*subscription));
@@ -106,6 +108,9 @@ void RuleDetailPage::refresh() {
         m_content = gone;
     }
     layout()->addWidget(m_content);
+    if (hadKeyboard)
+        setFocus(); // and on to its first button
+    placeInTabOrder(this, m_content);
 }
 
 void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {

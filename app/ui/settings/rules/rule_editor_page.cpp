@@ -116,7 +116,10 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
 }
 
 void RuleEditorPage::resizeEvent(QResizeEvent*) {
-    layout()->setContentsMargins(pagePaddingInsets(this));
+    constexpr int greatestWidth = 900; // as that of other pages, which scroll as a whole
+    const int padding = pagePadding(this);
+    const int side = std::max((width() - greatestWidth) / 2, padding);
+    layout()->setContentsMargins(side, padding, side, padding);
 }
 
 void RuleEditorPage::refresh() {

@@ -40,7 +40,7 @@ QWidget* emptyPanel() {
 QWidget* loadingPanel() {
     auto* panel = new Panel;
     auto* row = new QHBoxLayout(panel);
-    row->setContentsMargins(20, 20, 20, 20);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(12);
     row->addWidget(new ProgressRing(22, 2.5));
     row->addWidget(new TextLabel(appTextTheme::bodySmall, &AppLocalizations::loading), 1);
@@ -97,7 +97,7 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     addButton->setIcon(Icon::plus, 18);
 
     auto* quota = new QVBoxLayout(m_quota);
-    quota->setContentsMargins(20, 16, 20, 18);
+    quota->setContentsMargins(16, 16, 16, 16);
     quota->setSpacing(10);
     for (QWidget* line : std::initializer_list<QWidget*>{m_quotaText, m_quotaBar, m_quotaRemark})
         quota->addWidget(line);

@@ -124,8 +124,7 @@ QWidget* chainProxy(QWidget* window) {
 
 QWidget* debuggedTools(QWidget* window) {
     auto* demo = new Demo;
-    demo->log.openSession(QStringLiteral("token"), demo->clock.now() + std::chrono::hours(1),
-                          std::chrono::hours(1));
+    demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1), [] { return true; });
     demo->log.logLine(QStringLiteral("[OrmicCore] connected"));
     return demo->toolsPage(window);
 }

@@ -260,9 +260,8 @@ private:
             const double above = std::max(room.top() - area.top(), area.bottom() - room.bottom());
             if (!isField(painted.widget) && std::max(beside, above) > 1.5)
                 note("cut off", painted.widget, painted.text);
-            if (isShortened(painted))
-                note(tooltipTells(painted) ? "shortened" : "shortened without a tooltip", painted.widget,
-                     painted.text);
+            if (isShortened(painted) && (isControl(painted.widget) || !tooltipTells(painted)))
+                note("shortened", painted.widget, painted.text);
             const QColor behind = colorBehind(painted);
             const double contrast = contrastRatio(layered(painted.color, behind), behind);
             const bool isEmoji = painted.text.front().isSurrogate(); // with colours of its own

@@ -21,6 +21,7 @@ ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidg
     m_copy->setIcon(Icon::copy, 18);
     m_copy->hide();
     m_output->setSelectable();
+    m_output->setFocusPolicy(Qt::ClickFocus); // the keyboard copies by the button
     m_output->setText(
         [runLabel](const AppLocalizations& strings) { return strings.tapShowResults(runLabel.in(strings)); });
 

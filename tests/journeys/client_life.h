@@ -79,9 +79,15 @@ protected:
         EXPECT_EQ(client->services.tunnel.coreService.state().phase(), ConnectionPhase::connected);
         EXPECT_TRUE(isListening());
     }
+    void waitUntilDisconnected() {
+        runUntil([this] {
+            return client->services.tunnel.coreService.state().phase() == ConnectionPhase::disconnected;
+        });
+    }
+    // Several may end the connection at once, each after the other.
     void checkDisconnected() {
+        waitUntilDisconnected();
         EXPECT_FALSE(person->sees(QStringLiteral("Connected")));
-        EXPECT_EQ(client->services.tunnel.coreService.state().phase(), ConnectionPhase::disconnected);
         EXPECT_FALSE(isListening());
     }
     bool isListening() const {

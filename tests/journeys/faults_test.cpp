@@ -10,11 +10,6 @@ struct Fault : ClientLife {
         signIn();
         connect();
     }
-    void waitUntilDisconnected() {
-        runUntil([this] {
-            return client->services.tunnel.coreService.state().phase() == ConnectionPhase::disconnected;
-        });
-    }
     void changeAccount(const nlohmann::json& changes) {
         service.control({{"event", "change_account"}, {"email", email}, {"set", changes}});
     }

@@ -72,8 +72,7 @@ Task<Json> SupportPictures::upload(QByteArray picture, QString conversation, QSt
     if (picture.isEmpty() || picture.size() > largest)
         throw ArgumentError(QStringLiteral("客服图片大小超出限制"));
     const Scope scope = co_await buildScope();
-    const QString digest =
-        QString::fromLatin1(co_await onWorker([picture] { return CryptoService::sha256(picture).toHex(); }));
+    const QString digest = co_await onWorker([picture] { return CryptoService::sha256Text(picture); });
     const Json parameters = {
         {"session_uuid", conversation}, {"sha256", digest}, {"size_bytes", picture.size()}};
     const PersistedMutation grant = co_await m_services.mutations.persistOrReuse(

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "tests/support/async.h"
+#include "ui/common/system_look.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -23,6 +24,11 @@ Q_GUI_EXPORT void qt_handleKeyEvent(QWindow* window, QEvent::Type type, int key,
 QT_END_NAMESPACE
 
 namespace vossik {
+
+Person::Person(QWidget& window)
+    : m_window(window) {
+    qApp->setProperty("noticesGo", true); // they may cover what he presses next
+}
 
 void Person::waitUntil(const std::function<bool()>& condition, const QString& what) const {
     try {
@@ -141,7 +147,7 @@ void Person::write(const QString& text) const {
 
 void Person::takePicture(const QString& name) const {
     // Lets what moves come to its end. Nothing but the picture depends on it.
-    const QDeadlineTimer patience(400);
+    const QDeadlineTimer patience(50 + reducedMotionDuration(350));
     runUntil([&] { return patience.hasExpired(); });
     const QDir folder(QStringLiteral(PICTURE_FOLDER));
     folder.mkpath(QStringLiteral("."));

@@ -9,8 +9,7 @@ namespace vossik {
 
 class Person {
 public:
-    explicit Person(QWidget& window)
-        : m_window(window) {}
+    explicit Person(QWidget& window);
 
     // By object names.
     void waitFor(const char* name) const;

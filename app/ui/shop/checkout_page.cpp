@@ -6,6 +6,7 @@
 #include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
+#include "ui/common/layout.h"
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
@@ -75,7 +76,7 @@ void CheckoutPage::addPlan(PageColumn& column) {
     texts->addWidget(name);
     texts->addWidget(new TextLabel(appTextTheme::dialogContent, formatAllowance(m_plan.transferEnable)));
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(20, 18, 20, 18);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(16);
     row->addWidget(new Badge(new IconLabel(Icon::plan, 24, &AppPalette::accent), &AppPalette::accent,
                              {.size = 48, .radius = 14}));
@@ -112,7 +113,7 @@ void CheckoutPage::addBalance(PageColumn& column) {
     texts->addLayout(top);
     texts->addWidget(m_balanceNote);
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(20, 16, 20, 16);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(16);
     row->addWidget(m_balanceIcon);
     row->addLayout(texts, 1);
@@ -120,9 +121,9 @@ void CheckoutPage::addBalance(PageColumn& column) {
 }
 
 QWidget* CheckoutPage::makeBottomBar() {
-    auto* bar = new Panel([](const AppPalette& palette) {
-        return Surface{.background = palette.card, .border = palette.border};
-    });
+    auto* bar = new Panel([](const AppPalette& palette) { return Surface{.background = palette.card}; });
+    auto* edge = new Panel([](const AppPalette& palette) { return Surface{.background = palette.border}; });
+    edge->setFixedHeight(1);
     m_submit->setObjectName(QStringLiteral("checkout_submit"));
     m_submit->setMinimumWidth(140);
     auto* texts = new QVBoxLayout;
@@ -142,13 +143,22 @@ QWidget* CheckoutPage::makeBottomBar() {
     column->setSpacing(0);
     column->addWidget(m_statusPlace);
     column->addLayout(row);
-    auto* middle = new QHBoxLayout(bar);
-    middle->setContentsMargins(20, 14, 20, 14);
-    middle->addStretch(1);
-    middle->addWidget(content, 1000);
-    middle->addStretch(1);
+    m_bottomRow = new QHBoxLayout;
+    m_bottomRow->addStretch(1);
+    m_bottomRow->addWidget(content, 1000);
+    m_bottomRow->addStretch(1);
+    auto* all = new QVBoxLayout(bar);
+    all->setContentsMargins({});
+    all->setSpacing(0);
+    all->addWidget(edge);
+    all->addLayout(m_bottomRow);
     keepNoticesAbove(bar);
     return bar;
+}
+
+void CheckoutPage::resizeEvent(QResizeEvent*) {
+    const int side = pagePadding(this);
+    m_bottomRow->setContentsMargins(side, 14, side, 14);
 }
 
 QString CheckoutPage::period() const {
@@ -181,12 +191,13 @@ void CheckoutPage::refresh() {
     m_figure->setText(!m_balance ? QStringLiteral("--")
                       : suffices ? formatPrice(amount())
                                  : formatAmount(missing));
-    const bool leadsToOrders = m_isOrderPlaced || m_isOutcomeUnknown;
-    m_submit->setText(!m_isReady      ? UiText(&AppLocalizations::loading)
-                      : leadsToOrders ? UiText(&AppLocalizations::orderHistoryTitle)
-                      : suffices      ? UiText(&AppLocalizations::payWithBalance)
-                                      : UiText(&AppLocalizations::pay));
-    m_submit->setEnabled(m_isReady);
+    for (TextLabel* due : {m_caption, m_figure})
+        due->setHidden(m_stage == Stage::paid);
+    m_submit->setText(!m_stage                 ? UiText(&AppLocalizations::loading)
+                      : m_stage != Stage::none ? UiText(&AppLocalizations::orderHistoryTitle)
+                      : suffices               ? UiText(&AppLocalizations::payWithBalance)
+                                               : UiText(&AppLocalizations::pay));
+    m_submit->setEnabled(m_stage.has_value());
 }
 
 void CheckoutPage::setStatus(const UiText& text, Tone tone) {
@@ -220,7 +231,6 @@ ScopedTask CheckoutPage::offerCoupon() {
 
 ScopedTask CheckoutPage::restore() {
     const PlanPurchase former = co_await m_services.purchases.restore(m_plan.id);
-    m_isReady = true;
     UiText reason;
     if (former.failure)
         reason = failureText(this, former.failure, u"plan-order-recovery");
@@ -230,17 +240,16 @@ ScopedTask CheckoutPage::restore() {
 }
 
 void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason) {
-    m_isOrderPlaced = purchase.stage == Stage::ordered || purchase.stage == Stage::paid;
-    m_isOutcomeUnknown = purchase.stage == Stage::unknown;
+    m_stage = purchase.stage;
     const auto withReason = [&reason](QString (AppLocalizations::*text)() const) {
         return [text, reason](const AppLocalizations& strings) {
             const QString why = reason.in(strings);
             return (strings.*text)() + (why.isEmpty() ? why : u'\n' + why);
         };
     };
-    if (m_isOutcomeUnknown)
+    if (m_stage == Stage::unknown)
         setStatus(withReason(&AppLocalizations::orderStatusUncertain), Tone::error);
-    else if (m_isOrderPlaced)
+    else if (m_stage != Stage::none)
         setStatus(withReason(&AppLocalizations::orderCreatedPayInHistory), Tone::info);
     else
         setStatus(purchase.failure ? whyNotBought(purchase) : UiText(), Tone::error);
@@ -258,9 +267,9 @@ UiText CheckoutPage::whyNotBought(const PlanPurchase& purchase) const {
 }
 
 ScopedTask CheckoutPage::submit() {
-    if (!m_overlay->isHidden() || !m_isReady)
+    if (!m_overlay->isHidden() || !m_stage)
         co_return;
-    if (m_isOrderPlaced || m_isOutcomeUnknown) {
+    if (m_stage != Stage::none) {
         m_actions.openOrders();
         co_return;
     }
@@ -347,13 +356,15 @@ ScopedTask CheckoutPage::goOn(QString orderId, OrderPayment payment) {
         payment = {.isPaid = co_await m_services.purchases.askPaid(orderId, m_plan.id)};
     }
     if (payment.isPaid == true) {
+        m_stage = Stage::paid;
+        refresh();
         setStatus(&AppLocalizations::paymentSuccessful, Tone::success);
         co_await tellPaymentSuccessful(this);
         m_actions.finish();
     } else if (payment.isPaid == false && payment.failure) {
         setStatus(paymentErrorText(payment.failure), Tone::error);
     } else {
-        m_isOutcomeUnknown = true;
+        m_stage = Stage::unknown;
         setStatus(&AppLocalizations::orderStatusUncertain, Tone::error);
         refresh();
     }

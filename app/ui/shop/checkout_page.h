@@ -6,6 +6,8 @@
 #include "commerce/plan_record.h"
 #include "ui/shop/payment_dialogs.h"
 
+class QBoxLayout;
+
 namespace vossik {
 
 class AppButton;
@@ -28,6 +30,9 @@ public:
     CheckoutPage(ShopServices services, PlanRecord plan, CheckoutActions actions, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     enum class Tone { info, success, error };
@@ -60,15 +65,14 @@ private:
     const CheckoutActions m_actions;
     std::optional<double> m_balance;
     bool m_isBalanceLoaded = false;
-    bool m_isReady = false; // an earlier purchase was looked for
-    bool m_isOrderPlaced = false;
-    bool m_isOutcomeUnknown = false;
+    std::optional<PlanPurchase::Stage> m_stage; // none while an earlier purchase is looked for
 
     ChoiceGroup* m_periods;
     FormTextField* m_coupon;
     IconLabel* m_balanceIcon;
     TextLabel* m_balanceAmount;
     TextLabel* m_balanceNote;
+    QBoxLayout* m_bottomRow;
     QWidget* m_statusPlace;
     TextLabel* m_caption;
     TextLabel* m_figure;

@@ -1,6 +1,8 @@
 #include "base/files.h"
 #include "tests/account/live_client.h"
+#include "tests/support/refused_file.h"
 #include "ui/account/sign_in_screen.h"
+#include "ui/common/feedback_toast.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/notices.h"
 
@@ -133,6 +135,19 @@ TEST_F(SignInScreenTest, SignsInAndRemembersTheAccountInSecret) {
     open();
     settle();
     EXPECT_EQ(part(u"auth_email_field").text(), QString()) << "it was not asked to remember any more";
+}
+
+TEST_F(SignInScreenTest, LetsTheUserInAlthoughTheDiskDoesNotRememberHim) {
+    RecordingApi api;
+    open(&api);
+    settle();
+    part(u"auth_email_field").setText(QStringLiteral("a"));
+    part(u"auth_password_field").setText(QStringLiteral("b"));
+    remember().click();
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("preferences.json"))));
+    submit();
+    EXPECT_EQ(signedIn, 1);
+    EXPECT_NE(screen->findChild<FeedbackToast*>(), nullptr);
 }
 
 TEST_F(SignInScreenTest, DropsAPressThatAnEditFollowed) {

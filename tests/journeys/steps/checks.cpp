@@ -119,7 +119,8 @@ void RandomLife::checkAccount() {
     expect(gate.isSignedIn() || m_memory["account"] == "" || m_memory.value("hasLeft", false),
            QStringLiteral("the login is lost"));
     if (!gate.isSignedIn()) {
-        QGuiApplication::clipboard()->clear(); // what the next one pastes is his own
+        QGuiApplication::clipboard()->clear(); // what the next one pastes or imports is his own
+        m_client->fakes.fileSelection.path.clear();
         m_memory["account"] = "";
         m_memory["hasLeft"] = false;
         return;
@@ -144,8 +145,9 @@ void RandomLife::checkOthersAreHidden(const char* word, bool isNew) {
         return;
     const QByteArray stored = everythingStored(services());
     const qsizetype place = stored.indexOf(word);
-    expect(place < 0, QStringLiteral("something of another account is stored: ") +
-                          QString::fromUtf8(stored.mid(std::max<qsizetype>(place - 80, 0), 160)));
+    QString around = QString::fromLatin1(stored.mid(std::max<qsizetype>(place - 80, 0), 160));
+    std::ranges::replace_if(around, [](QChar letter) { return !letter.isPrint(); }, u'.');
+    expect(place < 0, QStringLiteral("something of another account is stored: ") + around);
 }
 
 // Nothing that has happened keeps him from connecting once all is well again.

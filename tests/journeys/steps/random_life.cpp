@@ -1,6 +1,7 @@
 #include "tests/journeys/steps/random_life.h"
 
 #include "ui/common/dialogs.h"
+#include "ui/common/feedback_toast.h"
 
 #include <QDeadlineTimer>
 #include <iostream>
@@ -313,6 +314,10 @@ void RandomLife::rest() {
         m_clock.advance(500ms);
     } while ((++halfSeconds < 3 || !isResting()) && halfSeconds < longest);
     awaitAnswers();
+    // Notices would go in real time, and the story would be another one each time.
+    for (const auto* notice : m_client->view.root().window()->findChildren<FeedbackToast*>())
+        for (QTimer* end : notice->findChildren<QTimer*>())
+            end->stop();
     const ConnectionState& core = services().tunnel.coreService.state();
     expect(halfSeconds < longest || core.isReconnecting,
            QStringLiteral("nothing comes to rest: screen %1, phase %2, clean-up %3, %4")

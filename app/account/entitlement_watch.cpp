@@ -45,6 +45,7 @@ void EntitlementWatch::start() {
 void EntitlementWatch::stop() {
     ++m_run;
     m_begun.reset();
+    m_isOffered = false;
     m_cursor.reset();
     m_revoked.reset();
     m_pending.reset();
@@ -64,15 +65,12 @@ bool EntitlementWatch::isCurrent(std::uint64_t run) const {
 }
 
 Task<> EntitlementWatch::watch(std::uint64_t run) {
-    if (!co_await isOffered(run)) {
-        if (run == m_run)
-            stop();
-        co_return;
-    }
     while (isCurrent(run)) {
         std::exception_ptr failure;
         try {
-            if (m_cursor)
+            if (!m_isOffered)
+                co_await findOffer(run);
+            else if (m_cursor)
                 co_await askOnce(run);
             else
                 co_await readBaseline(run);
@@ -83,8 +81,10 @@ Task<> EntitlementWatch::watch(std::uint64_t run) {
             continue;
         if (!m_cursor && m_failures == 0)
             m_services.log(
-                QStringLiteral("[EntitlementWatch] Initial user.sub generation unavailable; watch will "
-                               "remain on the legacy refresh path: ") +
+                (m_isOffered ? QStringLiteral("[EntitlementWatch] Initial user.sub generation unavailable; "
+                                              "watch will remain on the legacy refresh path: ")
+                             : QStringLiteral("[EntitlementWatch] Capability discovery failed; using "
+                                              "legacy refresh signals: ")) +
                 errorText(failure));
         co_await handleFailure(run, failure);
     }
@@ -92,26 +92,22 @@ Task<> EntitlementWatch::watch(std::uint64_t run) {
         stop();
 }
 
-Task<bool> EntitlementWatch::isOffered(std::uint64_t run) {
-    Json answer;
-    try {
-        answer = co_await m_services.calls.request(QStringLiteral("system.caps"));
-    } catch (const std::exception&) {
-        if (isCurrent(run))
-            m_services.log(
-                QStringLiteral("[EntitlementWatch] Capability discovery failed; using legacy refresh "
-                               "signals: ") +
-                errorText(std::current_exception()));
-        co_return false;
-    }
+// Stops where the service has no such watch.
+Task<> EntitlementWatch::findOffer(std::uint64_t run) {
+    const Json answer = co_await m_services.calls.request(QStringLiteral("system.caps"));
+    if (!isCurrent(run))
+        co_return;
     const Json* capabilities = member(answer, "caps");
-    if (capabilities && capabilities->is_object() && isCurrent(run))
+    if (capabilities && capabilities->is_object())
         m_services.capabilitiesRead(*capabilities);
     const Json* offer = capabilities ? member(*capabilities, "entitlement_watch") : nullptr;
-    co_return isCurrent(run) && offer&& intOf(member(*offer, "schema_version")) == 1 &&
-        textOf(member(*offer, "transport")) == QStringLiteral("long_poll") &&
-        intOf(member(*offer, "default_wait_ms")) == usualWait.count() &&
-        intOf(member(*offer, "max_wait_ms")) == longestWait.count();
+    m_failures = 0;
+    m_isOffered = offer && intOf(member(*offer, "schema_version")) == 1 &&
+                  textOf(member(*offer, "transport")) == QStringLiteral("long_poll") &&
+                  intOf(member(*offer, "default_wait_ms")) == usualWait.count() &&
+                  intOf(member(*offer, "max_wait_ms")) == longestWait.count();
+    if (!m_isOffered)
+        stop();
 }
 
 Task<> EntitlementWatch::readBaseline(std::uint64_t run) {

@@ -61,7 +61,7 @@ private:
 
     bool isCurrent(std::uint64_t run) const;
     Task<> watch(std::uint64_t run);
-    Task<bool> isOffered(std::uint64_t run);
+    Task<> findOffer(std::uint64_t run);
     Task<> readBaseline(std::uint64_t run);
     Task<> askOnce(std::uint64_t run);
     Task<> handleFailure(std::uint64_t run, std::exception_ptr failure);
@@ -75,6 +75,7 @@ private:
     const Services m_services;
     std::uint64_t m_run = 0;
     std::optional<RequestScope> m_begun;
+    bool m_isOffered = false;              // the service has a watch
     std::optional<std::int64_t> m_cursor;  // the newest generation heard of; the next question asks behind it
     std::optional<std::int64_t> m_revoked; // the newest that took the access away
     std::optional<EntitlementChange> m_pending;

@@ -44,8 +44,9 @@ QString nameOf(const ActionDescriptor& descriptor) {
 bool isTooOldToRepeat(const Json& record, std::int64_t now) {
     const ActionDescriptor* action = descriptorOf(record);
     const bool isHarmless = action && action->isHarmlessTwice && !member(record, "occasion");
-    return now - intOf(member(record, "operation_created_at")).value_or(0) >
-           (isHarmless ? longestHarmlessRepeat : longestRepeat).count();
+    const std::int64_t age = now - intOf(member(record, "operation_created_at")).value_or(0);
+    // One of the future was written before the clock was put right.
+    return isHarmless ? std::abs(age) > longestHarmlessRepeat.count() : age > longestRepeat.count();
 }
 
 // Whether the new change makes this unresolved one pointless: of two changes of the same thing the later one

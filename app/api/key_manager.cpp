@@ -9,6 +9,7 @@ namespace vossik {
 namespace {
 
 constexpr std::chrono::seconds longestReplacement(30);
+constexpr int mostReplacementsPerMinute = 3;
 
 } // namespace
 
@@ -36,8 +37,17 @@ Task<bool> KeyManager::replaceNow(QString refusedKeyId) {
         const IdentityKey present = co_await m_ensureKey(false);
         if (present.id != refusedKeyId)
             co_return true;
-        if (co_await waitAtMost(m_clock, m_ensureKey(true), longestReplacement))
+        // A service that refuses each key that it gives would be asked for one with every request.
+        if (m_clock.steady() - m_minuteBegan >= std::chrono::minutes(1)) {
+            m_minuteBegan = m_clock.steady();
+            m_replacements = 0;
+        }
+        if (m_replacements == mostReplacementsPerMinute)
+            co_return false;
+        if (co_await waitAtMost(m_clock, m_ensureKey(true), longestReplacement)) {
+            ++m_replacements;
             co_return true;
+        }
         m_log(QStringLiteral("[EncryptedHttp] Key refresh timed out after 30s; releasing lock with false so "
                              "waiters retry rather than propagate timeout"));
     } catch (const Error&) {

@@ -26,6 +26,8 @@ private:
     Clock& m_clock;
     const LogLine m_log;
     SingleFlight<bool> m_replacing;
+    std::chrono::nanoseconds m_minuteBegan{};
+    int m_replacements = 0; // since then
 };
 
 } // namespace vossik

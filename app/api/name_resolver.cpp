@@ -60,12 +60,21 @@ Task<QStringList> NameResolver::resolve(QString host) {
     if (const auto running = m_running.find(key); running != m_running.end())
         co_return co_await running->second;
 
+    const int network = m_network;
     const Task<QStringList> lookup = lookUp(servers, host);
     m_running.insert_or_assign(key, lookup);
     const QStringList addresses = co_await lookup;
-    m_running.erase(key);
-    remember(key, addresses);
+    if (network == m_network) {
+        m_running.erase(key);
+        remember(key, addresses);
+    }
     co_return addresses;
+}
+
+void NameResolver::forget() {
+    ++m_network;
+    m_known.clear();
+    m_running.clear();
 }
 
 Task<QStringList> NameResolver::lookUp(QStringList servers, QString host) {

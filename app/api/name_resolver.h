@@ -20,8 +20,9 @@ public:
 
     // Empty when nothing is known. Never fails.
     Task<QStringList> resolve(QString host);
-    // What is known may come from another network, or from one that lied until the user had signed in there.
-    void forget() { m_known.clear(); }
+    // What is known or on its way may come from another network, or from one that lied until the user had
+    // signed in there.
+    void forget();
 
     static Task<QList<QHostAddress>> lookUpWithSystem(QString host);
 
@@ -47,6 +48,7 @@ private:
     const quint16 m_dnsPort;
     std::vector<Known> m_known; // the oldest first
     std::map<QString, Task<QStringList>> m_running;
+    int m_network = 0; // grows with each one
 };
 
 } // namespace vossik

@@ -69,8 +69,9 @@ Task<std::optional<UpdateInfo>> UpdateService::checkForUpdate() {
 
 bool UpdateService::shouldOfferAfterSkip() const {
     const std::int64_t skipped = asInt(m_services.preferences.value(skipTimeKey)).value_or(0);
-    return milliseconds(m_services.clock.now()) - skipped >
-           std::chrono::milliseconds(std::chrono::days(1)).count();
+    const std::int64_t age = milliseconds(m_services.clock.now()) - skipped;
+    // A time of the future was noted before the clock was put right.
+    return age < 0 || age > std::chrono::milliseconds(std::chrono::days(1)).count();
 }
 
 Task<> UpdateService::recordSkip() {

@@ -45,6 +45,12 @@ Stage stageOf(const PlanOrderFence& fence) {
     return fence.orderId.isEmpty() ? Stage::unknown : Stage::ordered;
 }
 
+// The service itself has refused, in an answer that it sealed.
+bool isRefusalOfService(const std::exception_ptr& failure) {
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    return refusal && refusal->isBusinessError && !refusal->isClockFailure && !refusal->isIntegrityFailure;
+}
+
 } // namespace
 
 bool isUncertainOutcome(const std::exception_ptr& failure) {
@@ -133,7 +139,8 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
         }
     }
     constexpr double halfACoin = 0.005;
-    if (purchase.doesBalanceSuffice() && *purchase.amountDue < choice.price + halfACoin) {
+    const bool isAgreed = purchase.doesBalanceSuffice() && *purchase.amountDue < choice.price + halfACoin;
+    if (isAgreed && scope.request.isCurrent()) {
         purchase.payment = co_await pay(purchase.orderId, scope.planId, balanceMethod);
         if (purchase.payment->isPaid == true)
             purchase.stage = Stage::paid;
@@ -189,9 +196,7 @@ Task<> PlanPurchases::commitOrderId(Scope scope, PlanOrderFence fence, QString o
 
 // Whether the service has refused the order for good. Only then it is no longer among the unresolved changes.
 Task<bool> PlanPurchases::isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure) {
-    const auto* refusal = errorAs<EncryptedHttpException>(failure);
-    if (!refusal || !refusal->isBusinessError || refusal->isClockFailure || refusal->isIntegrityFailure ||
-        isUncertainOutcome(failure))
+    if (!isRefusalOfService(failure) || isUncertainOutcome(failure))
         co_return false;
     try {
         co_return !co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence));
@@ -224,7 +229,8 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
 Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
     if (!fence.orderId.isEmpty()) {
         const PlanPurchase purchase = co_await checkOrder(scope, fence);
-        if (purchase.stage != Stage::ordered ||
+        const bool mayBePaid = purchase.failure && !isRefusalOfService(purchase.failure);
+        if (purchase.stage != Stage::ordered || mayBePaid ||
             co_await m_services.commerce.isPanelCapabilityOn(QStringLiteral("order_cancel")) != false)
             co_return purchase;
         // An unpaid order that nobody can cancel would block its plan for ever.
@@ -284,11 +290,13 @@ Task<PlanPurchase> PlanPurchases::checkOrder(Scope scope, PlanOrderFence fence) 
         const OrderRecord order = co_await verifiedOrder(fence.orderId);
         if (order.isSettled())
             purchase.stage = order.isPaid() ? Stage::paid : Stage::none;
+        else if (order.status == OrderStatus::processing)
+            purchase.stage = Stage::unknown;
     } catch (const std::exception&) {
         purchase.failure = std::current_exception();
         log("Existing order verification failed", purchase.failure);
     }
-    if (purchase.stage != Stage::ordered)
+    if (purchase.stage == Stage::paid || purchase.stage == Stage::none)
         co_await clearFence(scope, fence, "Paid order fence clear failed");
     if (purchase.stage == Stage::paid)
         tellPaid(fence.orderId);
@@ -338,7 +346,7 @@ Task<std::optional<bool>> PlanPurchases::askPaid(QString orderId, std::optional<
         co_await clearFenceOf(orderId, *planId);
     if (order.isPaid())
         tellPaid(orderId);
-    co_return order.isPaid();
+    co_return order.status == OrderStatus::processing ? std::nullopt : std::optional(order.isPaid());
 }
 
 // An answer that does not say how this very order stands decides nothing.

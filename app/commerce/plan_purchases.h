@@ -31,7 +31,7 @@ struct PlanPurchase {
     enum class Stage {
         none,    // the plan can be bought
         ordered, // there is an order that is not paid
-        unknown, // nobody can tell whether there is one
+        unknown, // nobody can tell whether there is one, or whether it is paid
         paid,
     };
     enum class Step { coupon, fence, order };

@@ -5,169 +5,41 @@
 #include "foundation/product_settings.h"
 #include "foundation/redaction.h"
 #include "identity/account_identifier.h"
-#include "proxy_config/outbound_list.h"
+#include "nodes/entry_address.h"
 
-#include <QHostAddress>
 #include <algorithm>
 
 namespace vossik {
-
-namespace {
 
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 using std::chrono::system_clock;
 
-constexpr qsizetype largestSnapshot = 33'558'528;
-constexpr std::size_t mostSamples = 64;
+static constexpr qsizetype largestSnapshot = 33'558'528;
+static constexpr std::size_t mostSamples = 64;
 
-QString filled(const Json& settings, const char* name) {
-    return readOptionalText(member(settings, name)).value_or(QString());
-}
+namespace {
 
-// The name that an address of the node was found by, since a tunnel dials addresses.
-QString nameOfServer(const ServerNode& node) {
-    const QString name = filled(node.settings(), "originalServer");
-    return name.isEmpty() ? node.server() : name;
-}
+struct StoredList {
+    bool isOfScope = false;
+    std::optional<EntryManifest> manifest; // none when it cannot be used
+};
 
-QString originHost(const ServerNode& node) {
-    const QString host = filled(node.settings(), "entry_pool_origin_host");
-    return host.isEmpty() ? nameOfServer(node) : host;
-}
-
-std::int64_t originPort(const ServerNode& node) {
-    return asInt(member(node.settings(), "entry_pool_origin_port")).value_or(node.port());
-}
-
-std::int64_t portOf(const EntryMember& member, const ServerNode& node) {
-    return member.port != 0 ? member.port : originPort(node);
+StoredList readList(const QString& text, const QString& scope) {
+    const std::optional<Json> record = parseJson(text);
+    const Json* const snapshot = record ? member(*record, "snapshot") : nullptr;
+    if (!snapshot || textOf(member(*record, "scope")) != scope)
+        return {};
+    const system_clock::time_point fetchedAt{
+        milliseconds(asInt(member(*snapshot, "fetched_at")).value_or(0))};
+    return {true, EntryManifest::parse(*snapshot, fetchedAt, true)};
 }
 
 QString endpointOf(const EntryMember& member, const ServerNode& node) {
     return member.address + u':' + QString::number(portOf(member, node));
 }
 
-struct FailureClass {
-    QString stage;
-    QString reason;
-    QString scope; // "local" says nothing about the entry
-
-    Json toJson() const { return {{"stage", stage}, {"reason", reason}, {"scope", scope}}; }
-};
-
-FailureClass classifyConnectFailure(const QString& error) {
-    const QString text = error.toLower();
-    const auto has = [&text](std::initializer_list<QStringView> parts) {
-        return std::ranges::any_of(parts, [&text](QStringView part) { return text.contains(part); });
-    };
-    const auto local = [](const char16_t* stage, const char16_t* reason) {
-        return FailureClass{QString::fromUtf16(stage), QString::fromUtf16(reason), QStringLiteral("local")};
-    };
-    const auto path = [](const char16_t* stage, const char16_t* reason, const char16_t* scope = u"path") {
-        return FailureClass{QString::fromUtf16(stage), QString::fromUtf16(reason), QString::fromUtf16(scope)};
-    };
-    if (has({u"vpn_not_established_after_core_start"}))
-        return local(u"local_setup", u"vpn_establishment_timeout");
-    if (has({u"vpn_permission_denied", u"requires administrator", u"administrator privileges"}))
-        return local(u"local_setup", u"permission_denied");
-    if (has({u"local proxy port already in use", u"address already in use"}))
-        return local(u"local_setup", u"port_in_use");
-    if (has({u"failed to load ormic core", u"failed to load rust core", u"runtime initialization failed",
-             u"macos tun helper is", u"macos tun daemon start failed",
-             u"macos tun daemon did not return a utun fd", u"local dns server failed to start",
-             u"core build does not expose vlk_"}) ||
-        (has({u"wintun"}) && has({u"failed"})))
-        return local(u"local_setup", u"runtime_unavailable");
-    if (has({u"config_invalid", u"invalid config", u"node_config_generation_failed"}))
-        return local(u"build", u"config_invalid");
-    if (has({u"failed to resolve", u"dns resolution failed"}))
-        return path(u"resolve", u"dns_failed", u"unknown");
-    if (has({u"connection refused"}))
-        return path(u"dial", u"connection_refused");
-    if (has({u"network is unreachable", u"no route to host"}))
-        return path(u"dial", u"network_unreachable");
-    if (has({u"certificate"}) && has({u"invalid", u"expired", u"verify"}))
-        return path(u"tls_handshake", u"certificate_rejected");
-    if (has({u"handshake"}) && has({u"failed", u"error"}))
-        return path(u"handshake", u"handshake_failed");
-    return path(u"connect", has({u"timed out", u"timeout"}) ? u"timeout" : u"unclassified", u"unknown");
-}
-
-FailureClass classify(const EntryFailure& failure) {
-    const QString local = QStringLiteral("local");
-    if (failure.kind == QStringLiteral("connect_failed"))
-        return classifyConnectFailure(failure.error.value_or(QString()));
-    if (failure.kind != QStringLiteral("liveness_probe_failed")) // the core itself, or its tunnel
-        return {QStringLiteral("local_runtime"), failure.kind, local};
-    if (!failure.probe)
-        return {QStringLiteral("liveness"), failure.kind, QStringLiteral("unknown")};
-    const QString stage = failure.probe->stage.value_or(QStringLiteral("unknown"));
-    return {stage, failure.probe->reason.value_or(failure.kind),
-            stage == QStringLiteral("build") ? local : QStringLiteral("path")};
-}
-
 } // namespace
-
-QString listedEndpointOf(const ServerNode& node) {
-    return QStringLiteral("%1:%2").arg(originHost(node)).arg(originPort(node));
-}
-
-ServerNode atOrigin(const ServerNode& node) {
-    if (filled(node.settings(), "entry_pool_origin_host").isEmpty())
-        return node;
-    ServerNodeFields fields = node.fields();
-    fields.server = originHost(node);
-    fields.port = originPort(node);
-    for (const char* name : {"entry_pool_origin_host", "entry_pool_origin_port", "originalServer",
-                             "_desktop_tun_resolved_bypass_ips"})
-        fields.settings.erase(name);
-    if (const Json* endpoint = member(fields.settings, "endpoint"); endpoint && endpoint->is_object()) {
-        Json own = *endpoint;
-        // A name stands in "domain".
-        if (QHostAddress(fields.server).isNull())
-            own.erase("ip");
-        else
-            own["ip"] = fields.server;
-        own["port"] = fields.port;
-        fields.settings["endpoint"] = std::move(own);
-    }
-    return node.withFields(std::move(fields));
-}
-
-ServerNode atEntry(const ServerNode& node, const EntryMember& entry) {
-    const ServerNode origin = atOrigin(node);
-    const QString host = originHost(origin);
-    const std::int64_t port = portOf(entry, origin);
-    ServerNodeFields fields = origin.fields();
-    Json& settings = fields.settings;
-    if (filled(settings, "sni").isEmpty())
-        settings["sni"] = impliedServerName(origin, host); // not always the address
-    const QString transport =
-        asText(firstMember(settings, {"network"})).value_or(origin.network().value_or(QString())).toLower();
-    const bool namesHost = QStringList{QStringLiteral("ws"), QStringLiteral("h2"), QStringLiteral("xhttp"),
-                                       QStringLiteral("splithttp")}
-                               .contains(transport);
-    if (namesHost && filled(settings, "host").isEmpty())
-        settings["host"] = host;
-    settings.erase("originalServer"); // of the address before
-    settings.erase("_desktop_tun_resolved_bypass_ips");
-    settings["server"] = entry.address;
-    settings["entry_pool_origin_port"] = origin.port();
-    settings["entry_pool_origin_host"] = host;
-    if (const Json* endpoint = member(settings, "endpoint");
-        endpoint && endpoint->is_object() && origin.type().toLower() == QStringLiteral("tarrick")) {
-        Json dialled = *endpoint;
-        dialled["ip"] = entry.address;
-        dialled["port"] = port;
-        if (filled(dialled, "domain").isEmpty() && QHostAddress(host).isNull())
-            dialled["domain"] = host;
-        settings["endpoint"] = std::move(dialled);
-    }
-    fields.server = entry.address;
-    fields.port = port;
-    return origin.withFields(std::move(fields));
-}
 
 EntryPool::EntryPool(Services services)
     : AccountBound(services.accountBound)
@@ -200,6 +72,7 @@ void EntryPool::reset() {
     m_pages.clear();
     m_samples.clear();
     m_engagements.clear();
+    m_soughtVersion.clear();
     m_loading.forget();
     m_refreshing.forget();
 }
@@ -229,7 +102,8 @@ const Json* EntryPool::serviceSelection() const {
 bool EntryPool::isAllowed(const char* action) const {
     const Json* const selection = serviceSelection();
     const Json* const actions = selection ? member(*selection, "authenticated_read_actions") : nullptr;
-    return actions && actions->is_array() && std::ranges::find(*actions, Json(action)) != actions->end();
+    return actions && textOf(member(*selection, "decision")) == QStringLiteral("use_v3") &&
+           actions->is_array() && std::ranges::find(*actions, Json(action)) != actions->end();
 }
 
 // --- The list ---
@@ -247,17 +121,16 @@ Task<> EntryPool::load() {
     try {
         const std::optional<QString> text = co_await m_storing.add(
             [this] { return m_services.storage.read(storedNames::entryPoolSnapshot); });
+        StoredList stored;
+        if (text && isCurrent(run))
+            stored = co_await onWorker([text = *text, scope = m_scope] { return readList(text, scope); });
         if (!isCurrent(run))
             co_return;
         m_isLoaded = true;
-        const std::optional<Json> record = text ? parseJson(*text) : std::nullopt;
-        if (!record || textOf(member(*record, "scope")) != m_scope || !member(*record, "snapshot"))
+        if (!stored.isOfScope)
             co_return;
-        const Json& snapshot = *member(*record, "snapshot");
-        const system_clock::time_point fetchedAt{
-            milliseconds(asInt(member(snapshot, "fetched_at")).value_or(0))};
-        std::optional<EntryManifest> manifest = EntryManifest::parse(snapshot, fetchedAt, true);
-        if (manifest && m_services.clock.now() - fetchedAt <= 7 * 24h) {
+        std::optional<EntryManifest>& manifest = stored.manifest;
+        if (manifest && m_services.clock.now() - manifest->fetchedAt <= 7 * 24h) {
             log(QStringLiteral("restored %1 pools / %2 hosts from cache")
                     .arg(manifest->pools.size())
                     .arg(manifest->hosts.size()));
@@ -298,8 +171,15 @@ Task<> EntryPool::store(std::uint64_t run) {
 
 void EntryPool::noteVersion(const QString& version) {
     followAccount();
-    if (!m_scope.isEmpty() && (!m_manifest || m_manifest->version != version))
-        refresh(QStringLiteral("version-header")).detach();
+    if (m_scope.isEmpty() || (m_manifest && m_manifest->version == version))
+        return;
+    // Every answer of the service names it, also while the list itself cannot be had.
+    const std::chrono::nanoseconds now = m_services.clock.steady();
+    if (version == m_soughtVersion && now - m_soughtAt < 1min)
+        return;
+    m_soughtVersion = version;
+    m_soughtAt = now;
+    refresh(QStringLiteral("version-header")).detach();
 }
 
 void EntryPool::setVisible(bool isVisible) {
@@ -333,51 +213,60 @@ Task<> EntryPool::download(QString reason) {
     const bool isPaged = isAllowed("entry.pool.page");
     if (!isCurrent(run) || (!isPaged && !isAllowed("entry.pool")))
         co_return;
-    const bool isFresh = reason == QStringLiteral("subscription");
     Json answer;
     try {
-        if (isPaged)
-            answer = co_await m_pages.download(
-                isFresh, [this, run] { return isCurrent(run) && isAllowed("entry.pool.page"); },
-                [this](Json parameters) {
-                    return m_services.calls.request(QStringLiteral("entry.pool.page"), std::move(parameters));
-                });
-        else
-            answer = co_await m_services.calls.request(
-                QStringLiteral("entry.pool"),
-                {{"known_version", isFresh || !m_manifest ? QString() : m_manifest->version}});
+        answer = co_await ask(isPaged, reason == QStringLiteral("subscription"));
     } catch (const std::exception&) {
         log(QStringLiteral("refresh(%1) failed: %2")
                 .arg(reason, redactSensitiveText(std::current_exception())));
         co_return;
     }
-    if (!isCurrent(run))
-        co_return;
+    if (isCurrent(run) && co_await accept(std::move(answer), isPaged, reason))
+        co_await store(run);
+}
+
+Task<Json> EntryPool::ask(bool isPaged, bool isFresh) {
+    if (isPaged)
+        return m_pages.download(
+            isFresh, [this, run = m_run] { return isCurrent(run) && isAllowed("entry.pool.page"); },
+            [this](Json parameters) {
+                return m_services.calls.request(QStringLiteral("entry.pool.page"), std::move(parameters));
+            });
+    return m_services.calls.request(
+        QStringLiteral("entry.pool"),
+        {{"known_version", isFresh || !m_manifest ? QString() : m_manifest->version}});
+}
+
+Task<bool> EntryPool::accept(Json answer, bool isPaged, QString reason) {
+    const std::uint64_t run = m_run;
     const bool isReprobe = boolOf(member(answer, "reprobe")).value_or(false);
     const system_clock::time_point now = m_services.clock.now();
     if (boolOf(member(answer, "unchanged")).value_or(false)) {
         if (!m_manifest || asText(member(answer, "version")) != m_manifest->version)
-            co_return;
+            co_return false;
         EntryManifest same = *m_manifest;
         same.fetchedAt = now;
         same.policy = EntryProbePolicy::parse(member(answer, "probe")).value_or(same.policy);
         install(std::move(same), isReprobe);
-    } else {
-        std::optional<EntryManifest> manifest = EntryManifest::parse(answer, now, isPaged);
-        if (!manifest) {
-            m_services.journal(QStringLiteral("entry-pool"),
-                               QStringLiteral("unparseable entry.pool payload (reason=%1)").arg(reason));
-            co_return;
-        }
-        const bool isNew = !m_manifest || m_manifest->version != manifest->version;
-        log(QStringLiteral("candidate set %1 reason=%2 pools=%3 hosts=%4 truncated=%5")
-                .arg(isNew ? QStringLiteral("updated") : QStringLiteral("reloaded"), reason)
-                .arg(manifest->pools.size())
-                .arg(manifest->hosts.size())
-                .arg(jsonText(manifest->isTruncated)));
-        install(std::move(*manifest), isReprobe);
+        co_return true;
     }
-    co_await store(run);
+    std::optional<EntryManifest> manifest = co_await onWorker(
+        [answer = std::move(answer), now, isPaged] { return EntryManifest::parse(answer, now, isPaged); });
+    if (!isCurrent(run))
+        co_return false;
+    if (!manifest) {
+        m_services.journal(QStringLiteral("entry-pool"),
+                           QStringLiteral("unparseable entry.pool payload (reason=%1)").arg(reason));
+        co_return false;
+    }
+    const bool isNew = !m_manifest || m_manifest->version != manifest->version;
+    log(QStringLiteral("candidate set %1 reason=%2 pools=%3 hosts=%4 truncated=%5")
+            .arg(isNew ? QStringLiteral("updated") : QStringLiteral("reloaded"), reason)
+            .arg(manifest->pools.size())
+            .arg(manifest->hosts.size())
+            .arg(jsonText(manifest->isTruncated)));
+    install(std::move(*manifest), isReprobe);
+    co_return true;
 }
 
 Task<> EntryPool::sendSamples() {
@@ -449,7 +338,7 @@ Task<ServerNode> EntryPool::mapForProbe(ServerNode node) {
 
 Task<bool> EntryPool::isMember(ServerNode node) {
     co_await ensureLoaded();
-    co_return find(node) || !filled(node.settings(), "entry_pool_origin_host").isEmpty();
+    co_return find(node) || isAtEntry(node);
 }
 
 std::optional<EntryMember> EntryPool::dialledMember(const QString& pool, const ServerNode& node,
@@ -481,11 +370,10 @@ void EntryPool::noteFailure(EntryFailure failure) {
     const std::optional<Place> place = find(failure.node);
     if (!place)
         return;
-    const FailureClass type = classify(failure);
+    const EntryFault type = classify(failure);
     const bool isLocal = type.scope == QStringLiteral("local");
     // A connect that failed early does not tell what it dialled.
-    const bool isKnown =
-        failure.dialled || !filled(failure.node.settings(), "entry_pool_origin_host").isEmpty();
+    const bool isKnown = failure.dialled || isAtEntry(failure.node);
     const std::optional<EntryMember> blamed =
         isKnown ? dialledMember(place->pool, failure.node, failure.dialled.value_or(failure.node))
                 : m_health.current(place->pool);

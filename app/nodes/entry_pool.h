@@ -2,35 +2,18 @@
 // entry fails, and back to a better one that works again.
 #pragma once
 
-#include "core_bridge/latency_probe.h"
 #include "foundation/account_bound.h"
 #include "foundation/airport_config.h"
 #include "foundation/secure_storage.h"
 #include "foundation/service_calls.h"
 #include "identity/session_generation.h"
+#include "nodes/entry_failure.h"
 #include "nodes/entry_health.h"
 #include "nodes/entry_pages.h"
-#include "proxy_config/server_node.h"
 
 #include <deque>
 
 namespace vossik {
-
-// What a connection has found out about the entry that it dialled.
-struct EntryFailure {
-    ServerNode node;
-    std::optional<ServerNode> dialled;
-    QString kind; // "connect_failed", or what has set off the recovery
-    std::optional<QString> error;
-    std::optional<NodeLiveness> probe;
-    QString tunnelMode;
-    QString attemptId;
-    std::optional<std::chrono::milliseconds> duration;
-    std::optional<QString> coreVersion;
-};
-
-// "<host>:<port>" as the service lists the node, also of one that is dialled at another address.
-QString listedEndpointOf(const ServerNode& node);
 
 // None of this fails: without a list, the nodes are dialled at their own addresses.
 class EntryPool final : public AccountBound {
@@ -97,6 +80,9 @@ private:
     Task<> ensureLoaded();
     Task<> load();
     Task<> download(QString reason);
+    Task<Json> ask(bool isPaged, bool isFresh);
+    // Whether there is something new to store.
+    Task<bool> accept(Json answer, bool isPaged, QString reason);
     void install(EntryManifest manifest, bool isReprobe);
     Task<> store(std::uint64_t run);
     Task<> forgetStored();
@@ -118,15 +104,13 @@ private:
     EntryPages m_pages;
     std::deque<Json> m_samples; // for the service
     std::map<QString, Engagement> m_engagements;
+    QString m_soughtVersion; // of the list, as the service named it last
+    std::chrono::nanoseconds m_soughtAt{};
     SingleFlight<> m_loading;
     SingleFlight<> m_refreshing;
     Serial m_storing;
     Timer m_timer;
     bool m_isVisible = true;
 };
-
-// The node at another address, and at its own again.
-ServerNode atEntry(const ServerNode& node, const EntryMember& member);
-ServerNode atOrigin(const ServerNode& node);
 
 } // namespace vossik

@@ -66,6 +66,10 @@ Json entriesToJson(const QList<RuleEntry>& entries);
 // An empty list for anything but a list.
 QList<RuleEntry> entriesFromJson(const Json* list);
 
+// What is left of an edit after a later one, and both as one.
+RuleEntryMutation withoutRulesOf(RuleEntryMutation earlier, const RuleEntryMutation& later);
+RuleEntryMutation joined(const RuleEntryMutation& earlier, const RuleEntryMutation& later);
+
 // The entries as they will be once the service has the changes. New ones go to the end, or are left out
 // unless `addsNew`.
 QList<RuleEntry> overlayPendingMutations(const QList<RuleEntry>& entries,

@@ -182,7 +182,21 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
         put(entries[i], --m_firstRank);
     }
     tell();
-    co_return co_await merging;
+    std::exception_ptr failure;
+    try {
+        co_return co_await merging;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    // Nobody can tell how far it came.
+    m_items.clear();
+    m_order.clear();
+    m_shown.clear();
+    m_cursor.reset();
+    m_isComplete = false;
+    ++m_revision;
+    co_await loadMore();
+    std::rethrow_exception(failure);
 }
 
 } // namespace vossik

@@ -13,14 +13,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-QString digestOf(const QByteArray& bytes) {
-    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
-}
-
 // Empty when the kept file is another one than the service has now.
 QByteArray readKeptPack(const QString& file, const QString& sha256) {
     const QByteArray bytes = readFile(file);
-    return digestOf(bytes) == sha256 ? bytes : QByteArray();
+    return CryptoService::sha256Text(bytes) == sha256 ? bytes : QByteArray();
 }
 
 } // namespace
@@ -43,16 +39,17 @@ Task<QList<RuleSnapshot>> RulePacks::load(RuleScope scope) {
     const auto end = m_services.clock.steady() + 25s;
     for (const Task<>& worker : workers) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - m_services.clock.steady());
-        if (!co_await LimitedAwaiter(m_services.clock, worker, std::max(left, 0ms)))
-            throw RuleConnectBlocked(QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+        if (co_await LimitedAwaiter(m_services.clock, worker, std::max(left, 0ms)))
+            co_await worker;
     }
-    for (const Task<>& worker : workers)
-        co_await worker;
     scope.ensureCurrent();
     QList<RuleSnapshot> loaded;
-    for (std::optional<RuleSnapshot>& snapshot : batch->snapshots)
-        if (snapshot)
-            loaded += *std::move(snapshot);
+    for (std::size_t i = 0; i < batch->snapshots.size(); ++i) {
+        if (batch->snapshots[i])
+            loaded += *std::move(batch->snapshots[i]);
+        else if (batch->subscriptions[qsizetype(i)].isBlocking())
+            throw RuleConnectBlocked(QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+    }
     co_return loaded;
 }
 
@@ -243,7 +240,7 @@ Task<QByteArray> RulePacks::download(RuleScope scope, RuleSubscription subscript
     if (!m_services.isLegacy)
         co_return (co_await m_services.downloads.subscription(scope.airportId(), subscription.sha256)).bytes;
     const QByteArray bytes = (co_await m_services.downloads.fromAddress(subscription.packUrl, {})).bytes;
-    const QString digest = co_await onWorker([bytes] { return digestOf(bytes); });
+    const QString digest = co_await onWorker([bytes] { return CryptoService::sha256Text(bytes); });
     if (digest != subscription.sha256) {
         log(QStringLiteral("sha256 mismatch for %1: expected=%2 actual=%3 size=%4 — refusing to use blob")
                 .arg(subscription.id, subscription.sha256, digest)

@@ -2,101 +2,9 @@
 
 #include "base/error_as.h"
 #include "base/text.h"
-#include "routing_rules/rule_text.h"
+#include "rule_subscriptions/rule_preparation.h"
 
 namespace vossik {
-
-namespace {
-
-QString firstThree(const QStringList& summaries) {
-    return summaries.mid(0, 3).join(u'；');
-}
-
-// --- An edit, divided into what the service gets and what stays on this device ---
-
-struct DividedEdit {
-    LocalChangeReport report;
-    PendingRuleMutation queued;
-    PendingRuleMutation local; // with what earlier edits have left there
-};
-
-QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleEntry>& others) {
-    QSet<QString> hosts;
-    for (const RuleEntry& entry : others)
-        hosts.insert(entry.host);
-    QList<RuleEntry> rest;
-    for (const RuleEntry& entry : entries)
-        if (!hosts.contains(entry.host))
-            rest += entry;
-    return rest;
-}
-
-// What is left of an earlier edit after a later one.
-RuleEntryMutation withoutRulesOf(RuleEntryMutation earlier, const RuleEntryMutation& later) {
-    QSet<QString> keys;
-    for (const QString& host : later.remove)
-        keys.insert(RoutingRulesParse::entryKey(host));
-    for (const QList<RuleEntry>& list : {later.add, later.update})
-        for (const RuleEntry& entry : list)
-            keys.insert(RoutingRulesParse::entryKey(entry.host));
-    const auto isNamed = [&keys](const QString& host) {
-        return keys.contains(RoutingRulesParse::entryKey(host));
-    };
-    earlier.remove.removeIf(isNamed);
-    for (QList<RuleEntry>* list : {&earlier.add, &earlier.update})
-        list->removeIf([&isNamed](const RuleEntry& entry) { return isNamed(entry.host); });
-    return earlier;
-}
-
-DividedEdit divide(const QString& airportId, const QString& subscriptionId, const RuleEntryMutation& changes,
-                   const RuleEntryMutation& earlierLocal, SystemTime now) {
-    DividedEdit edit{.report = applyLocalChanges({}, changes, now).report};
-    const QList<RuleEntry> added = edit.report.survivingEntries(changes.add);
-    const QList<RuleEntry> updated = edit.report.survivingEntries(changes.update);
-    if (added.isEmpty() && updated.isEmpty() && changes.remove.isEmpty())
-        throw FormatError(QStringLiteral("这些规则本机都不支持，未做改动"));
-    const RuleEntryMutation queued{.add = edit.report.syncableEntries(changes.add),
-                                   .remove = removableHosts(changes.remove),
-                                   .update = edit.report.syncableEntries(changes.update)};
-    RuleEntryMutation local = withoutRulesOf(earlierLocal, changes);
-    local.add += withoutThese(added, queued.add) + withoutThese(updated, queued.update);
-    for (const QString& host : changes.remove)
-        if (!queued.remove.contains(host))
-            local.remove += host;
-    edit.queued = PendingRuleMutation::make(airportId, subscriptionId, queued, now);
-    edit.local = PendingRuleMutation::make(airportId, subscriptionId, local, now);
-    edit.local.isLocal = true;
-    return edit;
-}
-
-// --- A file that becomes a group ---
-
-struct PreparedImport {
-    PendingRuleCreation creation;
-    RuleSnapshot snapshot;
-};
-
-PreparedImport prepareImport(const QString& airportId, const QString& name, RuleAction defaultAction,
-                             const QList<RuleEntry>& entries, SystemTime now) {
-    const auto [pack, report] =
-        applyLocalChanges(RoutingRulesPack::emptyLocalFile(airportId, now), {.add = entries}, now);
-    const QList<RuleEntry> usable = report.survivingEntries(entries);
-    if (usable.isEmpty())
-        throw FormatError(QStringLiteral("文件里没有本机支持的规则"));
-    const QList<RuleEntry> sent = report.syncableEntries(entries);
-    if (sent.isEmpty()) {
-        const QStringList reasons = report.localOnlyHosts.summaries();
-        throw FormatError(reasons.isEmpty()
-                              ? QStringLiteral("文件里没有可同步到云端的规则")
-                              : QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：") +
-                                    firstThree(reasons));
-    }
-    const PendingRuleCreation creation =
-        PendingRuleCreation::make(airportId, name, defaultAction, sent, usable, now);
-    return {creation, {creation.localSubscription(), pack}};
-}
-
-} // namespace
 
 RuleSubscriptions::RuleSubscriptions(Services services)
     : AccountBound(services.accountBound)
@@ -116,6 +24,7 @@ RuleSubscriptions::RuleSubscriptions(Services services)
               .api = m_api,
               .packs = m_packs,
               .delivered = [this] { applyRules(); },
+              .clock = m_services.clock,
               .log = m_services.log}) {}
 
 // --- What there is ---
@@ -548,7 +457,7 @@ Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QStrin
     const DividedEdit edit = co_await workOnRules(
         changes.count() + earlierLocal.count(),
         [airport = scope.airportId(), subscriptionId, changes, earlierLocal, now = m_services.clock.now()] {
-            return divide(airport, subscriptionId, changes, earlierLocal, now);
+            return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
         });
     const RuleSync::Outcome synced = co_await m_sync.add(scope, edit.queued, edit.local);
     m_state.changes.emit({});

@@ -193,13 +193,16 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
     while (const PendingRuleMutation* next = m_services.state.rules(scope).firstMutationOf(subscriptionId)) {
         const PendingRuleMutation mutation = *next;
         operationId = mutation.operationId;
+        failure = nullptr;
         try {
             co_await settleMutation(scope, mutation, co_await m_services.api.updateEntries(mutation));
             isDelivered = true;
         } catch (const std::exception&) {
             failure = std::current_exception();
-            break;
         }
+        if (failure &&
+            !(errorAs<RuleSubscriptionException>(failure) && co_await joinEdits(scope, subscriptionId)))
+            break;
     }
     AirportRules& rules = m_services.state.rules(scope);
     rules.sending.remove(subscriptionId);
@@ -212,6 +215,42 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
     m_services.state.changes.emit({});
     if (isDelivered)
         m_services.delivered();
+}
+
+// The service may refuse an edit until the user has taken a rule back or made room, and that stands in a
+// later one, which waits for this. Then all go out as one.
+Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
+    QList<PendingRuleMutation> edits = m_services.state.rules(scope).editsOf(subscriptionId);
+    edits.removeIf([](const PendingRuleMutation& edit) { return edit.isLocal; });
+    const bool isPutRight = std::ranges::any_of(edits.mid(1), [](const PendingRuleMutation& edit) {
+        return edit.changes.remove.size() + edit.changes.update.size() > 0;
+    });
+    if (!isPutRight)
+        co_return false;
+    qsizetype count = 0;
+    for (const PendingRuleMutation& edit : edits)
+        count += edit.changes.count();
+    const PendingRuleMutation whole = co_await workOnRules(
+        count, [airport = scope.airportId(), subscriptionId, edits, now = m_services.clock.now()] {
+            RuleEntryMutation changes;
+            for (const PendingRuleMutation& edit : edits)
+                changes = joined(changes, edit.changes);
+            return PendingRuleMutation::make(airport, subscriptionId, changes, now);
+        });
+    AirportRules& rules = m_services.state.rules(scope);
+    // Who waits for the last of them waits for the whole.
+    if (auto waiter = m_services.state.waiting.extract(edits.last().operationId)) {
+        waiter.key() = whole.operationId;
+        m_services.state.waiting.insert(std::move(waiter));
+    }
+    *std::ranges::find(rules.mutations, edits.first().operationId, &PendingRuleMutation::operationId) = whole;
+    for (const PendingRuleMutation& edit : edits) {
+        rules.removeMutation(edit.operationId);
+        m_services.state.settle(edit.operationId, std::nullopt);
+    }
+    // If the disk keeps the single ones, they lead to the same rules.
+    co_await m_services.storage.saveMutations(scope, rules.mutations);
+    co_return true;
 }
 
 Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer) {

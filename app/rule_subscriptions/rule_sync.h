@@ -23,6 +23,7 @@ public:
         RuleSubscriptionApi& api;
         RulePacks& packs;
         std::function<void()> delivered; // the service has something new
+        Clock& clock;
         LogLine log;
     };
     explicit RuleSync(Services services);
@@ -49,6 +50,8 @@ private:
     Task<> sendNow(RuleScope scope, QString subscriptionId);
 
     Task<> sendMutations(RuleScope scope, QString subscriptionId);
+    // False when no later edit can put right what the service refuses.
+    Task<bool> joinEdits(RuleScope scope, QString subscriptionId);
     Task<> settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer);
 
     Task<> sendCreation(RuleScope scope, QString localId);

@@ -103,6 +103,14 @@ TEST_F(EntitlementWatchTest, StopsWhereTheServiceOffersNone) {
     EXPECT_FALSE(watch.isRunning());
 }
 
+TEST_F(EntitlementWatchTest, BeginsAsSoonAsTheServiceTellsWhatItOffers) {
+    calls.refuse(QStringLiteral("system.caps"), 5000);
+    begin();
+    questionsIn(1s);
+    calls.failures.clear();
+    EXPECT_GT(questionsIn(10s), 0);
+}
+
 TEST_F(EntitlementWatchTest, TreatsEachRefusalAsItIsMeant) {
     const struct {
         int code;

@@ -163,6 +163,13 @@ TEST_F(ApiServiceTest, RenewsARefusedKeyOnce) {
     service.interfere = [](const HttpRequest&) { return plainError(1001); };
     EXPECT_EQ(road.codeOf(QStringLiteral("user.info")), 1001);
     EXPECT_EQ(service.requests.size(), 2U);
+    // A service that takes no key at all is not asked for one with each request.
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(road.codeOf(QStringLiteral("user.info")), 1001);
+    EXPECT_EQ(road.keyOperations, 3);
+    clock.advance(60s);
+    EXPECT_EQ(road.codeOf(QStringLiteral("user.info")), 1001);
+    EXPECT_EQ(road.keyOperations, 4);
 }
 
 TEST_F(ApiServiceTest, NeverSendsTheSameEnvelopeTwiceAndGoesOnOnlyWithWhatMayBeRepeated) {
@@ -308,7 +315,10 @@ TEST_F(ApiServiceTest, AsksForANewCodeWhenTheOldOneIsLongGone) {
     clock.advance(60s);
     EXPECT_EQ(askForCode(), first);
     clock.advance(1s);
-    EXPECT_NE(askForCode(), first) << "the service would only say again that it has sent one";
+    const Json second = askForCode();
+    EXPECT_NE(second, first) << "the service would only say again that it has sent one";
+    clock.setNow(clock.now() - 8h);
+    EXPECT_NE(askForCode(), second) << "the clock was ahead";
     EXPECT_EQ(road.unresolved(), 1U);
 }
 

@@ -64,6 +64,7 @@ struct NamesTest : testing::Test {
     AirportConfig airport;
     QStringList systemAddresses{QStringLiteral("::1"), QStringLiteral("9.9.9.9")};
     int systemLookups = 0;
+    std::optional<Completer<QList<QHostAddress>>> slowSystem;
     DnsServer first{QStringLiteral("127.0.0.1"), 0, {}};
     DnsServer second{QStringLiteral("127.0.0.2"), first.socket.localPort(), {}};
     DnsServer third{QStringLiteral("127.0.0.3"), first.socket.localPort(), {}};
@@ -73,6 +74,8 @@ struct NamesTest : testing::Test {
                           [this](const QString& line) { log += line; },
                           [this](const QString&) -> Task<QList<QHostAddress>> {
                               ++systemLookups;
+                              if (slowSystem)
+                                  return slowSystem->task();
                               const Completer<QList<QHostAddress>> found;
                               found.complete(
                                   QList<QHostAddress>(systemAddresses.begin(), systemAddresses.end()));
@@ -185,6 +188,18 @@ TEST_F(NamesTest, AsksTheSystemLastAndRemembers) {
     resolver.forget();
     resolve(QStringLiteral("first.example"));
     EXPECT_EQ(systemLookups, before + 2);
+}
+
+TEST_F(NamesTest, AsksAgainInAnotherNetwork) {
+    slowSystem.emplace();
+    const Completer<QList<QHostAddress>> former = *slowSystem;
+    const Task<QStringList> asked = resolver.resolve(host);
+    slowSystem.reset();
+    resolver.forget();
+    EXPECT_EQ(resolve(), "9.9.9.9 ::1");
+    former.complete({QHostAddress(QStringLiteral("10.0.0.1"))}); // that of a login page
+    await(asked);
+    EXPECT_EQ(resolve(), "9.9.9.9 ::1");
 }
 
 TEST(DnsOverHttps, FollowsAliases) {

@@ -90,6 +90,8 @@ TEST_F(UpdateTest, OffersAnUpdateOnlyWithALinkThatMayBeOpened) {
     EXPECT_FALSE(updates.shouldOfferAfterSkip());
     clock.advance(1ms);
     EXPECT_TRUE(updates.shouldOfferAfterSkip());
+    clock.setNow(clock.now() - std::chrono::years(1));
+    EXPECT_TRUE(updates.shouldOfferAfterSkip()) << "the clock was ahead";
 }
 
 TEST_F(UpdateTest, TellsVersionsByNumber) {

@@ -1,5 +1,4 @@
 #include "foundation/crypto.h"
-#include "foundation/redaction.h"
 #include "tests/commerce/shop_client.h"
 #include "tests/support/refused_file.h"
 
@@ -83,7 +82,7 @@ TEST_F(ShopTest, ARefusedOrderLeavesTheWayFree) {
     service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", 4007}, {"message", "sold out"}});
     const PlanPurchase refused = client->buy(1);
     EXPECT_EQ(refused.stage, none);
-    EXPECT_EQ(errorMessageOf(refused.failure), QStringLiteral("sold out"));
+    EXPECT_EQ(errorText(refused.failure), QStringLiteral("EncryptedHttpException(4007): sold out"));
     EXPECT_TRUE(client->storedFences().is_null());
 
     // These may have been carried out.
@@ -161,6 +160,10 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     // Where orders cannot be cancelled, an unpaid one must not block its plan.
     change("change_shop", {{"orders", truth}});
     client->session.setCapabilities({{"coupon_check", true}});
+    fault("status", "order.detail", -1); // he may have paid it just now
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    service.control({{"clear_faults", true}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
     EXPECT_EQ(requests("plan.order"), 1);
 
@@ -170,6 +173,14 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     for (nlohmann::json& order : orders)
         order["status"] = 1;
     change("change_shop", {{"orders", orders}});
+    const Task<PlanPurchase> atWork = client->purchases.restore(1);
+    client->waitUntilQuiet();
+    for (int i = 0; i < 4; ++i) {
+        clock.advance(2s);
+        client->waitUntilQuiet();
+    }
+    EXPECT_EQ(await(atWork).stage, unknown);
+    EXPECT_EQ(client->buy(1).stage, ordered);
     const Task<PlanPurchase> former = client->purchases.restore(1);
     client->waitUntilQuiet();
     for (nlohmann::json& order : orders)
@@ -181,7 +192,7 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
 
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {
     auto client = startSignedIn();
-    EXPECT_EQ(errorMessageOf(client->buy(1, QString(513, u'a')).failure), QStringLiteral("coupon code"));
+    EXPECT_EQ(errorText(client->buy(1, QString(513, u'a')).failure), QStringLiteral("coupon code"));
     EXPECT_EQ(requests("coupon.check"), 0);
     ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("preferences.json"))));
     const PlanPurchase purchase = client->buy(1);

@@ -1,6 +1,7 @@
 #include "nodes/entry_pool.h"
 
 #include "base/async/task_life.h"
+#include "nodes/entry_address.h"
 #include "proxy_config/link_parsers.h"
 #include "proxy_config/outbound_list.h"
 #include "tests/support/async.h"
@@ -44,7 +45,8 @@ struct EntryPoolTest : testing::Test {
     }
     void allow(const char* action) {
         AirportProfile profile;
-        profile.providerApiSelection = Json{{"authenticated_read_actions", Json::array({action})}};
+        profile.providerApiSelection =
+            Json{{"decision", "use_v3"}, {"authenticated_read_actions", Json::array({action})}};
         airport.setConfig(std::move(profile));
     }
     // The first entry is the best.
@@ -179,6 +181,19 @@ TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
     EXPECT_EQ(service.asked.size(), 2);
     clock.advance(10min);
     EXPECT_EQ(service.asked.size(), 3);
+}
+
+TEST_F(EntryPoolTest, IsNotAskedForAgainWithEveryAnswerWhileItCannotBeRead) {
+    service.answers = {{{"version", "1"}}};
+    for (int i = 0; i < 5; ++i) {
+        pool.noteVersion(QStringLiteral("1"));
+        clock.advance(12s);
+    }
+    EXPECT_EQ(service.asked.size(), 1);
+    service.answers = {list(3)};
+    pool.noteVersion(QStringLiteral("1"));
+    settle();
+    EXPECT_EQ(address(), "192.0.2.1");
 }
 
 TEST(EntryAddress, KeepsTheNameThatANodeHasAtItsOwnAddress) {

@@ -77,6 +77,22 @@ TEST_F(RuleEntryListTest, MergesAllOfAFileAlthoughItGoes) {
     EXPECT_EQ(inForce().size(), 1501);
 }
 
+TEST_F(RuleEntryListTest, ShowsOfAFileOnlyWhatTheDiskHasTaken) {
+    open({QStringLiteral("a.example")});
+    QStringList hosts;
+    for (int i = 0; i < 1500; ++i)
+        hosts += QStringLiteral("%1.example").arg(i);
+    const QString pending = folder.filePath(QStringLiteral("rule_sub_pending"));
+    service.isOffline = true;
+    const Task<RuleSubscriptions::Merged> merging = list->merge({.added = entries(hosts), .changed = {}});
+    runUntil([&] { return rules->pendingEdits(id) == 1 && !QDir(pending).isEmpty(); });
+    QDir(pending).removeRecursively();
+    ASSERT_TRUE(QFile(pending).open(QIODevice::WriteOnly));
+    EXPECT_THROW(await(merging), SystemError);
+    EXPECT_EQ(list->count(), 1000);
+    EXPECT_EQ(list->find(QStringLiteral("1499.example")), nullptr);
+}
+
 TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {
     QStringList hosts;
     for (int i = 0; i < 250; ++i)

@@ -234,22 +234,29 @@ TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
               QStringLiteral("拦截规则“ads”不可用，已取消本次连接以避免放行"));
 }
 
-TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndForTwentyFiveSecondsAtMost) {
-    for (const char* name : {"1", "2", "3", "4", "5"})
+TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndHoldAConnectionUpForTwentyFiveSecondsAtMost) {
+    for (const char* name : {"1", "2", "3", "4"})
         add("https://lists.example/b", name);
     settle();
-    start();
-    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
-    service.mostPacksAtOnce = 0;
-    const Completer<> never;
-    service.holdPacks = never.task();
-    const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
-    runUntil([this] { return service.packsUnderWay == 3; });
-    settle();
-    EXPECT_EQ(service.mostPacksAtOnce, 3);
-    clock.advance(26s);
-    EXPECT_EQ(failureOf(loading), QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
-    never.complete();
+    const auto load = [&] {
+        const Completer<> never;
+        start();
+        QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+        service.mostPacksAtOnce = 0;
+        service.holdPacks = never.task();
+        const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
+        runUntil([this] { return service.mostPacksAtOnce == 3; });
+        clock.advance(25s);
+        EXPECT_GT(service.mostPacksAtOnce, 3) << "the next, when the others have had their time";
+        service.holdPacks.reset();
+        const QString failure = failureOf(loading);
+        never.complete();
+        settle();
+        return failure;
+    };
+    EXPECT_EQ(load(), QStringLiteral("none")) << "they only sort traffic";
+    add("https://lists.example/a", "ads");
+    EXPECT_EQ(load(), QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
 }
 
 TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken) {
@@ -321,6 +328,21 @@ TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
         if (action == updateEntries)
             added += parameters["add"][0]["host"].get<QString>();
     EXPECT_EQ(added, list({"1.example", "1.example", "2.example", "2.example", "3.example"}));
+}
+
+TEST_F(RuleSubscriptionsTest, GetARefusedEditTogetherWithTheOneThatPutsItRight) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    service.refusals[updateEntries] = {4213, 4213};
+    edit(mine, {.add = entries(list({"bad.example", "good.example"}))});
+    settle();
+    EXPECT_EQ(rules->pendingEdits(mine), 1);
+    const RuleSubscriptions::Edit last = edit(mine, {.remove = {QStringLiteral("bad.example")}});
+    EXPECT_NE(await(last.synced), std::nullopt);
+    settle();
+    EXPECT_EQ(service.rulesOf(mine), list({"proxy good.example", "proxy mine.example"}));
+    EXPECT_EQ(inForce(), list({"proxy domain:good.example", "proxy domain:mine.example"}));
+    EXPECT_EQ(rules->pendingEdits(mine), 0);
+    EXPECT_EQ(waitingFiles(), 0);
 }
 
 TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {

@@ -253,7 +253,7 @@ TEST_F(AuthGateTest, SaysWhyTheAccountIsLeft) {
     start();
     signIn();
     service.control({{"event", "close_account"}, {"email", "first@example.com"}});
-    fail("user.sub"); // so that the check of the session hears of it first
+    fail("system.caps"); // so that the check of the session hears of it first
     makeClient().start();
     const Completer<bool> down;
     client->services.connection.disconnect = [down] { return down.task(); };

@@ -1,6 +1,7 @@
 // What the tunnel asks for of the other rooms.
 #pragma once
 
+#include "nodes/entry_address.h"
 #include "nodes/entry_pool.h"
 #include "nodes/user_subscription_service.h"
 #include "shell/services/account_services.h"

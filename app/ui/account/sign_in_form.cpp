@@ -1,7 +1,9 @@
 #include "ui/account/sign_in_form.h"
 
 #include "api/provider_selection.h"
+#include "base/error_as.h"
 #include "base/text.h"
+#include "foundation/failures.h"
 #include "ui/common/error_display.h"
 #include "ui/common/notices.h"
 
@@ -21,14 +23,39 @@ const UiText recaptchaRefusal(
     u"Registration on this airport requires reCAPTCHA verification, which isn't supported on this platform. "
     u"Please register via the Android or macOS app.");
 
-// Goes on although the screen closes.
-Task<> signInAndRemember(SignInServices services, QString account, QString password, bool isRemembered) {
+// These go on although the screen closes, and give false when the disk does not remember what it should.
+Task<bool> signInAndRemember(SignInServices services, QString account, QString password, bool isRemembered) {
     co_await services.api.login(account, password);
-    co_await services.remembered.save(account, password, isRemembered);
+    try {
+        co_await services.remembered.save(account, password, isRemembered);
+        co_return true;
+    } catch (const std::exception&) {
+        // The user is signed in all the same.
+    }
+    co_return false;
 }
 
-Task<> registerAccount(SignInServices services, SignInApi::Registration registration) {
+Task<bool> registerAccount(SignInServices services, SignInApi::Registration registration) {
     co_await services.api.registerAccount(registration);
+    co_return true;
+}
+
+Task<bool> resetPassword(SignInServices services, QString account, QString code, QString newPassword) {
+    co_await services.api.forgotPassword(account, code, newPassword);
+    co_return true;
+}
+
+// What a failure means to somebody who signs in: he has no session yet that could have ended, and may try
+// again as often as he likes.
+std::optional<UiText> signInFailure(const std::exception_ptr& failure) {
+    constexpr int notAuthenticated = 2002;
+    if (errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure))
+        return UiText(u"服务器没有应答，请重试", u"The service did not answer. Try again.");
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    if (!refusal || refusal->code() != notAuthenticated)
+        return std::nullopt;
+    return UiText(QStringView(refusal->message()),
+                  u"Login refused. Check your e-mail address and your password.");
 }
 
 AppButton* linkButton(const UiText& text) {
@@ -252,7 +279,7 @@ std::optional<UiText> SignInForm::missing() const {
     return std::nullopt;
 }
 
-Task<> SignInForm::send() const {
+Task<bool> SignInForm::send() const {
     const QString account = trimmed(m_account->text());
     const QString code = trimmed(m_code->text());
     switch (m_mode) {
@@ -267,7 +294,7 @@ Task<> SignInForm::send() const {
     case Mode::resetPassword:
         break;
     }
-    return m_services.api.forgotPassword(account, code, m_newPassword->text());
+    return resetPassword(m_services, account, code, m_newPassword->text());
 }
 
 ScopedTask SignInForm::submit() {
@@ -289,8 +316,9 @@ ScopedTask SignInForm::submit() {
     clearMessage();
     m_qrLogin->setEnabled(false);
     std::exception_ptr failure;
+    bool isRemembered = true;
     try {
-        co_await send();
+        isRemembered = co_await send();
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -310,6 +338,11 @@ ScopedTask SignInForm::submit() {
                     SnackBarKind::success);
         focusFirstEmptyField();
     } else {
+        if (!isRemembered)
+            showAppSnackBar(this,
+                            {u"已登录，但账号和密码未能保存",
+                             u"You are signed in, but your account and password could not be saved."},
+                            SnackBarKind::warning);
         co_await m_services.clock.sleep(100ms);
         Q_EMIT signedIn();
     }
@@ -384,7 +417,11 @@ void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QSt
 
 void SignInForm::showFailure(const std::exception_ptr& failure, const UiText& scenario,
                              bool withErrorPrefix) {
-    const UserVisibleError error = describeFailure(this, failure, scenario.in(this), withErrorPrefix);
+    UserVisibleError error = describeFailure(this, failure, scenario.in(this), withErrorPrefix);
+    if (const auto text = m_mode == Mode::signIn ? signInFailure(failure) : std::nullopt)
+        error.message = error.traceId.isEmpty() ? text->in(this)
+                                                : text->in(this) + u'\n' + traceIdLabel(this) +
+                                                      QStringLiteral(": ") + error.traceId;
     showMessage(error.message, SnackBarKind::error, error.details);
 }
 

@@ -40,7 +40,7 @@ private:
 
     ScopedTask fillIn();
     ScopedTask submit();
-    Task<> send() const;
+    Task<bool> send() const;
     // Says what is missing; none when the form can be sent.
     std::optional<UiText> missing() const;
     ScopedTask sendCode();

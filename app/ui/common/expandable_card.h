@@ -29,6 +29,9 @@ public:
     bool isExpanded() const { return m_isExpanded; }
     void setExpanded(bool isExpanded);
 
+Q_SIGNALS:
+    void expandedChanged(bool isExpanded);
+
 private:
     TappableSurface* m_header;
     QHBoxLayout* m_row;

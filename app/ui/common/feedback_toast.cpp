@@ -1,5 +1,6 @@
 #include "ui/common/feedback_toast.h"
 
+#include "ui/common/layout.h"
 #include "ui/common/system_look.h"
 #include "ui/common/toolkit_texts.h"
 #include "ui/common/trace_id.h"
@@ -146,7 +147,7 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
 
 void FeedbackToast::place() {
     const QSize window = parentWidget()->size();
-    const bool isWide = window.width() >= 960;
+    const bool isWide = window.width() >= headerFromWidth;
     const int width = isWide ? 380 : window.width() - 32;
     const int height = heightForWidth(width);
     const int left = isWide ? window.width() - 20 - width : 16;

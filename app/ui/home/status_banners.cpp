@@ -49,6 +49,14 @@ Banner* silentNodeBanner() {
     return banner;
 }
 
+Banner* noNetworkBanner() {
+    auto* banner =
+        new Banner(always(0x8A5300), Icon::warning,
+                   {u"这台电脑没有网络连接。", u"This computer has no network."}, {}, Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("no_network_banner"));
+    return banner;
+}
+
 static QString manualProxyText(const ManualProxy& proxy, const AppLocalizations& strings) {
     if (!proxy.httpPort)
         return UiText(

@@ -191,12 +191,13 @@ void CheckoutPage::refresh() {
     m_figure->setText(!m_balance ? QStringLiteral("--")
                       : suffices ? formatPrice(amount())
                                  : formatAmount(missing));
-    const bool leadsToOrders = m_isOrderPlaced || m_isOutcomeUnknown;
-    m_submit->setText(!m_isReady      ? UiText(&AppLocalizations::loading)
-                      : leadsToOrders ? UiText(&AppLocalizations::orderHistoryTitle)
-                      : suffices      ? UiText(&AppLocalizations::payWithBalance)
-                                      : UiText(&AppLocalizations::pay));
-    m_submit->setEnabled(m_isReady);
+    for (TextLabel* due : {m_caption, m_figure})
+        due->setHidden(m_stage == Stage::paid);
+    m_submit->setText(!m_stage                 ? UiText(&AppLocalizations::loading)
+                      : m_stage != Stage::none ? UiText(&AppLocalizations::orderHistoryTitle)
+                      : suffices               ? UiText(&AppLocalizations::payWithBalance)
+                                               : UiText(&AppLocalizations::pay));
+    m_submit->setEnabled(m_stage.has_value());
 }
 
 void CheckoutPage::setStatus(const UiText& text, Tone tone) {
@@ -230,7 +231,6 @@ ScopedTask CheckoutPage::offerCoupon() {
 
 ScopedTask CheckoutPage::restore() {
     const PlanPurchase former = co_await m_services.purchases.restore(m_plan.id);
-    m_isReady = true;
     UiText reason;
     if (former.failure)
         reason = failureText(this, former.failure, u"plan-order-recovery");
@@ -240,17 +240,16 @@ ScopedTask CheckoutPage::restore() {
 }
 
 void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason) {
-    m_isOrderPlaced = purchase.stage == Stage::ordered || purchase.stage == Stage::paid;
-    m_isOutcomeUnknown = purchase.stage == Stage::unknown;
+    m_stage = purchase.stage;
     const auto withReason = [&reason](QString (AppLocalizations::*text)() const) {
         return [text, reason](const AppLocalizations& strings) {
             const QString why = reason.in(strings);
             return (strings.*text)() + (why.isEmpty() ? why : u'\n' + why);
         };
     };
-    if (m_isOutcomeUnknown)
+    if (m_stage == Stage::unknown)
         setStatus(withReason(&AppLocalizations::orderStatusUncertain), Tone::error);
-    else if (m_isOrderPlaced)
+    else if (m_stage != Stage::none)
         setStatus(withReason(&AppLocalizations::orderCreatedPayInHistory), Tone::info);
     else
         setStatus(purchase.failure ? whyNotBought(purchase) : UiText(), Tone::error);
@@ -268,9 +267,9 @@ UiText CheckoutPage::whyNotBought(const PlanPurchase& purchase) const {
 }
 
 ScopedTask CheckoutPage::submit() {
-    if (!m_overlay->isHidden() || !m_isReady)
+    if (!m_overlay->isHidden() || !m_stage)
         co_return;
-    if (m_isOrderPlaced || m_isOutcomeUnknown) {
+    if (m_stage != Stage::none) {
         m_actions.openOrders();
         co_return;
     }
@@ -357,13 +356,15 @@ ScopedTask CheckoutPage::goOn(QString orderId, OrderPayment payment) {
         payment = {.isPaid = co_await m_services.purchases.askPaid(orderId, m_plan.id)};
     }
     if (payment.isPaid == true) {
+        m_stage = Stage::paid;
+        refresh();
         setStatus(&AppLocalizations::paymentSuccessful, Tone::success);
         co_await tellPaymentSuccessful(this);
         m_actions.finish();
     } else if (payment.isPaid == false && payment.failure) {
         setStatus(paymentErrorText(payment.failure), Tone::error);
     } else {
-        m_isOutcomeUnknown = true;
+        m_stage = Stage::unknown;
         setStatus(&AppLocalizations::orderStatusUncertain, Tone::error);
         refresh();
     }

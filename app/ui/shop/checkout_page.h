@@ -65,9 +65,7 @@ private:
     const CheckoutActions m_actions;
     std::optional<double> m_balance;
     bool m_isBalanceLoaded = false;
-    bool m_isReady = false; // an earlier purchase was looked for
-    bool m_isOrderPlaced = false;
-    bool m_isOutcomeUnknown = false;
+    std::optional<PlanPurchase::Stage> m_stage; // none while an earlier purchase is looked for
 
     ChoiceGroup* m_periods;
     FormTextField* m_coupon;

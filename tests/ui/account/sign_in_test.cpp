@@ -1,6 +1,8 @@
 #include "base/files.h"
 #include "tests/account/live_client.h"
+#include "tests/support/refused_file.h"
 #include "ui/account/sign_in_screen.h"
+#include "ui/common/feedback_toast.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/notices.h"
 
@@ -104,7 +106,10 @@ TEST_F(SignInScreenTest, SignsInAndRemembersTheAccountInSecret) {
     remember().click();
     submit();
     EXPECT_EQ(signedIn, 0);
-    EXPECT_NE(message(), QString());
+    EXPECT_TRUE(message().startsWith(QStringLiteral("Login refused."))) << message().toStdString();
+    service.control({{"fault", "lost"}, {"for", "auth.login"}});
+    submit();
+    EXPECT_EQ(message(), QStringLiteral("The service did not answer. Try again."));
 
     part(u"auth_password_field").setText(QStringLiteral("pass word 1"));
     submit();
@@ -130,6 +135,19 @@ TEST_F(SignInScreenTest, SignsInAndRemembersTheAccountInSecret) {
     open();
     settle();
     EXPECT_EQ(part(u"auth_email_field").text(), QString()) << "it was not asked to remember any more";
+}
+
+TEST_F(SignInScreenTest, LetsTheUserInAlthoughTheDiskDoesNotRememberHim) {
+    RecordingApi api;
+    open(&api);
+    settle();
+    part(u"auth_email_field").setText(QStringLiteral("a"));
+    part(u"auth_password_field").setText(QStringLiteral("b"));
+    remember().click();
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("preferences.json"))));
+    submit();
+    EXPECT_EQ(signedIn, 1);
+    EXPECT_NE(screen->findChild<FeedbackToast*>(), nullptr);
 }
 
 TEST_F(SignInScreenTest, DropsAPressThatAnEditFollowed) {

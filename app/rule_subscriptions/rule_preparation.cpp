@@ -1,0 +1,59 @@
+#include "rule_subscriptions/rule_preparation.h"
+
+namespace vossik {
+
+static QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleEntry>& others) {
+    QSet<QString> hosts;
+    for (const RuleEntry& entry : others)
+        hosts.insert(entry.host);
+    QList<RuleEntry> rest;
+    for (const RuleEntry& entry : entries)
+        if (!hosts.contains(entry.host))
+            rest += entry;
+    return rest;
+}
+
+DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
+                       const RuleEntryMutation& changes, const RuleEntryMutation& earlierLocal,
+                       SystemTime now) {
+    DividedEdit edit{.report = applyLocalChanges({}, changes, now).report};
+    const QList<RuleEntry> added = edit.report.survivingEntries(changes.add);
+    const QList<RuleEntry> updated = edit.report.survivingEntries(changes.update);
+    if (added.isEmpty() && updated.isEmpty() && changes.remove.isEmpty())
+        throw FormatError(QStringLiteral("这些规则本机都不支持，未做改动"));
+    const RuleEntryMutation queued{.add = edit.report.syncableEntries(changes.add),
+                                   .remove = removableHosts(changes.remove),
+                                   .update = edit.report.syncableEntries(changes.update)};
+    RuleEntryMutation local = withoutRulesOf(earlierLocal, changes);
+    local.add += withoutThese(added, queued.add) + withoutThese(updated, queued.update);
+    const QSet<QString> sentRemovals(queued.remove.begin(), queued.remove.end());
+    for (const QString& host : changes.remove)
+        if (!sentRemovals.contains(host))
+            local.remove += host;
+    edit.queued = PendingRuleMutation::make(airportId, subscriptionId, queued, now);
+    edit.local = PendingRuleMutation::make(airportId, subscriptionId, local, now);
+    edit.local.isLocal = true;
+    return edit;
+}
+
+PreparedImport prepareImport(const QString& airportId, const QString& name, RuleAction defaultAction,
+                             const QList<RuleEntry>& entries, SystemTime now) {
+    const auto [pack, report] =
+        applyLocalChanges(RoutingRulesPack::emptyLocalFile(airportId, now), {.add = entries}, now);
+    const QList<RuleEntry> usable = report.survivingEntries(entries);
+    if (usable.isEmpty())
+        throw FormatError(QStringLiteral("文件里没有本机支持的规则"));
+    const QList<RuleEntry> sent = report.syncableEntries(entries);
+    if (sent.isEmpty()) {
+        const QStringList reasons = report.localOnlyHosts.summaries();
+        throw FormatError(reasons.isEmpty()
+                              ? QStringLiteral("文件里没有可同步到云端的规则")
+                              : QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：") +
+                                    reasons.mid(0, 3).join(u'；'));
+    }
+    const PendingRuleCreation creation =
+        PendingRuleCreation::make(airportId, name, defaultAction, sent, usable, now);
+    return {creation, {creation.localSubscription(), pack}};
+}
+
+} // namespace vossik

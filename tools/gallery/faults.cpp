@@ -75,7 +75,7 @@ protected:
     void drawImage(const QRectF&, const QImage&, const QRectF&, Qt::ImageConversionFlags) override {}
     void drawTextItem(const QPointF& at, const QTextItem& item) override {
         const QRectF letters = QFontMetricsF(item.font()).tightBoundingRect(item.text());
-        if (letters.isEmpty())
+        if (letters.isEmpty() || isFading())
             return;
         QColor color = painter()->pen().color();
         color.setAlphaF(color.alphaF() * float(painter()->opacity()));
@@ -90,6 +90,14 @@ protected:
     }
 
 private:
+    // Then it is painted elsewhere first.
+    bool isFading() const {
+        const QWidget* widget = m_painting;
+        while (widget && !widget->graphicsEffect())
+            widget = widget->parentWidget();
+        return widget;
+    }
+
     QWidget& m_window;
     QWidget* m_painting = nullptr;
 };
@@ -270,7 +278,8 @@ private:
             const QColor behind = colorBehind(painted);
             const double contrast = contrastRatio(layered(painted.color, behind), behind);
             const bool isEmoji = painted.text.front().isSurrogate(); // with colours of its own
-            if (painted.widget->isEnabled() && !isEmoji && contrast < textContrast - 0.05)
+            const bool isSelected = painted.widget->hasFocus();      // and has other colours
+            if (painted.widget->isEnabled() && !isEmoji && !isSelected && contrast < textContrast - 0.05)
                 note("contrast", painted.widget,
                      QStringLiteral("%1 (%2 on %3): %4")
                          .arg(contrast, 0, 'f', 1)

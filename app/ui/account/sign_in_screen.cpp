@@ -17,6 +17,7 @@ SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
     , m_airportChange(services.airport.listen([this](const AirportProfile&) { showName(); })) {
     m_name->setObjectName(QStringLiteral("auth_app_title"));
     m_name->setAlignment(Qt::AlignCenter);
+    m_name->setMaximumLines(2);
     showName();
     setGreatestWidth(480);
     content().insertItem(0, m_above);

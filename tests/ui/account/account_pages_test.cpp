@@ -84,7 +84,8 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
          {{{"id", 1},
            {"title", "Sale"},
            {"created_at", 1'700'000'000},
-           {"content", "[a](https://e.test/) [b](mailto:x@e.test) <file:///etc/passwd>"}}}}};
+           {"content", "[a](https://e.test/)\n\n" + QStringLiteral("More.\n\n").repeated(50).toStdString() +
+                           "[b](mailto:x@e.test) <file:///etc/passwd>"}}}}};
     QStringList opened;
     const auto open = [&] {
         delete part(u"page");
@@ -102,7 +103,7 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
         Q_EMIT view->anchorClicked(QUrl(QString::fromUtf16(link)));
     EXPECT_EQ(opened, QStringList({QStringLiteral("https://e.test/"), QStringLiteral("mailto:x@e.test")}));
 
-    // By keys: Tab comes from before the text, and goes on to its next link.
+    // By keys: Tab comes from before the text, and goes on to its next link, wherever that is.
     window.activateWindow();
     runUntil([this] { return window.isActiveWindow(); });
     const auto pressKey = [this](int key) {
@@ -116,6 +117,7 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
         pressKey(Qt::Key_Return);
     }
     EXPECT_EQ(opened, QStringList({QStringLiteral("https://e.test/"), QStringLiteral("mailto:x@e.test")}));
+    EXPECT_TRUE(view->visibleRegion().contains(view->cursorRect().center()));
 
     open();
     EXPECT_EQ(calls.count(QStringLiteral("notice.list")), 1);

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "tests/support/async.h"
+#include "ui/common/system_look.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -146,7 +147,7 @@ void Person::write(const QString& text) const {
 
 void Person::takePicture(const QString& name) const {
     // Lets what moves come to its end. Nothing but the picture depends on it.
-    const QDeadlineTimer patience(400);
+    const QDeadlineTimer patience(50 + reducedMotionDuration(350));
     runUntil([&] { return patience.hasExpired(); });
     const QDir folder(QStringLiteral(PICTURE_FOLDER));
     folder.mkpath(QStringLiteral("."));

@@ -67,7 +67,7 @@ struct ActionDescriptor {
     EffectClass effectClass = EffectClass::read;
     RouteClass routeClass = RouteClass::session;
     std::size_t maxRequestBytes = 32'768;  // of a change's parameters
-    std::size_t maxResponseBytes = 65'536; // of the opened answer
+    std::size_t maxResponseBytes = 65'536; // of the opened answer, as the contract has it
     // Repeats stay with the key and session under which it was first sent, and nobody repeats it after the
     // session's end.
     bool isOfIdentity = false;
@@ -227,11 +227,8 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "device.pre_auth_event", .effectClass = legacy, .routeClass = preAuth},
         {.action = "device.crash_report", .effectClass = legacy, .routeClass = preAuth},
         {.action = "device.flow_events", .effectClass = legacy},
-        {.action = "debug.log",
-         .effectClass = legacy,
-         .routeClass = preAuth,
-         .maxResponseBytes = 4 * mebibyte},
-        {.action = "cs.get_image", .effectClass = legacy, .maxResponseBytes = 8 * mebibyte},
+        {.action = "debug.log", .effectClass = legacy, .routeClass = preAuth},
+        {.action = "cs.get_image", .effectClass = legacy},
     });
 }();
 

@@ -15,7 +15,6 @@ DebugLogView::DebugLogView(DebugLog& log, Page page)
 }
 
 void DebugLogView::follow(bool isOn) {
-    m_isBusy = false;
     m_text.set(m_page.statusText());
     isOn ? m_page.startRefresh() : m_page.stopRefresh();
 }

@@ -16,15 +16,11 @@ public:
     DebugLogView(DebugLog& log, Page page);
 
     const Notifier<QString>& text() const { return m_text; }
-    // While the page loads the log or acts on it.
-    void setBusy(bool isBusy) { m_isBusy = isBusy; }
-    bool isBusy() const { return m_isBusy; }
 
 private:
     void follow(bool isOn);
 
     const Page m_page;
-    bool m_isBusy = false;
     Notifier<QString> m_text;
     Subscription m_session;
     Subscription m_shownText;

@@ -53,7 +53,7 @@ private:
     KeyServer& m_server;
     Clock& m_clock;
     RandomSource& m_random;
-    const LogLine m_log;
+    CryptoService m_crypto;
 };
 
 // What a refresh signs: that this client had the former key and asks for this very operation.

@@ -123,7 +123,7 @@ Task<> GeoCapability::hashSiteData() {
     try {
         const auto [hash, size] = co_await onWorker([file = m_siteDataFile] {
             const QByteArray data = readFile(file);
-            return std::pair(QString::fromLatin1(CryptoService::sha256(data).toHex()), data.size());
+            return std::pair(CryptoService::sha256Text(data), data.size());
         });
         if (size == 0)
             co_return;
@@ -219,7 +219,7 @@ void GeoDiagnosis::check(const Json& coreCapabilities) {
         if (const QString name = QString::fromLatin1(expected);
             !state.categories.contains(name, Qt::CaseInsensitive))
             state.missingCategories += name;
-    if (m_state.value() == state)
+    if (m_state == state)
         return;
 
     QStringList issues;
@@ -234,7 +234,7 @@ void GeoDiagnosis::check(const Json& coreCapabilities) {
     m_log(issues.isEmpty()
               ? QStringLiteral("[GeoDiag] ok: ") + counts
               : QStringLiteral("[GeoDiag] ISSUE: %1 (%2)").arg(issues.join(QStringLiteral("; ")), counts));
-    m_state.set(std::move(state));
+    m_state = std::move(state);
 }
 
 } // namespace vossik

@@ -2,7 +2,6 @@
 // log: a rule with an unknown name silently matches nothing.
 #pragma once
 
-#include "base/async/notifier.h"
 #include "base/async/task.h"
 #include "base/log_line.h"
 #include "routing_rules/routing_rules_pack.h"
@@ -57,14 +56,10 @@ public:
         : m_log(std::move(log)) {}
 
     void check(const Json& coreCapabilities);
-    const std::optional<GeoDiagState>& state() const { return m_state.value(); }
-    [[nodiscard]] Subscription observe(std::function<void(const std::optional<GeoDiagState>&)> observer) {
-        return m_state.observe(std::move(observer));
-    }
 
 private:
     const LogLine m_log;
-    Notifier<std::optional<GeoDiagState>> m_state{std::nullopt};
+    std::optional<GeoDiagState> m_state; // as last logged
 };
 
 } // namespace vossik

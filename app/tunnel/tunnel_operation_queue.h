@@ -27,10 +27,8 @@ public:
         });
     }
 
-    // Transactional operations that wait or run, and marks that are held.
+    // Transactional operations that wait or run.
     long transactionalCount() const { return m_mark.use_count() - 1; }
-    // For work outside the queue that counts like a transactional operation for as long as it holds this.
-    [[nodiscard]] std::shared_ptr<const void> holdMark() const { return m_mark; }
 
 private:
     template <class Operation>

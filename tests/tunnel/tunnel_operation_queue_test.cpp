@@ -42,10 +42,6 @@ TEST(TunnelOperationQueue, MarksReconnectsBehindTransactionalWork) {
     EXPECT_TRUE(await(queue.queueReconnect(false, reconnect)));
     settle();
     EXPECT_EQ(queue.transactionalCount(), 0);
-    {
-        const auto recovery = queue.holdMark();
-        EXPECT_TRUE(await(queue.queueReconnect(false, reconnect)));
-    }
     EXPECT_FALSE(await(queue.queueReconnect(false, reconnect)));
 }
 

@@ -33,6 +33,7 @@ bool isPrivate(const QString& address) {
 
 KeyRegistration::KeyRegistration(Services services)
     : m_services(std::move(services))
+    , m_crypto(m_services.random, m_services.log)
     , m_pair(m_services.storage, m_services.preferences, m_services.log) {}
 
 Task<IdentityKey> KeyRegistration::ensureKey(bool isForced, std::optional<QString> qrToken) {
@@ -223,8 +224,8 @@ Task<Json> KeyRegistration::post(QString address, Attempt attempt) {
 
 Task<IdentityKey> KeyRegistration::accept(QString address, Json data) {
     const QByteArray encrypted = textOf(member(data, "encrypted_key")).value_or(QString()).toUtf8();
-    const QByteArray bytes = CryptoService::rsaOaepDecrypt(
-        decodeBase64(encrypted).value_or(QByteArray()), (co_await m_pair.get()).privateKey, m_services.log);
+    const QByteArray bytes = m_crypto.rsaOaepDecrypt(decodeBase64(encrypted).value_or(QByteArray()),
+                                                     (co_await m_pair.get()).privateKey);
     if (bytes.size() != aesKeySize)
         throw FormatError(
             QStringLiteral("Key registration returned a %1-byte AES key; expected 32").arg(bytes.size()));

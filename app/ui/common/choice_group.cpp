@@ -106,14 +106,7 @@ void ChoiceButton::showState() {
                         : palette.textSecondary;
         });
     if (m_check)
-        m_check->setVisible(isOn && !property("stacked").toBool());
-}
-
-void ChoiceButton::setStacked(bool isStacked) {
-    if (m_look != ChoiceLook::cards || property("stacked").toBool() == isStacked)
-        return;
-    setProperty("stacked", isStacked);
-    showState();
+        m_check->setVisible(isOn);
 }
 
 QSize ChoiceButton::sizeHint() const {

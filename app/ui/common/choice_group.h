@@ -82,9 +82,6 @@ class ChoiceButton : public TappableSurface, public Backdrop {
 public:
     ChoiceButton(ChoiceLook look, const Choice& choice, const UiText& groupName);
 
-    // Cards show their texts in the middle where they stand one below the other.
-    void setStacked(bool isStacked);
-
     QSize sizeHint() const override;
     QColor backdrop(const AppPalette& palette) const override;
 

@@ -69,7 +69,6 @@ void ExpandableCard::setExpanded(bool isExpanded) {
     m_arrow->setIcon(isExpanded ? Icon::collapse : Icon::expand);
     if (m_content)
         m_content->setVisible(isExpanded);
-    Q_EMIT expandedChanged(isExpanded);
 }
 
 } // namespace vossik

@@ -26,11 +26,7 @@ public:
     // Replaces what was there.
     void setContent(QWidget* content);
 
-    bool isExpanded() const { return m_isExpanded; }
     void setExpanded(bool isExpanded);
-
-Q_SIGNALS:
-    void expandedChanged(bool isExpanded);
 
 private:
     TappableSurface* m_header;

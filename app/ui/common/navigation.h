@@ -16,7 +16,6 @@ enum class ShellSubPage {
     orderHistory,
     tools,
     checkout,
-    planList,
     ruleSubscription,
     bundleRuntimeDetails,
     customerService,

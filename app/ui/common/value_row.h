@@ -40,7 +40,6 @@ public:
     explicit LogBox(const UiText& name, QWidget* parent = nullptr);
 
     void setText(const QString& text) { setPlainText(text); }
-    void addLine(const QString& line) { appendPlainText(line); }
 
 private:
     FollowingText m_name{this, [this](const QString& name) { setAccessibleName(name); }};

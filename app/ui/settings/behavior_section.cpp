@@ -4,46 +4,43 @@ namespace vossik {
 
 BehaviorSection::BehaviorSection(SettingsService& settings, QWidget* parent)
     : SectionCard({u"行为", u"Behavior"}, {}, parent)
-    , m_settings(settings)
-    , m_autoConnect(addSwitch(
-          "settings_toggle_auto_connect", Icon::connect, {u"自动连接", u"Auto-Connect"},
-          {u"应用启动时自动连接上次使用的节点", u"Connect to the last-used node when the app starts"},
-          &SettingsService::setAutoConnect))
-    , m_killSwitch(
-          addSwitch("settings_toggle_kill_switch", Icon::shield, QStringLiteral("Kill Switch"),
-                    {u"连接意外断开时阻止网络流量", u"Block network traffic if the connection drops"},
-                    &SettingsService::setKillSwitch))
-    , m_notifications(addSwitch("settings_toggle_notifications", Icon::bell, {u"通知", u"Notifications"},
-                                {u"接收系统公告提醒", u"Receive announcement notifications"},
-                                &SettingsService::setNotifications))
-    , m_intranetDns(addSwitch("settings_toggle_intranet_dns", Icon::network,
-                              &AppLocalizations::allowIntranetDns, &AppLocalizations::intranetDnsDescription,
-                              &SettingsService::setAllowIntranetDns))
-    , m_switchNodes(addSwitch(
-          "settings_toggle_hard_cutover", Icon::lightning, {u"切节点立即生效", u"Switch nodes immediately"},
-          {u"默认开:切节点立即断开已有连接,刷新页面即可使用新节点。关:切节点后浏览器已打开的页面继续走原节点("
-           u"因为复用 keep-alive 连接),最多 5 分钟后才会自然切换 — 适合正在下载大文件 / "
-           u"看长视频不想被打断的场景。",
-           u"On (default): switching nodes immediately resets existing connections; refreshing your browser "
-           u"tab "
-           u"uses the new node right away. Off: open browser tabs keep using the old node until their "
-           u"keep-alive expires (up to ~5 minutes) — useful if you have a large download or video in "
-           u"progress "
-           u"that you don't want interrupted."},
-          nullptr))
-    , m_strictUdp(addSwitch("settings_toggle_quic_strict", Icon::rules,
-                            {u"QUIC 严格分流(高级)", u"Strict UDP routing (advanced)"}, {},
-                            &SettingsService::setUdpFailLoud))
-    , m_change(settings.observe([this](const Settings& now) { showSettings(now); })) {
+    , m_settings(settings) {
+    addSwitch("settings_toggle_auto_connect", Icon::connect, {u"自动连接", u"Auto-Connect"},
+              {u"应用启动时自动连接上次使用的节点", u"Connect to the last-used node when the app starts"},
+              &Settings::autoConnect, &SettingsService::setAutoConnect);
+    addSwitch("settings_toggle_kill_switch", Icon::shield, QStringLiteral("Kill Switch"),
+              {u"连接意外断开时阻止网络流量", u"Block network traffic if the connection drops"},
+              &Settings::killSwitch, &SettingsService::setKillSwitch);
+    addSwitch("settings_toggle_notifications", Icon::bell, {u"通知", u"Notifications"},
+              {u"接收系统公告提醒", u"Receive announcement notifications"}, &Settings::notifications,
+              &SettingsService::setNotifications);
+    addSwitch("settings_toggle_intranet_dns", Icon::network, &AppLocalizations::allowIntranetDns,
+              &AppLocalizations::intranetDnsDescription, &Settings::allowIntranetDns,
+              &SettingsService::setAllowIntranetDns);
+    m_switchNodes = addSwitch(
+        "settings_toggle_hard_cutover", Icon::lightning, {u"切节点立即生效", u"Switch nodes immediately"},
+        {u"默认开:切节点立即断开已有连接,刷新页面即可使用新节点。关:切节点后浏览器已打开的页面继续走原节点("
+         u"因为复用 keep-alive 连接),最多 5 分钟后才会自然切换 — 适合正在下载大文件 / "
+         u"看长视频不想被打断的场景。",
+         u"On (default): switching nodes immediately resets existing connections; refreshing your browser "
+         u"tab uses the new node right away. Off: open browser tabs keep using the old node until their "
+         u"keep-alive expires (up to ~5 minutes) — useful if you have a large download or video in "
+         u"progress that you don't want interrupted."});
     m_switchNodes->setEnabled(false);
+    m_strictUdp = addSwitch("settings_toggle_quic_strict", Icon::rules,
+                            {u"QUIC 严格分流(高级)", u"Strict UDP routing (advanced)"}, {}, nullptr,
+                            &SettingsService::setUdpFailLoud);
+    m_change = settings.observe([this](const Settings& now) { showSettings(now); });
     setCoreFeatures({});
 }
 
 SettingRow* BehaviorSection::addSwitch(const char* key, Icon icon, const UiText& title,
-                                       const UiText& subtitle, Setter set) {
+                                       const UiText& subtitle, bool Settings::* setting, Setter set) {
     auto* row = new SettingRow(icon, title, subtitle);
     row->setObjectName(QString::fromLatin1(key));
     row->setSwitch(false);
+    if (setting)
+        m_switches.emplace_back(row, setting);
     if (set)
         connect(row, &SettingRow::clicked, this,
                 [this, set](bool isOn) { (m_settings.*set)(isOn).detach(); });
@@ -73,10 +70,8 @@ void BehaviorSection::setCoreFeatures(const CoreFeatures& features) {
 }
 
 void BehaviorSection::showSettings(const Settings& settings) {
-    m_autoConnect->setSwitch(settings.autoConnect);
-    m_killSwitch->setSwitch(settings.killSwitch);
-    m_notifications->setSwitch(settings.notifications);
-    m_intranetDns->setSwitch(settings.allowIntranetDns);
+    for (const auto& [row, setting] : m_switches)
+        row->setSwitch(settings.*setting);
     m_strictUdp->setSwitch(m_core.refusesUdp && settings.udpFailLoud.value_or(false));
 }
 

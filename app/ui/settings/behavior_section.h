@@ -18,15 +18,12 @@ public:
 private:
     using Setter = Task<bool> (SettingsService::*)(bool isOn);
     SettingRow* addSwitch(const char* key, Icon icon, const UiText& title, const UiText& subtitle,
-                          Setter set);
+                          bool Settings::* setting = nullptr, Setter set = nullptr);
     void showSettings(const Settings& settings);
 
     SettingsService& m_settings;
     CoreFeatures m_core;
-    SettingRow* m_autoConnect;
-    SettingRow* m_killSwitch;
-    SettingRow* m_notifications;
-    SettingRow* m_intranetDns;
+    std::vector<std::pair<SettingRow*, bool Settings::*>> m_switches; // that show a setting as it is
     SettingRow* m_switchNodes;
     SettingRow* m_strictUdp;
     Subscription m_change;

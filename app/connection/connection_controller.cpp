@@ -31,7 +31,12 @@ struct ConnectionController::Attempt {
 
     // However it ends: its record is closed, and the controls are free again.
     ~Attempt() {
-        controller.m_around.sessions.fail(session, {.reason = QStringLiteral("superseded_or_cancelled")});
+        const ConnectionState& core = controller.m_around.core.state();
+        if (core.isRunning && core.connectionSessionId == session->id) // overtaken by a wish that was refused
+            controller.m_around.sessions.connect(session, {.reason = QStringLiteral("connected")},
+                                                 QStringLiteral("replaced_by_new_session"));
+        else
+            controller.m_around.sessions.fail(session, {.reason = QStringLiteral("superseded_or_cancelled")});
         if (controller.isCurrent(*this))
             controller.m_display.endWork();
     }

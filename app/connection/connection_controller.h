@@ -45,6 +45,10 @@ public:
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
 
+    // Grows with everything that is asked of the connection, so that whoever waits can tell whether it is
+    // still his turn.
+    std::uint64_t wishes() const { return m_attempts; }
+
     // The service may allow by now what it refused: then the refusal is not shown any longer.
     void reviewRefusal();
 

@@ -161,7 +161,7 @@ TrafficStream::TrafficStream(CoredClient& client, Observer observer) {
     run(client, std::move(observer));
 }
 
-// An observer may drop the stream inside its call, so nothing here touches a member.
+// An observer may drop the stream inside its call, so nothing from here on touches a member.
 ScopedTask TrafficStream::run(CoredClient& client, Observer observer) {
     co_await afterOthers();
     try {
@@ -174,51 +174,61 @@ ScopedTask TrafficStream::run(CoredClient& client, Observer observer) {
     for (int attempts = 0; attempts <= mostReconnects;) {
         if (attempts > 0)
             co_await client.m_clock.sleep(std::chrono::seconds(1 << (attempts - 1)));
-        QString trouble;
-        bool isAttached = false;
-        try {
-            const QByteArray path = trafficPath + "/ws";
-            WebSocket socket;
-            const QUrl url(
-                QStringLiteral("ws://127.0.0.1:%1%2").arg(client.m_port).arg(QString::fromLatin1(path)));
-            if (!co_await waitAtMost(client.m_clock, socket.open(url, client.signedHeaders(path)), 10s))
-                throw TimeoutError(QStringLiteral("the daemon does not answer"));
-            isAttached = true;
-            client.log(QStringLiteral("ws attached"));
-            while (const std::optional<WebSocket::Message> message = co_await socket.receive()) {
-                std::optional<TrafficSnapshot> snapshot;
-                try {
-                    snapshot = TrafficSnapshot::parse(message->content);
-                } catch (const Error& error) {
-                    client.log((message->isText ? QStringLiteral("ws decode error: ")
-                                                : QStringLiteral("ws decode error (binary): ")) +
-                               error.text());
-                }
-                if (snapshot) {
-                    attempts = 0;
-                    observer.snapshot(*snapshot);
-                }
-            }
-            if (socket.closeCode() == 1000) {
-                client.log(QStringLiteral(
-                    "ws closed gracefully (code=1000) — kernel-initiated shutdown; falling back to polling"));
-                break;
-            }
-            trouble = QStringLiteral("ws closed by peer (code=%1)")
-                          .arg(socket.closeCode() ? QString::number(*socket.closeCode())
-                                                  : QStringLiteral("(null/RST)"));
-        } catch (const std::exception&) {
-            trouble = (isAttached ? QStringLiteral("ws error: ") : QStringLiteral("ws attach failed: ")) +
-                      errorText(std::current_exception());
-        }
-        client.log(trouble + QStringLiteral(" — scheduling reconnect"));
-        if (++attempts > mostReconnects)
+        const Pushes pushes = co_await receive(client, observer);
+        if (pushes.trouble.isEmpty())
+            break;
+        client.log(pushes.trouble + QStringLiteral(" — scheduling reconnect"));
+        attempts = pushes.hasSnapshot ? 1 : attempts + 1;
+        if (attempts > mostReconnects)
             client.log(
                 QStringLiteral(
                     "ws permafail after %1 attempts — falling back to polling for the rest of the stream")
                     .arg(attempts));
     }
+    co_await poll(client, observer);
+}
 
+ScopedTaskOf<TrafficStream::Pushes> TrafficStream::receive(CoredClient& client, Observer observer) {
+    Pushes pushes;
+    bool isAttached = false;
+    try {
+        const QByteArray path = trafficPath + "/ws";
+        WebSocket socket;
+        const QUrl url(
+            QStringLiteral("ws://127.0.0.1:%1%2").arg(client.m_port).arg(QString::fromLatin1(path)));
+        if (!co_await waitAtMost(client.m_clock, socket.open(url, client.signedHeaders(path)), 10s))
+            throw TimeoutError(QStringLiteral("the daemon does not answer"));
+        isAttached = true;
+        client.log(QStringLiteral("ws attached"));
+        while (const std::optional<WebSocket::Message> message = co_await socket.receive()) {
+            std::optional<TrafficSnapshot> snapshot;
+            try {
+                snapshot = TrafficSnapshot::parse(message->content);
+            } catch (const Error& error) {
+                client.log((message->isText ? QStringLiteral("ws decode error: ")
+                                            : QStringLiteral("ws decode error (binary): ")) +
+                           error.text());
+            }
+            if (snapshot) {
+                pushes.hasSnapshot = true;
+                observer.snapshot(*snapshot);
+            }
+        }
+        if (socket.closeCode() == 1000)
+            client.log(QStringLiteral(
+                "ws closed gracefully (code=1000) — kernel-initiated shutdown; falling back to polling"));
+        else
+            pushes.trouble = QStringLiteral("ws closed by peer (code=%1)")
+                                 .arg(socket.closeCode() ? QString::number(*socket.closeCode())
+                                                         : QStringLiteral("(null/RST)"));
+    } catch (const std::exception&) {
+        pushes.trouble = (isAttached ? QStringLiteral("ws error: ") : QStringLiteral("ws attach failed: ")) +
+                         errorText(std::current_exception());
+    }
+    co_return pushes;
+}
+
+ScopedTask TrafficStream::poll(CoredClient& client, Observer observer) {
     client.log(QStringLiteral("polling fallback active (1Hz)"));
     for (int failures = 0; failures < mostPollFailures;) {
         co_await client.m_clock.sleep(1s);

@@ -68,7 +68,14 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 private:
+    // What came of one connection to the daemon; without trouble when it was closed in good order.
+    struct Pushes {
+        bool hasSnapshot = false;
+        QString trouble;
+    };
     ScopedTask run(CoredClient& client, Observer observer);
+    ScopedTaskOf<Pushes> receive(CoredClient& client, Observer observer);
+    ScopedTask poll(CoredClient& client, Observer observer);
 
     TaskScope m_scope;
 };

@@ -148,8 +148,8 @@ Task<> RustFfiBindings::checkSignatureAfterwards(QString path) {
             describePathForLog(path));
 }
 
-// Never fails.
-Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
+// What PowerShell is asked for "<status>|<thumbprint>" by.
+static QString signatureScript(const QString& path) {
     // All that PowerShell takes for the end of a quoted text, or for more than text inside it.
     QString quoted;
     for (const QChar character : QDir::toNativeSeparators(path)) {
@@ -160,16 +160,19 @@ Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
     // Otherwise it would take these for a pattern, and perhaps check another file that fits it.
     const bool looksLikePattern =
         std::ranges::any_of(QStringView(u"[]`"), [&](QChar c) { return path.contains(c); });
-    const QString script =
-        QStringLiteral("$s = Get-AuthenticodeSignature ") +
-        (looksLikePattern ? QStringLiteral("-LiteralPath \"") : QStringLiteral("\"")) + quoted +
-        QStringLiteral("\"; Write-Output \"$($s.Status)|$($s.SignerCertificate.Thumbprint)\"");
+    return QStringLiteral("$s = Get-AuthenticodeSignature ") +
+           (looksLikePattern ? QStringLiteral("-LiteralPath \"") : QStringLiteral("\"")) + quoted +
+           QStringLiteral("\"; Write-Output \"$($s.Status)|$($s.SignerCertificate.Thumbprint)\"");
+}
+
+// Never fails.
+Task<bool> RustFfiBindings::verifyLibrarySignature(QString path) {
     try {
         const CommandResult result = co_await m_runner.runChildProcess(
             {.program = QStringLiteral("powershell"),
              .arguments = {QStringLiteral("-NoProfile"), QStringLiteral("-NonInteractive"),
                            QStringLiteral("-ExecutionPolicy"), QStringLiteral("Bypass"),
-                           QStringLiteral("-Command"), script},
+                           QStringLiteral("-Command"), signatureScript(path)},
              .label = QStringLiteral("DLL signature check"),
              .timeLimit = std::chrono::minutes(1)}); // every connect waits for it
         if (result.exitCode != 0) {

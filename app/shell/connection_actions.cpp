@@ -39,7 +39,7 @@ Task<> ConnectionActions::smartConnect() {
     if (m_services.latencyTest.isRunning().value() || !nodes || nodes->isEmpty())
         co_return;
     const RequestScope scope(m_services.session, m_services.airport);
-    const std::optional<ServerNode> selected = m_services.nodes.shown().selected;
+    const std::uint64_t wishes = m_services.connection.wishes();
     std::optional<ServerNode> best;
     if (m_services.latencyTest.hasRecentResults())
         best = m_services.latencyTest.pickBestNode(*nodes);
@@ -51,8 +51,8 @@ Task<> ConnectionActions::smartConnect() {
             log(QStringLiteral("[RootShellNew] Smart connect latency test failed: ") +
                 errorText(std::current_exception()));
         }
-        if (!scope.isCurrent() || m_services.nodes.shown().selected != selected)
-            co_return;
+        if (!scope.isCurrent() || m_services.connection.wishes() != wishes)
+            co_return; // he has connected or disconnected meanwhile
         best = m_services.latencyTest.pickBestNode(*nodes);
     }
     if (!best) {

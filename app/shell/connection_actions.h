@@ -21,6 +21,8 @@ public:
     virtual std::optional<ServerNode> connectedNode() const = 0;
     // Something else is under way with the connection.
     virtual bool isBusy() const = 0;
+    // Grows with each wish to connect or disconnect.
+    virtual std::uint64_t wishes() const = 0;
     // What was to be connected when the client restarted as administrator, once; it stays stored unless
     // `isWelcome`.
     virtual Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) = 0;

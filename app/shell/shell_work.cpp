@@ -259,6 +259,10 @@ bool ShellWork::Connecting::isBusy() const {
     return m_services.connection.controller.shown().isBusy;
 }
 
+std::uint64_t ShellWork::Connecting::wishes() const {
+    return m_services.connection.controller.wishes();
+}
+
 Task<std::optional<Json>> ShellWork::Connecting::takePendingReconnect(std::function<bool()> isWelcome) {
     return m_services.tunnel.coreService.takePendingTunReconnect(std::move(isWelcome));
 }

@@ -39,6 +39,7 @@ private:
         Task<> connectTo(ServerNode node) override;
         std::optional<ServerNode> connectedNode() const override;
         bool isBusy() const override;
+        std::uint64_t wishes() const override;
         Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) override;
 
     private:

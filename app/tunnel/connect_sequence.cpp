@@ -97,13 +97,10 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
         "(in-place swap not applicable)"));
     const QString before = name(m_services.control.state().effectiveRouteMode);
     const bool isTun = mode == TunnelMode::tun || m_services.control.state().tunnelMode == TunnelMode::tun;
-    // Until the next connection stands, and if it fails, until the user connects or disconnects. Who has
-    // chosen proxy-only sets his programs himself.
-    const TunnelMode presentMode = m_services.control.state().tunnelMode;
-    if (m_services.around.settings.current().killSwitch && presentMode != TunnelMode::proxyOnly &&
-        mode != TunnelMode::proxyOnly)
+    // Until the next connection stands, and if it fails, until the user connects or disconnects.
+    if (m_services.around.settings.current().killSwitch && mode != TunnelMode::proxyOnly)
         co_await m_services.hold.begin(
-            presentMode,
+            m_services.control.state().tunnelMode,
             QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))

@@ -35,6 +35,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     void refreshOutboundFamily();
     bool isProxyObservable() const;
     bool isHoldUnwanted() const;
+    void reportFailure(const ConnectRequest& request, std::chrono::nanoseconds duration);
     Task<bool> disconnect();
     void endBadTun();
     Task<bool> disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn);
@@ -303,17 +304,21 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     }
     control.set(&ConnectionState::isConnecting, false);
     if (!result.targetActivated && !result.isOvertaken && !control.state().isPausedByService)
-        around.reports.connectFailure(
-            {.kind = QStringLiteral("connect_failed"),
-             .error = control.state().lastError,
-             .traceId = request.traceId,
-             .duration = std::chrono::duration_cast<std::chrono::milliseconds>(around.clock.steady() - begin),
-             .tunnelMode = storedText(around.settings.current().tunnelMode),
-             .coreVersion = coreBinaryVersion(),
-             .node = request.node,
-             .effectiveNode = control.state().effectiveNode,
-             .probe = {}});
+        m_parts->reportFailure(request, around.clock.steady() - begin);
     co_return result;
+}
+
+void RustCoreService::Parts::reportFailure(const ConnectRequest& request, std::chrono::nanoseconds duration) {
+    around.reports.connectFailure(
+        {.kind = QStringLiteral("connect_failed"),
+         .error = control.state().lastError,
+         .traceId = request.traceId,
+         .duration = std::chrono::duration_cast<std::chrono::milliseconds>(duration),
+         .tunnelMode = storedText(around.settings.current().tunnelMode),
+         .coreVersion = service.coreBinaryVersion(),
+         .node = request.node,
+         .effectiveNode = control.state().effectiveNode,
+         .probe = {}});
 }
 
 bool RustCoreService::canSwitchInPlace(const ServerNode& node, RouteMode routeMode) const {

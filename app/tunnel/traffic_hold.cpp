@@ -10,14 +10,14 @@ TrafficHold::TrafficHold(ConnectionControl& control, SystemProxyControl& proxy, 
     , m_log(std::move(log)) {}
 
 Task<> TrafficHold::begin(TunnelMode mode, QString line) {
-    // Who has disconnected meanwhile wants his network.
-    if (m_control.state().isHoldingTraffic || m_control.state().isDisconnecting)
+    // Who has chosen proxy-only sets his programs himself, and who has disconnected meanwhile wants his
+    // network.
+    if (mode == TunnelMode::proxyOnly || m_control.state().isHoldingTraffic ||
+        m_control.state().isDisconnecting)
         co_return;
     m_control.set(&ConnectionState::isHoldingTraffic, true);
     m_log(QStringLiteral("[NativeCore] ") + line);
-    // Who has chosen proxy-only sets the programs himself.
-    if (mode != TunnelMode::proxyOnly)
-        co_await closeDirectWay();
+    co_await closeDirectWay();
 }
 
 // A TUN leaves the way past it open when it goes, and others may have changed a proxy that was ours. What

@@ -141,7 +141,9 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         EXPECT_TRUE(shown().status == connected || shown().status == disconnected || shown().status == error)
             << name(shown().status).toStdString();
         EXPECT_EQ(sessions.currentId().has_value(), service->state().isRunning);
-        if (shown().status == connected && !story.join(u' ').contains(QStringLiteral("pauses"))) {
+        if (story.join(u' ').contains(QStringLiteral("pauses"))) {
+            finish(service->disconnect()); // it may have refused what would have changed the connection
+        } else if (shown().status == connected) {
             EXPECT_TRUE(service->followsSettings());
             EXPECT_EQ(routeMode.current(), settings.current().routeMode);
             EXPECT_EQ(routeMode.current(), service->state().effectiveRouteMode);

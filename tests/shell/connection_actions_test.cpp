@@ -78,6 +78,12 @@ TEST_F(ConnectionActionsTest, TellsHowManyNodesAnswered) {
 
 TEST_F(ConnectionActionsTest, ConnectsToTheFastestNodeByFreshResultsOnly) {
     answering = 5;
+    const Task<> overtaken = actions.smartConnect();
+    ++connection.wishCount; // he disconnects while the nodes are tested
+    await(overtaken);
+    EXPECT_TRUE(connection.connects.isEmpty());
+    clock.advance(91s);
+    probes = 0;
     await(actions.smartConnect());
     EXPECT_EQ(connection.connects.size(), 1);
     EXPECT_THAT(notices.last().toStdString(), HasSubstr("(80ms)"));

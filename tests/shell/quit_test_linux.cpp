@@ -123,6 +123,15 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
              connect();
              client->services.connection.controller.disconnect().detach();
          }},
+        {"while the kill switch holds traffic for another node",
+         [this] {
+             connect();
+             await(client->services.storage.settings.setKillSwitch(true));
+             const ShownNodes& shown = client->services.nodes.list.shown();
+             for (const ServerNode& node : *shown.nodes)
+                 if (node != *shown.selected)
+                     return client->services.connection.controller.connectTo(node).detach();
+         }},
         {"while connected, during a refresh",
          [this] {
              connect();

@@ -235,7 +235,7 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     const int starts = calls("vlk_begin");
-    useSwitch({{"switch_status", "data_plane_unavailable"}});
+    useSwitch({{"switch_status", "data_plane_unavailable"}}, {{"vlk_begin", {{"result", 3}}}});
     core.delays["vlk_transactional_egress_switch"] = 2s;
     const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
                                                              .connectionSessionId = QStringLiteral("late"),

@@ -241,7 +241,8 @@ protected:
         journalled += category + QStringLiteral(": ") + message;
     };
     FakeClock clock;
-    SeededRandom random{1};
+    // Another seed tells other stories of the random lives: VOSSIK_TEST_SEED=7.
+    SeededRandom random{std::uint64_t(std::max(1, qEnvironmentVariableIntValue("VOSSIK_TEST_SEED")))};
     FakeCommandRunner runner;
     PreferencesStore preferences{home + QStringLiteral("/p.json"), log};
     SettingsService settings{preferences, clock, log, log};

@@ -92,6 +92,8 @@ std::vector<std::pair<const char*, WholeLifeTest::Act>> WholeLifeTest::acts() {
         {"a stop hangs", [this] { core.delays["vlk_end"] = std::chrono::seconds(random.below(30)); }},
         {"the system's proxy fails", [this] { system.failures = int(random.below(3)); }},
         {"the computer sleeps", [this] { clock.setNow(clock.now() + 8h); }},
+        {"the network comes or goes", [this] { isOnline = !isOnline; }},
+        {"a tunnel eats the memory", [this] { memory = 4LL << 30; }},
     };
 }
 
@@ -136,6 +138,8 @@ TEST_F(WholeLifeTest, AlwaysComesToRestInATrueState) {
         }
         core.delays.clear();
         system.failures = 0;
+        isOnline = true;
+        memory = 1 << 20;
         clock.advance(3min);
         SCOPED_TRACE(
             QStringLiteral("%1: %2").arg(sequence).arg(story.join(QStringLiteral(", "))).toStdString());

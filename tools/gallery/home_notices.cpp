@@ -16,7 +16,7 @@ namespace {
 
 QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
-    page->add(reconnectingBanner());
+    page->add(reconnectingBanner([] {}));
     page->add(silentNodeBanner());
     page->add(noNetworkBanner());
     page->add(killSwitchBanner(true, [] {}));

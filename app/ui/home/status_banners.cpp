@@ -13,12 +13,15 @@ static PaletteColor always(QRgb color) {
     return [color](const AppPalette&) { return QColor(color); };
 }
 
-Banner* reconnectingBanner() {
+Banner* reconnectingBanner(std::function<void()> disconnect) {
     auto* banner = new Banner(always(0x3A3A3A), Icon::refresh,
                               {u"连接已断开，正在自动重连…", u"Connection lost, reconnecting…"}, {},
                               Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("reconnecting_banner"));
     banner->setWorking();
+    // It goes on for as long as the computer has no network.
+    QObject::connect(banner->addAction(&AppLocalizations::disconnectLabel), &QPushButton::clicked, banner,
+                     [disconnect = std::move(disconnect)] { disconnect(); });
     return banner;
 }
 

@@ -8,7 +8,7 @@
 namespace vossik {
 
 // The connection was lost, and the client tries to get it back.
-Banner* reconnectingBanner();
+Banner* reconnectingBanner(std::function<void()> disconnect);
 // The user's kill switch holds all traffic back: while the client gets a lost connection back, or until the
 // user connects himself.
 Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect);

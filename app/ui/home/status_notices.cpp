@@ -36,7 +36,8 @@ void StatusNotices::show() {
     showWhile(m_context, isBlocked, m_blocked, [this] { return killSwitchBanner(false, m_disconnect); });
     showWhile(m_context, state.isHoldingTraffic && state.isReconnecting, m_killSwitch,
               [this] { return killSwitchBanner(true, m_disconnect); });
-    showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
+    showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting,
+              [this] { return reconnectingBanner(m_disconnect); });
     const bool isConnected = state.phase() == ConnectionPhase::connected;
     showWhile(m_context, isConnected && !m_isOnline.value(), m_noNetwork, noNetworkBanner);
     showWhile(m_context, isConnected && m_isOnline.value() && state.isNodeSilent, m_silentNode,

@@ -115,6 +115,8 @@ bool BundleFetcher::start() {
     if (!kinds) {
         log(QStringLiteral(
             "start skipped: kernel does not advertise bundle_runtime capability (pre-v1.5 core)"));
+        if (m_services.core.isLoaded()) // it never asks whether a switch of an earlier run still holds
+            m_services.runtime.markRemoteClearNeedsNewerCore();
         return false;
     }
     log(QStringLiteral("started: interval=300s supported_kinds=%1 since_seq=%2")

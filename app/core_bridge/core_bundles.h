@@ -9,6 +9,7 @@ class CoreBundles {
 public:
     CoreBundles(RustFfiBindings& bindings, LogLine log);
 
+    bool isLoaded() const { return m_bindings.isLoaded(); }
     // False before the library is loaded, and for a core that lacks one of the functions that belong
     // together.
     bool isSupported() const;

@@ -39,8 +39,8 @@ void ConnectionWatch::checkSoon() {
                 m_soon.cancel();
                 checkSoon();
             });
-        else
-            check();
+        else if (check())
+            m_services.liveness.askFirst();
     });
 }
 

@@ -35,6 +35,26 @@ void LivenessProbe::reset() {
     m_run = std::make_shared<Run>();
 }
 
+void LivenessProbe::askFirst() {
+    if (!std::exchange(m_run->hasAskedFirst, true))
+        askFirst(m_run).detach();
+}
+
+// Only for the user to see: what the client does about a dead node begins with the ticks.
+Task<> LivenessProbe::askFirst(std::shared_ptr<Run> run) {
+    constexpr std::chrono::seconds longSilence{10}; // else a single failure is nothing
+    const TunnelSurroundings& around = m_services.around;
+    const std::uint64_t epoch = around.epoch.current();
+    const auto begin = around.clock.steady();
+    for (int failures = 0; failures < 2 && around.clock.steady() - begin < longSilence; ++failures) {
+        const NodeLiveness result = co_await around.probeNode(*m_services.control.state().effectiveNode);
+        if (!isCurrent(run, epoch) || !result.provesFailure() || !around.isOnline())
+            co_return;
+    }
+    log(QStringLiteral("The node does not answer after the connect"));
+    m_services.control.set(&ConnectionState::isNodeSilent, true);
+}
+
 void LivenessProbe::tick() {
     ++m_run->ticks;
     ++m_run->ticksSinceProbe;

@@ -16,6 +16,8 @@ public:
 
     // For another connection, or another node of it.
     void reset();
+    // Once it stands: whoever has chosen a dead node hears of it at once. Does nothing later on.
+    void askFirst();
     // Every 30 s while the core is well. The first two ask, then every fourth does.
     void tick();
     // The next tick asks. The reason is for the log and the reports.
@@ -30,8 +32,10 @@ private:
         std::optional<EgressTraffic> traffic;
         QString wakeReason;
         bool isProbing = false;
+        bool hasAskedFirst = false;
     };
     Task<> probe(std::shared_ptr<Run> run);
+    Task<> askFirst(std::shared_ptr<Run> run);
     bool isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epoch) const;
     std::optional<EgressTraffic> traffic() const;
     void noteAlive();

@@ -135,6 +135,10 @@ TEST(BundleRuntime, ACoreThatLacksAFunctionTakesNoBundles) {
     client.fetch();
     EXPECT_TRUE(calls.sent.empty());
     EXPECT_TRUE(client.mayConnect(QStringLiteral("a:1")));
+
+    client.runtime.applyJournaledKillSwitch({{"sequence", 4}, {"payload", policyOf(4)}}); // by a newer core
+    client.fetch();
+    EXPECT_TRUE(client.runtime.needsNewerCoreToClear());
 }
 
 TEST(BundleRuntime, ACoreThatCannotReleaseTheClientHasToBeReplaced) {

@@ -30,7 +30,7 @@ inline QByteArray everythingStored(ClientServices& services) {
     QByteArray all = everythingReadable(services);
     const QString sealed = QStringLiteral("secure_");
     for (const QString& key : services.storage.preferences.keys())
-        if (key.startsWith(sealed))
+        if (key.startsWith(sealed) && services.storage.preferences.value(key)->is_string())
             all += await(services.storage.secureStorage.read(storedNames::sealed(key.sliced(sealed.size()))))
                        .value_or(QString())
                        .toUtf8() +

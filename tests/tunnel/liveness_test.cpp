@@ -16,8 +16,9 @@ protected:
 
 TEST_F(LivenessTest, GetsASilentNodeBackOrSaysThatItIsGone) {
     ASSERT_TRUE(connect());
+    clock.advance(1s);
     liveness = dead;
-    clock.advance(35s);
+    clock.advance(34s);
     EXPECT_FALSE(service->state().isNodeSilent) << "once is nothing";
     clock.advance(30s);
     EXPECT_TRUE(service->state().isNodeSilent);
@@ -41,6 +42,16 @@ TEST_F(LivenessTest, GetsASilentNodeBackOrSaysThatItIsGone) {
     EXPECT_EQ(system.ourPort, std::nullopt);
     EXPECT_TRUE(lastError().contains(QStringLiteral("Oslo")));
     EXPECT_EQ(diagnoseConnectFailure(lastError()).kind, ConnectionFailureKind::connectTimeout);
+}
+
+TEST_F(LivenessTest, TellsAtOnceOfADeadNode) {
+    liveness = dead;
+    ASSERT_TRUE(connect());
+    clock.advance(1s);
+    EXPECT_TRUE(service->state().isNodeSilent);
+    liveness = alive;
+    clock.advance(30s);
+    EXPECT_FALSE(service->state().isNodeSilent);
 }
 
 TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
@@ -108,12 +119,12 @@ TEST_F(LivenessTest, GoesBackToABetterEntry) {
 TEST_F(LivenessTest, AsksWithTheNextLookAfterASleep) {
     ASSERT_TRUE(connect());
     clock.advance(65s);
-    EXPECT_EQ(probes, 2);
-    clock.advance(30s);
-    EXPECT_EQ(probes, 2);
-    service->checkSoon();
+    EXPECT_EQ(probes, 3);
     clock.advance(30s);
     EXPECT_EQ(probes, 3);
+    service->checkSoon();
+    clock.advance(30s);
+    EXPECT_EQ(probes, 4);
 }
 
 } // namespace

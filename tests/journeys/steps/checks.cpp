@@ -156,21 +156,20 @@ void RandomLife::checkWayToNetwork() {
     do
         rest();
     while (gate.state().screen == AuthGate::Screen::issue);
-    if (!gate.isSignedIn()) {
-        const std::string email = m_airport.accounts[0].email;
-        await(services().account.auth.login(
-            QString::fromStdString(email),
-            QString::fromStdString(askService().at("accounts").at(email).at("password"))));
-        await(m_client->startup->gate().completeLogin());
-        rest();
-    }
     // Some nodes cannot serve a chain. Connecting says so then, and he turns it off.
     await(services().nodes.userSubscriptions.disableChain());
     const ConnectionState& core = services().tunnel.coreService.state();
-    for (int tries = 0; tries < 3 && core.phase() != ConnectionPhase::connected; ++tries) {
+    for (int tries = 0; tries < 4 && core.phase() != ConnectionPhase::connected; ++tries) {
+        if (tries == 3)
+            waitForNews(); // such as that his session has ended
+        if (!gate.isSignedIn())
+            signInForSure();
         services().connection.controller.toggle().detach();
         rest();
     }
+    if (const std::optional<ServicePause> pause = services().policies.pause();
+        pause && pause->needsCoreUpdate)
+        return tell(QStringLiteral("he is told that it takes a newer core"));
     expect(core.phase() == ConnectionPhase::connected,
            QStringLiteral("he cannot connect: ") +
                services().connection.controller.shown().text.in(m_client->view.root().window()));
@@ -179,14 +178,28 @@ void RandomLife::checkWayToNetwork() {
     checkSecrets();
 }
 
-// After some time the service has all that he has done, and he sees what the service has.
-void RandomLife::checkAgreement() {
+void RandomLife::signInForSure() {
+    const std::string email = m_airport.accounts[0].email;
+    await(services().account.auth.login(
+        QString::fromStdString(email),
+        QString::fromStdString(askService().at("accounts").at(email).at("password"))));
+    await(m_client->startup->gate().completeLogin());
+    rest();
+}
+
+// As long as it may take until client and service know all of each other.
+void RandomLife::waitForNews() {
     for (int seconds = 0; seconds < 900; seconds += 10) {
         setServiceClock();
         m_clock.advance(10s);
         m_client->finishRequests();
     }
     rest();
+}
+
+// The service has all that he has done, and he sees what the service has.
+void RandomLife::checkAgreement() {
+    waitForNews();
     const nlohmann::json service = askService();
     const Json* const user = services().account.session.cachedUserInfo();
     if (!m_client->startup->gate().isSignedIn() || !user)

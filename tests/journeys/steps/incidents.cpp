@@ -2,7 +2,6 @@
 #include "engine/method_channel.h"
 #include "tests/journeys/steps/random_life.h"
 
-#include <QBuffer>
 #include <QImage>
 
 namespace vossik {

@@ -36,13 +36,16 @@ Json rememberedIn(const QString& file) {
 constexpr RandomLife::Airport RandomLife::airports[] = {
     {"",
      false,
-     {{"first@example.com", "pass word 1", "quokka"}, {"second@example.com", "other word 2", "narwhal"}}},
+     {{1, "first@example.com", "pass word 1", "quokka"},
+      {2, "second@example.com", "other word 2", "narwhal"}}},
     {"AIRPORT_00000000000B",
      false,
-     {{"third@example.com", "pass word 3", "axolotl"}, {"fourth@example.com", "other word 4", "pangolin"}}},
+     {{3, "third@example.com", "pass word 3", "axolotl"},
+      {4, "fourth@example.com", "other word 4", "pangolin"}}},
     {"AIRPORT_00000000000C",
      true,
-     {{"fifth@example.com", "pass word 5", "wombat"}, {"sixth@example.com", "other word 6", "ocelot"}}}};
+     {{5, "fifth@example.com", "pass word 5", "wombat"},
+      {6, "sixth@example.com", "other word 6", "ocelot"}}}};
 
 RandomLife::RandomLife(const QString& folder, std::uint64_t seed, std::uint16_t port)
     : m_folder(folder)
@@ -58,8 +61,10 @@ RandomLife::RandomLife(const QString& folder, std::uint64_t seed, std::uint16_t 
     for (auto some : {faultsOfService(), wordsOfService(), troublesOfComputer(), deedsOutsideWindow()})
         m_incidents.insert(m_incidents.end(), some.begin(), some.end());
     for (const Account& account : m_airport.accounts)
-        m_service.control(
-            {{"event", "add_account"}, {"email", account.email}, {"password", account.password}});
+        m_service.control({{"event", "add_account"},
+                           {"email", account.email},
+                           {"password", account.password},
+                           {"set", {{"id", account.id}}}});
 }
 
 void RandomLife::live(int firstStep, int lastStep) {
@@ -136,13 +141,20 @@ void RandomLife::start() {
                    presses);
     rest();
     checkFacts();
-    if (services().storage.settings.current().localHttpPort == Settings().localHttpPort)
-        await(services().storage.settings.setLocalProxyPorts(m_port + 1, m_port + 2)); // others test too
+    keepPortsFree();
     check();
+}
+
+// Others test on this computer too.
+void RandomLife::keepPortsFree() {
+    SettingsService& settings = services().storage.settings;
+    if (settings.current().localHttpPort == Settings().localHttpPort)
+        await(settings.setLocalProxyPorts(m_port + 1, m_port + 2));
 }
 
 void RandomLife::takeStep() {
     endIncidents(m_step);
+    keepPortsFree();
     const auto end =
         !m_isLong && m_random.below(40) == 0
             ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)

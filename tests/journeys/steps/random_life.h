@@ -18,6 +18,7 @@ public:
 
 private:
     struct Account {
+        int id;
         const char* email;
         const char* password;
         const char* word; // in all that he writes
@@ -54,6 +55,7 @@ private:
 
     void start();
     void takeStep();
+    void keepPortsFree();
     void signIn();
     [[noreturn]] void finish();
     QString think(const QString& field);
@@ -77,6 +79,8 @@ private:
     void checkService(const nlohmann::json& service);
     void checkSecrets();
     void checkWayToNetwork();
+    void signInForSure();
+    void waitForNews();
     void checkAgreement();
     void checkFacts();
     Json facts() const;

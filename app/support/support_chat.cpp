@@ -96,12 +96,7 @@ Task<> SupportChat::open() {
         enter(session);
     m_isReady = true;
     changed();
-    // One that began before may have asked for another conversation.
-    if (const std::optional<Task<>> late = m_poll.running())
-        co_await late->end();
-    if (visit != m_visits)
-        co_return;
-    co_await poll();
+    co_await pollAnew();
     print(QStringLiteral("boot done: total=%1ms").arg(elapsed()));
     if (visit == m_visits)
         followWhenSeen();
@@ -184,6 +179,13 @@ Task<> SupportChat::leaveAccount() {
 Task<> SupportChat::poll() {
     if (!m_session.isEmpty())
         co_await m_poll.run([this] { return askForNews(m_session); });
+}
+
+// One that is under way may have asked for another conversation, or too early for a message just sent.
+Task<> SupportChat::pollAnew() {
+    if (const std::optional<Task<>> early = m_poll.running())
+        co_await early->end();
+    co_await poll();
 }
 
 Task<> SupportChat::askForNews(QString session) {
@@ -280,7 +282,7 @@ Task<std::exception_ptr> SupportChat::send(SupportMessage message) {
     m_isSending = false;
     if (!failure) {
         changed();
-        co_await poll();
+        co_await pollAnew();
         co_return nullptr;
     }
     m_services.log(QStringLiteral("[CsChat] %1 failed: %2")

@@ -85,6 +85,7 @@ private:
     void enter(const QString& session);
     void forget();
     Task<> poll();
+    Task<> pollAnew();
     Task<> askForNews(QString session);
     void take(const Json& answer);
     void followWhenSeen();

@@ -92,6 +92,18 @@ TEST_F(SupportChatTest, DropsWhatComesLateFromAnotherConversation) {
     EXPECT_THAT(shown(), ElementsAre(QStringLiteral("new")));
 }
 
+TEST_F(SupportChatTest, ShowsAMessageAsSoonAsItIsSent) {
+    await(chat->open());
+    service.hold.emplace();
+    const Completer<> answered = *service.hold;
+    clock.advance(3s);
+    chat->sendText(QStringLiteral("hello")).detach();
+    settle();
+    answered.complete(); // without the message
+    settle();
+    EXPECT_THAT(shown(), ElementsAre(QStringLiteral("hello")));
+}
+
 TEST_F(SupportChatTest, KeepsWhatCouldNotBeSentUntilItIsSentAgain) {
     const QString hello = QStringLiteral("hello");
     await(chat->open());

@@ -26,7 +26,7 @@ Json answerTo(const QString& action) {
     if (action == u"user.info")
         return {{"email", "somebody@example.com"},
                 {"plan_id", 1},
-                {"plan_name", "Professional"},
+                {"plan_name", "Professional for the whole family and all its friends"},
                 {"balance", 1250},
                 {"u", 21'474'836'480},
                 {"d", 64'424'509'440},
@@ -132,17 +132,20 @@ struct Demo : QObject {
         DeviceList list{.isOk = true, .maximumDevices = 5};
         const std::int64_t now = unixSeconds(clock.now());
         if (calls.kind == Service::full)
-            list.devices = {{QStringLiteral("a"), QStringLiteral("DESK-7F3A"), QStringLiteral("windows"), now,
-                             true, true, QStringLiteral("2.0.0")},
-                            {QStringLiteral("b"),
-                             QStringLiteral("A phone with a name that does not fit into its row"),
-                             QStringLiteral("android"),
-                             now - 7200,
-                             false,
-                             true,
-                             {}},
-                            {QStringLiteral("c"), QStringLiteral("旧笔记本"), QStringLiteral("macos"),
-                             now - 3'000'000, false, false, QStringLiteral("1.9.2")}};
+            list.devices = {
+                {QStringLiteral("a"),
+                 QStringLiteral(
+                     "The computer in the living room, for the whole family and all its friends who visit"),
+                 QStringLiteral("windows"), now, true, true, QStringLiteral("2.0.0")},
+                {QStringLiteral("b"),
+                 QStringLiteral("A phone with a name that does not fit into its row"),
+                 QStringLiteral("android"),
+                 now - 7200,
+                 false,
+                 true,
+                 {}},
+                {QStringLiteral("c"), QStringLiteral("旧笔记本"), QStringLiteral("macos"), now - 3'000'000,
+                 false, false, QStringLiteral("1.9.2")}};
         co_return list;
     }
 

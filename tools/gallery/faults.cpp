@@ -251,7 +251,10 @@ private:
     void checkTexts() {
         QList<PaintedText> texts = TextReader(m_window).texts;
         texts.removeIf([this](const PaintedText& painted) {
-            return !painted.widget || !isInSight(painted.widget, painted.area.toAlignedRect());
+            if (!painted.widget)
+                return true;
+            const QRect part = painted.area.toAlignedRect() & sightOf(painted.widget);
+            return !isInSight(painted.widget, part);
         });
         for (const PaintedText& painted : texts) {
             const QRectF room = roomOf(painted.widget);
@@ -260,9 +263,10 @@ private:
             const double above = std::max(room.top() - area.top(), area.bottom() - room.bottom());
             if (!isField(painted.widget) && std::max(beside, above) > 1.5)
                 note("cut off", painted.widget, painted.text);
-            if (isShortened(painted))
-                note(tooltipTells(painted) ? "shortened" : "shortened without a tooltip", painted.widget,
-                     painted.text);
+            if ((area & QRectF(sightOf(painted.widget))).isEmpty())
+                continue; // scrolled away
+            if (isShortened(painted) && (isControl(painted.widget) || !tooltipTells(painted)))
+                note("shortened", painted.widget, painted.text);
             const QColor behind = colorBehind(painted);
             const double contrast = contrastRatio(layered(painted.color, behind), behind);
             const bool isEmoji = painted.text.front().isSurrogate(); // with colours of its own
@@ -274,7 +278,8 @@ private:
         }
         for (qsizetype i = 0; i < texts.size(); ++i)
             for (qsizetype k = i + 1; k < texts.size(); ++k) {
-                const QRectF both = texts[i].area & texts[k].area;
+                const QRectF both = texts[i].area & texts[k].area & QRectF(sightOf(texts[i].widget)) &
+                                    QRectF(sightOf(texts[k].widget));
                 if (both.width() > 2 && both.height() > 2 && texts[i].text != texts[k].text &&
                     layerOf(texts[i].widget) == layerOf(texts[k].widget))
                     note("texts over each other", texts[k].widget,

@@ -37,6 +37,21 @@ void StatusChip::setState(const UiText& text, PaletteColor tone, Icon icon) {
     update();
 }
 
+QSize StatusChip::sizeHint() const {
+    const QSize whole = Panel::sizeHint();
+    return {whole.width(), width() < whole.width() ? heightForWidth(width()) : whole.height()};
+}
+
+QSize StatusChip::minimumSizeHint() const {
+    constexpr int longFrom = 160;
+    return {std::min(Panel::sizeHint().width(), longFrom), Panel::minimumSizeHint().height()};
+}
+
+void StatusChip::resizeEvent(QResizeEvent* event) {
+    if (event->size().width() != event->oldSize().width())
+        updateGeometry();
+}
+
 Banner::Banner(PaletteColor tone, Icon icon, const UiText& text, const UiText& title, Fill fill,
                QWidget* parent)
     : Panel(

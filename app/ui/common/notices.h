@@ -20,6 +20,13 @@ public:
 
     void setState(const UiText& text, PaletteColor tone, Icon icon = Icon::none);
 
+    // Takes a second line only where it is long; what stands beside it gives way before.
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override;
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     PaletteColor m_tone;
     IconLabel* m_icon;

@@ -1,4 +1,5 @@
 // The client as its users live with it: traffic that flows, and a rest that is always true.
+#include "proxy_config/own_link_parsers.h"
 #include "tests/tunnel/tunnel_bench.h"
 
 #include <QNetworkAccessManager>
@@ -39,18 +40,34 @@ QByteArray fetch(const QUrl& url, QNetworkProxy::ProxyType type, int port) {
 
 class WholeLifeTest : public TunnelBench {
 protected:
+    WholeLifeTest() {
+        knownNodes = {switchable("Oslo"), switchable("Bergen")};
+        control({{"transactional_egress", {{"enabled", true}}}});
+    }
+    // Between these two the running core goes over by itself.
+    static ServerNode switchable(const char* name) {
+        return *fromLinkMorvane(
+            QStringLiteral("morvane://secret@127.0.0.1:443?sni=%1#%1").arg(QString::fromUtf8(name)));
+    }
+
     using Act = std::function<void()>;
     std::vector<std::pair<const char*, Act>> acts();
     void checkRest();
 
-    void connectTo(const char* name) {
-        connects.push_back(service->connect(request(name)));
+    void connectTo(const char* name) { connectTo(node(name)); }
+    void connectTo(ServerNode target) {
+        const QString attempt = QStringLiteral("attempt-%1").arg(++attempts);
+        connects.push_back(service->connect({.node = std::move(target),
+                                             .connectionSessionId = attempt,
+                                             .epoch = epoch.current(),
+                                             .traceId = attempt}));
         isWanted = true;
     }
 
     std::vector<Task<ConnectResult>> connects;
     std::vector<Task<bool>> disconnects;
     bool isWanted = false; // a connection
+    int attempts = 0;
 };
 
 TEST_F(WholeLifeTest, CarriesTrafficUntilTheDisconnect) {
@@ -66,6 +83,9 @@ std::vector<std::pair<const char*, WholeLifeTest::Act>> WholeLifeTest::acts() {
     return {
         {"connect", [this] { connectTo("Oslo"); }},
         {"another node", [this] { connectTo("Bergen"); }},
+        {"a switchable node", [this] { connectTo(switchable(random.below(2) ? "Oslo" : "Bergen")); }},
+        {"a switch hangs",
+         [this] { core.delays["vlk_transactional_egress_switch"] = std::chrono::seconds(random.below(20)); }},
         {"disconnect",
          [this] {
              disconnects.push_back(service->disconnect());

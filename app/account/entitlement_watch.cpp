@@ -153,6 +153,7 @@ Task<> EntitlementWatch::askOnce(std::uint64_t run) {
 
 Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr failure) {
     std::int64_t code = 0;
+    bool isUnknownAction = false; // to an older service
     std::optional<SessionEnd> end;
     try {
         std::rethrow_exception(failure);
@@ -161,13 +162,14 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
         co_return;
     } catch (const EncryptedHttpException& error) {
         code = error.code();
+        isUnknownAction = isSealedRefusal(error) && code == 1004;
         end = sessionEndIn(error);
     } catch (const std::exception&) {
         // Without a code.
     }
     if (code == 4001) {
         stopWith("Entitlement watch request violated the server contract; watch stopped for this session.");
-    } else if (code == 4004) {
+    } else if (code == 4004 || isUnknownAction) {
         stopWith("Entitlement watch is unavailable for this account; using legacy refresh signals.");
     } else if (code == 4009) {
         co_await wait(run, longestWait);

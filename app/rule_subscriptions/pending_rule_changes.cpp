@@ -72,10 +72,15 @@ RuleEntryMutation withoutRulesOf(RuleEntryMutation earlier, const RuleEntryMutat
 }
 
 RuleEntryMutation joined(const RuleEntryMutation& earlier, const RuleEntryMutation& later) {
+    QSet<QString> added;
+    for (const RuleEntry& entry : earlier.add)
+        added.insert(RoutingRulesParse::entryKey(entry.host));
     RuleEntryMutation both = withoutRulesOf(earlier, later);
     both.add += later.add;
     both.remove += later.remove;
-    both.update += later.update;
+    // The service has nothing to update yet where the earlier one adds the rule.
+    for (const RuleEntry& entry : later.update)
+        (added.contains(RoutingRulesParse::entryKey(entry.host)) ? both.add : both.update) += entry;
     return both;
 }
 

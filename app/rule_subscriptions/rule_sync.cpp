@@ -243,7 +243,7 @@ Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
         waiter.key() = whole.operationId;
         m_services.state.waiting.insert(std::move(waiter));
     }
-    *std::ranges::find(rules.mutations, edits.first().operationId, &PendingRuleMutation::operationId) = whole;
+    rules.mutations.prepend(whole); // before what was edited meanwhile
     for (const PendingRuleMutation& edit : edits) {
         rules.removeMutation(edit.operationId);
         m_services.state.settle(edit.operationId, std::nullopt);

@@ -270,6 +270,7 @@ Task<ConnectResult> ConnectSequence::replaceTun(ConnectRequest request) {
         co_return ConnectResult{};
     log(QStringLiteral("TUN startup failed but cleanup was confirmed; falling back to system proxy for this "
                        "connection"));
+    request.routeMode = m_services.control.state().routeMode; // that of the TUN, which may have no rules
     const ConnectResult result = co_await runIn(TunnelMode::systemProxy, std::move(request));
     m_services.control.set(&ConnectionState::standsInForTun, result.targetActivated);
     co_return result;

@@ -45,10 +45,12 @@ Task<> LivenessProbe::askFirst(std::shared_ptr<Run> run) {
     constexpr std::chrono::seconds longSilence{10}; // else a single failure is nothing
     const TunnelSurroundings& around = m_services.around;
     const std::uint64_t epoch = around.epoch.current();
+    const std::optional<EgressTraffic> before = traffic();
     const auto begin = around.clock.steady();
     for (int failures = 0; failures < 2 && around.clock.steady() - begin < longSilence; ++failures) {
         const NodeLiveness result = co_await around.probeNode(*m_services.control.state().effectiveNode);
-        if (!isCurrent(run, epoch) || !result.provesFailure() || !around.isOnline())
+        if (!isCurrent(run, epoch) || !result.provesFailure() || !around.isOnline() ||
+            hasCarried(before, traffic()))
             co_return;
     }
     log(QStringLiteral("The node does not answer after the connect"));

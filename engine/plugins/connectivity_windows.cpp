@@ -44,22 +44,24 @@ private:
                                          reinterpret_cast<IP_ADAPTER_ADDRESSES*>(buffer.data()), &size);
         }
         QList<ConnectivityKind> found;
-        bool leadsAnywhere = false;
+        bool hasNetwork = false;
         if (error == ERROR_SUCCESS) {
             for (auto* adapter = reinterpret_cast<const IP_ADAPTER_ADDRESSES*>(buffer.data()); adapter;
                  adapter = adapter->Next) {
                 const ConnectivityKind kind = kindOf(*adapter);
+                if (adapter->OperStatus != IfOperStatusUp || kind == ConnectivityKind::None)
+                    continue;
                 // Adapters that only reach virtual machines have no gateway; those of VPNs need none.
                 const bool leadsOut = adapter->FirstGatewayAddress || kind == ConnectivityKind::Vpn;
-                if (adapter->OperStatus != IfOperStatusUp || kind == ConnectivityKind::None || !leadsOut)
-                    continue;
-                // A tunnel, like our own, stays up when the network below it has gone.
-                leadsAnywhere |= adapter->IfType != IF_TYPE_PROP_VIRTUAL;
-                if (!found.contains(kind))
+                if (leadsOut && !found.contains(kind))
                     found << kind;
+                // A tunnel, like our own, stays up when the network below it has gone. While that is there,
+                // the tunnel may have taken its gateway away, but not its lease.
+                const bool hasLease = adapter->Dhcpv4Server.iSockaddrLength > 0;
+                hasNetwork |= adapter->IfType != IF_TYPE_PROP_VIRTUAL && (leadsOut || hasLease);
             }
         }
-        if (!leadsAnywhere)
+        if (found.isEmpty() || !hasNetwork)
             found << ConnectivityKind::None;
         return found;
     }

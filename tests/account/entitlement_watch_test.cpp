@@ -101,6 +101,9 @@ TEST_F(EntitlementWatchTest, StopsWhereTheServiceOffersNone) {
     begin();
     EXPECT_EQ(calls.count(watching), 0);
     EXPECT_FALSE(watch.isRunning());
+    calls.refuse(QStringLiteral("system.caps"), 1004);
+    begin();
+    EXPECT_FALSE(watch.isRunning()) << "an older service does not know the question";
 }
 
 TEST_F(EntitlementWatchTest, BeginsAsSoonAsTheServiceTellsWhatItOffers) {

@@ -67,6 +67,8 @@ TEST_F(SessionVerificationTest, KeepsASessionThatNobodyRejects) {
         calls.failures[userInfo] = std::make_exception_ptr(EncryptedHttpException(code, QStringLiteral("x")));
         EXPECT_EQ(check(), unverified);
     }
+    calls.failures[userInfo] = std::make_exception_ptr(SessionGenerationChanged());
+    EXPECT_EQ(check(), unverified) << "the service has another configuration since";
     EXPECT_TRUE(teardown.left.isEmpty());
 
     validatedBefore(71h);

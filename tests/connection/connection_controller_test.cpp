@@ -334,6 +334,17 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
     finish(controller->toggle());
     EXPECT_EQ(shown().status, connected);
     EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
+    finish(controller->toggle());
+
+    // A start of the client does the same, also with a core that has no rules for a TUN.
+    control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}},
+             {"capabilities", {{"routing", {{"tun_rule_routing_supported", false}}}}}});
+    await(settings.setAutoConnect(true));
+    const int starts = calls("vlk_begin");
+    finish(startClient());
+    clock.advance(5s);
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_EQ(calls("vlk_begin"), starts + 2) << "one for the TUN, one for what stands in for it";
 }
 
 TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {

@@ -336,11 +336,16 @@ TEST_F(RuleSubscriptionsTest, GetARefusedEditTogetherWithTheOneThatPutsItRight) 
     edit(mine, {.add = entries(list({"bad.example", "good.example"}))});
     settle();
     EXPECT_EQ(rules->pendingEdits(mine), 1);
-    const RuleSubscriptions::Edit last = edit(mine, {.remove = {QStringLiteral("bad.example")}});
+    const RuleSubscriptions::Edit last =
+        edit(mine, {.remove = {QStringLiteral("bad.example")},
+                    .update = entries({QStringLiteral("good.example")}, RuleAction::block)});
     EXPECT_NE(await(last.synced), std::nullopt);
     settle();
-    EXPECT_EQ(service.rulesOf(mine), list({"proxy good.example", "proxy mine.example"}));
-    EXPECT_EQ(inForce(), list({"proxy domain:good.example", "proxy domain:mine.example"}));
+    EXPECT_EQ(service.rulesOf(mine), list({"block good.example", "proxy mine.example"}));
+    EXPECT_FALSE(std::ranges::any_of(service.sent, [](const auto& call) {
+        return call.second.contains("update");
+    })) << "the service has never had that rule";
+    EXPECT_EQ(inForce(), list({"block domain:good.example", "proxy domain:mine.example"}));
     EXPECT_EQ(rules->pendingEdits(mine), 0);
     EXPECT_EQ(waitingFiles(), 0);
 }

@@ -76,9 +76,11 @@ TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
           Case{"traffic flows", dead, true, {{"calls", {{"vlk_egress_traffic", {{"results", traffic}}}}}}}}) {
         SCOPED_TRACE(c.name);
         control(c.script);
-        ASSERT_TRUE(connect());
         liveness = c.result;
         isOnline = c.hasNetwork;
+        ASSERT_TRUE(connect());
+        clock.advance(1s);
+        EXPECT_FALSE(service->state().isNodeSilent);
         clock.advance(15min);
         EXPECT_EQ(attempts(), 0);
         EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);

@@ -1,6 +1,9 @@
 #include "engine/view.h"
 
+#include "base/async/worker.h"
+
 #include <QCoreApplication>
+#include <QFontDatabase>
 #include <QGuiApplication>
 #include <QVBoxLayout>
 #include <QWidget>
@@ -28,6 +31,8 @@ View::View(int width, int height)
     layout->setContentsMargins({});
     layout->addWidget(&m->root);
     m->root.hide();
+    // The first text needs the system's fonts, and would wait for them until all is read.
+    onWorker([] { QFontDatabase::families(); }).detach();
 }
 
 View::~View() = default;

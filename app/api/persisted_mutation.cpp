@@ -121,7 +121,7 @@ QString PersistedMutation::requestFingerprint(const QByteArray& parametersText) 
                                     action.toUtf8(), QByteArray(isSessionBound ? "1" : "0"), parametersText})
         bytes += uint32BigEndian(static_cast<std::uint32_t>(field.size())) + field;
     bytes += occasion.toUtf8();
-    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
+    return CryptoService::sha256Text(bytes);
 }
 
 Json PersistedMutation::operation() const {

@@ -16,14 +16,14 @@ Task<QSslConfiguration> SecureSocketContextProvider::configuration() {
 }
 
 Task<QSslConfiguration> SecureSocketContextProvider::load() {
-    // The first use of TLS reads the system's roots, on Windows those of its "ROOT" store.
-    const auto system = co_await onWorker([] {
-        return std::pair(QSslConfiguration::defaultConfiguration(),
-                         QSslConfiguration::systemCaCertificates().size());
-    });
-    m_log(QStringLiteral("[SecureSocketContextProvider] %1 root certificates of the system are trusted")
-              .arg(system.second));
-    co_return system.first;
+    // The first use of TLS reads the system's roots, on Windows those of its "ROOT" store. Linux has a folder
+    // in which each is looked up when a server shows a certificate that stands on it.
+    const QSslConfiguration system =
+        co_await onWorker([] { return QSslConfiguration::defaultConfiguration(); });
+    m_log(QStringLiteral(
+              "[SecureSocketContextProvider] The system's root certificates are trusted, %1 are read")
+              .arg(system.caCertificates().size()));
+    co_return system;
 }
 
 #ifdef VOSSIK_DEVELOPMENT

@@ -37,7 +37,7 @@ BundleAccount::BundleAccount(BundleRuntimeService& runtime, PreferencesStore& pr
 
 Task<> BundleAccount::enter(QString account, QString airportId) {
     const QByteArray name = airportId.toUtf8() + '\0' + account.toUtf8();
-    const QString scope = QString::fromLatin1(CryptoService::sha256(name).toHex());
+    const QString scope = CryptoService::sha256Text(name);
     if (scope != m_scope) {
         change(account, airportId, scope);
         m_restoring = restore(m_generation);

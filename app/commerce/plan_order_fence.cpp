@@ -71,8 +71,7 @@ QString PlanOrderFences::scopeKey(const QString& airport, const QString& account
         throw ArgumentError(QStringLiteral("account scope"));
     if (planId <= 0)
         throw ArgumentError(QStringLiteral("planId"));
-    return QString::fromLatin1(
-        CryptoService::sha256(jsonBytes(Json::array({airportScope, accountScope, planId}))).toHex());
+    return CryptoService::sha256Text(jsonBytes(Json::array({airportScope, accountScope, planId})));
 }
 
 Task<std::optional<PlanOrderFence>> PlanOrderFences::read(QString scope) {

@@ -27,6 +27,7 @@ struct ConnectionController::Attempt {
     const ConnectOrigin origin;
     std::optional<ServerNode> node;
     const ConnectionSessionPtr session;
+    RouteMode routeMode = RouteMode::rule; // that it asks the core for
 
     // However it ends: its record is closed, and the controls are free again.
     ~Attempt() {
@@ -38,7 +39,9 @@ struct ConnectionController::Attempt {
 
 ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
     : AccountBound(surroundings.accountBound)
-    , m_around(std::move(surroundings)) {}
+    , m_around(std::move(surroundings)) {
+    m_display.adopted = [this] { reviewAdopted().detach(); };
+}
 
 Task<> ConnectionController::leaveAccount() {
     ++m_attempts;
@@ -216,6 +219,8 @@ Task<> ConnectionController::connectToSelected() {
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
         refuseAccess(attempt, *reason);
+        if (m_display.view)
+            m_display.view->refreshAccess();
         co_return;
     }
     m_display.show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
@@ -341,17 +346,43 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
                std::make_exception_ptr(TimeoutError(QStringLiteral("Connection timed out after 60 seconds"))),
                "connect-timeout", "timeout");
     } else if (isCurrent(*attempt)) {
+        // The user may have chosen other settings meanwhile.
+        const bool isOutdated =
+            outcome->succeeded && m_around.tunnel.isConnected() &&
+            (!m_around.core.followsSettings() || m_around.routeMode.current() != attempt->routeMode);
         settle(attempt, *outcome);
-        if (isOfFormerMode(*outcome))
+        if (isOutdated) {
+            m_around.routeMode.refresh();
             co_await connectTo(node);
+        }
     }
 }
 
-// Whether the user has chosen another mode while the connection began. One with a message stands in for a
-// mode that would not start.
-bool ConnectionController::isOfFormerMode(const ConnectOutcome& outcome) const {
-    return outcome.succeeded && !outcome.message && m_around.tunnel.isConnected() &&
-           m_around.core.state().tunnelMode != m_around.settings.current().tunnelMode;
+// The client has got back a lost connection, or has connected at its start, by the settings of that moment.
+Task<> ConnectionController::reviewAdopted() {
+    co_await afterOthers();
+    co_await m_around.routeMode.probe();
+    const std::optional<ServerNode> node = m_around.tunnel.lastConnectedNode();
+    const ConnectionState& core = m_around.core.state();
+    if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
+        co_return;
+    if (!m_around.core.followsSettings() || core.routeMode != m_around.routeMode.current())
+        co_await connectTo(*node, ConnectOrigin::client);
+    else if (core.standsInForTun)
+        tellOfMissingTun();
+}
+
+void ConnectionController::tellOfMissingTun() {
+    const int port = m_around.core.state().httpPort;
+    const UiText text{
+        QStringLiteral(
+            "TUN 无法启动，已改用系统代理连接；不遵循系统代理的应用可能需要手动设置代理 127.0.0.1:%1。")
+            .arg(port),
+        QStringLiteral("TUN could not start. Connected through System Proxy instead; apps that ignore the "
+                       "system proxy may need 127.0.0.1:%1 configured manually.")
+            .arg(port)};
+    m_display.notify(Notice::warning, text);
+    m_display.tellWhenHidden(QStringLiteral("TUN"), text, QStringLiteral("tun-replaced")).detach();
 }
 
 // None when a fresh connect takes more than a minute; it goes on all the same.
@@ -361,15 +392,16 @@ Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr a
     if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::wintunDriverMissing)
         m_display.show(ConnectionStatus::connecting,
                        {u"正在安装网络驱动，请稍候…", u"Installing network driver, please wait…"});
+    attempt->routeMode = m_around.routeMode.current();
     std::optional<Tunnel::Prepared> prepared =
         co_await m_around.tunnel.prepare({.node = node,
                                           .sessionId = attempt->session->id,
-                                          .routeMode = m_around.routeMode.current(),
+                                          .routeMode = attempt->routeMode,
                                           .isExplicit = attempt->origin == ConnectOrigin::user});
     if (!prepared || !isCurrent(*attempt))
         co_return ConnectOutcome{.isSuperseded = true};
     showConnecting(node);
-    const bool isUnlimited = m_around.tunnel.isUnlimited(node, m_around.routeMode.current());
+    const bool isUnlimited = m_around.tunnel.isUnlimited(node, attempt->routeMode);
     const Task<ConnectOutcome> connecting = m_around.tunnel.connect(std::move(*prepared));
     connecting.ignoreFailure();
     if (!isUnlimited && !co_await LimitedAwaiter(m_around.clock, connecting, 60s))
@@ -395,16 +427,11 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
-    if (outcome.message && outcome.switched)
+    if (outcome.message)
         m_display.notify(Notice::warning,
                          {u"新节点已生效，但选择尚未保存，稍后会自动保存。", *outcome.message});
-    else if (outcome.message) // the system's proxy stands in for the TUN
-        m_display.notify(
-            Notice::warning,
-            {QStringLiteral(
-                 "TUN 无法启动，已改用系统代理连接；不遵循系统代理的应用可能需要手动设置代理 127.0.0.1:%1。")
-                 .arg(core.httpPort),
-             *outcome.message});
+    if (core.standsInForTun)
+        tellOfMissingTun();
     m_around.fetchPolicies();
 }
 

@@ -79,7 +79,8 @@ private:
     Task<std::optional<ConnectOutcome>> runTunnel(AttemptPtr attempt);
     void settle(const AttemptPtr& attempt, const ConnectOutcome& outcome);
     void settleFailure(const AttemptPtr& attempt, const ConnectOutcome& outcome, bool isRetained);
-    bool isOfFormerMode(const ConnectOutcome& outcome) const;
+    Task<> reviewAdopted();
+    void tellOfMissingTun();
     UiText connectedText(const ServerNode& node);
     void showConnecting(const ServerNode& node);
 

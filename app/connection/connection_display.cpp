@@ -99,6 +99,7 @@ void ConnectionDisplay::showReason(ConnectionStatus status, const QString& error
 void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> node) {
     m_node = std::move(node);
     m_sessionId = m_around.core.state().connectionSessionId;
+    m_coreConnectedSince = m_around.core.state().connectedSince;
     m_lastFailure.reset();
     const auto since = m_shown.connectedSince.value_or(m_around.clock.now());
     change([&](ShownConnection& shown) { shown.connectedSince = since; });
@@ -165,10 +166,13 @@ void ConnectionDisplay::adoptConnection() {
             m_around.sessions.start(core.tunnelMode, core.effectiveRouteMode, core.node, reason),
             {.reason = reason}, {});
     }
+    const bool isNew = m_coreConnectedSince != core.connectedSince;
     m_shown.isBusy = false;
     if (!m_shown.connectedSince)
         m_shown.connectedSince = core.connectedSince;
     showConnected(&AppLocalizations::statusConnected, core.node);
+    if (isNew)
+        adopted();
 }
 
 void ConnectionDisplay::endConnection() {

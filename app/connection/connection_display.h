@@ -24,6 +24,8 @@ public:
     // For another account, which has nothing to do with it.
     void forgetFailure();
     ConnectionView* view = nullptr;
+    // Called once for each connection that no attempt of the user has brought.
+    std::function<void()> adopted = [] {};
 
     // While work of the user is under way, that alone says what is shown. Its end brings the truth back.
     void beginWork();
@@ -61,6 +63,7 @@ private:
     // Of the connection that is shown
     std::optional<ServerNode> m_node;
     QString m_sessionId;
+    std::optional<std::chrono::system_clock::time_point> m_coreConnectedSince;
 
     std::optional<LastConnectFailure> m_lastFailure;
     bool m_isCoreRunning = false;

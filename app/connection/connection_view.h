@@ -25,6 +25,8 @@ public:
 
     // The connection has ended: what the account has used is another number now.
     virtual void reloadUserData() = 0;
+    // He may not connect as far as the client knows, but may have renewed his plan since.
+    virtual void refreshAccess() = 0;
 };
 
 } // namespace vossik

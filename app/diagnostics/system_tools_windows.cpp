@@ -1,6 +1,7 @@
 #include "diagnostics/system_tools.h"
 
 #include <QStringDecoder>
+#include <windows.h>
 
 namespace vossik {
 
@@ -14,11 +15,16 @@ Command flushDnsCommand() {
     return {.program = QStringLiteral("ipconfig"), .arguments = {QStringLiteral("/flushdns")}};
 }
 
-// Most of them write in the code page of the system.
+// Most of them write in the code page of consoles, which in many languages is not that of the system.
 QString systemText(const QByteArray& output) {
     QStringDecoder utf8(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless);
     const QString text = utf8(output);
-    return utf8.hasError() ? QString::fromLocal8Bit(output) : text;
+    if (!utf8.hasError())
+        return text;
+    std::wstring converted(std::size_t(output.size()), L'\0'); // never longer than the bytes
+    converted.resize(std::size_t(MultiByteToWideChar(CP_OEMCP, 0, output.constData(), int(output.size()),
+                                                     converted.data(), int(converted.size()))));
+    return QString::fromStdWString(converted);
 }
 
 } // namespace vossik

@@ -1,5 +1,7 @@
 #include "foundation/client_event.h"
 
+#include "base/async/clock.h"
+
 namespace vossik {
 
 namespace {
@@ -23,10 +25,6 @@ void putData(Json& map, const Json& data) {
         map["event_data"] = data;
 }
 
-std::int64_t secondsOf(std::chrono::system_clock::time_point time) {
-    return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
-}
-
 } // namespace
 
 QString wireText(ClientEventType type) {
@@ -39,7 +37,7 @@ EventLevel defaultLevel(ClientEventType type) {
 
 Json ClientEvent::singleEvent() const {
     Json map = {{"event_id", id}, {"device_id", deviceId}, {"event_type", wireText(type)}};
-    map["timestamp"] = secondsOf(time);
+    map["timestamp"] = unixSeconds(time);
     if (sequence)
         map["event_sequence"] = *sequence;
     if (level)
@@ -58,7 +56,7 @@ Json ClientEvent::batchElement() const {
 Json ClientEvent::outboxRecord() const {
     Json map = {{"event_id", id}, {"device_id", deviceId}, {"event_type", wireText(type)}};
     map["event_level"] = name(level.value_or(defaultLevel(type)));
-    map["timestamp"] = secondsOf(time);
+    map["timestamp"] = unixSeconds(time);
     putData(map, data);
     putText(map, "trace_id", traceId);
     if (sequence)

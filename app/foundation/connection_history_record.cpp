@@ -1,24 +1,9 @@
 #include "foundation/connection_history_record.h"
 
 #include "base/error.h"
+#include "base/record_members.h"
 
 namespace vossik {
-
-namespace {
-
-const Json* numberIn(const Json& object, const char* name) {
-    const Json* value = firstMember(object, {name});
-    if (value && !value->is_number())
-        throw TypeError(QStringLiteral("\"%1\" is no number").arg(QLatin1StringView(name)));
-    return value;
-}
-
-double realIn(const Json& object, const char* name) {
-    const Json* value = numberIn(object, name);
-    return value ? value->get<double>() : 0;
-}
-
-} // namespace
 
 ConnectionHistoryRecord ConnectionHistoryRecord::fromJson(const Json& object, const QDateTime& now) {
     if (!object.is_object())
@@ -29,11 +14,12 @@ ConnectionHistoryRecord ConnectionHistoryRecord::fromJson(const Json& object, co
     if (!record.date.isValid())
         record.date = now;
     record.node = asText(member(object, "node")).value_or(QString());
-    record.uploadMb = realIn(object, "uploadMb");
-    record.downloadMb = realIn(object, "downloadMb");
-    record.durationSeconds = asInt(numberIn(object, "durationSeconds")).value_or(0);
+    const RecordMembers members(object);
+    record.uploadMb = members.real("uploadMb");
+    record.downloadMb = members.real("downloadMb");
+    record.durationSeconds = members.integer("durationSeconds");
     record.server = asText(member(object, "server"));
-    record.port = asInt(numberIn(object, "port"));
+    record.port = members.optionalInteger("port");
     record.protocol = asText(member(object, "protocol"));
     record.network = asText(member(object, "network"));
     if (const Json* log = firstMember(object, {"accessLog"})) {

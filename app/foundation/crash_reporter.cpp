@@ -38,10 +38,6 @@ QStringList pathsIn(const QString& folder, const QStringList& patterns) {
     return paths;
 }
 
-std::int64_t secondsOf(std::chrono::system_clock::time_point time) {
-    return std::chrono::floor<std::chrono::seconds>(time.time_since_epoch()).count();
-}
-
 QString textIn(const Json& report, const char* name, QStringView fallback = {}) {
     return textOf(member(report, name)).value_or(fallback.toString());
 }
@@ -160,7 +156,7 @@ Json CrashReporter::record(const QString& type, const QString& stackTrace,
     report["platform"] = "windows";
     report["os_version"] = m_services.operatingSystemVersion;
     report["device_id"] = m_services.context.deviceId().value_or(QString());
-    report["timestamp"] = secondsOf(time);
+    report["timestamp"] = unixSeconds(time);
     return report;
 }
 

@@ -138,15 +138,15 @@ private:
 
 } // namespace
 
-CryptoService::CryptoService(RandomSource& random, LogLine log)
-    : m_random(random)
-    , m_log(std::move(log)) {}
-
 QByteArray CryptoService::sha256(QByteArrayView bytes) {
     QByteArray digest(32, '\0');
     require(EVP_Digest(bytes.data(), bytes.size(), out(digest), nullptr, EVP_sha256(), nullptr) == 1,
             "SHA-256");
     return digest;
+}
+
+QString CryptoService::sha256Text(QByteArrayView bytes) {
+    return QString::fromLatin1(sha256(bytes).toHex());
 }
 
 QByteArray CryptoService::hmacSha256(QByteArrayView message, QByteArrayView key) {
@@ -161,41 +161,8 @@ bool CryptoService::verifyHmacSha256(QByteArrayView message, QByteArrayView key,
     return constantTimeEquals(hmacSha256(message, key), expected);
 }
 
-QByteArray CryptoService::hexToBytes(QStringView text) {
-    if (text.size() % 2 != 0)
-        throw FormatError(QStringLiteral("Hex string has odd length"));
-    const std::optional<QByteArray> bytes = decodeHex(text.toUtf8());
-    if (!bytes)
-        throw FormatError(QStringLiteral("Hex string has other characters than digits"));
-    return *bytes;
-}
-
-void CryptoService::initialize(QByteArray masterKey) {
-    if (masterKey.size() != aesKeySize)
-        throw ArgumentError(QStringLiteral("Master key must be 32 bytes"));
-    m_masterKey = std::move(masterKey);
-}
-
-void CryptoService::ensureInitialized() const {
-    if (m_masterKey.isEmpty())
-        throw StateError(QStringLiteral("CryptoService not initialized. Call initialize() first."));
-}
-
-QByteArray CryptoService::generateRandomBytes(qsizetype count) {
-    return m_random.bytes(count);
-}
-
-QByteArray CryptoService::encrypt(QByteArrayView nonce, QByteArrayView plaintext) const {
-    ensureInitialized();
-    return sealAesGcm(m_masterKey, nonce, plaintext);
-}
-
-std::optional<QByteArray> CryptoService::decrypt(QByteArrayView nonce, QByteArrayView sealed) const {
-    ensureInitialized();
-    return openAesGcm(m_masterKey, nonce, sealed);
-}
-
-QByteArray CryptoService::rsaOaepDecrypt(QByteArrayView ciphertext, const RsaPrivateKey& key) const {
+QByteArray CryptoService::rsaOaepDecrypt(QByteArrayView ciphertext, const RsaPrivateKey& key,
+                                         const LogLine& log) {
     const ForgetFailures forget;
     try {
         const Key decryptionKey = decryptionKeyOf(key);
@@ -211,7 +178,7 @@ QByteArray CryptoService::rsaOaepDecrypt(QByteArrayView ciphertext, const RsaPri
         plaintext.truncate(static_cast<qsizetype>(size));
         return plaintext;
     } catch (const StateError&) {
-        m_log(QStringLiteral("[CryptoService] RSA-OAEP decryption failed"));
+        log(QStringLiteral("[CryptoService] RSA-OAEP decryption failed"));
         throw StateError(QStringLiteral("RSA decryption failed"));
     }
 }
@@ -290,7 +257,7 @@ RsaPublicKey parseSubjectPublicKeyInfo(QByteArrayView der) {
     return {modulus, withoutLeadingZeros(key.take(integer, "exponent INTEGER"))};
 }
 
-QByteArray subjectPublicKeyInfo(const RsaPublicKey& key) {
+QString encodeRsaPublicKeySpki(const RsaPublicKey& key) {
     const Key built = buildKey(EVP_PKEY_PUBLIC_KEY,
                                {{OSSL_PKEY_PARAM_RSA_N, key.modulus}, {OSSL_PKEY_PARAM_RSA_E, key.exponent}});
     unsigned char* der = nullptr;
@@ -298,7 +265,16 @@ QByteArray subjectPublicKeyInfo(const RsaPublicKey& key) {
     require(size > 0, "writing an RSA key");
     const QByteArray bytes(reinterpret_cast<const char*>(der), size);
     OPENSSL_free(der);
-    return bytes;
+    return QString::fromLatin1(bytes.toBase64());
+}
+
+std::optional<RsaPublicKey> parseRsaPublicKeySpki(const QString& text) {
+    const std::optional<QByteArray> der = decodeBase64(text.toUtf8());
+    try {
+        return der ? std::optional(parseSubjectPublicKeyInfo(*der)) : std::nullopt;
+    } catch (const ArgumentError&) {
+        return std::nullopt;
+    }
 }
 
 RsaPrivateKey decodeRsaPrivateKeyFields(QByteArrayView bytes, qsizetype start) {

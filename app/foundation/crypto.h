@@ -3,7 +3,6 @@
 
 #include "base/async/task.h"
 #include "base/log_line.h"
-#include "base/random.h"
 
 #include <QByteArray>
 #include <QString>
@@ -34,33 +33,15 @@ struct RsaKeyPair {
     RsaPrivateKey privateKey;
 };
 
-// Cheap to make; only those that seal messages of the service's API need a master key.
 class CryptoService {
 public:
-    CryptoService(RandomSource& random, LogLine log);
-
     static QByteArray sha256(QByteArrayView bytes);
+    // The same as 64 hexadecimal digits in small letters.
+    static QString sha256Text(QByteArrayView bytes);
     static QByteArray hmacSha256(QByteArrayView message, QByteArrayView key);
     static bool verifyHmacSha256(QByteArrayView message, QByteArrayView key, QByteArrayView expected);
-    // Fails with a FormatError for anything but pairs of hexadecimal digits.
-    static QByteArray hexToBytes(QStringView text);
-
-    // Takes 32 bytes, else fails with an ArgumentError.
-    void initialize(QByteArray masterKey);
-    // Fails with a StateError before initialize().
-    void ensureInitialized() const;
-    QByteArray generateRandomBytes(qsizetype count = 32);
-    // AES-256-GCM under the master key, see sealAesGcm() and openAesGcm().
-    QByteArray encrypt(QByteArrayView nonce, QByteArrayView plaintext) const;
-    std::optional<QByteArray> decrypt(QByteArrayView nonce, QByteArrayView sealed) const;
-
-    // OAEP with SHA-256 and no label. Any failure is the same StateError.
-    QByteArray rsaOaepDecrypt(QByteArrayView ciphertext, const RsaPrivateKey& key) const;
-
-private:
-    RandomSource& m_random;
-    LogLine m_log;
-    QByteArray m_masterKey;
+    // OAEP with SHA-256 and no label. Any failure is the same StateError, and told to the log.
+    static QByteArray rsaOaepDecrypt(QByteArrayView ciphertext, const RsaPrivateKey& key, const LogLine& log);
 };
 
 constexpr qsizetype aesKeySize = 32;
@@ -86,8 +67,9 @@ Task<QByteArray> deriveKeyPbkdf2(QStringList parts, QByteArray salt);
 RsaKeyPair generateRsaKeyPair();
 // Fails with an ArgumentError that names the first wrong element.
 RsaPublicKey parseSubjectPublicKeyInfo(QByteArrayView der);
-// The key as the service takes it, in DER; the reverse of the above.
-QByteArray subjectPublicKeyInfo(const RsaPublicKey& key);
+// The same in base64 without PEM lines, as the service takes the client's keys. Anything else is none.
+QString encodeRsaPublicKeySpki(const RsaPublicKey& key);
+std::optional<RsaPublicKey> parseRsaPublicKeySpki(const QString& text);
 // Four numbers, each after its length of 4 bytes: modulus, private exponent, p, q.
 RsaPrivateKey decodeRsaPrivateKeyFields(QByteArrayView bytes, qsizetype start = 0);
 QByteArray encodeRsaPrivateKeyFields(const RsaPrivateKey& key);

@@ -99,15 +99,4 @@ QString friendlyErrorHint(const QString& errorText, const TextReplacements& hint
     return {};
 }
 
-QString errorMessageOf(const std::exception_ptr& error) {
-    try {
-        if (error)
-            std::rethrow_exception(error);
-    } catch (const Error& known) {
-        return known.message();
-    } catch (...) {
-    }
-    return errorText(error);
-}
-
 } // namespace vossik

@@ -24,7 +24,4 @@ QString friendlyErrorText(const QString& errorText, const TextReplacements& repl
 // The text of the first entry whose pattern is found; empty when there is none.
 QString friendlyErrorHint(const QString& errorText, const TextReplacements& hints);
 
-// The message alone of our own errors; the text form of any other.
-QString errorMessageOf(const std::exception_ptr& error);
-
 } // namespace vossik

@@ -51,10 +51,6 @@ bool isPort(std::int64_t port) {
     return port >= lowestPort && port <= highestPort;
 }
 
-QString truthText(bool value) {
-    return value ? QStringLiteral("true") : QStringLiteral("false");
-}
-
 QString tagged(const QString& line) {
     return QStringLiteral("[SettingsService] ") + line;
 }
@@ -161,9 +157,9 @@ Task<> SettingsService::load() {
     m_settings.set(settings);
     m_log(tagged(QStringLiteral("Loaded settings: language=%1, theme=%2, autoConnect=%3, killSwitch=%4, "
                                 "notifications=%5, crashReport=%6, routeMode=%7, tunnelMode=%8")
-                     .arg(settings.language, name(settings.themeMode), truthText(settings.autoConnect),
-                          truthText(settings.killSwitch), truthText(settings.notifications),
-                          settings.crashReport ? truthText(*settings.crashReport) : QStringLiteral("null"),
+                     .arg(settings.language, name(settings.themeMode), textForm(settings.autoConnect),
+                          textForm(settings.killSwitch), textForm(settings.notifications),
+                          settings.crashReport ? textForm(*settings.crashReport) : QStringLiteral("null"),
                           name(settings.routeMode), storedText(settings.tunnelMode))));
 }
 
@@ -177,7 +173,7 @@ Task<bool> SettingsService::migrateSocksSwitch() {
             co_return isOn;
         m_log(
             tagged(QStringLiteral("migrated localProxyEnabled=%1 → enableSocksProxy=%1 (2026-05-11 redesign)")
-                       .arg(truthText(isOn))));
+                       .arg(textForm(isOn))));
     }
     co_await m_store.remove(oldSocksProxyKey);
     co_return isOn;
@@ -359,7 +355,7 @@ Task<bool> SettingsService::setFlag(bool Settings::* flag, QString key, bool isO
             settings.*flag = isOn;
             return Entry{key, isOn};
         },
-        m_print, QStringLiteral("%1 set to: %2").arg(name, truthText(isOn)));
+        m_print, QStringLiteral("%1 set to: %2").arg(name, textForm(isOn)));
 }
 
 Task<bool> SettingsService::setAutoConnect(bool isOn) {
@@ -567,7 +563,7 @@ Task<bool> SettingsService::setLastUsedNode(QString name) {
 Task<bool> SettingsService::enterAccount(QString accountId) {
     if (!co_await ensureLoaded())
         co_return false;
-    const QString mark = QString::fromLatin1(CryptoService::sha256(accountId.toUtf8()).toHex());
+    const QString mark = CryptoService::sha256Text(accountId.toUtf8());
     const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
     if (last == mark)
         co_return true;

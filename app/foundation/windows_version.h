@@ -1,7 +1,7 @@
 // Which Windows the client runs on.
 #pragma once
 
-#include "base/command_runner.h"
+#include <QString>
 
 namespace vossik {
 
@@ -15,8 +15,8 @@ struct WindowsVersion {
     bool operator==(const WindowsVersion&) const = default;
 };
 
-// Reads it from the system's own text, as MachineFacts has it, else asks the command interpreter. Never
-// fails. The task can be kept and awaited by all who need the version.
-Task<WindowsVersion> detectWindowsVersion(QString systemText, CommandRunner& commands);
+// Reads it from the system's own text, as MachineFacts has it. Whatever hides its version is taken for a
+// present one.
+WindowsVersion windowsVersionOf(const QString& systemText);
 
 } // namespace vossik

@@ -38,7 +38,7 @@ QString accountScopeOf(QStringView accountId) {
     if (id.isEmpty())
         return {};
     const QByteArray domain = QByteArrayLiteral("tolvenar-auth-account-v1") + '\0';
-    return QString::fromLatin1(CryptoService::sha256(domain + id.toUtf8()).toHex());
+    return CryptoService::sha256Text(domain + id.toUtf8());
 }
 
 } // namespace vossik

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "foundation/crypto.h"
+#include "foundation/windows_version.h"
 
 #include <QLocale>
 #include <QRegularExpression>
@@ -89,13 +90,16 @@ Task<DeviceFingerprint::SystemName> DeviceFingerprint::systemName() {
     static const QRegularExpression windows(QStringLiteral("^\"([^\"]*)\".*\\(Build (\\d+)\\)$"));
     const QString text = (co_await machine()).operatingSystemVersion;
     const QRegularExpressionMatch match = windows.match(text);
-    co_return match.hasMatch() ? SystemName{match.captured(1), match.captured(2)} : SystemName{text, {}};
+    if (!match.hasMatch())
+        co_return SystemName{text, {}};
+    // Windows 11 still calls itself "Windows 10" there.
+    static const QRegularExpression number(QStringLiteral("Windows [\\d.]+"));
+    co_return SystemName{match.captured(1).replace(number, windowsVersionOf(text).name()), match.captured(2)};
 }
 
 QString DeviceFingerprint::machineIdHash() const {
     const QString identifier = ask(m_platform.machineIdentifier, "hardware ID").value_or(QString());
-    return identifier.isEmpty() ? QString()
-                                : QString::fromLatin1(CryptoService::sha256(identifier.toUtf8()).toHex());
+    return identifier.isEmpty() ? QString() : CryptoService::sha256Text(identifier.toUtf8());
 }
 
 template <class F>

@@ -34,7 +34,7 @@ public:
     Json networkMembers() const;
 
 private:
-    // As the operating system names itself: "Windows 10 Pro" and "19045".
+    // As the operating system names itself: "Windows 11 Pro" and "22631".
     struct SystemName {
         QString product;
         QString build;

@@ -53,7 +53,7 @@ Task<QString> InstallationIdentifier::make() {
     if (machine.firmwareUuid.isEmpty() && machine.machineIdHash.isEmpty())
         co_return randomUuid(m_random);
     const QString parts = machine.firmwareUuid + u':' + machine.machineIdHash;
-    co_return QString::fromLatin1(CryptoService::sha256(parts.toUtf8()).toHex());
+    co_return CryptoService::sha256Text(parts.toUtf8());
 }
 
 bool isPlaceholderHardwareUuid(QStringView uuid) {

@@ -42,7 +42,7 @@ KeyOperations::KeyOperations(IdentityStorage& storage, KeyServer& server, Clock&
     , m_server(server)
     , m_clock(clock)
     , m_random(random)
-    , m_crypto(random, std::move(log)) {}
+    , m_log(std::move(log)) {}
 
 Task<std::optional<PendingKeyOperation>> KeyOperations::pending(DeviceScope scope) {
     const std::optional<Json> entry = co_await m_storage.read(IdentitySlot::pendingOperation, scope);
@@ -137,8 +137,8 @@ KeyOperations::Received KeyOperations::read(const Json& data, const PendingKeyOp
         const std::optional<QString> text = textOf(member(data, name));
         if (!text)
             throw FormatError(QString::fromLatin1(failure));
-        return m_crypto.rsaOaepDecrypt(decodeBase64(text->toUtf8()).value_or(QByteArray()),
-                                       operation.privateKey);
+        return CryptoService::rsaOaepDecrypt(decodeBase64(text->toUtf8()).value_or(QByteArray()),
+                                             operation.privateKey, m_log);
     };
     Received received;
     received.key.bytes = decrypt("encrypted_key", "missing encrypted key");

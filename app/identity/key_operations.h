@@ -53,7 +53,7 @@ private:
     KeyServer& m_server;
     Clock& m_clock;
     RandomSource& m_random;
-    CryptoService m_crypto;
+    const LogLine m_log;
 };
 
 // What a refresh signs: that this client had the former key and asks for this very operation.

@@ -16,7 +16,7 @@ QString kindText(KeyOperationKind kind) {
 }
 
 QString fingerprintOf(const Json& body) {
-    return QString::fromLatin1(CryptoService::sha256(canonicalJsonBytes(body)).toHex());
+    return CryptoService::sha256Text(canonicalJsonBytes(body));
 }
 
 Json bodyOf(const KeyOperationRequest& request, const QString& publicKey) {
@@ -41,21 +41,15 @@ void requireIdentifiers(const KeyOperationRequest& request) {
         requireIdentifier(request.currentKey, maximumKeyId, "currentKey");
 }
 
-QByteArray base64Of(const Json& entry, const char* name) {
-    const std::optional<QString> text = textOf(member(entry, name));
-    return (text ? decodeBase64(text->toUtf8()) : std::nullopt).value_or(QByteArray());
-}
-
 void readKeyPair(const Json& entry, PendingKeyOperation& operation) {
-    RsaPublicKey publicKey;
-    try {
-        publicKey = parseSubjectPublicKeyInfo(base64Of(entry, "replacement_public_key"));
-    } catch (const ArgumentError&) {
+    const auto text = [&entry](const char* name) { return textOf(member(entry, name)).value_or(QString()); };
+    operation.publicKey = text("replacement_public_key");
+    const std::optional<RsaPublicKey> publicKey = parseRsaPublicKeySpki(operation.publicKey);
+    if (!publicKey)
         throw FormatError(QStringLiteral("invalid pending RSA public key"));
-    }
-    operation.publicKey = *textOf(member(entry, "replacement_public_key"));
-    operation.privateKey = decodeRsaPrivateKeyFields(base64Of(entry, "private_key"));
-    if (operation.privateKey.modulus != publicKey.modulus)
+    operation.privateKey =
+        decodeRsaPrivateKeyFields(decodeBase64(text("private_key").toUtf8()).value_or(QByteArray()));
+    if (operation.privateKey.modulus != publicKey->modulus)
         throw FormatError(QStringLiteral("pending RSA key pair mismatch"));
 }
 
@@ -85,7 +79,7 @@ Task<PendingKeyOperation> PendingKeyOperation::make(KeyOperationRequest request,
     requireIdentifiers(request);
     const RsaKeyPair pair = co_await onWorker([] { return generateRsaKeyPair(); });
     PendingKeyOperation operation;
-    operation.publicKey = QString::fromLatin1(subjectPublicKeyInfo(pair.publicKey).toBase64());
+    operation.publicKey = encodeRsaPublicKeySpki(pair.publicKey);
     operation.privateKey = pair.privateKey;
     operation.id = randomUuid(random);
     operation.createdAt = unixSeconds(clock.now());

@@ -30,7 +30,7 @@ Owner ownerOf(const std::optional<KeyBundle>& bundle) {
         return {};
     const QByteArray token = trimmed(bundle->sessionToken.value_or(QString())).toUtf8();
     return {bundle->scope.airportId, trimmed(bundle->accountOwner), trimmed(bundle->scope.deviceId),
-            token.isEmpty() ? QString() : QString::fromLatin1(CryptoService::sha256(token).toHex())};
+            token.isEmpty() ? QString() : CryptoService::sha256Text(token)};
 }
 
 QString textIn(const Json& record, const char* name) {

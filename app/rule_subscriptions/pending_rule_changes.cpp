@@ -1,8 +1,10 @@
 #include "rule_subscriptions/pending_rule_changes.h"
 
+#include "base/error.h"
+#include "base/record_members.h"
+#include "base/text.h"
 #include "foundation/crypto.h"
 #include "routing_rules/rule_text.h"
-#include "rule_subscriptions/record_members.h"
 
 #include <QHash>
 #include <QSet>
@@ -15,10 +17,6 @@ const QString localIdPrefix = QStringLiteral("local-file-");
 
 std::int64_t microseconds(std::chrono::system_clock::time_point time) {
     return std::chrono::floor<std::chrono::microseconds>(time.time_since_epoch()).count();
-}
-
-QString digestOf(QByteArrayView bytes) {
-    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
 }
 
 QStringList textsOf(const Json* list) {
@@ -110,7 +108,7 @@ PendingRuleMutation PendingRuleMutation::make(const QString& airportId, const QS
     const Json identity = {{"airport_id", airportId},         {"subscription_id", subscriptionId},
                            {"created_at", microseconds(now)}, {"add", entriesToJson(changes.add)},
                            {"remove", changes.remove},        {"update", entriesToJson(changes.update)}};
-    return {.operationId = digestOf(jsonBytes(identity)).first(24),
+    return {.operationId = CryptoService::sha256Text(jsonBytes(identity)).first(24),
             .subscriptionId = subscriptionId,
             .changes = changes,
             .createdAt = microseconds(now) / 1000};
@@ -148,10 +146,10 @@ PendingRuleCreation PendingRuleCreation::make(const QString& airportId, const QS
                                               RuleAction defaultAction, const QList<RuleEntry>& entries,
                                               const QList<RuleEntry>& localEntries,
                                               std::chrono::system_clock::time_point now) {
-    const QString operationId = digestOf(jsonBytes({{"airport_id", airportId},
-                                                    {"name", name},
-                                                    {"created_at", microseconds(now)},
-                                                    {"entries", entriesToJson(entries)}}));
+    const QString operationId = CryptoService::sha256Text(jsonBytes({{"airport_id", airportId},
+                                                                     {"name", name},
+                                                                     {"created_at", microseconds(now)},
+                                                                     {"entries", entriesToJson(entries)}}));
     return {.operationId = operationId,
             .localId = localIdPrefix + operationId.first(24),
             .name = name,
@@ -177,7 +175,7 @@ RuleSubscription PendingRuleCreation::localSubscription() const {
             .defaultAction = defaultAction,
             .entryCount = entries.size(),
             .size = text.size(),
-            .sha256 = digestOf(text),
+            .sha256 = CryptoService::sha256Text(text),
             .updatedAt = createdAt / 1000,
             .format = RuleSourceFormat::domain_list,
             .actions = actions,
@@ -196,8 +194,8 @@ std::optional<PendingRuleMutation> PendingRuleCreation::geositeFollowUp(const QS
     sent.reserve(entries.size());
     for (const RuleEntry& entry : entries)
         sent.insert(keyOf(entry));
-    PendingRuleMutation followUp{.operationId =
-                                     digestOf(QByteArray("geosite-draft-upgrade-v1:") + operationId.toUtf8()),
+    PendingRuleMutation followUp{.operationId = CryptoService::sha256Text(
+                                     QByteArray("geosite-draft-upgrade-v1:") + operationId.toUtf8()),
                                  .subscriptionId = subscriptionId,
                                  .createdAt = createdAt};
     for (const RuleEntry& entry : localEntries)

@@ -127,8 +127,8 @@ Task<bool> RoutingRulesQuery::hasDigest(Manifest manifest, RuleBlobBody body) {
                 .arg(*manifest.sha256, *body.sha256, QString::number(body.bytes.size())));
         co_return false;
     }
-    const QString actual = co_await onWorker(
-        [bytes = body.bytes] { return QString::fromLatin1(CryptoService::sha256(bytes).toHex()); });
+    const QString actual =
+        co_await onWorker([bytes = body.bytes] { return CryptoService::sha256Text(bytes); });
     if (actual == manifest.sha256)
         co_return true;
     log(QStringLiteral(

@@ -125,9 +125,9 @@ Task<RuleBlobBody> RuleBlobDownloads::download(Blob blob) {
     if (response.status != 200)
         throw Error(QStringLiteral("V3 rule blob fetch failed"));
 
-    const QByteArray digest =
-        co_await onWorker([bytes = response.body] { return CryptoService::sha256(bytes).toHex(); });
-    if (QLatin1String(digest) != blob.sha256)
+    const QString digest =
+        co_await onWorker([bytes = response.body] { return CryptoService::sha256Text(bytes); });
+    if (digest != blob.sha256)
         throw RuleBlobDigestMismatch(QStringLiteral("V3 rule blob digest mismatch"));
     const std::optional<QString> told = digestHeader(response);
     if (told && *told != blob.sha256)
@@ -193,8 +193,7 @@ QString ruleBlobCacheFile(const QString& supportFolder, const QString& subscript
     const QString folder = supportFolder + QStringLiteral("/rule_sub_blobs");
     if (!QDir().mkpath(folder))
         throw SystemError(QStringLiteral("cannot make ") + folder);
-    return folder + u'/' + QString::fromLatin1(CryptoService::sha256(subscriptionId.toUtf8()).toHex()) +
-           QStringLiteral(".rlrb");
+    return folder + u'/' + CryptoService::sha256Text(subscriptionId.toUtf8()) + QStringLiteral(".rlrb");
 }
 
 } // namespace vossik

@@ -1,6 +1,6 @@
 #include "rule_subscriptions/rule_metadata.h"
 
-#include "rule_subscriptions/record_members.h"
+#include "base/record_members.h"
 
 namespace vossik {
 

@@ -13,14 +13,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-QString digestOf(const QByteArray& bytes) {
-    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
-}
-
 // Empty when the kept file is another one than the service has now.
 QByteArray readKeptPack(const QString& file, const QString& sha256) {
     const QByteArray bytes = readFile(file);
-    return digestOf(bytes) == sha256 ? bytes : QByteArray();
+    return CryptoService::sha256Text(bytes) == sha256 ? bytes : QByteArray();
 }
 
 } // namespace
@@ -244,7 +240,7 @@ Task<QByteArray> RulePacks::download(RuleScope scope, RuleSubscription subscript
     if (!m_services.isLegacy)
         co_return (co_await m_services.downloads.subscription(scope.airportId(), subscription.sha256)).bytes;
     const QByteArray bytes = (co_await m_services.downloads.fromAddress(subscription.packUrl, {})).bytes;
-    const QString digest = co_await onWorker([bytes] { return digestOf(bytes); });
+    const QString digest = co_await onWorker([bytes] { return CryptoService::sha256Text(bytes); });
     if (digest != subscription.sha256) {
         log(QStringLiteral("sha256 mismatch for %1: expected=%2 actual=%3 size=%4 — refusing to use blob")
                 .arg(subscription.id, subscription.sha256, digest)

@@ -1,6 +1,8 @@
 #include "rule_subscriptions/rule_subscription.h"
 
-#include "rule_subscriptions/record_members.h"
+#include "base/error.h"
+#include "base/record_members.h"
+#include "base/text.h"
 
 #include <algorithm>
 

@@ -2,8 +2,9 @@
 
 #include "base/async/worker.h"
 #include "base/error_as.h"
+#include "base/record_members.h"
 #include "base/regex.h"
-#include "rule_subscriptions/record_members.h"
+#include "base/text.h"
 
 namespace vossik {
 

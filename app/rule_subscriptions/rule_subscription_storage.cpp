@@ -32,7 +32,7 @@ QString textOfAll(const RuleSubscriptionList& subscriptions) {
 }
 
 QString fileName(const QString& operationId) {
-    return QString::fromLatin1(CryptoService::sha256(operationId.toUtf8()).toHex()) + QStringLiteral(".json");
+    return CryptoService::sha256Text(operationId.toUtf8()) + QStringLiteral(".json");
 }
 
 template <class Record>

@@ -15,6 +15,11 @@ std::optional<QString> FolderLock::lock() {
     constexpr int patienceMs = 3000;
     if (m_file.isLocked() || m_file.tryLock(patienceMs) || m_file.error() != QLockFile::LockFailedError)
         return std::nullopt;
+#ifdef Q_OS_WIN
+    // In a folder on a server, another computer may have left it. Windows removes no file that is still open.
+    if (m_file.removeStaleLockFile() && m_file.tryLock())
+        return std::nullopt;
+#endif
     qint64 process = 0;
     QString computer, program;
     m_file.getLockInfo(&process, &computer, &program);

@@ -34,11 +34,16 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
                         .quit = std::move(window.quit),
                         .connect = [this] { m_services.connection.controller.toggle().detach(); },
                         .disconnect = [this] { m_services.connection.controller.disconnect().detach(); }});
-    const auto showInTray = [this](const ShownConnection& shown) {
-        m_services.tray.setConnected(shown.status == ConnectionStatus::connected);
+    const auto showInTray = [this](const auto&) {
+        const ConnectionState& core = m_work.connection.value();
+        const bool isConnected =
+            m_services.connection.controller.shown().status == ConnectionStatus::connected;
+        m_services.tray.setConnection(isConnected,
+                                      isConnected || core.isReconnecting || core.isHoldingTraffic);
     };
     showInTray(services.connection.controller.shown());
     m_changes.push_back(services.connection.controller.observe(showInTray));
+    m_changes.push_back(work.connection.observe(showInTray));
     m_changes.push_back(work.notices.listen([this](const ShellNotice& notice) {
         showAppSnackBar(this, notice.text, notice.kind);
         // He may go on without a connection and not know it.
@@ -98,6 +103,10 @@ Task<bool> RootShell::askToConfirm(Question question) {
 
 void RootShell::reloadUserData() {
     m_work.account.load().detach();
+}
+
+void RootShell::refreshAccess() {
+    m_work.account.refresh().detach();
 }
 
 } // namespace vossik

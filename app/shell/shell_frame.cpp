@@ -166,17 +166,18 @@ QWidget* ShellFrame::makeSubPage(ShellSubPage page) {
 }
 
 void ShellFrame::showPage() {
+    QWidget* left = nullptr;
     if (m_madeSubPage != m_subPage) {
         m_madeSubPage = m_subPage;
-        if (m_subPageArea) {
-            m_subPageArea->hide();
-            m_subPageArea->deleteLater(); // it may be what closes it
-        }
+        left = m_subPageArea;
         m_subPageArea = m_subPage == ShellSubPage::none ? nullptr : makeSubPage(m_subPage);
         if (m_subPageArea)
             m_subPageArea->setFocus(); // so that a key leads back
     }
+    // First, so that the keyboard comes along to where it was.
     m_content->setCurrentWidget(m_subPageArea ? m_subPageArea : tabPage(m_tab));
+    if (left)
+        left->deleteLater(); // it may be what closes it
     m_curtain->raise();
     showNavigation();
 }

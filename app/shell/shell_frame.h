@@ -6,6 +6,7 @@
 #include "foundation/airport_config.h"
 #include "foundation/breadcrumbs.h"
 #include "shell/shell_header.h"
+#include "ui/common/layout.h"
 
 #include <QPointer>
 #include <QVariantAnimation>
@@ -56,7 +57,7 @@ private:
         std::function<bool()> goBack;
     };
 
-    bool isWide() const { return width() >= 960; }
+    bool isWide() const { return width() >= headerFromWidth; }
     bool isOffered(ShellSubPage page) const;
     void noteOpened(PagePlace place);
     void goBack();

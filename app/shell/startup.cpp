@@ -62,7 +62,8 @@ void Startup::run() {
     mark(startupStage::screenBuilt);
     m_engine.afterNextFrame([this] {
         mark(startupStage::firstFrame);
-        finishAfterFirstFrame().detach();
+        openWindow().detach();
+        loadUserSubscriptions().detach();
     });
 }
 
@@ -126,14 +127,7 @@ void Startup::buildScreens() {
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));
         mark(QStringLiteral("auth_gate.splash.remove"), QStringLiteral("first_frame"));
-        releasePicture().detach();
     });
-}
-
-// Drawn in the user's own language and colours, and while a worker derives the key that the window waits for.
-ScopedTask Startup::releasePicture() {
-    co_await m_prerequisiteSteps.settingsRead();
-    m_engine.releaseFirstFrame();
 }
 
 QWidget* Startup::makeSignInScreen() {
@@ -160,47 +154,11 @@ void Startup::showTitle(bool isVisible) {
     setTitleBarHeight(*m_title->window(), isVisible ? TitleStrip::usualHeight : ShellHeader::usualHeight);
 }
 
-ScopedTask Startup::finishAfterFirstFrame() {
-    std::exception_ptr failure;
-    try {
-        m_window.prepareFrame();
-        co_await *m_prerequisites;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (failure) {
-        co_await m_reports.recordStartupIssue(QStringLiteral("startup_post_frame_prerequisite_failure"),
-                                              QStringLiteral("Post-frame maintenance prerequisite failed"),
-                                              failure);
-        co_return;
-    }
-    const Task<> subscriptions = loadUserSubscriptions();
-    co_await openWindow();
-    if (m_services.storage.preferences.isInMemory())
-        showAppSnackBar(
-            m_root,
-            {u"设置文件已损坏且无法替换：本次的更改在退出后会丢失",
-             u"The file of your settings is damaged and cannot be replaced: what you change now is "
-             u"lost when you quit."},
-            SnackBarKind::warning);
-    co_await subscriptions;
-}
-
-Task<> Startup::loadUserSubscriptions() {
-    mark(QStringLiteral("user_subscription.init.start"));
-    std::exception_ptr failure;
-    try {
-        co_await m_services.nodes.userSubscriptions.ensureInitialized();
-        mark(QStringLiteral("user_subscription.init.ready"));
-        co_return;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    co_await m_reports.recordStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
-                                          QStringLiteral("UserSubscriptionService.init failed"), failure);
-}
-
+// Comes in the user's own language and colours, at the place where it was. All else gets ready beside it.
 ScopedTask Startup::openWindow() {
+    // On a drive that hangs, the user is told so in a window like that of the first start.
+    co_await LimitedAwaiter(m_services.clock, m_prerequisiteSteps.settingsRead(), 5s);
+    m_engine.releaseFirstFrame();
     mark(QStringLiteral("desktop_window.init.start"));
     std::exception_ptr failure;
     try {
@@ -219,12 +177,45 @@ ScopedTask Startup::openWindow() {
         m_brandChange = m_services.branding.observe(
             [this] { m_services.plugins.windowManager.setTitle(m_services.branding.displayName()); });
         mark(QStringLiteral("desktop_window.init.ready"));
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (failure)
+        co_await m_reports.recordStartupIssue(QStringLiteral("startup_desktop_window_failure"),
+                                              QStringLiteral("Desktop window initialization failed"),
+                                              failure);
+    if (m_services.storage.preferences.isInMemory())
+        showAppSnackBar(
+            m_root,
+            {u"设置文件已损坏且无法替换：本次的更改在退出后会丢失",
+             u"The file of your settings is damaged and cannot be replaced: what you change now is "
+             u"lost when you quit."},
+            SnackBarKind::warning);
+}
+
+ScopedTask Startup::loadUserSubscriptions() {
+    std::exception_ptr failure;
+    try {
+        co_await *m_prerequisites;
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (failure) {
+        co_await m_reports.recordStartupIssue(QStringLiteral("startup_post_frame_prerequisite_failure"),
+                                              QStringLiteral("Post-frame maintenance prerequisite failed"),
+                                              failure);
+        co_return;
+    }
+    mark(QStringLiteral("user_subscription.init.start"));
+    try {
+        co_await m_services.nodes.userSubscriptions.ensureInitialized();
+        mark(QStringLiteral("user_subscription.init.ready"));
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    co_await m_reports.recordStartupIssue(QStringLiteral("startup_desktop_window_failure"),
-                                          QStringLiteral("Desktop window initialization failed"), failure);
+    co_await m_reports.recordStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
+                                          QStringLiteral("UserSubscriptionService.init failed"), failure);
 }
 
 void Startup::beginTray() {

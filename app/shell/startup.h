@@ -35,14 +35,12 @@ private:
     Task<> prepareHttp();
     Task<> finishWriting();
     void buildScreens();
-    ScopedTask releasePicture();
     QWidget* makeSignInScreen();
     QWidget* makeShell();
     // Where the page has no title bar of its own.
     void showTitle(bool isVisible);
-    ScopedTask finishAfterFirstFrame();
-    Task<> loadUserSubscriptions();
     ScopedTask openWindow();
+    ScopedTask loadUserSubscriptions();
     void beginTray();
     void listenForPowerEvents();
     void mark(const QString& stage, const QString& detail = {});

@@ -141,7 +141,6 @@ Task<> StartupPrerequisites::restoreSystemRoute() {
 
 Task<> StartupPrerequisites::recoverTunnel(Task<> prerequisites) {
     co_await prerequisites;
-    co_await nextTurn(); // the window comes first
     co_await runStage(
         QStringLiteral("tunnel-recovery"),
         [this] { return m_services.tunnel.coreService.recoverDesktopNetwork(); },

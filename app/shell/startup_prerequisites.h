@@ -18,7 +18,7 @@ public:
     // Ends when the user's settings are read, or cannot be.
     Task<> settingsRead() const { return m_settingsRead.task(); }
     // Loads the core and ends what is left of a former tunnel, once `prerequisites` has ended, with whose
-    // failure it fails. Nothing may connect before, but the window need not wait for it.
+    // failure it fails. Nothing may connect before.
     Task<> recoverTunnel(Task<> prerequisites);
 
 private:

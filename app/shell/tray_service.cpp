@@ -22,13 +22,16 @@ void TrayService::init(Actions actions) {
 
 void TrayService::leaveAccount() {
     m_accountActions.reset();
-    m_isConnected = false;
+    m_isConnected = m_canDisconnect = false;
     if (m_isInitialized)
         refresh();
 }
 
-void TrayService::setConnected(bool isConnected) {
+void TrayService::setConnection(bool isConnected, bool canDisconnect) {
+    if (isConnected == m_isConnected && canDisconnect == m_canDisconnect)
+        return; // an open menu would lose its entries
     m_isConnected = isConnected;
+    m_canDisconnect = canDisconnect;
     if (m_isInitialized)
         refresh();
 }
@@ -85,10 +88,10 @@ void TrayService::rebuildMenu() {
     add("show", m_labels.show);
     addSeparator();
     if (actions().connect) {
-        if (m_isConnected)
-            add("disconnect", m_labels.disconnect);
-        else
+        if (!m_isConnected)
             add("connect", m_labels.connect);
+        if (m_canDisconnect)
+            add("disconnect", m_labels.disconnect);
         addSeparator();
     }
     add("quit", m_labels.quit);

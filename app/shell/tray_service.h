@@ -33,7 +33,8 @@ public:
     void init(Actions actions);
     void leaveAccount();
 
-    void setConnected(bool isConnected);
+    // A connection that is lost can be given up too.
+    void setConnection(bool isConnected, bool canDisconnect);
     void setLabels(Labels labels);
 
 private:
@@ -51,6 +52,7 @@ private:
     std::optional<Actions> m_accountActions;
     Labels m_labels;
     bool m_isConnected = false;
+    bool m_canDisconnect = false;
     bool m_isInitialized = false;
     QString m_iconPath;
     Timer m_iconAgain;

@@ -71,25 +71,21 @@ Task<HttpResponse> SupportPictures::exchange(HttpRequest request, Scope scope, Q
 Task<Json> SupportPictures::upload(QByteArray picture, QString conversation, QString occasion) {
     if (picture.isEmpty() || picture.size() > largest)
         throw ArgumentError(QStringLiteral("客服图片大小超出限制"));
-    Scope scope = co_await buildScope();
-    const QString digest =
-        QString::fromLatin1(co_await onWorker([picture] { return CryptoService::sha256(picture).toHex(); }));
+    const Scope scope = co_await buildScope();
+    const QString digest = co_await onWorker([picture] { return CryptoService::sha256Text(picture); });
     const Json parameters = {
         {"session_uuid", conversation}, {"sha256", digest}, {"size_bytes", picture.size()}};
     const PersistedMutation grant = co_await m_services.mutations.persistOrReuse(
         uploadAction, parameters, scope.request, scope.deviceId, scope.authority, occasion);
     ensureCurrent(scope);
-    if (grant.key.isEmpty() || grant.sessionToken.isEmpty())
-        throw StateError(QStringLiteral("persisted V3 client authority unavailable"));
-    scope.authority.key = {.id = grant.keyId, .bytes = grant.key};
-    scope.authority.sessionToken = grant.sessionToken;
 
+    // Under the key and session of now: the service may have forgotten those of the first attempt.
+    const auto& [key, token, owner] = scope.authority;
     const QString createdAt = QString::number(grant.createdAt);
-    const QString proof =
-        requestProof(product::imageUploadDomain,
-                     {scope.request.airportId(), scope.deviceId, grant.keyId, grant.sessionToken,
-                      grant.operationId, createdAt, conversation, digest},
-                     grant.key);
+    const QString proof = requestProof(product::imageUploadDomain,
+                                       {scope.request.airportId(), scope.deviceId, key.id, token,
+                                        grant.operationId, createdAt, conversation, digest},
+                                       key.bytes);
     HttpRequest request{
         .method = QStringLiteral("POST"),
         .headers = {{QStringLiteral("X-Client-Operation-Receipt"), QStringLiteral("completed-v1")},
@@ -99,7 +95,7 @@ Task<Json> SupportPictures::upload(QByteArray picture, QString conversation, QSt
         .largestAnswer = largestAnswer};
     markBinaryContent(request);
     const HttpResponse response = co_await exchange(std::move(request), scope, conversation, proof);
-    const Json answer = openAnswer(response.body, grant.key);
+    const Json answer = openAnswer(response.body, key.bytes);
 
     const std::int64_t code = asInt(member(answer, "c")).value_or(-1);
     EncryptedHttpException refusal(code,

@@ -92,7 +92,7 @@ Task<> BypassReconcile::reconcileRun(Run run) {
     Lists lists = merge(run, node, service);
     const QStringList added = without(lists.all, *run.baseline);
     const QStringList removed = without(*run.baseline, lists.all);
-    if (added.isEmpty() && removed.isEmpty()) {
+    if (added.isEmpty() && removed.isEmpty() && !m_services.session.isInDoubt) {
         log(run, QStringLiteral("no bypass changes (baseline=%1, new=%2, diff=0)")
                      .arg(run.baseline->size())
                      .arg(lists.all.size()));
@@ -152,18 +152,19 @@ Task<> BypassReconcile::apply(Run run, Lists lists) {
 Task<bool> BypassReconcile::update(QString reason, QStringList addresses) {
     addresses.sort();
     const QString start = QStringLiteral("[NativeCore] Bypass reconcile (%1): ").arg(reason);
+    std::optional<int> status;
     try {
-        const int status = co_await answerWithin(longestCoreChange, m_services.clock,
-                                                 m_services.bindings.updateNativeTunBypass(addresses));
+        status = co_await answerWithin(longestCoreChange, m_services.clock,
+                                       m_services.bindings.updateNativeTunBypass(addresses));
         if (status != 0)
             m_services.log(start + QStringLiteral("live FFI apply returned %1 (may_have_mutated=%2)")
-                                       .arg(status)
-                                       .arg(jsonText(status > 0 || status < -3)));
-        co_return status == 0;
+                                       .arg(*status)
+                                       .arg(jsonText(TunSession::mayHaveMutated(*status))));
     } catch (const std::exception&) {
         m_services.log(start + QStringLiteral("apply threw ") + errorTypeName(std::current_exception()));
     }
-    co_return false;
+    m_services.session.noteAnswer(status);
+    co_return status == 0;
 }
 
 void BypassReconcile::settle(Lists lists) {

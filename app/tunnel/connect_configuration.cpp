@@ -13,7 +13,7 @@ Task<ConnectConfiguration::Result> ConnectConfiguration::build(ServerNode node, 
                                                                std::optional<RoutingRulesPack> rules) {
     const std::optional<LanCredentials> lan = co_await lanCredentials();
     const std::optional<Json> capabilities = m_services.capabilities.runtimeCapabilities(false);
-    RoutingSettings routingSettings = co_await routing(std::move(rules), capabilities);
+    RoutingSettings routingSettings = routing(std::move(rules), co_await userGroups(), capabilities);
 
     const std::optional<ServerNode> exit =
         co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(capabilities));
@@ -41,15 +41,15 @@ Task<ConnectConfiguration::Result> ConnectConfiguration::build(ServerNode node, 
     co_return Result{exit.has_value(), co_await m_services.proxyConfig.build(std::move(request))};
 }
 
-Task<RoutingSettings> ConnectConfiguration::routing(std::optional<RoutingRulesPack> rules,
-                                                    std::optional<Json> capabilities) {
-    QList<UserRuleGroup> groups = co_await userGroups();
+RoutingSettings ConnectConfiguration::routing(std::optional<RoutingRulesPack> rules,
+                                              QList<UserRuleGroup> groups,
+                                              const std::optional<Json>& capabilities) const {
     const RoutingCapabilities supported = routingCapabilities(capabilities);
-    co_return RoutingSettings{.routeMode = m_services.control.state().routeMode,
-                              .ipIfNonMatchSupported = supported.ipIfNonMatch,
-                              .regexSupported = supported.regex,
-                              .rulesPack = std::move(rules),
-                              .userRuleGroups = std::move(groups)};
+    return {.routeMode = m_services.control.state().routeMode,
+            .ipIfNonMatchSupported = supported.ipIfNonMatch,
+            .regexSupported = supported.regex,
+            .rulesPack = std::move(rules),
+            .userRuleGroups = std::move(groups)};
 }
 
 Task<std::optional<LanCredentials>> ConnectConfiguration::lanCredentials() {

@@ -30,12 +30,13 @@ public:
     // cannot carry the user's own exit, else with what the rules or the sections fail with.
     Task<Result> build(ServerNode node, QString connectionSessionId, std::optional<RoutingRulesPack> rules);
 
-    // The part that decides which traffic goes where.
-    Task<RoutingSettings> routing(std::optional<RoutingRulesPack> rules, std::optional<Json> capabilities);
+    // The part that decides which traffic goes where, out of the airport's rules and those of the user.
+    RoutingSettings routing(std::optional<RoutingRulesPack> rules, QList<UserRuleGroup> groups,
+                            const std::optional<Json>& capabilities) const;
+    Task<QList<UserRuleGroup>> userGroups();
 
 private:
     Task<std::optional<LanCredentials>> lanCredentials();
-    Task<QList<UserRuleGroup>> userGroups();
 
     const Services m_services;
 };

@@ -31,7 +31,7 @@ struct ConnectRequest {
 struct ConnectResult {
     // Traffic goes through the node asked for. If not, `ConnectionState::lastError` tells why.
     bool targetActivated = false;
-    // Refused while it waited, because the user has disconnected or asked for another connect.
+    // Given up before it began, because the user has disconnected or asked for another connect.
     bool isOvertaken = false;
     // The new node could not be had, and the connection before it stands.
     bool keepsConnection = false;

@@ -31,6 +31,13 @@ Task<ConnectResult> ConnectSequence::run(ConnectRequest request) {
     co_return ConnectResult{};
 }
 
+bool ConnectSequence::followsSettings() const {
+    const ConnectionState& state = m_services.control.state();
+    const Settings& settings = m_services.around.settings.current();
+    const TunnelMode chosenMode = state.standsInForTun ? TunnelMode::tun : state.tunnelMode;
+    return chosenMode == settings.tunnelMode && m_ports == settings.localProxyPorts();
+}
+
 Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest request) {
     ConnectionControl& control = m_services.control;
     log(QStringLiteral("connect() ENTRY: node=%1 %2 isRunning=%3 activeMode=%4")
@@ -48,9 +55,8 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
         state.routeMode = routeMode;
     });
     if (control.state().isRunning) {
-        const bool canStay = control.state().tunnelMode == mode && !request.isRecovery &&
-                             routeMode == control.state().effectiveRouteMode &&
-                             m_ports == m_services.around.settings.current().localProxyPorts();
+        const bool canStay = followsSettings() && control.state().tunnelMode == mode && !request.isRecovery &&
+                             routeMode == control.state().effectiveRouteMode;
         if (canStay)
             if (const auto result = co_await switchNode(mode, request))
                 co_return *result;
@@ -136,6 +142,8 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     const ConnectConfiguration::Result configuration =
         co_await m_services.configuration.build(node, request.connectionSessionId, std::move(rules));
 
+    if (m_services.control.state().isDisconnecting)
+        co_return ConnectResult{.isOvertaken = true};
     if (!co_await m_services.coreStart.start(node, configuration.text) ||
         !co_await m_services.coreStart.obeyService(node))
         co_return ConnectResult{};
@@ -265,12 +273,8 @@ Task<ConnectResult> ConnectSequence::replaceTun(ConnectRequest request) {
         co_return ConnectResult{};
     log(QStringLiteral("TUN startup failed but cleanup was confirmed; falling back to system proxy for this "
                        "connection"));
-    ConnectResult result = co_await runIn(TunnelMode::systemProxy, std::move(request));
-    if (result.targetActivated)
-        result.message =
-            QStringLiteral("TUN could not start. Connected through System Proxy instead; apps that ignore "
-                           "the system proxy may need 127.0.0.1:%1 configured manually.")
-                .arg(m_services.control.state().httpPort);
+    const ConnectResult result = co_await runIn(TunnelMode::systemProxy, std::move(request));
+    m_services.control.set(&ConnectionState::standsInForTun, result.targetActivated);
     co_return result;
 }
 

@@ -36,6 +36,8 @@ public:
     // The caller holds the connection's lock. Never fails: the state's last error tells why there is no
     // connection.
     Task<ConnectResult> run(ConnectRequest request);
+    // Whether the running connection has the mode and the ports that the user has chosen by now.
+    bool followsSettings() const;
 
 private:
     Task<ConnectResult> runIn(TunnelMode mode, ConnectRequest request);

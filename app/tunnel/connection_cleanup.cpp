@@ -193,6 +193,7 @@ void ConnectionCleanup::finish() {
         state.isCleanupPending = false;
         state.isCleanupStuck = false;
         state.tunnelMode = TunnelMode::systemProxy;
+        state.standsInForTun = false;
         state.effectiveRouteMode = state.routeMode;
         state.isTunActive = false;
         state.hasChainExit = false;

@@ -32,6 +32,7 @@ struct ConnectionState {
     RouteMode routeMode = RouteMode::rule; // as asked for last
     // Of the running connection
     TunnelMode tunnelMode = TunnelMode::systemProxy;
+    bool standsInForTun = false; // the user has chosen TUN, which would not start
     RouteMode effectiveRouteMode = RouteMode::rule;
     bool isTunActive = false;
     bool hasChainExit = false;

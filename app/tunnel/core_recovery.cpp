@@ -89,19 +89,18 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     control.set(&ConnectionState::isReconnecting, true);
     bool isConnected = !isLost && co_await retry(wanted, seconds(0));
     while (!isConnected && isWanted(wanted)) {
-        const int attempt = ++control.recoveryAttempts;
+        const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
+        if (hasKillSwitch) // from the first moment: each retry would open the direct way
+            holdTraffic(wanted.lostMode);
+        // Only an attempt that could succeed brings the end nearer.
+        const bool hasNetwork = co_await awaitNetwork(wanted);
+        if (!isWanted(wanted))
+            break;
+        if (hasNetwork || control.recoveryAttempts == 0)
+            ++control.recoveryAttempts;
+        const int attempt = control.recoveryAttempts;
         m_services.around.breadcrumbs.state(QStringLiteral("core_recovery_started:") + trigger);
         log(QStringLiteral("Core crashed, recovery attempt %1/3").arg(attempt));
-        const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
-        if (hasKillSwitch)
-            m_services
-                .hold // from the first moment: each retry would open the direct way
-                .begin(
-                    wanted.lostMode,
-                    QStringLiteral("kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no "
-                                   "direct-route restore); slow-retry until the tunnel recovers or the "
-                                   "user disconnects"))
-                .detach();
         if (attempt <= fastRetries) {
             const seconds delay(1 << attempt);
             log(QStringLiteral("Retrying in %1s (exponential backoff)...").arg(delay.count()));
@@ -121,6 +120,25 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     if (control.userAttempts == wanted.userAttempts)
         control.set(&ConnectionState::isReconnecting, false);
     m_isActive = false;
+}
+
+void CoreRecovery::holdTraffic(TunnelMode lostMode) {
+    m_services.hold
+        .begin(lostMode,
+               QStringLiteral("kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no "
+                              "direct-route restore); slow-retry until the tunnel recovers or the user "
+                              "disconnects"))
+        .detach();
+}
+
+// The system may be wrong about it, so one attempt a minute goes without.
+Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
+    for (int waited = 0; waited < 60 && isWanted(wanted); ++waited) {
+        if (m_services.around.isOnline())
+            co_return true;
+        co_await m_services.around.clock.sleep(seconds(1));
+    }
+    co_return false;
 }
 
 Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {

@@ -20,8 +20,9 @@ public:
     };
     explicit CoreRecovery(Services services);
 
-    // Tries after 2, 4 and 8 s and then gives up. With the user's kill switch on it holds traffic back
-    // meanwhile, and goes on after another 15 s. A connect or disconnect of the user ends it without a word.
+    // Tries after 2, 4 and 8 s and then gives up, unless the computer has no network. With the user's kill
+    // switch on it holds traffic back meanwhile, and goes on after another 15 s. A connect or disconnect of
+    // the user ends it without a word.
     void begin(QString trigger, std::optional<QString> error);
     // The same when the core runs on but its node does not answer.
     void beginForSilentNode(QString error, NodeLiveness probe);
@@ -42,6 +43,8 @@ private:
     Wanted presentConnection() const;
     Task<> run(Wanted wanted, QString trigger, bool isLost);
     bool isWanted(const Wanted& wanted) const;
+    void holdTraffic(TunnelMode lostMode);
+    Task<bool> awaitNetwork(Wanted wanted);
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
     Task<> giveUp(Wanted wanted);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }

@@ -14,7 +14,7 @@ QString joined(const QStringList& parts) {
 }
 
 QString digest(const QString& text) {
-    return QString::fromLatin1(CryptoService::sha256(text.toUtf8()).toHex());
+    return CryptoService::sha256Text(text.toUtf8());
 }
 
 QString keyedDigest(const QString& key, const char* label, const QString& value) {

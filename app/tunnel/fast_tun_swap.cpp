@@ -46,7 +46,7 @@ bool FastTunSwap::isPossible() {
     const ConnectionState& state = m_services.control.state();
     return state.isRunning && state.isTunActive && state.tunnelMode == TunnelMode::tun &&
            !state.hasChainExit && state.node && !state.connectionSessionId.isEmpty() &&
-           m_services.session.baseline && coreCanSwap();
+           m_services.session.isCertain() && coreCanSwap();
 }
 
 Task<bool> FastTunSwap::run(ConnectRequest request) {

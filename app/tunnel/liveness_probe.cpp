@@ -8,7 +8,9 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr int tolerated = 3; // failures in a row
+// Failures in a row: the user may choose another node before the client begins anew.
+constexpr int untold = 1;
+constexpr int tolerated = 3;
 
 // Whether the two counts belong together. A core that cannot tell its traffic always agrees with itself.
 bool continues(const std::optional<EgressTraffic>& before, const std::optional<EgressTraffic>& now) {
@@ -148,6 +150,8 @@ void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QStr
             .arg(run.failures)
             .arg(state.effectiveNode->server())
             .arg(state.effectiveNode->port()));
+    if (run.failures > untold)
+        m_services.control.set(&ConnectionState::isNodeSilent, true);
     if (run.failures < tolerated)
         return;
     log(QStringLiteral("Tunnel appears stale (vlk_state=running but node unreachable across 3 probes) — "
@@ -173,7 +177,6 @@ void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QStr
         QStringLiteral("tunnel_stale_liveness_recovery"),
         QStringLiteral("node unreachable across 3 consecutive liveness probes (failure_kind=%1)").arg(kind),
         std::move(facts));
-    m_services.control.set(&ConnectionState::isNodeSilent, true);
     m_services.recovery.beginForSilentNode(
         QStringLiteral("Connection timed out: the node \"%1\" does not answer any more")
             .arg(state.node->name()),

@@ -28,8 +28,8 @@ Task<bool> RoutingReload::runAll() {
 }
 
 Task<bool> RoutingReload::update() {
-    const Lock::Guard guard = co_await m_control.lock.acquire();
-    if (!m_control.state().isRunning)
+    // A connection that is being made may have the former rules.
+    if (!m_control.state().isRunning && !m_control.lock.isHeld())
         co_return true;
     try {
         co_return co_await reload();
@@ -41,6 +41,17 @@ Task<bool> RoutingReload::update() {
 }
 
 Task<bool> RoutingReload::reload() {
+    // The rules may have to be fetched, and nobody who disconnects meanwhile may wait for that.
+    const RequestScope scope(m_around.session, m_around.airport);
+    std::optional<RoutingRulesPack> rules = co_await m_around.rules.load();
+    QList<UserRuleGroup> groups = co_await m_configuration.userGroups();
+    const Lock::Guard guard = co_await m_control.lock.acquire();
+    if (!m_control.state().isRunning)
+        co_return true;
+    if (!scope.isCurrent()) {
+        log(QStringLiteral("Routing hot reload fenced by account/airport change"));
+        co_return false;
+    }
     const std::optional<Json> capabilities = m_around.capabilities.runtimeCapabilities(false);
     if (!m_around.core.functions().vlk_reload_routing || !routingCapabilities(capabilities).hotReload) {
         log(QStringLiteral(
@@ -48,13 +59,8 @@ Task<bool> RoutingReload::reload() {
             "tunnel is preserved"));
         co_return false;
     }
-    const RequestScope scope(m_around.session, m_around.airport);
-    std::optional<RoutingRulesPack> rules = co_await m_around.rules.load();
-    const RoutingSettings settings = co_await m_configuration.routing(std::move(rules), capabilities);
-    if (!m_control.state().isRunning || !scope.isCurrent()) {
-        log(QStringLiteral("Routing hot reload fenced by account/airport change"));
-        co_return false;
-    }
+    const RoutingSettings settings =
+        m_configuration.routing(std::move(rules), std::move(groups), capabilities);
     const bool hasChainExit = m_control.state().hasChainExit;
     const QString routing = co_await onWorker([settings, hasChainExit] {
         return jsonText({{"R", buildRouting(settings, hasChainExit, [](const QString&) {})}});

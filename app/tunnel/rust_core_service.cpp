@@ -34,7 +34,9 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     void endSession();
     void refreshOutboundFamily();
     bool isProxyObservable() const;
-    void disconnect() { service.disconnect().detach(); }
+    bool isHoldUnwanted() const;
+    Task<bool> disconnect();
+    void endBadTun();
     Task<bool> disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn);
 
     const TunnelSurroundings around;
@@ -160,10 +162,9 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     StartupRecovery startupRecovery{{.around = around, .control = control, .core = core, .cleanup = cleanup}};
 
     // Who switches it off while nothing gets the connection back wants his network.
-    Subscription killSwitch = around.settings.observe(&Settings::killSwitch, [this](bool isOn) {
-        const ConnectionState& state = control.state();
-        if (!isOn && state.isHoldingTraffic && !state.isReconnecting && !state.isConnecting)
-            disconnect();
+    Subscription killSwitch = around.settings.observe(&Settings::killSwitch, [this](bool) {
+        if (isHoldUnwanted() && !control.state().isConnecting)
+            service.disconnect().detach();
     });
 
     // What watches it
@@ -178,8 +179,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
     ConnectionWatch watch{
         {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
-    FakeIpGuard fakeIpGuard{around, control, [this] { disconnect(); }};
-    MemoryWatchdog memoryWatchdog{around, control, [this] { disconnect(); }};
+    FakeIpGuard fakeIpGuard{around, control, [this] { endBadTun(); }};
+    MemoryWatchdog memoryWatchdog{around, control, [this] { endBadTun(); }};
     EntryQualityReport qualityReport{around, control};
     OutboundFamily outboundFamily{around.core, around.log};
     SystemProxyObservation proxyObservation{around.clock, [this] { return around.systemProxy.observe(); },
@@ -243,6 +244,12 @@ bool RustCoreService::Parts::isProxyObservable() const {
            !recovery.isActive();
 }
 
+// The user has switched his kill switch off, and nothing gets the connection back.
+bool RustCoreService::Parts::isHoldUnwanted() const {
+    const ConnectionState& state = control.state();
+    return state.isHoldingTraffic && !state.isReconnecting && !around.settings.current().killSwitch;
+}
+
 RustCoreService::RustCoreService(TunnelSurroundings surroundings)
     : m_parts(std::make_unique<Parts>(std::move(surroundings), *this)) {}
 
@@ -290,8 +297,12 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
             state.lastError = pausedByServiceText(around.serviceKillSwitch.reason());
         });
     }
+    if (m_parts->isHoldUnwanted()) {
+        control.releaseHold(QStringLiteral("kill switch off"), around.log);
+        co_await m_parts->cleanup.disconnect(QStringLiteral("the user's kill switch"));
+    }
     control.set(&ConnectionState::isConnecting, false);
-    if (!result.targetActivated && !control.state().isPausedByService)
+    if (!result.targetActivated && !result.isOvertaken && !control.state().isPausedByService)
         around.reports.connectFailure(
             {.kind = QStringLiteral("connect_failed"),
              .error = control.state().lastError,
@@ -326,24 +337,36 @@ std::uint64_t RustCoreService::connectTicket() const {
 }
 
 Task<bool> RustCoreService::disconnect() {
-    ConnectionControl& control = m_parts->control;
-    refuseWaitingConnects();
-    control.releaseHold(QStringLiteral("user disconnect"), m_parts->around.log);
+    m_parts->control.releaseHold(QStringLiteral("user disconnect"), m_parts->around.log);
+    return m_parts->disconnect();
+}
+
+Task<bool> RustCoreService::Parts::disconnect() {
+    ++control.refusals;
     control.change([](ConnectionState& state) {
         state.isReconnecting = false;
         state.isDisconnecting = true;
     });
 
-    const std::uint64_t completed = m_parts->cleanup.completed();
+    const std::uint64_t completed = cleanup.completed();
     Task<Lock::Guard> turn = control.lock.acquire();
-    if (co_await LimitedAwaiter(m_parts->around.clock, turn, std::chrono::seconds(5)))
-        co_return co_await m_parts->disconnectInTurn(completed, std::move(turn));
-    m_parts->around.log(
-        QStringLiteral("[NativeCore] disconnect(): another operation still holds the connection; "
-                       "cleaning up beside it"));
+    if (co_await LimitedAwaiter(around.clock, turn, std::chrono::seconds(5)))
+        co_return co_await disconnectInTurn(completed, std::move(turn));
+    around.log(QStringLiteral("[NativeCore] disconnect(): another operation still holds the connection; "
+                              "cleaning up beside it"));
     // What that one still sets up is undone when it lets go.
-    m_parts->disconnectInTurn(completed, std::move(turn)).detach();
-    co_return co_await m_parts->cleanup.disconnect(QStringLiteral("the user, beside another operation"));
+    disconnectInTurn(completed, std::move(turn)).detach();
+    co_return co_await cleanup.disconnect(QStringLiteral("the user, beside another operation"));
+}
+
+// The user has not asked for it, so his kill switch holds his traffic all the same.
+void RustCoreService::Parts::endBadTun() {
+    if (around.settings.current().killSwitch)
+        hold.begin(control.state().tunnelMode,
+                   QStringLiteral("kill-switch ON: holding traffic blocked, since the client itself ends the "
+                                  "connection"))
+            .detach();
+    disconnect().detach();
 }
 
 Task<bool> RustCoreService::Parts::disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn) {
@@ -375,6 +398,10 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
 void RustCoreService::checkSoon() {
     m_parts->liveness.expedite(QStringLiteral("system-wake"));
     m_parts->watch.checkSoon();
+}
+
+bool RustCoreService::followsSettings() const {
+    return m_parts->sequence.followsSettings();
 }
 
 Task<bool> RustCoreService::requestRoutingUpdate() {

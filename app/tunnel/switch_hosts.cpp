@@ -25,14 +25,16 @@ Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
 
 Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stage) {
     addresses.sort();
+    std::optional<int> status;
     try {
-        co_return co_await answerWithin(longestCoreChange, m_services.clock,
-                                        m_services.bindings.updateNativeTunBypass(addresses));
+        status = co_await answerWithin(longestCoreChange, m_services.clock,
+                                       m_services.bindings.updateNativeTunBypass(addresses));
     } catch (const std::exception&) {
         log(QStringLiteral("TUN in-place bypass %1 threw %2")
                 .arg(stage, errorTypeName(std::current_exception())));
     }
-    co_return std::nullopt;
+    m_services.session.noteAnswer(status);
+    co_return status;
 }
 
 Task<bool> SwitchHosts::open(Plan plan) {
@@ -44,7 +46,7 @@ Task<bool> SwitchHosts::open(Plan plan) {
         if (status)
             log(QStringLiteral("TUN in-place bypass apply returned %1 (may_have_mutated=%2)")
                     .arg(*status)
-                    .arg(*status > 0 || *status < -3 ? QStringLiteral("true") : QStringLiteral("false")));
+                    .arg(jsonText(TunSession::mayHaveMutated(*status))));
         log(QStringLiteral(
                 "TUN in-place switch kept the current connection: host bypass apply failed; session-owned "
                 "cleanup retains any partially-applied routes (additions=%1)")

@@ -10,7 +10,8 @@ TrafficHold::TrafficHold(ConnectionControl& control, SystemProxyControl& proxy, 
     , m_log(std::move(log)) {}
 
 Task<> TrafficHold::begin(TunnelMode mode, QString line) {
-    if (m_control.state().isHoldingTraffic)
+    // Who has disconnected meanwhile wants his network.
+    if (m_control.state().isHoldingTraffic || m_control.state().isDisconnecting)
         co_return;
     m_control.set(&ConnectionState::isHoldingTraffic, true);
     m_log(QStringLiteral("[NativeCore] ") + line);

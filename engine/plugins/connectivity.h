@@ -11,7 +11,7 @@ enum class ConnectivityKind { Bluetooth, Ethernet, Mobile, None, Other, Vpn, Wif
 
 class Connectivity : public Plugin {
 public:
-    // None alone when the machine is offline.
+    // With None when the machine is offline; a tunnel may have stayed up then.
     Notifier<QList<ConnectivityKind>> kinds;
 };
 

@@ -44,18 +44,24 @@ private:
                                          reinterpret_cast<IP_ADAPTER_ADDRESSES*>(buffer.data()), &size);
         }
         QList<ConnectivityKind> found;
+        bool leadsAnywhere = false;
         if (error == ERROR_SUCCESS) {
             for (auto* adapter = reinterpret_cast<const IP_ADAPTER_ADDRESSES*>(buffer.data()); adapter;
                  adapter = adapter->Next) {
                 const ConnectivityKind kind = kindOf(*adapter);
                 // Adapters that only reach virtual machines have no gateway; those of VPNs need none.
                 const bool leadsOut = adapter->FirstGatewayAddress || kind == ConnectivityKind::Vpn;
-                if (adapter->OperStatus == IfOperStatusUp && kind != ConnectivityKind::None && leadsOut &&
-                    !found.contains(kind))
+                if (adapter->OperStatus != IfOperStatusUp || kind == ConnectivityKind::None || !leadsOut)
+                    continue;
+                // A tunnel, like our own, stays up when the network below it has gone.
+                leadsAnywhere |= adapter->IfType != IF_TYPE_PROP_VIRTUAL;
+                if (!found.contains(kind))
                     found << kind;
             }
         }
-        return found.isEmpty() ? QList{ConnectivityKind::None} : found;
+        if (!leadsAnywhere)
+            found << ConnectivityKind::None;
+        return found;
     }
 
     static ConnectivityKind kindOf(const IP_ADAPTER_ADDRESSES& adapter) {

@@ -1,7 +1,7 @@
 #include "engine/plugins/tray.h"
 
-#include "base/error.h"
 #include "engine/engine.h"
+#include "engine/plugins/icon_file.h"
 #include "engine/plugins/register_plugins.h"
 #include "engine/registrar.h"
 #include "engine/view.h"
@@ -30,10 +30,7 @@ public:
     bool isAvailable() const override { return QSystemTrayIcon::isSystemTrayAvailable(); }
 
     void setIcon(const QString& path) override {
-        const QIcon icon(path);
-        if (icon.availableSizes().isEmpty())
-            throw Error(QStringLiteral("No icon in %1").arg(path));
-        m_icon.setIcon(icon);
+        m_icon.setIcon(readIcon(path));
         m_icon.show();
     }
 

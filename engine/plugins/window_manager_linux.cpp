@@ -1,12 +1,11 @@
-#include "base/error.h"
 #include "engine/engine.h"
+#include "engine/plugins/icon_file.h"
 #include "engine/plugins/register_plugins.h"
 #include "engine/plugins/window_manager.h"
 #include "engine/registrar.h"
 #include "engine/view.h"
 #include <QEvent>
 #include <QGuiApplication>
-#include <QIcon>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QWidget>
@@ -81,12 +80,7 @@ public:
             window->startSystemMove();
     }
 
-    void setIcon(const QString& path) override {
-        const QIcon icon(path);
-        if (icon.availableSizes().isEmpty())
-            throw Error(QStringLiteral("No icon in %1").arg(path));
-        m_window->setWindowIcon(icon);
-    }
+    void setIcon(const QString& path) override { m_window->setWindowIcon(readIcon(path)); }
 
     void close() override { m_window->close(); }
     void setPreventClose(bool prevent) override { m_preventClose = prevent; }

@@ -1,6 +1,6 @@
 #include "api/legacy/installation_key_pair.h"
 
-#include "foundation/public_key_text.h"
+#include "foundation/crypto.h"
 #include "tests/identity/fake_key_service.h"
 #include "tests/identity/test_installation.h"
 

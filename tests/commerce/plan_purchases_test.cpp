@@ -1,5 +1,4 @@
 #include "foundation/crypto.h"
-#include "foundation/redaction.h"
 #include "tests/commerce/shop_client.h"
 #include "tests/support/refused_file.h"
 
@@ -83,7 +82,7 @@ TEST_F(ShopTest, ARefusedOrderLeavesTheWayFree) {
     service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", 4007}, {"message", "sold out"}});
     const PlanPurchase refused = client->buy(1);
     EXPECT_EQ(refused.stage, none);
-    EXPECT_EQ(errorMessageOf(refused.failure), QStringLiteral("sold out"));
+    EXPECT_EQ(errorText(refused.failure), QStringLiteral("EncryptedHttpException(4007): sold out"));
     EXPECT_TRUE(client->storedFences().is_null());
 
     // These may have been carried out.
@@ -193,7 +192,7 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
 
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {
     auto client = startSignedIn();
-    EXPECT_EQ(errorMessageOf(client->buy(1, QString(513, u'a')).failure), QStringLiteral("coupon code"));
+    EXPECT_EQ(errorText(client->buy(1, QString(513, u'a')).failure), QStringLiteral("coupon code"));
     EXPECT_EQ(requests("coupon.check"), 0);
     ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("preferences.json"))));
     const PlanPurchase purchase = client->buy(1);

@@ -32,6 +32,7 @@ public:
     QStringList questions;
     bool answer = true;
     int reloads = 0;
+    int accessRefreshes = 0;
 
     void showNotice(Notice, UiText text) override { notices += text.in(nullptr); }
     Task<bool> askToConfirm(Question question) override {
@@ -39,6 +40,7 @@ public:
         co_return answer;
     }
     void reloadUserData() override { ++reloads; }
+    void refreshAccess() override { ++accessRefreshes; }
 };
 
 class ConnectionBench : public TunnelBench {

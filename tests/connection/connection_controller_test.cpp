@@ -86,7 +86,19 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         {"button", [this] { controller->toggle().detach(); }},
         {"another node", [this] { controller->connectTo(node("Bergen")).detach(); }},
         {"another mode", [this] { controller->changeTunnelMode(TunnelMode(random.below(3))).detach(); }},
-        {"other ports", [this] { controller->restartToApplyProxyPorts().detach(); }},
+        {"other ports",
+         [this] {
+             std::swap(socksPort, httpPort);
+             await(settings.setLocalProxyPorts(socksPort, httpPort));
+             controller->restartToApplyProxyPorts().detach();
+         }},
+        {"another route",
+         [this] {
+             routeMode.choose(RouteMode(random.below(2))).ignoreFailure();
+             if (tunnel.isConnected())
+                 controller->connectTo(node()).detach();
+         }},
+        {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
         {"the tray disconnects", [this] { service->disconnect().detach(); }},
         {"start of the client", [this] { startClient().detach(); }},
         {"the core dies",
@@ -129,6 +141,11 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         EXPECT_TRUE(shown().status == connected || shown().status == disconnected || shown().status == error)
             << name(shown().status).toStdString();
         EXPECT_EQ(sessions.currentId().has_value(), service->state().isRunning);
+        if (shown().status == connected && !story.join(u' ').contains(QStringLiteral("pauses"))) {
+            EXPECT_TRUE(service->followsSettings());
+            EXPECT_EQ(routeMode.current(), settings.current().routeMode);
+            EXPECT_EQ(routeMode.current(), service->state().effectiveRouteMode);
+        }
     }
 }
 
@@ -360,17 +377,52 @@ TEST_F(ConnectionControllerTest, TakesAModeThatIsNotSaved) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "the new mode holds all the same";
 }
 
-TEST_F(ConnectionControllerTest, GoesOverToAModeThatWasChosenWhileItConnected) {
-    core.delays["vlk_begin"] = 3s;
-    const Task<> connecting = controller->toggle();
-    clock.advance(1s);
-    EXPECT_EQ(shown().status, ConnectionStatus::connecting);
-    await(controller->changeTunnelMode(TunnelMode::proxyOnly));
-    finish(connecting);
-    EXPECT_EQ(shown().status, connected);
-    EXPECT_FALSE(shown().isBusy);
-    EXPECT_EQ(service->state().tunnelMode, TunnelMode::proxyOnly);
-    EXPECT_EQ(system.ourPort, std::nullopt);
+// Whether the user has asked for the connection, or the client gets it back.
+TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnected) {
+    const ConnectionState& state = service->state();
+    struct Case {
+        const char* what;
+        std::function<void()> choose;
+        std::function<bool()> isInForce;
+    };
+    const Case cases[] = {
+        {"mode", [&] { await(controller->changeTunnelMode(TunnelMode::proxyOnly)); },
+         [&] { return state.tunnelMode == TunnelMode::proxyOnly && !system.ourPort; }},
+        {"ports",
+         [&] {
+             std::swap(socksPort, httpPort);
+             await(settings.setLocalProxyPorts(socksPort, httpPort));
+             await(controller->restartToApplyProxyPorts());
+         },
+         [&] { return state.httpPort == httpPort; }},
+        {"route", [&] { await(routeMode.choose(RouteMode::global)); },
+         [&] { return state.effectiveRouteMode == RouteMode::global; }},
+    };
+    for (const bool isLost : {false, true})
+        for (const Case& c : cases) {
+            SCOPED_TRACE(QStringLiteral("%1 %2").arg(QString::fromUtf8(c.what)).arg(isLost).toStdString());
+            await(settings.setTunnelMode(TunnelMode::systemProxy));
+            await(routeMode.choose(RouteMode::rule));
+            if (isLost)
+                finish(controller->toggle());
+            core.delays["vlk_begin"] = 3s;
+            if (isLost)
+                core.functions().vlk_end();
+            else
+                controller->toggle().detach();
+            for (int steps = 0; !state.isConnecting && steps < 2000; ++steps)
+                clock.advance(25ms);
+            clock.advance(1s);
+            ASSERT_EQ(shown().status, ConnectionStatus::connecting);
+            c.choose();
+            clock.advance(15s);
+            EXPECT_EQ(shown().status, connected) << text().toStdString();
+            EXPECT_FALSE(shown().isBusy);
+            EXPECT_TRUE(c.isInForce());
+            EXPECT_EQ(routeMode.current(), state.effectiveRouteMode);
+            core.delays.clear();
+            finish(controller->toggle());
+        }
 }
 
 class WithoutCoreTest : public ConnectionBench {
@@ -414,6 +466,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
         EXPECT_EQ(view.notices.last(), text());
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
     }
+    EXPECT_EQ(view.accessRefreshes, 2) << "he may have renewed his plan";
     EXPECT_FALSE(service->state().isCoreReady);
     EXPECT_EQ(desktopNotes, QStringList(std::size(cases), QStringLiteral("Connection failed")));
     controller->reviewRefusal();

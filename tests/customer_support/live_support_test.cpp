@@ -122,6 +122,14 @@ TEST_F(LiveSupportTest, SendsPicturesAndGetsThemBack) {
     EXPECT_THAT(await(client.journal.read(await(client.identity.deviceScope()))), IsEmpty());
 }
 
+TEST_F(LiveSupportTest, SendsAPictureAgainUnderANewKey) {
+    control({{"event", "answer_as_support"}, {"script", Json::array()}});
+    control({{"event", "forget_keys"}});
+    EXPECT_TRUE(await(chat.sendPicture(picture)));
+    poll(); // notices it, and gets a new key
+    EXPECT_FALSE(await(chat.sendAgain(chat.messages().first())));
+}
+
 TEST_F(LiveSupportTest, TakesNoPictureThatIsNotProven) {
     const char* const headers[] = {"authorization",
                                    "X-Device-ID",

@@ -3,7 +3,6 @@
 #include "base/error.h"
 #include "foundation/windows_version.h"
 #include "tests/support/async.h"
-#include "tests/support/fake_command_runner.h"
 
 #include <gtest/gtest.h>
 
@@ -98,32 +97,21 @@ TEST_F(AppRuntimeInfoTest, TakesFromTheInstalledProgramWhatTheBuildLeftOut) {
     EXPECT_EQ(lines, QStringList(QStringLiteral("[AppRuntimeInfo] PackageInfo load failed: refused")));
 }
 
-TEST(WindowsVersion, ComesFromTheSystemsTextOrFromTheInterpreter) {
+TEST(WindowsVersion, ComesFromTheSystemsText) {
     const struct {
         const char* text;
-        const char* answer; // of the command interpreter; null: it cannot be run
         WindowsVersion version;
         const char* name;
     } cases[] = {
-        {R"("Windows 10 Pro" 10.0 (Build 22631))", nullptr, {10, 0, 22631}, "Windows 11"},
-        {R"("Windows 10 Pro" 10.0 (Build 19045))", nullptr, {10, 0, 19045}, "Windows 10"},
-        {R"("Windows 8.1" 6.3 (Build 9600))", nullptr, {6, 3, 9600}, "Windows 8.1"},
-        {R"("Windows 8" 6.2)", nullptr, {6, 2, 0}, "Windows 8"},
-        {"Server", "\r\nMicrosoft Windows [Version 10.0.20348.587]", {10, 0, 20348}, "Windows 10"},
-        {"Server", "Windows 6.0.6002", {6, 0, 6002}, "Windows 6.0"},
-        {"Server", "?", {10, 0, 0}, "Windows 10"},
-        {"Server", nullptr, {10, 0, 0}, "Windows 10"},
+        {R"("Windows 10 Pro" 10.0 (Build 22631))", {10, 0, 22631}, "Windows 11"},
+        {R"("Windows 10 Pro" 10.0 (Build 19045))", {10, 0, 19045}, "Windows 10"},
+        {R"("Windows 8.1" 6.3 (Build 9600))", {6, 3, 9600}, "Windows 8.1"},
+        {R"("Windows Server 2008" 6.0 (Build 6002))", {6, 0, 6002}, "Windows 6.0"},
+        {"?", {10, 0, 0}, "Windows 10"},
     };
     for (const auto& known : cases) {
-        FakeCommandRunner commands;
-        commands.answer = [&known](const Command& command) {
-            if (!known.answer)
-                throw CommandFailure(command, QStringLiteral("missing"));
-            return CommandResult{.standardOutput = known.answer};
-        };
-        const WindowsVersion version = await(detectWindowsVersion(QString::fromLatin1(known.text), commands));
+        const WindowsVersion version = windowsVersionOf(QString::fromLatin1(known.text));
         EXPECT_EQ(version, known.version) << known.text;
         EXPECT_EQ(version.name(), QString::fromLatin1(known.name));
-        EXPECT_EQ(commands.commands.size(), qstrcmp(known.text, "Server") == 0 ? 1 : 0) << known.text;
     }
 }

@@ -1,6 +1,5 @@
 #include "foundation/crypto.h"
 
-#include "base/async/clock.h"
 #include "base/error.h"
 #include "tests/support/async.h"
 
@@ -37,16 +36,9 @@ const char* const encryptedText =
     "94117f3e743a48097d40ff64a31c308b459bd608793c6931ab0a4a95d1450561b273e1ac0319d3dcdf23c393af1b2b2aa3bc5484"
     "1322a0bf3a896c6d78d52e3333d3aebd25834302079720d7";
 
-class CryptoTest : public testing::Test {
-protected:
-    SecureRandom random;
-    QStringList log;
-    CryptoService crypto{random, [this](const QString& line) { log += line; }};
-};
-
 } // namespace
 
-TEST_F(CryptoTest, DerivesTheKeysThatOthersDerive) {
+TEST(Crypto, DerivesTheKeysThatOthersDerive) {
     EXPECT_EQ(deriveSubkey(counting(32), u"secure_auth_api_token").toHex(),
               "bd813f500158dc5c70f8099adf261dd4fcee95fdd89bb367f722f163a29e77a1");
     const QStringList parts = {QStringLiteral("machine"), QString(), QStringLiteral("söft")};
@@ -57,7 +49,7 @@ TEST_F(CryptoTest, DerivesTheKeysThatOthersDerive) {
     EXPECT_TRUE(loopRanMeanwhile);
 }
 
-TEST_F(CryptoTest, SealsAndOpens) {
+TEST(Crypto, SealsAndOpens) {
     const QByteArray key = counting(32), nonce = counting(12);
     const QByteArray sealed = sealAesGcm(key, nonce, "hello");
     EXPECT_EQ(sealed.toHex(), "2f67ba77aa2797ff353b8a046d28236dcd9d057bbb");
@@ -71,40 +63,32 @@ TEST_F(CryptoTest, SealsAndOpens) {
     }
 }
 
-TEST_F(CryptoTest, SealsMessagesOnlyUnderAMasterKey) {
-    EXPECT_THROW(crypto.encrypt(counting(12), "x"), StateError);
-    EXPECT_THROW(crypto.initialize(counting(31)), ArgumentError);
-    crypto.initialize(counting(32));
-    EXPECT_EQ(crypto.decrypt(counting(12), crypto.encrypt(counting(12), "x")), "x");
-}
-
-TEST_F(CryptoTest, ComparesMacsAndReadsHex) {
+TEST(Crypto, ComparesMacs) {
     const QByteArray mac = CryptoService::hmacSha256("message", "key");
     EXPECT_TRUE(CryptoService::verifyHmacSha256("message", "key", mac));
     EXPECT_FALSE(CryptoService::verifyHmacSha256("message", "key", mac.first(31)));
     EXPECT_FALSE(CryptoService::verifyHmacSha256("massage", "key", mac));
     EXPECT_TRUE(constantTimeEquals({}, {}));
-    EXPECT_EQ(CryptoService::hexToBytes(u"0aFf"), QByteArray("\x0A\xFF"));
-    EXPECT_THROW(CryptoService::hexToBytes(u"abc"), FormatError);
-    EXPECT_THROW(CryptoService::hexToBytes(u"0g"), FormatError);
 }
 
-TEST_F(CryptoTest, ReadsRsaKeysAndDecrypts) {
+TEST(Crypto, ReadsRsaKeysAndDecrypts) {
     const RsaPublicKey publicKey = parseSubjectPublicKeyInfo(QByteArray::fromHex(publicKeyInfo));
     const QByteArray fields = QByteArray::fromHex(privateKeyFields);
     RsaPrivateKey privateKey = decodeRsaPrivateKeyFields("\x02" + fields, 1);
     EXPECT_EQ(publicKey, (RsaPublicKey{privateKey.modulus, QByteArray::fromHex("010001")}));
     const QByteArray ciphertext = QByteArray::fromHex(encryptedText);
-    EXPECT_EQ(crypto.rsaOaepDecrypt(ciphertext, privateKey), "a key");
+    QStringList lines;
+    const LogLine log = [&lines](const QString& line) { lines += line; };
+    EXPECT_EQ(CryptoService::rsaOaepDecrypt(ciphertext, privateKey, log), "a key");
 
-    EXPECT_THROW(crypto.rsaOaepDecrypt(ciphertext.first(100), privateKey), StateError);
-    EXPECT_THROW(crypto.rsaOaepDecrypt(ciphertext, RsaPrivateKey()), StateError);
-    EXPECT_EQ(log, QStringList(2, QStringLiteral("[CryptoService] RSA-OAEP decryption failed")));
+    EXPECT_THROW(CryptoService::rsaOaepDecrypt(ciphertext.first(100), privateKey, log), StateError);
+    EXPECT_THROW(CryptoService::rsaOaepDecrypt(ciphertext, RsaPrivateKey(), log), StateError);
+    EXPECT_EQ(lines, QStringList(2, QStringLiteral("[CryptoService] RSA-OAEP decryption failed")));
     for (const qsizetype size : {0, 3, 100, 300})
         EXPECT_THROW(decodeRsaPrivateKeyFields(fields.first(size)), FormatError);
 }
 
-TEST_F(CryptoTest, NamesTheFirstWrongElementOfAPublicKey) {
+TEST(Crypto, NamesTheFirstWrongElementOfAPublicKey) {
     const QByteArray whole = QByteArray::fromHex(publicKeyInfo);
     const struct {
         int wrongByte;
@@ -126,7 +110,7 @@ TEST_F(CryptoTest, NamesTheFirstWrongElementOfAPublicKey) {
         EXPECT_THROW(parseSubjectPublicKeyInfo(whole.first(size)), ArgumentError);
 }
 
-TEST_F(CryptoTest, MakesRsaKeys) {
+TEST(Crypto, MakesRsaKeys) {
     const RsaKeyPair pair = generateRsaKeyPair();
     EXPECT_EQ(pair.publicKey.modulus.size(), 256);
     EXPECT_EQ(pair.publicKey.exponent.toHex(), "010001");
@@ -134,8 +118,10 @@ TEST_F(CryptoTest, MakesRsaKeys) {
     EXPECT_EQ(pair.privateKey.p.size(), 128);
     EXPECT_NE(pair.privateKey.p, pair.privateKey.q);
 
-    const QByteArray info = subjectPublicKeyInfo(pair.publicKey);
-    EXPECT_EQ(info.size(), 294);
-    EXPECT_EQ(parseSubjectPublicKeyInfo(info), pair.publicKey);
+    const QString text = encodeRsaPublicKeySpki(pair.publicKey);
+    EXPECT_TRUE(text.startsWith(u"MII"));
+    EXPECT_EQ(parseRsaPublicKeySpki(text), pair.publicKey);
+    EXPECT_EQ(parseRsaPublicKeySpki(text.chopped(4)), std::nullopt);
+    EXPECT_EQ(parseRsaPublicKeySpki(QStringLiteral("MII?")), std::nullopt);
     EXPECT_EQ(decodeRsaPrivateKeyFields(encodeRsaPrivateKeyFields(pair.privateKey)), pair.privateKey);
 }

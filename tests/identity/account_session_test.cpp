@@ -118,15 +118,15 @@ TEST(DeviceFingerprint, TellsWhatIsKnownOfTheMachine) {
     const auto windows = []() -> Task<MachineFacts> {
         co_return MachineFacts{.hostName = QStringLiteral("DESK"),
                                .operatingSystemVersion =
-                                   QStringLiteral("\"Windows 10 Pro\" 10.0 (Build 19045)")};
+                                   QStringLiteral("\"Windows 10 Pro\" 10.0 (Build 22631)")};
     };
     std::vector<NetworkKind> kinds = {NetworkKind::ethernet, NetworkKind::vpn};
     const DeviceFingerprint::Platform platform = {[] { return QStringLiteral("id"); },
                                                   [] { return QSize(800, 600); }, [&] { return kinds; }};
     DeviceFingerprint device(windows, platform, [](const QString&) {});
-    EXPECT_EQ(await(device.deviceName()), QStringLiteral("Windows 10 DESK"));
+    EXPECT_EQ(await(device.deviceName()), QStringLiteral("Windows 11 DESK"));
     const Json members = await(device.registrationMembers());
-    EXPECT_EQ(textOf(member(members, "device_os_version")), QStringLiteral("Windows 10 Pro Build 19045"));
+    EXPECT_EQ(textOf(member(members, "device_os_version")), QStringLiteral("Windows 11 Pro Build 22631"));
     EXPECT_EQ(textOf(member(members, "screen_resolution")), QStringLiteral("800x600"));
     EXPECT_EQ(textOf(member(members, "device_hardware_id")), await(device.machineIds()).machineIdHash);
     EXPECT_EQ(device.networkMembers(), Json({{"network_type", "vpn"}}));

@@ -10,7 +10,8 @@
 
 namespace vossik {
 
-inline QByteArray everythingStored(ClientServices& services) {
+// The files as they lie there, and the logs as the support reads them.
+inline QByteArray everythingReadable(ClientServices& services) {
     await(services.storage.finishWriting());
     const QByteArray journalKey = await(services.storage.errorJournal.journalKey());
     QByteArray all;
@@ -22,6 +23,11 @@ inline QByteArray everythingStored(ClientServices& services) {
         for (const QByteArray& line : content.split('\n'))
             all += openRecord(journalKey, line).value_or(QByteArray()) + '\n';
     }
+    return all;
+}
+
+inline QByteArray everythingStored(ClientServices& services) {
+    QByteArray all = everythingReadable(services);
     const QString sealed = QStringLiteral("secure_");
     for (const QString& key : services.storage.preferences.keys())
         if (key.startsWith(sealed))

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "tests/support/async.h"
+#include "ui/common/system_look.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -23,6 +24,11 @@ Q_GUI_EXPORT void qt_handleKeyEvent(QWindow* window, QEvent::Type type, int key,
 QT_END_NAMESPACE
 
 namespace vossik {
+
+Person::Person(QWidget& window)
+    : m_window(window) {
+    qApp->setProperty("noticesGo", true); // they may cover what he presses next
+}
 
 void Person::waitUntil(const std::function<bool()>& condition, const QString& what) const {
     try {
@@ -88,7 +94,7 @@ void Person::click(const std::function<QWidget*()>& find, const QString& what) c
     clickAt(place);
 }
 
-void Person::clickAt(QPoint place) const {
+void Person::clickAt(QPoint place, Qt::MouseButton pressed) const {
     QWindow* const window = m_window.windowHandle();
     const auto send = [&](Qt::MouseButtons buttons, Qt::MouseButton button, QEvent::Type type) {
         static int time = 0;
@@ -96,8 +102,8 @@ void Person::clickAt(QPoint place) const {
         qt_handleMouseEvent(window, place, m_window.mapToGlobal(place), buttons, button, type, {}, time);
     };
     send({}, Qt::NoButton, QEvent::MouseMove);
-    send(Qt::LeftButton, Qt::LeftButton, QEvent::MouseButtonPress);
-    send({}, Qt::LeftButton, QEvent::MouseButtonRelease);
+    send(pressed, pressed, QEvent::MouseButtonPress);
+    send({}, pressed, QEvent::MouseButtonRelease);
 }
 
 void Person::click(const char* name) const {
@@ -108,11 +114,11 @@ void Person::clickText(const QString& text) const {
     click([&] { return findText(text); }, QStringLiteral("\"%1\"").arg(text));
 }
 
-void Person::press(Qt::Key key, const QString& text) const {
+void Person::press(Qt::Key key, const QString& text, Qt::KeyboardModifiers held) const {
     const QWidget* popup = QApplication::activePopupWidget();
     QWindow* const window = (popup ? popup : &m_window)->windowHandle();
     for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
-        qt_handleKeyEvent(window, type, key, {}, text, false, 1);
+        qt_handleKeyEvent(window, type, key, held, text, false, 1);
 }
 
 void Person::choose(const QString& entry) const {
@@ -141,7 +147,7 @@ void Person::write(const QString& text) const {
 
 void Person::takePicture(const QString& name) const {
     // Lets what moves come to its end. Nothing but the picture depends on it.
-    const QDeadlineTimer patience(400);
+    const QDeadlineTimer patience(50 + reducedMotionDuration(350));
     runUntil([&] { return patience.hasExpired(); });
     const QDir folder(QStringLiteral(PICTURE_FOLDER));
     folder.mkpath(QStringLiteral("."));

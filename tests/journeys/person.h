@@ -9,8 +9,7 @@ namespace vossik {
 
 class Person {
 public:
-    explicit Person(QWidget& window)
-        : m_window(window) {}
+    explicit Person(QWidget& window);
 
     // By object names.
     void waitFor(const char* name) const;
@@ -19,7 +18,7 @@ public:
     // What can be read in it.
     QString read(const char* name) const;
     // Where the keyboard is, which may be a menu.
-    void press(Qt::Key key, const QString& text = {}) const;
+    void press(Qt::Key key, const QString& text = {}, Qt::KeyboardModifiers held = {}) const;
     void write(const QString& text) const;
     // In the menu that is open, wherever the keyboard begins.
     void choose(const QString& entry) const;
@@ -30,7 +29,7 @@ public:
     void clickText(const QString& text) const;
 
     // Whatever is there.
-    void clickAt(QPoint place) const;
+    void clickAt(QPoint place, Qt::MouseButton button = Qt::LeftButton) const;
 
     // Leaves a picture of the window in the build folder.
     void takePicture(const QString& name) const;

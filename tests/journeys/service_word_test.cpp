@@ -9,10 +9,11 @@ TEST_F(ServiceWord, HoldsTheClientUntilItMayGoOn) {
     start();
     signIn();
     connect();
-    service.control(
-        {{"event", "engage_kill_switch"}, {"scope", "airport"}, {"user_message", "Back at noon"}});
     person->click("sidebar_settings");
     person->click("settings_bundle_runtime");
+    person->waitFor("bundle_status_refresh");
+    service.control(
+        {{"event", "engage_kill_switch"}, {"scope", "airport"}, {"user_message", "Back at noon"}});
     person->click("bundle_status_refresh");
     person->waitForText(QStringLiteral("Back at noon"));
     runUntil([this] { return !isListening(); });

@@ -14,7 +14,7 @@
 namespace vossik {
 
 inline QString digestOf(const QByteArray& bytes) {
-    return QString::fromLatin1(CryptoService::sha256(bytes).toHex());
+    return CryptoService::sha256Text(bytes);
 }
 
 class FakeBlobServer final : public HttpClient {

@@ -66,6 +66,7 @@ TEST_F(HardStartsTest, TellOnceOfAStageThatHangs) {
     {
         const StuckWorkers stuck(1);
         clock.advance(26s);
+        EXPECT_TRUE(client->fakes.windowManager.visible);
         std::ofstream answer(preferencesFile().toStdString());
         writeFileDurably(preferencesFile(), "{}"); // the next who reads it finds a plain file
         answer << "{}";

@@ -88,6 +88,13 @@ struct QuitTest : WholeClientTest {
 TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
     const std::pair<const char*, std::function<void()>> moments[] = {
         {"at once", [this] { start(); }},
+        {"at once, after a crash",
+         [this] {
+             connect();
+             const WinInetConnectionConfig left = client->windowsSettings.network();
+             makeClient().windowsSettings.userSets(left);
+             client->start();
+         }},
         {"during the first check",
          [this] {
              silenceService();

@@ -7,6 +7,7 @@
 #include "ui/common/root_app.h"
 
 #include <QAbstractButton>
+#include <QLineEdit>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -100,6 +101,16 @@ TEST_F(ShellFrameTest, FitsTheWidthOfTheWindow) {
     }
     frame->openSubPage(ShellSubPage::tools);
     EXPECT_FALSE(button("mobile_nav_invite")->isVisible()) << "a sub-page fills a narrow window";
+}
+
+TEST_F(ShellFrameTest, GivesTheKeyboardBackToWhatLedAway) {
+    auto* row = new QLineEdit(frame->findChild<QWidget*>(QStringLiteral("page_content_connect")));
+    row->show();
+    row->setFocus();
+    frame->openSubPage(ShellSubPage::tools);
+    EXPECT_NE(root.focusWidget(), row);
+    pressBack();
+    EXPECT_EQ(root.focusWidget(), row);
 }
 
 TEST_F(ShellFrameTest, GoesBackAStepAtATime) {

@@ -117,8 +117,8 @@ TEST_F(StartupTest, StopsWhereNothingIsPrepared) {
     runUntil([this] { return client->hasPrinted("startup_post_frame_prerequisite_failure"); });
     EXPECT_EQ(settledScreen(), AuthGate::Screen::issue);
     clock.advance(10s);
+    EXPECT_TRUE(client->fakes.windowManager.visible);
     EXPECT_FALSE(client->hasPrinted("user_subscription.init"));
-    EXPECT_FALSE(client->hasPrinted("desktop_window.init"));
 }
 
 } // namespace vossik

@@ -39,7 +39,9 @@ TEST_F(TrayServiceTest, OffersTheConnectionToWhomeverIsSignedIn) {
     service.init({note("account show"), note("account quit"), note("connect"), note("disconnect")});
     EXPECT_EQ(menu(), QStringLiteral("show | connect | quit"));
     click("connect");
-    service.setConnected(true);
+    service.setConnection(false, true);
+    EXPECT_EQ(menu(), QStringLiteral("show | connect disconnect | quit")) << "it is lost";
+    service.setConnection(true, true);
     EXPECT_EQ(menu(), QStringLiteral("show | disconnect | quit"));
     EXPECT_EQ(tray.toolTip, QStringLiteral("vossik - Connected"));
     click("disconnect");

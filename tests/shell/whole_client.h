@@ -36,17 +36,18 @@ struct FreePorts {
 };
 
 struct WholeClient {
-    WholeClient(const QString& folder, Clock& clock, const standin::Service& service)
-        : services(
-              {.programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() + QStringLiteral("/../.."),
-               .supportFolder = folder,
-               .logFolder = folder + QStringLiteral("/logs"),
-               .serviceAddresses = {QString::fromStdString(service.origin())},
-               .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
-                                                   : ClientBootstrapTransportMode::v3Required,
-               .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
-               .windowsSettings = &windowsSettings},
-              fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
+    WholeClient(const QString& folder, Clock& clock, const standin::Service& service,
+                const QString& programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() +
+                                               QStringLiteral("/../.."))
+        : services({.programFolder = programFolder,
+                    .supportFolder = folder,
+                    .logFolder = folder + QStringLiteral("/logs"),
+                    .serviceAddresses = {QString::fromStdString(service.origin())},
+                    .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
+                                                        : ClientBootstrapTransportMode::v3Required,
+                    .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
+                    .windowsSettings = &windowsSettings},
+                   fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
     ~WholeClient() {
         if (isLastOfProcess)
             return;

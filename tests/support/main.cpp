@@ -4,6 +4,7 @@
 #include "tests/support/async.h"
 
 #include <QApplication>
+#include <QTimer>
 #include <gmock/gmock.h>
 #ifdef Q_OS_WIN
 #include <windows.h>
@@ -25,12 +26,24 @@ class TaskWatch : public testing::EmptyTestEventListener {
     void OnTestEnd(const testing::TestInfo&) override { settle(); }
 };
 
+// Notices stay until the test has looked, however long that takes on a busy machine. A test that sets their
+// time to 0 sees them go, and so does one that needs the place where they stand.
+class NoticeHold : public QObject {
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        return event->type() == QEvent::Timer && watched->parent() &&
+               watched->parent()->objectName() == u"app_feedback_toast" &&
+               static_cast<QTimer*>(watched)->interval() > 0 && !qApp->property("noticesGo").toBool();
+    }
+};
+
 } // namespace vossik
 
 int main(int argc, char** argv) {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     QApplication application(argc, argv);
+    vossik::NoticeHold noticeHold;
+    application.installEventFilter(&noticeHold);
     testing::InitGoogleMock(&argc, argv);
     testing::UnitTest::GetInstance()->listeners().Append(new vossik::TaskWatch);
     const int exitCode = RUN_ALL_TESTS();

@@ -173,7 +173,7 @@ TEST_F(ConnectTest, RefusesConnectsThatTheUserNoLongerWants) {
     const Task<bool> end = service->disconnect();
     EXPECT_TRUE(finish(end));
     EXPECT_FALSE(finish(waiting).targetActivated);
-    EXPECT_TRUE(finish(first).targetActivated);
+    EXPECT_TRUE(finish(first).isOvertaken);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
     EXPECT_EQ(system.ourPort, std::nullopt);
 }

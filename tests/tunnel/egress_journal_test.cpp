@@ -138,7 +138,7 @@ TEST_F(EgressJournalTest, KeepsTheChosenNodeUntilAnotherIsChosen) {
     EXPECT_EQ(await(journal.selectedNode()), std::nullopt) << "a damaged one chooses nothing";
 }
 
-#ifndef Q_OS_WIN // Wine follows links without a word
+#ifndef Q_OS_WIN // which has tests of its own
 TEST_F(EgressJournalTest, FollowsNoLinkToElsewhere) {
     const QString elsewhere = home.filePath(QStringLiteral("elsewhere"));
     ASSERT_TRUE(QDir().mkpath(elsewhere) && QDir().mkpath(QFileInfo(folder).path()));

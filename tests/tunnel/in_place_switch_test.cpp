@@ -1,3 +1,4 @@
+#include "base/files.h"
 #include "proxy_config/own_link_parsers.h"
 #include "tests/tunnel/tunnel_bench.h"
 #include "tunnel/egress/egress_journal.h"
@@ -183,8 +184,28 @@ TEST_F(InPlaceSwitchTest, SaysWhyAConnectionHasToBeginAnew) {
     useSwitch(Json::object(), {{"vlk_capabilities", {{"result", false}}}});
     EXPECT_EQ(reason(), "capability_query_unavailable");
     useSwitch(Json::object());
+    capabilityFailure = std::make_exception_ptr(StateError(QStringLiteral("unheard of")));
+    EXPECT_EQ(reason(), "capability_query_failed");
+    EXPECT_TRUE(hasLine("capability refresh failed: unheard of; using full reconnect"));
+    capabilityFailure = nullptr;
     session.advance();
     EXPECT_EQ(reason(), "startup_recovery_incomplete");
+
+    use(TunnelMode::tun);
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    EXPECT_EQ(reason(), "");
+    useSwitch(Json::object(), {{"vlk_update_bypass_ips", {{"result", 7}}}});
+    finish(service->openForLatencyBatch({QStringLiteral("198.51.100.50")}));
+    EXPECT_EQ(reason(), "native_tun_host_state_unavailable") << "the core may have taken over a part of it";
+    useSwitch(Json::object());
+    clock.advance(31s);
+    EXPECT_EQ(reason(), "") << "tried again";
+
+    core.delays["vlk_end"] = 10s;
+    const Task<bool> disconnecting = service->disconnect();
+    clock.advance(1s);
+    EXPECT_EQ(reason(), "current_node_missing");
+    EXPECT_TRUE(finish(service->awaitCleanupConfirmed(1min)));
 }
 
 TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
@@ -208,6 +229,24 @@ TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
     EXPECT_FALSE(hasOpenSwitches()) << "settled before the connection began anew";
     useSwitch(Json::object());
     EXPECT_TRUE(connectTo(morvane("Bergen")).switched);
+}
+
+TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    const int starts = calls("vlk_begin");
+    useSwitch({{"switch_status", "data_plane_unavailable"}});
+    core.delays["vlk_transactional_egress_switch"] = 2s;
+    const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
+                                                             .connectionSessionId = QStringLiteral("late"),
+                                                             .epoch = epoch.current(),
+                                                             .traceId = QStringLiteral("late")});
+    clock.advance(1s);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_TRUE(finish(connecting).isOvertaken);
+    EXPECT_EQ(calls("vlk_begin"), starts) << "nobody wants another connection";
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_FALSE(service->state().isHoldingTraffic) << "the kill switch holds nothing that he has ended";
 }
 
 TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
@@ -286,6 +325,21 @@ TEST_F(InPlaceSwitchTest, ADamagedLedgerHoldsUpNoOlderCore) {
     session.advance();
     EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
     EXPECT_FALSE(hasOpenSwitches());
+}
+
+TEST_F(InPlaceSwitchTest, ConnectsAnewWhereNoJournalCanBe) {
+    for (const bool isOldCore : {false, true}) {
+        if (isOldCore)
+            control(Json::object());
+        writeFileDurably(home + QStringLiteral("/vlk-rt/transactional-egress"), "no folder");
+        session.advance();
+        EXPECT_TRUE(finish(service->recoverEgress(knownNodes))) << "else no client would connect by itself";
+        ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+        const int starts = calls("vlk_begin");
+        EXPECT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+        EXPECT_EQ(calls("vlk_begin"), starts + 1);
+        ASSERT_TRUE(finish(service->disconnect()));
+    }
 }
 
 TEST_F(InPlaceSwitchTest, ChoosesNothingForAnotherAccount) {

@@ -17,7 +17,11 @@ protected:
 TEST_F(LivenessTest, GetsASilentNodeBackOrSaysThatItIsGone) {
     ASSERT_TRUE(connect());
     liveness = dead;
-    clock.advance(170s);
+    clock.advance(35s);
+    EXPECT_FALSE(service->state().isNodeSilent) << "once is nothing";
+    clock.advance(30s);
+    EXPECT_TRUE(service->state().isNodeSilent);
+    clock.advance(105s);
     EXPECT_EQ(attempts(), 0);
     clock.advance(15s);
     EXPECT_EQ(attempts(), 1);

@@ -46,6 +46,21 @@ TEST_F(RecoveryTest, GetsTheConnectionBackOrGivesUp) {
     EXPECT_EQ(system.ourPort, httpPort);
 }
 
+TEST_F(RecoveryTest, DoesNotGiveUpForWantOfANetwork) {
+    use(TunnelMode::tun);
+    ASSERT_TRUE(connect());
+    isOnline = false;
+    cutOff();
+    killEngine();
+    clock.advance(1h);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting);
+    EXPECT_LE(attempts(), 62);
+    isOnline = true;
+    control(Json::object());
+    clock.advance(10s);
+    EXPECT_TRUE(service->state().isTunActive);
+}
+
 TEST_F(RecoveryTest, GivesUpOnACoreThatDiesAgainAndAgain) {
     ASSERT_TRUE(connect());
     const Subscription death = service->observe([this](const ConnectionState& state) {
@@ -171,6 +186,27 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
         control(Json::object());
         ASSERT_TRUE(connect());
     }
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    core.delays["vlk_begin"] = 2s;
+    const Task<ConnectResult> connecting = service->connect(request("Bergen"));
+    clock.advance(1s);
+    EXPECT_TRUE(await(settings.setKillSwitch(false)));
+    EXPECT_FALSE(finish(connecting).targetActivated);
+    EXPECT_EQ(system.ourPort, std::nullopt) << "he has switched it off while it held his traffic";
+}
+
+TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    use(TunnelMode::tun);
+    ASSERT_TRUE(connect());
+    memory = 4LL << 30;
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_EQ(system.ourPort, httpPort);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
 TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
@@ -238,6 +274,19 @@ TEST_F(RecoveryTest, ReloadsRulesOnceForAllRequests) {
     session.advance();
     EXPECT_FALSE(finish(late));
     EXPECT_TRUE(hasLine("account/airport"));
+}
+
+TEST_F(RecoveryTest, NobodyWaitsForRulesToDisconnect) {
+    ASSERT_TRUE(connect());
+    const Completer<> fetched;
+    rules.obstacle = fetched.task();
+    const Task<bool> update = service->requestRoutingUpdate();
+    clock.advance(1s);
+    const auto begin = clock.steady();
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_LT(clock.steady() - begin, 1s);
+    fetched.complete();
+    EXPECT_TRUE(finish(update));
 }
 
 TEST_F(RecoveryTest, KeepsTheLanAccount) {

@@ -61,9 +61,8 @@ TEST_F(TunTest, TakesTheSystemsProxyWhereNoTunnelStarts) {
     control(
         {{"calls",
           {{"vlk_tun_probe", {{"result", {{"can_start", false}, {"errors", {"no driver", "no right"}}}}}}}}});
-    const ConnectResult result = finish(service->connect(to("198.51.100.7")));
-    EXPECT_TRUE(result.targetActivated);
-    EXPECT_TRUE(result.message && result.message->contains(QStringLiteral("127.0.0.1:%1").arg(httpPort)));
+    EXPECT_TRUE(connectTo("198.51.100.7"));
+    EXPECT_TRUE(service->state().standsInForTun);
     EXPECT_EQ(service->state().tunnelMode, TunnelMode::systemProxy);
     EXPECT_EQ(system.ourPort, httpPort);
     EXPECT_TRUE(hasLine("TUN pre-flight failed: no driver; no right"));

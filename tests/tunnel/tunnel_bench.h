@@ -86,8 +86,11 @@ class PlayedRules final : public ConnectionRules {
 public:
     std::exception_ptr failure;
     std::optional<RoutingRulesPack> pack;
+    std::optional<Task<>> obstacle; // before the user's groups are there
     Task<std::optional<RoutingRulesPack>> load() override { co_return pack; }
     Task<QList<UserRuleGroup>> userGroups() override {
+        if (obstacle)
+            co_await *obstacle;
         if (failure)
             std::rethrow_exception(failure);
         co_return QList<UserRuleGroup>();
@@ -249,7 +252,11 @@ protected:
     Breadcrumbs breadcrumbs{clock};
     CoreLibraryPlace place;
     SlowCore core;
-    CoreCapabilities capabilities{core, log};
+    std::exception_ptr capabilityFailure; // of who makes use of what the core says
+    CoreCapabilities capabilities{core, log, [this](const Json&) {
+                                      if (capabilityFailure)
+                                          std::rethrow_exception(capabilityFailure);
+                                  }};
     CoreTraffic traffic{core, clock, log};
     SystemClock realClock; // the core's daemon answers in real time
     CoredClient cored{core, capabilities, realClock, log};

@@ -43,8 +43,14 @@ protected:
     std::vector<std::pair<const char*, Act>> acts();
     void checkRest();
 
+    void connectTo(const char* name) {
+        connects.push_back(service->connect(request(name)));
+        isWanted = true;
+    }
+
     std::vector<Task<ConnectResult>> connects;
     std::vector<Task<bool>> disconnects;
+    bool isWanted = false; // a connection
 };
 
 TEST_F(WholeLifeTest, CarriesTrafficUntilTheDisconnect) {
@@ -58,19 +64,23 @@ TEST_F(WholeLifeTest, CarriesTrafficUntilTheDisconnect) {
 
 std::vector<std::pair<const char*, WholeLifeTest::Act>> WholeLifeTest::acts() {
     return {
-        {"connect", [this] { connects.push_back(service->connect(request())); }},
-        {"another node", [this] { connects.push_back(service->connect(request("Bergen"))); }},
-        {"disconnect", [this] { disconnects.push_back(service->disconnect()); }},
+        {"connect", [this] { connectTo("Oslo"); }},
+        {"another node", [this] { connectTo("Bergen"); }},
+        {"disconnect",
+         [this] {
+             disconnects.push_back(service->disconnect());
+             isWanted = false;
+         }},
         {"another mode",
          [this] {
              use(TunnelMode(random.below(3)));
-             connects.push_back(service->connect(request()));
+             connectTo("Oslo");
          }},
         {"other ports",
          [this] {
              std::swap(socksPort, httpPort);
              await(settings.setLocalProxyPorts(socksPort, httpPort));
-             connects.push_back(service->connect(request()));
+             connectTo("Oslo");
          }},
         {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
         {"the core dies",
@@ -99,10 +109,12 @@ void WholeLifeTest::checkRest() {
     case ConnectionPhase::disconnected:
         EXPECT_FALSE(isRunning);
         EXPECT_EQ(isProxySet, state.isHoldingTraffic);
+        EXPECT_TRUE(!state.isHoldingTraffic || settings.current().killSwitch);
         break;
     default:
         ADD_FAILURE() << "no rest: " << name(state.phase()).toStdString();
     }
+    EXPECT_TRUE(isWanted || (state.phase() == ConnectionPhase::disconnected && !state.isHoldingTraffic));
     for (const auto& task : connects)
         EXPECT_TRUE(task.isFinished());
     for (const auto& task : disconnects)

@@ -131,9 +131,8 @@ static QWidget* detailDialog(DialogPlacement placement, const std::function<void
         surface->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Expanding);
         surface->content().addStretch();
     }
-    surface->content().addWidget(new DialogButtons(
-        {new DialogButton(&AppLocalizations::cancel),
-         new DialogButton({u"断开安全连接并清理", u"Disconnect secure connection"}, true)}));
+    surface->setButtons({new DialogButton(&AppLocalizations::cancel),
+                         new DialogButton({u"断开安全连接并清理", u"Disconnect secure connection"}, true)});
     return surface;
 }
 

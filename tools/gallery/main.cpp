@@ -1,13 +1,12 @@
-// Shows every shared element of the screens. With --shots FOLDER it writes pictures of all sheets in each
-// theme, language and width class, and names the texts that do not fit. --only PATTERN writes those whose
-// names match ("fields-.*-ar"), --sizes 800x600,1000x720 shows them as in windows of these sizes, --colors
-// "#FFE000,#FFF3E0,#102030" in colours that a user may have chosen, and QT_SCALE_FACTOR=1.5 as on a screen
-// with 144 dpi.
+// Shows every shared element of the screens, and their pages. For all of them in each theme, language and
+// width class, --check names what a user would find wrong (faults.h) and --shots FOLDER writes pictures.
+// --only PATTERN takes those whose names match ("fields-.*-ar"), --sizes 800x600,1000x720 shows them as in
+// windows of these sizes, --colors "#FFE000,#FFF3E0,#102030" in colours that a user may have chosen, and
+// QT_SCALE_FACTOR=1.5 as on a screen with 144 dpi.
+#include "faults.h"
+#include "page.h"
 #include "sheets.h"
-#include "ui/common/app_button.h"
 #include "ui/common/root_app.h"
-#include "ui/common/tappable_surface.h"
-#include "ui/common/text_label.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>
@@ -49,6 +48,7 @@ public:
         for (const char16_t* name : {u"app_feedback_toast", u"banner_layer"})
             delete m_window.findChild<QWidget*>(QString::fromUtf16(name));
         m_window.setScreen(sheet.build(&m_window));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); // the one before, and its dialog
     }
 
     void openWindow() {
@@ -76,8 +76,9 @@ public:
         m_window.show();
     }
 
-    // Without sizes each sheet is as high as it needs, in three widths.
-    void writeShots(const QDir& folder, const QRegularExpression& wanted, const QList<QSize>& sizes) {
+    // Without sizes each sheet is as high as it needs, in three widths. Names each picture that it shows.
+    void showAll(const QRegularExpression& wanted, const QList<QSize>& sizes,
+                 const std::function<void(const QString& name)>& look) {
         m_window.show();
         m_window.activateWindow();
         for (const AppThemeMode theme : {AppThemeMode::dark, AppThemeMode::light}) {
@@ -88,7 +89,7 @@ public:
                 for (const QSize size :
                      sizes.isEmpty() ? QList<QSize>{{420, 0}, {760, 0}, {1080, 0}} : sizes) {
                     for (const Sheet& sheet : gallerySheets()) {
-                        const QString name = QStringLiteral("%1-%2-%3-%4.png")
+                        const QString name = QStringLiteral("%1-%2-%3-%4")
                                                  .arg(sheet.name,
                                                       theme == AppThemeMode::dark ? QStringLiteral("dark")
                                                                                   : QStringLiteral("light"),
@@ -98,15 +99,30 @@ public:
                             continue;
                         m_window.resize(size.width(), size.height() > 0 ? size.height() : sheet.height);
                         show(sheet);
+                        for (int rounds = 0; rounds < 20 && m_window.findChild<QObject*>(pressesUnderWay);
+                             ++rounds)
+                            wait(50);
                         wait(260);
-                        m_window.grab().save(folder.filePath(name));
-                        nameWhatIsCut(name);
-                        if (size.width() == 760 && language == u"en")
-                            pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + name));
+                        look(name);
                     }
                 }
             }
         }
+    }
+
+    void writeShot(const QDir& folder, const QString& name) {
+        const QString file = name + QStringLiteral(".png");
+        m_window.grab().save(folder.filePath(file));
+        if (name.endsWith(u"-en-760"))
+            pictureOfFocus().save(folder.filePath(QStringLiteral("focus-") + file));
+    }
+
+    // Returns how many there are.
+    qsizetype nameFaults(const QString& name) {
+        const QStringList faults = findFaults(m_window);
+        for (const QString& fault : faults)
+            QTextStream(stdout) << name << QStringLiteral(": ") << fault << Qt::endl;
+        return faults.size();
     }
 
 private:
@@ -114,20 +130,6 @@ private:
 
     static inline const QStringList languages{QStringLiteral("en"), QStringLiteral("zh"),
                                               QStringLiteral("zh_TW"), QStringLiteral("ar")};
-
-    // Texts that end with an ellipsis, and buttons that are too narrow.
-    void nameWhatIsCut(const QString& picture) const {
-        QStringList texts;
-        for (const TextLabel* label : m_window.findChildren<TextLabel*>())
-            if (label->isVisible() && label->isCut())
-                texts += label->text();
-        for (const AppButton* button : m_window.findChildren<AppButton*>())
-            if (button->isVisible() && !button->text().isEmpty() &&
-                button->width() < button->sizeHint().width())
-                texts += button->text();
-        for (const QString& text : texts)
-            QTextStream(stdout) << picture << QStringLiteral(": ") << text << Qt::endl;
-    }
 
     // Each element as it looks when the keyboard has reached it.
     QPixmap pictureOfFocus() {
@@ -185,7 +187,10 @@ int main(int argc, char** argv) {
     const QCommandLineOption shots(QStringLiteral("shots"), QStringLiteral("Write pictures into a folder."),
                                    QStringLiteral("folder"));
     arguments.addOption(shots);
-    const QCommandLineOption only(QStringLiteral("only"), QStringLiteral("Write only these pictures."),
+    const QCommandLineOption check(QStringLiteral("check"), QStringLiteral("Name what is wrong with them."));
+    arguments.addOption(check);
+    const QCommandLineOption only(QStringLiteral("only"),
+                                  QStringLiteral("Take only the sheets with these names."),
                                   QStringLiteral("pattern"));
     arguments.addOption(only);
     const QCommandLineOption sizes(QStringLiteral("sizes"), QStringLiteral("Sizes of the window."),
@@ -200,15 +205,21 @@ int main(int argc, char** argv) {
 
     Gallery gallery;
     gallery.setColors(arguments.value(colors).split(u','));
-    if (arguments.isSet(shots)) {
+    if (arguments.isSet(shots) || arguments.isSet(check)) {
         const QDir folder(arguments.value(shots));
         if (!folder.mkpath(QStringLiteral(".")))
             return 1;
         QList<QSize> wantedSizes;
         for (const QString& size : arguments.value(sizes).split(u',', Qt::SkipEmptyParts))
             wantedSizes += {size.section(u'x', 0, 0).toInt(), size.section(u'x', 1, 1).toInt()};
-        gallery.writeShots(folder, QRegularExpression(arguments.value(only)), wantedSizes);
-        return 0;
+        qsizetype faults = 0;
+        gallery.showAll(QRegularExpression(arguments.value(only)), wantedSizes, [&](const QString& name) {
+            if (arguments.isSet(shots))
+                gallery.writeShot(folder, name);
+            if (arguments.isSet(check))
+                faults += gallery.nameFaults(name);
+        });
+        return faults > 0 ? 1 : 0;
     }
     gallery.openWindow();
     return QApplication::exec();

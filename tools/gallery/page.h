@@ -36,6 +36,12 @@ public:
 // Side by side, in as many rows as the window needs.
 QWidget* row(const QList<QWidget*>& widgets, int gap = 12);
 
+// Presses the buttons of these names in the page and its dialogs, each as soon as it can be pressed.
+// "name=text" fills a field, "name?" only waits. An object named "pressesUnderWay" belongs to the page until
+// all is done.
+void press(QWidget* page, const QStringList& steps);
+constexpr QLatin1StringView pressesUnderWay{"pressesUnderWay"};
+
 template <class T>
 T* disabled(T* widget) {
     widget->setEnabled(false);

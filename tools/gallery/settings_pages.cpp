@@ -1,5 +1,6 @@
 // The settings with their dialogs, and the tools page.
 #include "base/random.h"
+#include "page.h"
 #include "sheets.h"
 #include "ui/common/expandable_card.h"
 #include "ui/settings/bundle_status_page.h"
@@ -8,7 +9,6 @@
 
 #include <QApplication>
 #include <QTemporaryDir>
-#include <QTimer>
 
 namespace vossik {
 
@@ -109,26 +109,17 @@ Demo& demo() {
 }
 
 // The page, and what these presses open one after the other.
-std::function<QWidget*(QWidget*)> after(QStringList presses) {
+std::function<QWidget*(QWidget*)> after(const QStringList& presses) {
     return [presses](QWidget* window) {
         SettingsPage* page = demo().settingsPage(window);
-        auto* pressing = new QTimer(page);
-        QObject::connect(pressing, &QTimer::timeout, page, [window, pressing, left = presses]() mutable {
-            if (left.isEmpty())
-                return pressing->stop();
-            if (auto* button = window->window()->findChild<QAbstractButton*>(left.first())) {
-                left.removeFirst();
-                button->click();
-            }
-        });
-        pressing->start(20);
+        press(page, presses);
         return page;
     };
 }
 
 QWidget* chainProxy(QWidget* window) {
     demo().personalNodes.import(QStringLiteral("https://nodes.example.com/list")).detach();
-    return after({QStringLiteral("settings_chain_proxy")})(window);
+    return after({QStringLiteral("settings_chain_proxy"), QStringLiteral("chain_proxy_refresh?")})(window);
 }
 
 QWidget* debuggedTools(QWidget* window) {

@@ -21,11 +21,9 @@
 #include "ui/common/traffic_speed_text.h"
 #include "ui/common/window_buttons.h"
 
-#include <QComboBox>
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QPlainTextEdit>
-#include <QRadioButton>
 #include <QTextEdit>
 
 namespace vossik {
@@ -175,25 +173,19 @@ QWidget* fields(QWidget* window) {
     account.addWidget(new RemarkBox(strings.networkErrorTryLater(), true));
     account.addWidget(disabled(new FormTextField(Icon::user, strings.email())));
 
-    QVBoxLayout& plain =
-        page->section(QStringLiteral("QLineEdit, QComboBox, QCheckBox, QRadioButton, ToggleSwitch"));
+    QVBoxLayout& plain = page->section(QStringLiteral("QLineEdit, QPlainTextEdit, QCheckBox, ToggleSwitch"));
     auto* line = new QLineEdit;
     line->setPlaceholderText(strings.searchNodes());
-    auto* box = new QComboBox;
-    box->addItems({strings.globalMode(), strings.ruleMode()});
     auto* area = new QPlainTextEdit(strings.enterEmailVerificationCode());
     area->setFixedHeight(84);
+    area->setTabChangesFocus(true);
     line->setAccessibleName(strings.searchNodes());
-    box->setAccessibleName(strings.ruleMode());
     area->setAccessibleName(strings.verificationCode());
     plain.addWidget(line);
-    plain.addWidget(box);
     plain.addWidget(area);
     plain.addWidget(
         row({new QCheckBox(strings.rememberAccount()), checked(new QCheckBox(strings.rememberAccount())),
              disabled(checked(new QCheckBox(strings.rememberAccount())))}));
-    plain.addWidget(
-        row({checked(new QRadioButton(strings.globalMode())), new QRadioButton(strings.ruleMode())}));
     plain.addWidget(
         row({named(new ToggleSwitch), checked(named(new ToggleSwitch)), disabled(named(new ToggleSwitch))}));
     return page;
@@ -361,7 +353,8 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("waiting"), waiting},
                      {QStringLiteral("menu"), menu},
                      {QStringLiteral("boot"), boot}} +
-        homeSheets() + homeNoticeSheets() + accountSheets() + settingsPageSheets() + shopSheets();
+        homeSheets() + homeNoticeSheets() + accountSheets() + settingsPageSheets() + rulePageSheets() +
+        shopSheets();
     return sheets;
 }
 

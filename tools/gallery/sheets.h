@@ -39,5 +39,6 @@ QList<Sheet> shopSheets();
 QList<Sheet> homeNoticeSheets();
 // The settings with their dialogs, and the tools.
 QList<Sheet> settingsPageSheets();
+QList<Sheet> rulePageSheets();
 
 } // namespace vossik

@@ -2,9 +2,9 @@
 #include "sheets.h"
 
 #include "base/error.h"
+#include "page.h"
 #include "storage_in_memory.h"
 #include "tests/support/plain_error_sources.h"
-#include "ui/common/app_button.h"
 #include "ui/shop/checkout_page.h"
 #include "ui/shop/invite_page.h"
 #include "ui/shop/order_history_page.h"
@@ -169,9 +169,12 @@ QWidget* subscription(QWidget* window, Mood mood) {
 
 QWidget* checkout(QWidget* window, Mood mood, std::size_t plan = 1) {
     auto* shop = new Shop(mood);
-    return shop->withErrors(openCheckout(shop->services(),
-                                         readPlans(answers().at(QStringLiteral("plan.list")))[plan],
-                                         {[] {}, [] {}}, window));
+    QWidget* page = shop->withErrors(openCheckout(shop->services(),
+                                                  readPlans(answers().at(QStringLiteral("plan.list")))[plan],
+                                                  {[] {}, [] {}}, window));
+    if (mood == Mood::full)
+        press(page, {QStringLiteral("checkout_submit?")});
+    return page;
 }
 
 // A step of a payment, above an empty page.
@@ -200,28 +203,23 @@ QWidget* paid(QWidget* window) {
     return page;
 }
 
-// Presses the first button of this name as soon as it can be pressed.
-void pressWhenReady(QWidget* window, const char* name) {
-    auto* timer = new QTimer(window);
-    QObject::connect(timer, &QTimer::timeout, window, [=] {
-        auto* button = window->findChild<QPushButton*>(QString::fromUtf8(name));
-        if (!button || !button->isEnabled())
-            return;
-        button->click();
-        delete timer;
-    });
-    timer->start(20);
+// Somebody has ordered, and chooses no way to pay yet.
+QWidget* ordered(QWidget* window) {
+    QWidget* page = checkout(window, Mood::full);
+    press(page, {QStringLiteral("checkout_submit"), QStringLiteral("payment_methods_close"),
+                 QStringLiteral("checkout_submit?")});
+    return page;
 }
 
 QWidget* cancelling(QWidget* window) {
     QWidget* page = pageOf<OrderHistoryPage>(window, Mood::full);
-    pressWhenReady(window, "order_cancel_T1");
+    press(page, {QStringLiteral("order_cancel_T1")});
     return page;
 }
 
 QWidget* inviteCode(QWidget* window) {
     QWidget* page = pageOf<InvitePage>(window, Mood::full);
-    pressWhenReady(window, "invite_qr_button");
+    press(page, {QStringLiteral("invite_qr_button")});
     return page;
 }
 
@@ -230,6 +228,7 @@ QWidget* inviteCode(QWidget* window) {
 QList<Sheet> shopSheets() {
     QList<Sheet> sheets{{QStringLiteral("page-checkout-balance"),
                          [](QWidget* window) { return checkout(window, Mood::full, 0); }},
+                        {QStringLiteral("page-checkout-ordered"), ordered},
                         {QStringLiteral("page-payment-choosing"), choosing},
                         {QStringLiteral("page-payment-opened"), paying<true>},
                         {QStringLiteral("page-payment-not-opened"), paying<false>},

@@ -1,5 +1,6 @@
 #include "api/legacy/api_domain_manager.h"
 
+#include "base/record_members.h"
 #include "base/text.h"
 
 namespace vossik {
@@ -29,7 +30,7 @@ QString secondsText(std::chrono::nanoseconds time) {
 } // namespace
 
 ApiDomainNode ApiDomainNode::fromJson(const Json& row) {
-    const StoredRow stored(row);
+    const RecordMembers stored(row);
     return {.domain = stored.text("domain"),
             .latency = stored.integer("latency", -1),
             .isHealthy = stored.flag("is_healthy", true),
@@ -88,7 +89,8 @@ Task<> ApiDomainManager::load(QStringList domains) {
         const std::optional<QString> text = co_await m_storage.read(storedNames::apiDomainNodes);
         const Json rows = text ? parseJsonOrThrow(text->toUtf8()) : Json::array();
         for (const Json& row : rows)
-            if (ApiDomainNode node = ApiDomainNode::fromJson(row); !find(node.domain))
+            if (ApiDomainNode node = ApiDomainNode::fromJson(row);
+                !node.domain.isEmpty() && !find(node.domain))
                 m_nodes.push_back(std::move(node));
         log(QStringLiteral("Loaded %1 cached API domain nodes").arg(m_nodes.size()));
     } catch (const Error& failure) {

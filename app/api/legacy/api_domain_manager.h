@@ -2,7 +2,6 @@
 // preferred.
 #pragma once
 
-#include "api/legacy/stored_row.h"
 #include "base/async/flow.h"
 #include "base/async/notifier.h"
 #include "foundation/http_client.h"
@@ -15,10 +14,10 @@ struct ApiDomainNode {
     std::int64_t latency = -1; // milliseconds; -1 when it is not known
     bool isHealthy = true;
     std::int64_t failCount = 0;
-    std::optional<StoredRow::Time> lastCheck;
-    std::optional<StoredRow::Time> lastSuccess; // as older releases stored it
+    std::optional<std::chrono::system_clock::time_point> lastCheck;
+    std::optional<std::chrono::system_clock::time_point> lastSuccess; // as older releases stored it
     std::int64_t failuresInARow = 0;
-    std::optional<StoredRow::Time> nextProbe; // none: at any time
+    std::optional<std::chrono::system_clock::time_point> nextProbe; // none: at any time
 
     // Fails with a TypeError.
     static ApiDomainNode fromJson(const Json& row);

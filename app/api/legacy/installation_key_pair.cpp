@@ -3,7 +3,7 @@
 #include "base/async/worker.h"
 #include "base/error.h"
 #include "base/text.h"
-#include "foundation/public_key_text.h"
+#include "foundation/crypto.h"
 
 namespace vossik {
 

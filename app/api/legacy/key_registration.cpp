@@ -3,7 +3,6 @@
 #include "api/action_catalogue.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
-#include "foundation/public_key_text.h"
 #include "foundation/redaction.h"
 
 namespace vossik {
@@ -34,7 +33,6 @@ bool isPrivate(const QString& address) {
 
 KeyRegistration::KeyRegistration(Services services)
     : m_services(std::move(services))
-    , m_crypto(m_services.random, m_services.log)
     , m_pair(m_services.storage, m_services.preferences, m_services.log) {}
 
 Task<IdentityKey> KeyRegistration::ensureKey(bool isForced, std::optional<QString> qrToken) {
@@ -98,8 +96,7 @@ Task<> KeyRegistration::store(IdentityKey key, const char* source, std::optional
                                                          {"expires_at", expiry ? Json(*expiry) : Json()}}));
     // The same record under an older name, which is read first.
     co_await storage.remove(storedNames::keyInfo);
-    co_await storage.write(storedNames::aesKeyHash,
-                           QString::fromLatin1(CryptoService::sha256(key.bytes).toHex()));
+    co_await storage.write(storedNames::aesKeyHash, CryptoService::sha256Text(key.bytes));
     log(QStringLiteral("aes_key_hash computed and cached"));
 }
 
@@ -226,8 +223,8 @@ Task<Json> KeyRegistration::post(QString address, Attempt attempt) {
 
 Task<IdentityKey> KeyRegistration::accept(QString address, Json data) {
     const QByteArray encrypted = textOf(member(data, "encrypted_key")).value_or(QString()).toUtf8();
-    const QByteArray bytes = m_crypto.rsaOaepDecrypt(decodeBase64(encrypted).value_or(QByteArray()),
-                                                     (co_await m_pair.get()).privateKey);
+    const QByteArray bytes = CryptoService::rsaOaepDecrypt(
+        decodeBase64(encrypted).value_or(QByteArray()), (co_await m_pair.get()).privateKey, m_services.log);
     if (bytes.size() != aesKeySize)
         throw FormatError(
             QStringLiteral("Key registration returned a %1-byte AES key; expected 32").arg(bytes.size()));

@@ -62,7 +62,6 @@ private:
     void log(const QString& line) const { m_services.log(QStringLiteral("[KeyManager] ") + line); }
 
     const Services m_services;
-    const CryptoService m_crypto;
     InstallationKeyPair m_pair;
     std::optional<IdentityKey> m_key; // that the service gave
     SingleFlight<IdentityKey> m_obtaining;

@@ -1,5 +1,6 @@
 #include "api/legacy/middleware_node.h"
 
+#include "base/record_members.h"
 #include "base/text.h"
 
 #include <QUrl>
@@ -7,7 +8,7 @@
 namespace vossik {
 
 MiddlewareNode MiddlewareNode::fromJson(const Json& row) {
-    const StoredRow stored(row);
+    const RecordMembers stored(row);
     return {.url = stored.text("url"),
             .latency = stored.integer("latency", -1),
             .lastCheck = stored.time("last_check"),
@@ -23,7 +24,7 @@ Json MiddlewareNode::toJson() const {
             {"fail_count", failCount}};
 }
 
-void MiddlewareNode::noteFailure(StoredRow::Time now) {
+void MiddlewareNode::noteFailure(std::chrono::system_clock::time_point now) {
     constexpr int mostFailures = 2;
     lastCheck = now;
     if (++failCount > mostFailures) {

@@ -1,14 +1,16 @@
 // One gateway to a service that does not speak the new contract yet.
 #pragma once
 
-#include "api/legacy/stored_row.h"
+#include "base/json.h"
+
+#include <chrono>
 
 namespace vossik {
 
 struct MiddlewareNode {
     QString url;
     std::int64_t latency = -1; // milliseconds of the last good check; -1 when it is not known
-    std::optional<StoredRow::Time> lastCheck;
+    std::optional<std::chrono::system_clock::time_point> lastCheck;
     bool isHealthy = true;
     std::int64_t failCount = 0;                               // in a row
     std::optional<std::chrono::nanoseconds> lastSuccess = {}; // of a request, on the steady clock; not stored
@@ -18,7 +20,7 @@ struct MiddlewareNode {
     Json toJson() const;
 
     bool isUsable() const { return isHealthy && latency > 0; }
-    void noteFailure(StoredRow::Time now);
+    void noteFailure(std::chrono::system_clock::time_point now);
 };
 
 // Without blanks around it and slashes at its end; none for what is no plain address of a server.

@@ -52,9 +52,9 @@ public:
         showUsage(sources.work.account.shown());
         m_accountChange = sources.work.account.observe(showUsage);
         m_latencyChange = sources.work.actions.latenciesChanged.listen([this](const auto&) { showNodes(); });
-        auto* notices = new StatusNotices(this, sources.work.connection, [sources] {
-            sources.services.connection.controller.disconnect().detach();
-        });
+        auto* notices =
+            new StatusNotices(this, sources.work.connection, sources.services.road.isOnline,
+                              [sources] { sources.services.connection.controller.disconnect().detach(); });
         const BundleRuntimeService& policies = sources.services.policies.runtime;
         connect(notices, &StatusNotices::pauseAcknowledged, this, [sources, &policies] {
             if (policies.needsNewerCoreToClear())

@@ -35,7 +35,7 @@ static QString nameOf(LifecycleState state) {
 }
 
 static bool hasNetwork(const QList<ConnectivityKind>& kinds) {
-    return kinds != QList{ConnectivityKind::None};
+    return !kinds.contains(ConnectivityKind::None);
 }
 
 std::vector<NetworkKind> networkKindsOf(const Connectivity& connectivity) {

@@ -141,8 +141,10 @@ Task<bool> EgressCoordinator::recoverSafely(Host host) {
 }
 
 Task<bool> EgressCoordinator::recoverNow(Host host) {
+    m_isCoreIdle = false;
     co_await m_core.configure(host.scope.scopeId);
     const std::optional<EgressCore::Unfinished> unfinished = co_await m_core.recovery();
+    m_isCoreIdle = !unfinished;
     if (!unfinished) {
         co_await restoreSelectionNow(host);
         co_await clearLedger();

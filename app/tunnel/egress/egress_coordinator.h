@@ -54,6 +54,8 @@ public:
     // Brings the core, the journal and the chosen node together again. False when that is not possible; then
     // the journal stays as it is.
     Task<bool> recover(Host host);
+    // Whether the core itself had no switch open at the last recovery, however that ended.
+    bool isCoreIdle() const { return m_isCoreIdle; }
     // The last part of it, for a core without these functions.
     Task<> restoreSelection(Host host);
 
@@ -75,6 +77,7 @@ private:
     EgressCore m_core;
     EgressJournal m_journal;
     const LogLine m_print;
+    bool m_isCoreIdle = false;
     Serial m_steps;
 };
 

@@ -1,6 +1,7 @@
 #include "tunnel/egress/egress_recovery.h"
 
 #include "foundation/redaction.h"
+#include "tunnel/egress/guarded_folder.h"
 
 namespace vossik {
 
@@ -67,6 +68,11 @@ Task<bool> EgressRecovery::openForOldCore() {
                            "replay")
                 .arg(count)
                 .arg(count == 1 ? QStringLiteral("entry") : QStringLiteral("entries")));
+    } catch (const FileSystemError& error) {
+        log(QStringLiteral("Transactional egress journal out of reach, which this core does not need: ") +
+            error.message());
+        complete(place);
+        co_return isComplete();
     } catch (const std::exception&) {
         log(QStringLiteral("Connect gate stays closed: transactional egress journal unreadable (%1)")
                 .arg(errorTypeName(std::current_exception())));
@@ -92,8 +98,9 @@ Task<bool> EgressRecovery::recoverNow(QList<ServerNode> nodes) {
     const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
     if (!scope)
         co_return false;
+    // Where only the journal is out of reach, such as behind a link, connections begin anew each time.
     if (!co_await m_services.coordinator.recover(hostFor(*scope, std::move(nodes), place.session)))
-        co_return false;
+        co_return m_services.coordinator.isCoreIdle() && place == present();
     complete(place);
     m_scopeId = scope->scopeId;
     co_return isComplete();

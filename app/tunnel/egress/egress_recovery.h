@@ -23,8 +23,8 @@ public:
     // Whose switches the core was set up for last.
     const std::optional<QString>& scopeId() const { return m_scopeId; }
 
-    // Brings to an end what an interrupted switch has left; true when nothing is left. The nodes are those of
-    // the account. Several callers share one run.
+    // Brings to an end what an interrupted switch has left; true when nothing is left that speaks against a
+    // connection. The nodes are those of the account. Several callers share one run.
     Task<bool> recover(QList<ServerNode> nodes);
     // The same before a connect, with the nodes that are known. Never fails: without it, the connection just
     // cannot be switched in place.

@@ -18,12 +18,11 @@ FileSystemError::FileSystemError(const QString& message, QString path, const cha
 
 QStringList folderChain(const QString& path) {
     QStringList chain{QDir::cleanPath(path)};
-    // Of a folder in the network, "//server/share" is the root: above it nothing can be opened.
+    // Of a folder in the network, "//server/share" is the root, of which Windows tells nothing.
     const auto isShare = [](const QString& folder) {
         return folder.startsWith(QStringLiteral("//")) && folder.count(u'/') <= 3;
     };
-    for (QString parent;
-         !isShare(chain.first()) && (parent = QFileInfo(chain.first()).path()) != chain.first();)
+    for (QString parent; (parent = QFileInfo(chain.first()).path()) != chain.first() && !isShare(parent);)
         chain.prepend(parent);
     return chain;
 }

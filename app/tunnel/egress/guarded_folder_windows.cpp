@@ -20,8 +20,12 @@ constexpr DWORD plainFile = FILE_FLAG_OPEN_REPARSE_POINT | FILE_ATTRIBUTE_NORMAL
                           .arg(GetLastError()));
 }
 
+// In the form that may be longer than 260 characters.
 std::wstring native(const QString& path) {
-    return QDir::toNativeSeparators(path).toStdWString();
+    const QString name = QDir::toNativeSeparators(path);
+    const bool isInNetwork = name.startsWith(QStringLiteral("\\\\"));
+    return (isInNetwork ? QStringLiteral("\\\\?\\UNC") + name.sliced(1) : QStringLiteral("\\\\?\\") + name)
+        .toStdWString();
 }
 
 HANDLE handleOf(std::intptr_t handle) {
@@ -86,7 +90,12 @@ DWORD attributesOf(HANDLE handle, const QString& path) {
     if (!GetFileInformationByHandleEx(handle, FileAttributeTagInfo, &info, sizeof info))
         throw FileSystemError(QStringLiteral("transactional egress handle attributes unavailable"), path,
                               "GetFileInformationByHandleEx", int(GetLastError()));
-    return info.FileAttributes;
+    // Wine tells a link by its name alone.
+    const DWORD ofName = GetFileAttributesW(native(path).c_str());
+    if (ofName == INVALID_FILE_ATTRIBUTES)
+        throw FileSystemError(QStringLiteral("transactional egress path attributes unavailable"), path,
+                              "GetFileAttributesW", int(GetLastError()));
+    return info.FileAttributes | ofName;
 }
 
 std::intptr_t checkedFile(HANDLE handle, const char* message, const QString& path) {
@@ -99,15 +108,20 @@ std::intptr_t checkedFile(HANDLE handle, const char* message, const QString& pat
     return reinterpret_cast<std::intptr_t>(file.release());
 }
 
-// Without a share for deletion, so that nobody can move or replace the folder meanwhile.
-HANDLE openFolder(const QString& path) {
-    return CreateFileW(native(path).c_str(), FILE_READ_ATTRIBUTES, FILE_SHARE_READ | FILE_SHARE_WRITE,
-                       nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT,
-                       nullptr);
-}
-
 bool isMissing(DWORD code) {
     return code == ERROR_FILE_NOT_FOUND || code == ERROR_PATH_NOT_FOUND;
+}
+
+// Without a share for deletion, so that nobody can move or replace the folder meanwhile. Windows heeds that
+// only of who reads in it, which a user may not do in each folder above his own.
+HANDLE openFolder(const QString& path) {
+    const auto open = [name = native(path)](DWORD access) {
+        return CreateFileW(name.c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING,
+                           FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, nullptr);
+    };
+    const HANDLE reading = open(FILE_LIST_DIRECTORY | FILE_READ_ATTRIBUTES);
+    return reading == INVALID_HANDLE_VALUE && !isMissing(GetLastError()) ? open(FILE_READ_ATTRIBUTES)
+                                                                         : reading;
 }
 
 } // namespace

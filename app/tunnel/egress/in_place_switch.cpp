@@ -56,7 +56,7 @@ QString InPlaceSwitch::obstacle(const ServerNode& node, RouteMode routeMode) con
         return QStringLiteral("ffi_replay_abi_unavailable");
     if (!m_services.recovery.isComplete())
         return QStringLiteral("startup_recovery_incomplete");
-    if (state.tunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.baseline))
+    if (state.tunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.isCertain()))
         return QStringLiteral("native_tun_host_state_unavailable");
     if (around.settings.current().tunnelMode != state.tunnelMode)
         return QStringLiteral("tunnel_mode_changed");
@@ -69,7 +69,7 @@ QString InPlaceSwitch::obstacle(const ServerNode& node, RouteMode routeMode) con
         return QStringLiteral("chain_exit_is_host_owned");
     if (const QString reason = capabilityObstacle(); !reason.isEmpty())
         return reason;
-    if (!state.effectiveNode)
+    if (!state.effectiveNode || state.isCleanupPending) // the connection is on its way down
         return QStringLiteral("current_node_missing");
     if (!canSwitchEgressInPlace(*state.effectiveNode, node))
         return QStringLiteral("node_pair_has_no_proven_preflight");

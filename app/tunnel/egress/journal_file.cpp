@@ -50,19 +50,18 @@ void JournalFile::replace(QByteArrayView content, std::int64_t limit, const QStr
     const QString fresh = sibling("tmp");
     const auto end = qScopeGuard([this, &fresh] { m_folder.remove(fresh); }); // when it was not installed
     m_folder.create(fresh).write(content);
-    install(fresh, read(limit).has_value());
+    rename(fresh, m_name, read(limit).has_value(), "durable egress intent rename failed");
     if (read(limit) != content)
         throw StateError(mismatch);
 }
 
-void JournalFile::install(const QString& fresh, bool replaces) const {
+void JournalFile::rename(const QString& from, const QString& to, bool replaces, const char* failure) const {
     for (int tries = 1;; ++tries) {
-        const int refusal = m_folder.rename(fresh, m_name, replaces);
+        const int refusal = m_folder.rename(from, to, replaces);
         if (refusal == 0)
             return;
         if (tries == 8 || !GuardedFolder::isPassing(refusal))
-            throw FileSystemError(QStringLiteral("durable egress intent rename failed"), m_path, "rename",
-                                  refusal);
+            throw FileSystemError(QString::fromLatin1(failure), m_path, "rename", refusal);
         QThread::msleep(std::uint32_t(20 * tries));
     }
 }
@@ -71,9 +70,7 @@ std::optional<QString> JournalFile::move(const char* ending) const {
     if (!m_folder.open(m_name))
         return std::nullopt;
     const QString to = sibling(ending);
-    if (const int refusal = m_folder.rename(m_name, to, false); refusal != 0)
-        throw FileSystemError(QStringLiteral("durable egress intent clear failed"), m_path, "rename",
-                              refusal);
+    rename(m_name, to, false, "durable egress intent clear failed");
     return to;
 }
 

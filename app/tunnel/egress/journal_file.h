@@ -22,7 +22,8 @@ public:
 private:
     OpenFile lock() const;
     QString sibling(const char* ending) const;
-    void install(const QString& fresh, bool replaces) const;
+    // Tries again while another program has the file open.
+    void rename(const QString& from, const QString& to, bool replaces, const char* failure) const;
     // Gives its new name; none when there is no file.
     std::optional<QString> move(const char* ending) const;
 

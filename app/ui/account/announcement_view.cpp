@@ -8,8 +8,11 @@
 #include <QEvent>
 #include <QImageReader>
 #include <QPainter>
+#include <QScrollArea>
 
 namespace vossik {
+
+constexpr int greatestPictureWidth = 800;
 
 static QImage decode(QByteArray bytes, int greatestWidth) {
     QBuffer buffer(&bytes);
@@ -54,6 +57,11 @@ void AnnouncementView::showContent() {
     connect(m_document, &AnnouncementDocument::pictureNeeded, this, &AnnouncementView::load,
             Qt::QueuedConnection);
     setDocument(m_document);
+    const QList<QTextFormat> formats = m_document->allFormats();
+    const bool hasLinks = std::ranges::any_of(formats, [](const QTextFormat& format) {
+        return format.isCharFormat() && !format.toCharFormat().anchorHref().isEmpty();
+    });
+    setFocusPolicy(hasLinks ? Qt::StrongFocus : Qt::ClickFocus);
     connect(m_document->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
             &AnnouncementView::fitContent);
     delete old;
@@ -66,27 +74,53 @@ void AnnouncementView::fitContent() {
 
 ScopedTask AnnouncementView::load(QUrl link) {
     if (!m_pictures.contains(link)) {
-        const int width = std::clamp(viewport()->width(), 160, 800);
-        const double ratio = devicePixelRatioF();
+        const int width = int(greatestPictureWidth * devicePixelRatioF());
         QImage picture;
         try {
             const QByteArray bytes = co_await m_fetchPicture(link);
-            picture = co_await onWorker([bytes, width, ratio] { return decode(bytes, int(width * ratio)); });
+            picture = co_await onWorker([bytes, width] { return decode(bytes, width); });
         } catch (const std::exception&) {
             // The text is there without it.
         }
         if (picture.isNull())
             co_return;
-        picture.setDevicePixelRatio(ratio);
         m_pictures.insert(link, picture);
     }
-    m_document->setPicture(link, m_pictures.value(link));
+    showPicture(link);
+}
+
+void AnnouncementView::showPicture(const QUrl& link) {
+    const double ratio = devicePixelRatioF();
+    const int room = int(viewport()->width() * ratio);
+    QImage picture = m_pictures.value(link);
+    if (picture.width() > room)
+        picture = picture.scaledToWidth(std::max(room, 1), Qt::SmoothTransformation);
+    picture.setDevicePixelRatio(ratio);
+    m_document->setPicture(link, picture);
 }
 
 bool AnnouncementView::event(QEvent* event) {
     const bool isTaken = QTextBrowser::event(event);
     if (event->type() == QEvent::Polish)
         m_document->setDocumentMargin(0); // the style gives texts the margin of a field
+    return isTaken;
+}
+
+void AnnouncementView::focusInEvent(QFocusEvent* event) {
+    QTextBrowser::focusInEvent(event);
+    // Its first stop is a link, not the text as a whole.
+    if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
+        focusNextPrevChild(event->reason() == Qt::TabFocusReason);
+}
+
+bool AnnouncementView::focusNextPrevChild(bool next) {
+    const bool isTaken = QTextBrowser::focusNextPrevChild(next);
+    if (!hasFocus())
+        return isTaken;
+    // The page scrolls to what gets the focus, and here the focus stays.
+    for (QWidget* above = parentWidget(); above; above = above->parentWidget())
+        if (auto* page = qobject_cast<QScrollArea*>(above))
+            page->ensureWidgetVisible(this);
     return isTaken;
 }
 
@@ -98,6 +132,10 @@ void AnnouncementView::changeEvent(QEvent* event) {
 
 void AnnouncementView::resizeEvent(QResizeEvent* event) {
     QTextBrowser::resizeEvent(event);
+    const int narrower = std::min(event->size().width(), event->oldSize().width());
+    for (const auto& [link, picture] : m_pictures.asKeyValueRange())
+        if (picture.width() > narrower * devicePixelRatioF())
+            showPicture(link);
     fitContent();
 }
 

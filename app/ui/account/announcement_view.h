@@ -24,6 +24,8 @@ public:
 
 protected:
     bool event(QEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
     void changeEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
@@ -32,11 +34,12 @@ private:
     void showContent();
     void fitContent();
     ScopedTask load(QUrl link);
+    void showPicture(const QUrl& link); // as wide as there is room
 
     const AnnouncementContent m_content;
     const FetchImage m_fetchPicture;
     AnnouncementDocument* m_document = nullptr;
-    QHash<QUrl, QImage> m_pictures;
+    QHash<QUrl, QImage> m_pictures; // as large as they are ever shown
     TaskScope m_scope;
 };
 

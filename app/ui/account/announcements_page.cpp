@@ -122,8 +122,11 @@ QWidget* AnnouncementsPage::makeCard(const Notice& notice) {
     column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(12);
     column->addLayout(top);
-    if (!notice.content.text.isEmpty())
-        column->addWidget(new AnnouncementView(notice.content, m_fetchPicture, m_openLink));
+    if (!notice.content.text.isEmpty()) {
+        auto* content = new AnnouncementView(notice.content, m_fetchPicture, m_openLink);
+        content->setAccessibleName(notice.title);
+        column->addWidget(content);
+    }
     return card;
 }
 

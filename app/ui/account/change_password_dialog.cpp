@@ -29,7 +29,7 @@ ChangePasswordDialog::ChangePasswordDialog(Change change, QWidget* parent)
     m_submit->setObjectName(QStringLiteral("change_password_submit"));
     connect(m_submit, &QPushButton::clicked, this, &ChangePasswordDialog::submit);
 
-    content().setSpacing(14);
+    content().setSpacing(12);
     content().addWidget(header);
     for (PasswordField* field : {m_current, m_next, m_confirmed}) {
         content().addWidget(field);
@@ -37,7 +37,7 @@ ChangePasswordDialog::ChangePasswordDialog(Change change, QWidget* parent)
     }
     m_current->setInputAction(FormTextField::InputAction::next);
     m_next->setInputAction(FormTextField::InputAction::next);
-    content().addWidget(new DialogButtons({cancel, m_submit}));
+    setButtons({cancel, m_submit});
 }
 
 bool ChangePasswordDialog::check() {

@@ -89,7 +89,7 @@ void ProfileContent::resizeEvent(QResizeEvent*) {
 }
 
 bool ProfileContent::hasHeader() const {
-    return window()->width() >= 960;
+    return window()->width() >= headerFromWidth;
 }
 
 void ProfileContent::rebuild() {

@@ -1,7 +1,9 @@
 #include "ui/account/sign_in_form.h"
 
 #include "api/provider_selection.h"
+#include "base/error_as.h"
 #include "base/text.h"
+#include "foundation/failures.h"
 #include "ui/common/error_display.h"
 #include "ui/common/notices.h"
 
@@ -41,6 +43,19 @@ Task<bool> registerAccount(SignInServices services, SignInApi::Registration regi
 Task<bool> resetPassword(SignInServices services, QString account, QString code, QString newPassword) {
     co_await services.api.forgotPassword(account, code, newPassword);
     co_return true;
+}
+
+// What a failure means to somebody who signs in: he has no session yet that could have ended, and may try
+// again as often as he likes.
+std::optional<UiText> signInFailure(const std::exception_ptr& failure) {
+    constexpr int notAuthenticated = 2002;
+    if (errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure))
+        return UiText(u"服务器没有应答，请重试", u"The service did not answer. Try again.");
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    if (!refusal || refusal->code() != notAuthenticated)
+        return std::nullopt;
+    return UiText(QStringView(refusal->message()),
+                  u"Login refused. Check your e-mail address and your password.");
 }
 
 AppButton* linkButton(const UiText& text) {
@@ -402,7 +417,11 @@ void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QSt
 
 void SignInForm::showFailure(const std::exception_ptr& failure, const UiText& scenario,
                              bool withErrorPrefix) {
-    const UserVisibleError error = describeFailure(this, failure, scenario.in(this), withErrorPrefix);
+    UserVisibleError error = describeFailure(this, failure, scenario.in(this), withErrorPrefix);
+    if (const auto text = m_mode == Mode::signIn ? signInFailure(failure) : std::nullopt)
+        error.message = error.traceId.isEmpty() ? text->in(this)
+                                                : text->in(this) + u'\n' + traceIdLabel(this) +
+                                                      QStringLiteral(": ") + error.traceId;
     showMessage(error.message, SnackBarKind::error, error.details);
 }
 

@@ -7,6 +7,7 @@
 
 #include <QBuffer>
 #include <QImageReader>
+#include <QPainter>
 #include <QScrollBar>
 
 namespace vossik {
@@ -108,6 +109,24 @@ void SupportMessageList::showNear() {
     for (const Entry& entry : m_entries)
         entry.widget->setVisible(entry.widget->y() < top + 3 * height &&
                                  entry.widget->geometry().bottom() > top);
+}
+
+// Keys scroll it.
+void SupportMessageList::paintEvent(QPaintEvent*) {
+    QPainter painter(viewport());
+    if (showsFocus(this))
+        paintSurface(painter, viewport()->rect(),
+                     {.border = appThemeOf(this).palette.textPrimary, .borderWidth = 2, .radius = 8});
+}
+
+void SupportMessageList::focusInEvent(QFocusEvent* event) {
+    QScrollArea::focusInEvent(event);
+    viewport()->update();
+}
+
+void SupportMessageList::focusOutEvent(QFocusEvent* event) {
+    QScrollArea::focusOutEvent(event);
+    viewport()->update();
 }
 
 void SupportMessageList::scrollContentsBy(int across, int down) {

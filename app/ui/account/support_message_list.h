@@ -28,6 +28,9 @@ Q_SIGNALS:
     void sendAgainRequested(const SupportMessage& message);
 
 protected:
+    void paintEvent(QPaintEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void scrollContentsBy(int across, int down) override;
 

@@ -121,6 +121,12 @@ void AppButton::resizeEvent(QResizeEvent*) {
         m_ring->move(places().icon.center() - m_ring->rect().center());
 }
 
+// Light below the pointer, unless the label could no longer be read on it.
+static QColor highlightOn(const QColor& background, const QColor& foreground) {
+    const QColor pressed = layered(colorWithAlpha(foreground, 0.14), background);
+    return contrastRatio(foreground, pressed) < textContrast ? blackOrWhiteOn(foreground) : foreground;
+}
+
 void AppButton::paintEvent(QPaintEvent*) {
     const AppTheme& theme = appThemeOf(this);
     const ButtonStyle style = currentStyle();
@@ -132,7 +138,7 @@ void AppButton::paintEvent(QPaintEvent*) {
              {.background = isActive ? style.background : style.disabledBackground,
               .border = style.border,
               .radius = style.radius},
-             foreground);
+             highlightOn(layered(style.background, backgroundBehind(this)), foreground));
 
     const Places at = places();
     if (m_icon != Icon::none && !isBusy())

@@ -5,14 +5,12 @@
 #include "ui/common/icons.h"
 #include "ui/common/panel.h"
 
-#include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
 #include <QPlainTextEdit>
-#include <QRadioButton>
 #include <QStyleOption>
 #include <QTextEdit>
 #include <QToolTip>
@@ -26,7 +24,6 @@ constexpr int textAreaMargin = 12;
 constexpr int menuPadding = 6;
 constexpr int menuItemHeight = 36, menuSeparatorHeight = 9;
 constexpr int menuMarkWidth = 18, menuItemPadding = 12, menuIconGap = 10;
-constexpr int comboBoxArrow = 18;
 
 static QPalette toolkitPalette(const AppTheme& theme) {
     const AppPalette& p = theme.palette;
@@ -103,9 +100,6 @@ static void setToolkitColors(const AppTheme& theme) {
     QPalette palette = toolkitPalette(theme);
     QApplication::setPalette(palette);
     QToolTip::setPalette(palette);
-    // The items of combo boxes fill their background, which stands there already.
-    palette.setColor(QPalette::Window, Qt::transparent);
-    QApplication::setPalette(palette, "QMenu");
     for (const auto group : {QPalette::Active, QPalette::Inactive})
         palette.setColor(group, QPalette::WindowText, theme.palette.textSecondary);
     QApplication::setPalette(palette, "QCheckBox");
@@ -138,13 +132,11 @@ void AppStyle::polish(QWidget* widget) {
         area->document()->setDocumentMargin(textAreaMargin);
     if (auto* area = qobject_cast<QTextEdit*>(widget))
         area->document()->setDocumentMargin(textAreaMargin);
-    if (qobject_cast<QMenu*>(widget) || widget->inherits("QComboBoxPrivateContainer")) {
+    if (qobject_cast<QMenu*>(widget)) {
         // Their corners are round.
         widget->setWindowFlags(widget->windowFlags() | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint);
         widget->setAttribute(Qt::WA_TranslucentBackground);
     }
-    if (widget->inherits("QComboBoxListView"))
-        static_cast<QAbstractItemView*>(widget)->viewport()->setAutoFillBackground(false);
     if (widget->inherits("QTipLabel")) {
         widget->setAttribute(Qt::WA_TranslucentBackground);
         widget->setContentsMargins(3, 0, 3, 0);
@@ -187,28 +179,10 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
         return paintSurface(*painter, option->rect,
                             {.background = m_shown->scheme.inverseSurface, .radius = 8});
     case PE_FrameFocusRect:
-        if (qobject_cast<const QCheckBox*>(widget) || qobject_cast<const QRadioButton*>(widget))
+        if (qobject_cast<const QCheckBox*>(widget))
             return; // its box shows the focus
         return paintSurface(*painter, option->rect,
                             {.border = palette.textPrimary, .borderWidth = 2, .radius = 6});
-    case PE_IndicatorRadioButton: {
-        const bool chosen = option->state & State_On;
-        const bool focused = option->state & State_HasFocus && option->state & State_KeyboardFocusChange;
-        const QRectF circle = option->rect;
-        const QColor accent = widget ? visibleOn(widget, palette.accent) : palette.accent;
-        painter->save();
-        painter->setOpacity(painter->opacity() * (enabled ? 1 : 0.5));
-        paintSurface(*painter, circle,
-                     {.border = focused  ? palette.textPrimary
-                                : chosen ? accent
-                                         : boxOutline(palette, widget),
-                      .borderWidth = focused ? 2 : 1.5,
-                      .radius = 10});
-        if (chosen)
-            paintSurface(*painter, circle.adjusted(5, 5, -5, -5), {.background = accent, .radius = 5});
-        painter->restore();
-        return;
-    }
     case PE_IndicatorCheckBox: {
         const bool checked = option->state & State_On;
         painter->save();
@@ -241,12 +215,8 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
 void AppStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                            const QWidget* widget) const {
     const AppPalette& palette = m_shown->palette;
-    if (element == CE_MenuItem) {
-        QStyleOptionMenuItem item = *qstyleoption_cast<const QStyleOptionMenuItem*>(option);
-        if (!qobject_cast<const QMenu*>(widget)) // the list of a combo box, which has no margin
-            item.rect.adjust(menuPadding, 0, -menuPadding, 0);
-        return drawMenuItem(item, *painter);
-    }
+    if (element == CE_MenuItem)
+        return drawMenuItem(*qstyleoption_cast<const QStyleOptionMenuItem*>(option), *painter);
     if (element == CE_MenuEmptyArea)
         return;
     if (element == CE_ShapedFrame) {
@@ -270,8 +240,6 @@ void AppStyle::drawControl(ControlElement element, const QStyleOption* option, Q
 
 void AppStyle::drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
                                   QPainter* painter, const QWidget* widget) const {
-    if (control == CC_ComboBox)
-        return drawComboBox(*qstyleoption_cast<const QStyleOptionComboBox*>(option), *painter);
     if (control != CC_ScrollBar)
         return QProxyStyle::drawComplexControl(control, option, painter, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -323,25 +291,8 @@ void AppStyle::drawMenuItem(const QStyleOptionMenuItem& item, QPainter& painter)
     }
 }
 
-void AppStyle::drawComboBox(const QStyleOptionComboBox& box, QPainter& painter) const {
-    const AppPalette& palette = m_shown->palette;
-    const bool enabled = box.state & State_Enabled;
-    paintSurface(
-        painter, box.rect,
-        inputFieldSurface(palette, {.enabled = enabled, .focused = bool(box.state & State_HasFocus)}));
-    const QRect content = box.rect.adjusted(fieldPadding.width(), 0, -fieldPadding.width() + 4, 0);
-    paintIcon(painter,
-              alignedRect(box.direction, Qt::AlignRight | Qt::AlignVCenter, {comboBoxArrow, comboBoxArrow},
-                          content),
-              Icon::expand, enabled ? palette.textSecondary : palette.textTertiary);
-}
-
 QRect AppStyle::subControlRect(ComplexControl control, const QStyleOptionComplex* option, SubControl part,
                                const QWidget* widget) const {
-    if (control == CC_ComboBox && part == SC_ComboBoxEditField)
-        return visualRect(
-            option->direction, option->rect,
-            option->rect.adjusted(fieldPadding.width() + 1, 0, -fieldPadding.width() - comboBoxArrow, 0));
     if (control != CC_ScrollBar)
         return QProxyStyle::subControlRect(control, option, part, widget);
     const auto* bar = qstyleoption_cast<const QStyleOptionSlider*>(option);
@@ -385,9 +336,6 @@ QSize AppStyle::sizeFromContents(ContentsType type, const QStyleOption* option, 
     const auto* frame = qstyleoption_cast<const QStyleOptionFrame*>(option);
     if (type == CT_LineEdit && frame && frame->lineWidth > 0)
         return size + 2 * fieldPadding;
-    if (type == CT_ComboBox)
-        return {size.width() + 2 * fieldPadding.width() + comboBoxArrow + 4,
-                std::max(size.height() + 2 * fieldPadding.height(), 48)};
     if (const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
         type == CT_MenuItem && item) {
         if (item->menuItemType == QStyleOptionMenuItem::Separator)
@@ -404,11 +352,7 @@ int AppStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const 
     case PM_IndicatorWidth:
     case PM_IndicatorHeight:
         return 24;
-    case PM_ExclusiveIndicatorWidth:
-    case PM_ExclusiveIndicatorHeight:
-        return 20;
     case PM_CheckBoxLabelSpacing:
-    case PM_RadioButtonLabelSpacing:
         return 10;
     case PM_ScrollBarExtent:
         return scrollBarWidth;

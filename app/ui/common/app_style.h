@@ -42,7 +42,6 @@ protected:
 
 private:
     void drawMenuItem(const class QStyleOptionMenuItem& item, QPainter& painter) const;
-    void drawComboBox(const class QStyleOptionComboBox& box, QPainter& painter) const;
     void show(std::shared_ptr<const AppTheme> theme);
 
     std::shared_ptr<const AppTheme> m_shown;

@@ -2,10 +2,12 @@
 
 #include "base/regex.h"
 #include "base/text.h"
+#include "ui/common/progress_ring.h"
 #include "ui/common/text_label.h"
 
-#include <QHBoxLayout>
 #include <QPainter>
+#include <QTimer>
+#include <QVBoxLayout>
 
 namespace vossik {
 
@@ -110,13 +112,31 @@ BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, Q
     logo->show(store.brand() ? store.brand()->logoUrl.value_or(QString()) : QString(), name);
     auto* label = new TextLabel({28, 700, 1.35, &AppPalette::textPrimary, -0.4}, name);
     label->setColor([](const AppPalette&) { return QColor(0xF4, 0xF6, 0xF8); });
-    auto* row = new QHBoxLayout(this);
-    row->setContentsMargins(24, 0, 24, 0);
+    auto* row = new QHBoxLayout;
     row->setSpacing(14);
     row->addStretch();
     row->addWidget(logo);
     row->addWidget(label);
     row->addStretch();
+
+    // A start that takes long must not look like one that hangs.
+    constexpr int ringSize = 28, gap = 40;
+    auto* ring = new ProgressRing(ringSize, 3);
+    ring->setTrack([](const AppPalette&) { return bootBackground; });
+    ring->hide();
+    QSizePolicy policy = ring->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    ring->setSizePolicy(policy);
+    QTimer::singleShot(2000, ring, &QWidget::show);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(24, 0, 24, 0);
+    column->setSpacing(0);
+    column->addStretch();
+    column->addSpacing(ringSize + gap);
+    column->addLayout(row);
+    column->addSpacing(gap);
+    column->addWidget(ring, 0, Qt::AlignHCenter);
+    column->addStretch();
 }
 
 QColor BootBrandScreen::backdrop(const AppPalette&) const {

@@ -36,7 +36,8 @@ QColor blackOrWhiteOn(const QColor& background) {
 QColor readableShade(const QColor& color, const QColor& background, double contrast) {
     const QColor end = blackOrWhiteOn(background);
     for (double share = 0; share < 1; share += 0.05)
-        if (const QColor shade = blendColors(color, end, share); contrastRatio(shade, background) >= contrast)
+        if (const QColor shade = blendColors(color, end, share);
+            contrastRatio(layered(shade, background), background) >= contrast)
             return shade;
     return end;
 }

@@ -143,6 +143,9 @@ bool DialogBarrier::focusNextPrevChild(bool next) {
             return true;
         }
     } while (widget != start);
+    // What had the keyboard may be hidden, and what comes in its place not be there yet.
+    if (!start->isVisibleTo(this))
+        setFocus();
     return true;
 }
 
@@ -165,18 +168,54 @@ DialogSurface::DialogSurface(QWidget* parent)
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
+    connect(m_column->verticalScrollBar(), &QScrollBar::rangeChanged, this, qOverload<>(&QWidget::update));
+}
+
+void DialogSurface::setButtons(const QList<AppButton*>& buttons) {
+    if (m_buttons) {
+        m_buttons->hide();
+        m_buttons->deleteLater(); // one of them may be what leads here
+    }
+    m_buttons = buttons.isEmpty() ? nullptr : new DialogButtons(buttons, this);
+    content().setContentsMargins(0, 0, 0, m_buttons ? content().spacing() : 0);
+    if (m_buttons) {
+        m_buttons->installEventFilter(this);
+        m_buttons->show();
+    }
+    updateGeometry();
+    place();
+}
+
+void DialogSurface::paintEvent(QPaintEvent* event) {
+    Panel::paintEvent(event);
+    if (!m_buttons || m_column->verticalScrollBar()->maximum() == 0)
+        return;
+    QPainter painter(this); // where the content goes on below
+    paintSurface(painter, {0, double(m_buttons->y()), double(width()), 1},
+                 {.background = appThemeOf(this).palette.border});
 }
 
 void DialogSurface::resizeEvent(QResizeEvent*) {
+    place();
+}
+
+void DialogSurface::place() {
+    QRect inner = rect().adjusted(dialogPadding, dialogPadding, -dialogPadding, -dialogPadding);
+    if (m_buttons) {
+        const int height = m_buttons->heightForWidth(inner.width());
+        m_buttons->setGeometry(inner.adjusted(0, inner.height() - height, 0, 0));
+        inner.adjust(0, 0, 0, -height);
+    }
     // The scroll bar has its place beside the content, in the padding.
-    const int bar = m_column->verticalScrollBar()->sizeHint().width();
-    const QRect inner = rect().adjusted(dialogPadding, dialogPadding, bar - dialogPadding, -dialogPadding);
+    inner.adjust(0, 0, m_column->verticalScrollBar()->sizeHint().width(), 0);
     m_column->setGeometry(QStyle::visualRect(layoutDirection(), rect(), inner));
 }
 
 bool DialogSurface::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest)
+    if (event->type() == QEvent::LayoutRequest) {
         updateGeometry();
+        place();
+    }
     return false;
 }
 
@@ -192,8 +231,10 @@ QSize DialogSurface::sizeHint() const {
 int DialogSurface::heightForWidth(int width) const {
     const QLayout& content = m_column->content();
     const int inner = width - 2 * dialogPadding;
-    return 2 * dialogPadding + (content.hasHeightForWidth() ? content.totalHeightForWidth(inner)
-                                                            : content.totalSizeHint().height());
+    return 2 * dialogPadding +
+           (content.hasHeightForWidth() ? content.totalHeightForWidth(inner)
+                                        : content.totalSizeHint().height()) +
+           (m_buttons ? m_buttons->heightForWidth(inner) : 0);
 }
 
 DialogHeader::DialogHeader(const UiText& title, QWidget* parent)

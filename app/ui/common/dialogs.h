@@ -11,6 +11,9 @@
 
 namespace vossik {
 
+class AppButton;
+class DialogButtons;
+
 enum class DialogPlacement {
     centred,
     side,   // a panel at the end of the lines, as high as the window
@@ -82,6 +85,8 @@ public:
     explicit DialogSurface(QWidget* parent = nullptr);
 
     QVBoxLayout& content() const { return m_column->content(); }
+    // Below the content, and in sight also while that scrolls; in place of those before.
+    void setButtons(const QList<AppButton*>& buttons);
     // How wide it is where the window has room for it; 400 unless set.
     void setPreferredWidth(int width);
 
@@ -90,12 +95,16 @@ public:
     int heightForWidth(int width) const override;
 
 protected:
+    void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     // It grows and shrinks with its content.
     bool eventFilter(QObject* content, QEvent* event) override;
 
 private:
+    void place();
+
     ScrollColumn* m_column;
+    DialogButtons* m_buttons = nullptr;
     int m_preferredWidth = 400;
 };
 

@@ -2,7 +2,6 @@
 
 #include "base/error.h"
 #include "base/error_as.h"
-#include "base/regex.h"
 #include "base/text.h"
 #include "foundation/failures.h"
 #include "foundation/identifiers.h"
@@ -33,15 +32,11 @@ UserVisibleError ErrorDisplay::describeUserVisibleError(const std::exception_ptr
     using namespace std::chrono_literals;
     const auto* serviceError = errorAs<EncryptedHttpException>(error);
     const QString raw = trimmed(serviceError ? serviceError->message() : errorText(error));
-    QString shown = redactSensitiveText(raw);
-    QString entry;
-    for (const auto& [host, label] : m_sources.entryLabels()) {
-        shown.replace(host, label);
-        if (entry.isEmpty() && raw.contains(host))
-            entry = label;
-    }
-    static const QRegularExpression blanks = regex(u"\\s+");
-    shown = trimmed(shown.replace(blanks, QStringLiteral(" ")));
+    TextReplacements entries;
+    for (const auto& [host, label] : m_sources.entryLabels())
+        entries.emplace_back(QRegularExpression::escape(host), label);
+    const QString shown = friendlyErrorText(raw, entries);
+    const QString entry = friendlyErrorHint(raw, entries);
 
     auto attempts = m_sources.lastFailover();
     if (attempts && m_clock.now() - attempts->recordedAt >= 60s)

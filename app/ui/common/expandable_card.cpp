@@ -57,6 +57,7 @@ void ExpandableCard::setContent(QWidget* content) {
     padded->setContentsMargins(16, 4, 16, 16);
     padded->addWidget(content);
     layout()->addWidget(m_content);
+    placeInTabOrder(m_header, m_content);
     m_content->setVisible(m_isExpanded);
 }
 

@@ -1,5 +1,6 @@
 #include "ui/common/feedback_toast.h"
 
+#include "ui/common/layout.h"
 #include "ui/common/system_look.h"
 #include "ui/common/toolkit_texts.h"
 #include "ui/common/trace_id.h"
@@ -99,6 +100,11 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
     connect(m_close, &QPushButton::clicked, this, &FeedbackToast::dismiss);
     row->addWidget(m_close);
 
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget* before, const QWidget* now) {
+        if (isAncestorOf(now) && !isAncestorOf(before))
+            m_focusBefore = before;
+    });
+
     using namespace std::chrono_literals;
     m_end.setSingleShot(true);
     m_end.setInterval(kind == SnackBarKind::error || kind == SnackBarKind::warning ? 6s : 4s);
@@ -141,7 +147,7 @@ FeedbackToast::FeedbackToast(const QString& text, SnackBarKind kind, QWidget* wi
 
 void FeedbackToast::place() {
     const QSize window = parentWidget()->size();
-    const bool isWide = window.width() >= 960;
+    const bool isWide = window.width() >= headerFromWidth;
     const int width = isWide ? 380 : window.width() - 32;
     const int height = heightForWidth(width);
     const int left = isWide ? window.width() - 20 - width : 16;
@@ -168,6 +174,8 @@ void FeedbackToast::dismiss() {
     m_isDismissed = true;
     m_end.stop();
     m_copiedEnd.stop();
+    if (m_focusBefore && isAncestorOf(QApplication::focusWidget()))
+        m_focusBefore->setFocus();
     if (m_entrance.duration() == 0) {
         hide();
         return deleteLater();
@@ -208,6 +216,13 @@ void FeedbackToast::mousePressEvent(QMouseEvent*) {
 
 void FeedbackToast::enterEvent(QEnterEvent*) {
     m_end.stop();
+}
+
+void FeedbackToast::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape)
+        dismiss();
+    else
+        Localized::keyPressEvent(event);
 }
 
 void FeedbackToast::leaveEvent(QEvent*) {

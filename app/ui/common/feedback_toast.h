@@ -34,6 +34,7 @@ protected:
     // Shows all of a text that was cut.
     void mousePressEvent(QMouseEvent* event) override;
     void leaveEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
 
 private:
     void place();
@@ -47,7 +48,8 @@ private:
     ShadowLayer* m_shadow;
     AppButton* m_copy = nullptr;
     AppButton* m_close;
-    QVariantAnimation m_entrance; // 0 away, 1 in its place
+    QPointer<QWidget> m_focusBefore; // to whom the keyboard goes back
+    QVariantAnimation m_entrance;    // 0 away, 1 in its place
     QTimer m_end{this};
     QTimer m_copiedEnd{this};
     bool m_isDismissed = false;

@@ -8,6 +8,9 @@ class QWidget;
 
 namespace vossik {
 
+// A window of this width has the tabs in its header; below it they stand at the lower edge.
+inline constexpr int headerFromWidth = 960;
+
 bool isCompactWidth(const QWidget* context);
 bool isWideWidth(const QWidget* context);
 

@@ -57,6 +57,8 @@ ScopedTask LoadedPage::run() {
     } catch (...) {
         failure = std::current_exception();
     }
+    if (failure && !appStringsOf(this)) // which has no language before it comes into its window
+        co_await nextTurn();
     if (attempt != m_attempt)
         co_return;
     m_ringDelay.stop();

@@ -1,5 +1,6 @@
 #include "ui/common/panel.h"
 
+#include <QApplication>
 #include <QEvent>
 #include <QPainter>
 #include <QVBoxLayout>
@@ -150,6 +151,11 @@ ScrollColumn::ScrollColumn(QWidget* parent)
     // Whatever the area stands on shows through.
     viewport()->setAutoFillBackground(false);
     inner->setAutoFillBackground(false);
+    // The toolkit scrolls to what has the keyboard only when that was in the area before.
+    connect(qApp, &QApplication::focusChanged, this, [this, inner](const QWidget*, QWidget* now) {
+        if (now && inner->isAncestorOf(now) && window()->testAttribute(Qt::WA_KeyboardFocusChange))
+            ensureWidgetVisible(now);
+    });
 }
 
 } // namespace vossik

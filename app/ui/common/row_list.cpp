@@ -135,6 +135,19 @@ void RowList::layOut() {
     setTabStop(isCurrentInSight ? m_current : first);
 }
 
+// What stands in a row keeps its own policy for when Tab reaches it.
+static void setReachable(const ListRow& row, bool isReachable) {
+    for (QWidget* child : row.findChildren<QWidget*>()) {
+        const QVariant own = child->property(ownPolicyProperty);
+        if (isReachable && own.isValid()) {
+            child->setFocusPolicy(Qt::FocusPolicy(own.toInt()));
+        } else if (!isReachable && (own.isValid() || child->focusPolicy() != Qt::NoFocus)) {
+            child->setProperty(ownPolicyProperty, int(child->focusPolicy()));
+            child->setFocusPolicy(Qt::NoFocus);
+        }
+    }
+}
+
 ListRow* RowList::takeRow() {
     if (!m_spare.isEmpty())
         return m_spare.takeLast();
@@ -142,11 +155,8 @@ ListRow* RowList::takeRow() {
     row->setParent(viewport());
     placeInTabOrder(this, row);
     row->installEventFilter(this);
-    for (QWidget* child : row->findChildren<QWidget*>()) {
-        child->setProperty(ownPolicyProperty, int(child->focusPolicy()));
-        child->setFocusPolicy(Qt::NoFocus);
-    }
     row->setFocusPolicy(Qt::ClickFocus);
+    setReachable(*row, false);
     connect(row, &QAbstractButton::clicked, this, [this, row] {
         if (const int index = m_rows.key(row, -1); index >= 0) {
             m_current = index;
@@ -166,7 +176,13 @@ void RowList::release(ListRow* row) {
 }
 
 void RowList::fill(ListRow* row, int index) {
+    // Choices place their tab stop by what is chosen.
+    const bool isTabStop = row->focusPolicy() & Qt::TabFocus;
+    if (!isTabStop)
+        setReachable(*row, true);
     m_fill(*row, index);
+    if (!isTabStop)
+        setReachable(*row, false);
     row->setAccessibleDescription(QStringLiteral("%1 / %2").arg(index + 1).arg(m_count));
 }
 
@@ -176,9 +192,7 @@ void RowList::setTabStop(int index) {
         if (isStop == bool(row->focusPolicy() & Qt::TabFocus))
             continue;
         row->setFocusPolicy(isStop ? Qt::StrongFocus : Qt::ClickFocus);
-        for (QWidget* child : row->findChildren<QWidget*>())
-            if (const QVariant own = child->property(ownPolicyProperty); own.isValid())
-                child->setFocusPolicy(isStop ? Qt::FocusPolicy(own.toInt()) : Qt::NoFocus);
+        setReachable(*row, isStop);
     }
 }
 

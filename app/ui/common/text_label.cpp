@@ -27,6 +27,13 @@ static Qt::LayoutDirection directionOf(const QString& text, Qt::LayoutDirection 
                                                                             : Qt::LeftToRight;
 }
 
+// Whether it has what can reach out of its line: letters with marks above and below, and emoji.
+static bool needsRoom(const QString& text) {
+    return std::any_of(text.begin(), text.end(), [](QChar c) {
+        return c.isSurrogate() || c.direction() == QChar::DirAL || c.direction() == QChar::DirNSM;
+    });
+}
+
 TextLabel::TextLabel(const TextStyle& style, const UiText& text, QWidget* parent)
     : QLabel(parent)
     , m_style(style)
@@ -133,7 +140,8 @@ TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
     layout.setFont(font());
     layout.setTextOption(option);
 
-    const double lineHeight = m_style.size * m_style.height;
+    const bool isTall = needsRoom(content);
+    const double lineHeight = m_style.size * std::max(m_style.height, isTall ? 1.4 : 0.0);
     double widest = 0;
     const auto breakLines = [&] {
         widest = 0;
@@ -159,13 +167,24 @@ TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
             breakLines();
         }
     }
-    return {{int(std::ceil(widest)), int(std::ceil(std::max(last, 1) * lineHeight))}, isCut};
+    double height = std::max(last, 1) * lineHeight;
+    if (last > 0 && isTall) {
+        const QFontMetricsF metrics(font(), this);
+        const auto letters = [&](const QTextLine& line) {
+            return metrics.tightBoundingRect(layout.text().mid(line.textStart(), line.textLength()))
+                .translated(0, line.y() + line.ascent());
+        };
+        const double above = std::max(-letters(layout.lineAt(0)).top(), 0.0);
+        height = above + std::max(letters(layout.lineAt(last - 1)).bottom(), height);
+        layout.setPosition({0, above});
+    }
+    return {{int(std::ceil(widest)), int(std::ceil(height))}, isCut};
 }
 
 int TextLabel::positionAt(const QPoint& point) const {
     QTextLayout layout;
     const QSize size = layOut(layout, contentsRect().width()).size;
-    const QPointF inText = point - origin(size);
+    const QPointF inText = point - origin(size) - layout.position();
     for (int i = 0; i < layout.lineCount(); ++i) {
         const QTextLine line = layout.lineAt(i);
         if (inText.y() < line.y() + line.height() || i == layout.lineCount() - 1)

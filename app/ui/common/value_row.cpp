@@ -42,6 +42,7 @@ void ValueRow::setMonospaced() {
 }
 
 void ValueRow::setCopyable() {
+    m_value->setFocusPolicy(Qt::ClickFocus); // the keyboard copies by the button
     AppButton* copy = addButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
     connect(copy, &QPushButton::clicked, this,
             [this] { copyText(this, m_copied.value_or(m_value->text())); });
@@ -51,8 +52,10 @@ AppButton* ValueRow::addButton(Icon icon, const UiText& name) {
     auto* button = new AppButton(icon, name);
     button->setIcon(icon, 16);
     button->setFixedSize(32, 32);
+    QWidget* before = layout()->itemAt(layout()->count() - 1)->widget();
     layout()->addWidget(button);
     layout()->setAlignment(button, Qt::AlignTop);
+    placeInTabOrder(before, button);
     return button;
 }
 

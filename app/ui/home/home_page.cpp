@@ -2,6 +2,7 @@
 
 #include "ui/common/app_button.h"
 #include "ui/common/dialogs.h"
+#include "ui/common/layout.h"
 #include "ui/common/notices.h"
 #include "ui/common/painted_part.h"
 #include "ui/home/home_status.h"
@@ -13,14 +14,14 @@
 
 namespace vossik {
 
-constexpr int narrowBelow = 600, wideFrom = 960, lowBelow = 520;
+constexpr int narrowBelow = 600, lowBelow = 520;
 
 // How the page fits its own size.
 struct HomePage::Form {
     explicit Form(const QSize& size, bool isCompactBrand)
         : isNarrow(size.width() < narrowBelow)
         , isLow(size.height() < lowBelow && !isNarrow)
-        , isDesktop(size.width() >= wideFrom)
+        , isDesktop(size.width() >= headerFromWidth)
         , isWide(isDesktop || isLow)
         , isCompact(isCompactBrand || !isDesktop) {}
 
@@ -219,7 +220,7 @@ void HomePage::layOut(const Form& form) {
 void HomePage::openNodePicker() {
     if (m_nodes.isOpen())
         return;
-    const bool isSheet = window()->width() < wideFrom;
+    const bool isSheet = window()->width() < headerFromWidth;
     m_nodes.setOpen(true);
     const auto build = [this, isSheet](const std::function<void(bool)>& close) -> QWidget* {
         auto* picker = new NodePicker(

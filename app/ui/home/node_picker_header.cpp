@@ -82,11 +82,11 @@ NodePickerHeader::NodePickerHeader(const HomeActions& actions, bool isCompact, Q
     column->setContentsMargins(isCompact ? 14 : 18, isCompact ? 8 : 16, isCompact ? 14 : 18, 14);
     column->setSpacing(10);
     column->addLayout(row);
+    if (!isCompact)
+        addIcons(*row); // which Tab reaches in this order too
     column->addWidget(m_search);
     if (isCompact)
         addBar(*column);
-    else
-        addIcons(*row);
 }
 
 void NodePickerHeader::addIcons(QBoxLayout& row) {

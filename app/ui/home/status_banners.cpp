@@ -7,6 +7,8 @@
 
 namespace vossik {
 
+constexpr QRgb warningBar = 0xB37B00;
+
 static PaletteColor always(QRgb color) {
     return [color](const AppPalette&) { return QColor(color); };
 }
@@ -40,10 +42,18 @@ Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect) 
 
 Banner* silentNodeBanner() {
     auto* banner =
-        new Banner(always(0x8A5300), Icon::warning,
+        new Banner(always(warningBar), Icon::warning,
                    {u"当前节点没有响应。请换一个节点。", u"This node does not respond. Try another one."}, {},
                    Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("silent_node_banner"));
+    return banner;
+}
+
+Banner* noNetworkBanner() {
+    auto* banner =
+        new Banner(always(0x8A5300), Icon::warning,
+                   {u"这台电脑没有网络连接。", u"This computer has no network."}, {}, Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("no_network_banner"));
     return banner;
 }
 
@@ -75,7 +85,7 @@ static UiText manualProxyReason(const QString& reason) {
 
 Banner* manualProxyNotice(const ManualProxy& proxy) {
     auto* banner = new Banner(
-        always(0xB37B00), Icon::warning,
+        always(warningBar), Icon::warning,
         [proxy](const AppLocalizations& strings) {
             QString text = manualProxyText(proxy, strings);
             for (const QString& kind : {QStringLiteral("HTTP"), QStringLiteral("SOCKS")})
@@ -93,7 +103,7 @@ Banner* manualProxyNotice(const ManualProxy& proxy) {
 Banner* lostProxyEntriesNotice(const QStringList& names) {
     const QString list = names.join(QStringLiteral(", "));
     auto* banner = new Banner(
-        always(0xB37B00), Icon::warning,
+        always(warningBar), Icon::warning,
         {QStringLiteral("以下 VPN/拨号连接的代理设置无法恢复，请在 Windows 中检查：%1").arg(list),
          QStringLiteral(
              "The proxy settings of these VPN or dial-up connections could not be restored. Please "

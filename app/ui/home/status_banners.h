@@ -14,6 +14,8 @@ Banner* reconnectingBanner();
 Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect);
 // The connection stands, but its node does not answer.
 Banner* silentNodeBanner();
+// The same, because the computer has no network.
+Banner* noNetworkBanner();
 
 struct ManualProxy {
     std::optional<int> httpPort;

@@ -3,17 +3,21 @@
 namespace vossik {
 
 StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& connection,
-                             std::function<void()> disconnect)
+                             const Notifier<bool>& isOnline, std::function<void()> disconnect)
     : QObject(context)
     , m_context(context)
+    , m_connection(connection)
+    , m_isOnline(isOnline)
     , m_disconnect(std::move(disconnect))
-    , m_connectionChange(connection.observe([this](const ConnectionState& state) { show(state); })) {
-    show(connection.value());
+    , m_connectionChange(connection.observe([this](const ConnectionState&) { show(); }))
+    , m_networkChange(isOnline.observe([this](bool) { show(); })) {
+    show();
 }
 
 StatusNotices::~StatusNotices() {
-    for (QWidget* shown : std::initializer_list<QWidget*>{
-             m_reconnecting, m_killSwitch, m_blocked, m_silentNode, m_manualProxy, m_lostEntries, m_paused})
+    for (QWidget* shown :
+         std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_blocked, m_silentNode, m_noNetwork,
+                                         m_manualProxy, m_lostEntries, m_paused})
         delete shown;
 }
 
@@ -25,14 +29,17 @@ static void showWhile(const QWidget* context, bool isWanted, QPointer<Banner>& b
         showAbovePages(context, banner = make());
 }
 
-void StatusNotices::show(const ConnectionState& state) {
+void StatusNotices::show() {
+    const ConnectionState& state = m_connection.value();
     // While the user connects, the page says so.
     const bool isBlocked = state.isHoldingTraffic && !state.isReconnecting && !state.isConnecting;
     showWhile(m_context, isBlocked, m_blocked, [this] { return killSwitchBanner(false, m_disconnect); });
     showWhile(m_context, state.isHoldingTraffic && state.isReconnecting, m_killSwitch,
               [this] { return killSwitchBanner(true, m_disconnect); });
     showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting, reconnectingBanner);
-    showWhile(m_context, state.isNodeSilent && state.phase() == ConnectionPhase::connected, m_silentNode,
+    const bool isConnected = state.phase() == ConnectionPhase::connected;
+    showWhile(m_context, isConnected && !m_isOnline.value(), m_noNetwork, noNetworkBanner);
+    showWhile(m_context, isConnected && m_isOnline.value() && state.isNodeSilent, m_silentNode,
               silentNodeBanner);
     showManualProxy(state);
     if (state.lostProxyEntries != m_lostProxyEntries) {

@@ -15,7 +15,7 @@ class StatusNotices : public QObject {
 public:
     // In the window of `context`. `disconnect` ends the connection, and with it the kill switch's block.
     StatusNotices(QWidget* context, const Notifier<ConnectionState>& connection,
-                  std::function<void()> disconnect);
+                  const Notifier<bool>& isOnline, std::function<void()> disconnect);
     ~StatusNotices() override;
 
     // None once the service lets the client work again.
@@ -26,15 +26,18 @@ Q_SIGNALS:
     void pauseAcknowledged();
 
 private:
-    void show(const ConnectionState& state);
+    void show();
     void showManualProxy(const ConnectionState& state);
 
     QWidget* m_context;
+    const Notifier<ConnectionState>& m_connection;
+    const Notifier<bool>& m_isOnline;
     const std::function<void()> m_disconnect;
     QPointer<Banner> m_reconnecting;
     QPointer<Banner> m_killSwitch;
     QPointer<Banner> m_blocked;
     QPointer<Banner> m_silentNode;
+    QPointer<Banner> m_noNetwork;
     QPointer<Banner> m_manualProxy;
     std::optional<ManualProxy> m_toldProxy; // what the user may have closed
     QPointer<Banner> m_lostEntries;
@@ -42,6 +45,7 @@ private:
     QPointer<ServicePausedCard> m_paused;
     std::optional<ServicePauseRecord> m_pause;
     Subscription m_connectionChange;
+    Subscription m_networkChange;
 };
 
 } // namespace vossik

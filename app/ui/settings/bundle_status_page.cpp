@@ -15,15 +15,16 @@ static void showDetails(const QWidget* context, const Json& policy) {
         auto* dialog = new DialogSurface;
         dialog->setObjectName(QStringLiteral("phase_c_row_detail_dialog"));
         dialog->setPreferredWidth(560);
+        dialog->content().setSpacing(12);
         dialog->content().addWidget(new TextLabel(appTextTheme::dialogTitle, {u"详情", u"Details"}));
         auto* text = new TextLabel({12, 400, 1.5, &AppPalette::textSecondary, 0, true},
                                    QString::fromStdString(policy.dump(2)));
         text->setMaximumLines(0);
         text->setSelectable();
         dialog->content().addWidget(text);
-        auto* button = new AppButton(ButtonKind::text, {u"关闭", u"Close"});
+        auto* button = new DialogButton({u"关闭", u"Close"});
         QObject::connect(button, &QPushButton::clicked, dialog, [close] { close(true); });
-        dialog->content().addWidget(button, 0, Qt::AlignRight);
+        dialog->setButtons({button});
         return dialog;
     }).detach();
 }
@@ -36,6 +37,7 @@ BundleStatusPage::BundleStatusPage(Services services, QWidget* parent)
     (new QVBoxLayout(m_bannerPlace))->setContentsMargins({});
     add(m_bannerPlace);
     m_parts += [this](const BundleRuntimeStatus& status) { showBanner(status); };
+    showBanner(m_services.status.value()); // before the sections, also for the keyboard
     addSummary();
     addPolicies("protocol_template", "bundle_status_protocol_templates_section", Icon::code,
                 {u"协议模板 (protocol_template@1)", u"Protocol templates (protocol_template@1)"},
@@ -75,9 +77,8 @@ void BundleStatusPage::addSummary() {
     auto* section =
         new SectionCard({u"订阅配置(Bundle Runtime)", u"Subscription configuration (Bundle Runtime)"});
     section->setObjectName(QStringLiteral("bundle_status_surface"));
-    auto* button = new AppButton(ButtonKind::text, &AppLocalizations::refresh);
+    auto* button = new AppButton(Icon::refresh, &AppLocalizations::refresh);
     button->setObjectName(QStringLiteral("bundle_status_refresh"));
-    button->setIcon(Icon::refresh, 16);
     connect(button, &QPushButton::clicked, this, &BundleStatusPage::refresh);
     section->setTrailing(button);
     auto* bundle = new ValueRow({u"当前 Bundle", u"Active bundle"});
@@ -172,6 +173,7 @@ void BundleStatusPage::showBanner(const BundleRuntimeStatus& status) {
         connect(retry, &QPushButton::clicked, this, &BundleStatusPage::refresh);
     }
     m_bannerPlace->layout()->addWidget(banner);
+    placeInTabOrder(m_bannerPlace, banner);
 }
 
 void BundleStatusPage::refresh() {

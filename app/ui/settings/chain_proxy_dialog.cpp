@@ -11,7 +11,8 @@
 
 namespace vossik {
 
-constexpr int rowHeight = 68;
+constexpr int rowHeight = 60;
+constexpr int lowWindow = 700;
 
 static TextLabel* paragraph(const TextStyle& style, const UiText& text = {}) {
     auto* label = new TextLabel(style, text);
@@ -57,7 +58,7 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     , m_personalNodes(personalNodes)
     , m_canChain(canChain)
     , m_close(std::move(close))
-    , m_refresh(new AppButton(ButtonKind::text, &AppLocalizations::refresh))
+    , m_refresh(new AppButton(Icon::refresh, &AppLocalizations::refresh))
     , m_link(new FormTextField({u"订阅地址或节点分享链接", u"Subscription URL or node share link"}))
     , m_import(new AppButton(ButtonKind::filled, {u"导入", u"Import"}))
     , m_message(paragraph(appTextTheme::dialogContent))
@@ -103,7 +104,7 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     column.addWidget(m_ring, 0, Qt::AlignCenter);
     column.addWidget(m_list);
     column.addWidget(m_empty);
-    column.addWidget(new DialogButtons({m_disable, cancel}));
+    setButtons({m_disable, cancel});
 
     connect(m_refresh, &QPushButton::clicked, this, &ChainProxyDialog::refresh);
     connect(m_list, &RowList::activated, this, &ChainProxyDialog::select);
@@ -137,7 +138,8 @@ void ChainProxyDialog::showNodes() {
     m_ring->setVisible(m_isLoading);
     m_list->setVisible(hasNodes && !m_isLoading);
     m_list->setCount(m_nodes.size());
-    m_list->setFixedHeight(rowHeight * int(std::clamp<qsizetype>(m_nodes.size(), 1, 4)));
+    const int mostRows = window()->height() < lowWindow ? 3 : 4;
+    m_list->setFixedHeight(rowHeight * std::clamp(int(m_nodes.size()), 1, mostRows));
     m_count->setVisible(hasNodes && !m_isLoading);
     m_count->setText([count = m_nodes.size()](const AppLocalizations& strings) {
         return QString::number(count) + UiText(u" 个节点", u" nodes").in(strings);

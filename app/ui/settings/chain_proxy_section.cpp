@@ -41,7 +41,8 @@ void ChainProxySection::showChain() {
 
 ScopedTask ChainProxySection::edit() {
     const auto isChanged = co_await showAppDialog<bool>(this, [this](std::function<void(bool)> close) {
-        return new ChainProxyDialog(m_personalNodes, m_core.chainsSafely, std::move(close));
+        return new ChainProxyDialog(m_personalNodes, m_core.chainsSafely, std::move(close),
+                                    this); // its first texts are made before it is shown
     });
     if (isChanged.value_or(false))
         showAppSnackBar(this,

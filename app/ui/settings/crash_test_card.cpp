@@ -32,7 +32,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
     header->setSpacing(10);
     header->addWidget(new IconLabel(Icon::bug, 22, &AppPalette::danger));
     header->addWidget(
-        new TextLabel(appTextTheme::titleLarge, {u"崩溃捕获测试(仅 QA)", u"Crash capture tests (QA only)"}),
+        new TextLabel(appTextTheme::titleSmall, {u"崩溃捕获测试(仅 QA)", u"Crash capture tests (QA only)"}),
         1);
     auto* buttons = new FlowLayout(10);
     for (const CrashTrigger& trigger : triggers) {
@@ -51,7 +51,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
         buttons->addWidget(button);
     }
     auto* column = new QVBoxLayout(this);
-    column->setContentsMargins(18, 18, 18, 18);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(12);
     column->addLayout(header);
     column->addWidget(about);

@@ -50,7 +50,7 @@ CustomDnsDialog::CustomDnsDialog(SettingsService& settings, std::function<void(b
     column.addWidget(new TextLabel(appTextTheme::dialogTitle, {u"自定义 DNS 服务器", u"Custom DNS servers"}));
     for (QWidget* widget : std::initializer_list<QWidget*>{about, m_first, m_second})
         column.addWidget(widget);
-    column.addWidget(new DialogButtons({cancel, m_save}));
+    setButtons({cancel, m_save});
 
     connect(&m_second->editor(), &QLineEdit::textChanged, this, [this] { m_first->setMessage({}); });
     connect(m_second, &FormTextField::submitted, this, &CustomDnsDialog::save);

@@ -51,7 +51,7 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, std::function<void(Result)> 
     column.addWidget(new TextLabel(appTextTheme::dialogTitle, {u"验证调试权限", u"Verify debug access"}));
     column.addWidget(about);
     column.addWidget(m_code);
-    column.addWidget(new DialogButtons({m_cancel, m_verify}));
+    setButtons({m_cancel, m_verify});
     connect(&m_code->editor(), &QLineEdit::textEdited, this, [this](const QString& text) {
         // A code that is pasted may come as "123 456".
         const QString digits = withLatinDigits(text).removeIf([](QChar c) { return !c.isDigit(); }).left(6);

@@ -69,7 +69,7 @@ LanExposureDialog::LanExposureDialog(SettingsService& settings, LanProxyCreds& s
     column.addWidget(card);
     column.addWidget(m_details);
     column.addWidget(remark(&AppLocalizations::changesApplyNextConnect));
-    column.addWidget(new DialogButtons({cancel, m_save}));
+    setButtons({cancel, m_save});
 
     connect(m_switch, &SettingRow::clicked, this, &LanExposureDialog::setExposed);
     connect(m_save, &QPushButton::clicked, this, &LanExposureDialog::save);

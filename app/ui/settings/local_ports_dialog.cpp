@@ -20,7 +20,7 @@ static AppButton* linkButton(const UiText& text) {
     return new AppButton(
         [](const AppTheme& theme) {
             ButtonStyle style = buttonStyle(theme, ButtonKind::text);
-            style.foreground = readableOnCard(theme.palette);
+            style.foreground = theme.palette.accent;
             style.padding = {8, 14};
             return style;
         },
@@ -75,7 +75,7 @@ LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void
     for (QWidget* widget : std::initializer_list<QWidget*>{card, m_socks, m_http, hint, later})
         column.addWidget(widget);
     column.addWidget(m_reset, 0, Qt::AlignLeft);
-    column.addWidget(new DialogButtons({cancel, m_save}));
+    setButtons({cancel, m_save});
 
     for (FormTextField* field : {m_socks, m_http})
         connect(&field->editor(), &QLineEdit::textChanged, this, &LocalPortsDialog::check);

@@ -59,7 +59,7 @@ static UiText nameOf(const KnownName* known, const QString& key) {
                            : UiText(key);
 }
 
-class PolicyRow : public TappableSurface {
+class PolicyRow : public TappableSurface, public Backdrop {
 public:
     PolicyRow(const ActivePolicy& policy, const QString& kind, std::int64_t now,
               const KnownName* persona = nullptr, const UiText& about = {})
@@ -102,13 +102,16 @@ public:
         m_column->addWidget(mutedText(label));
         m_column->addWidget(valueChips(values));
     }
+    QColor backdrop(const AppPalette& palette) const override {
+        return colorWithAlpha(accentColor(palette), 0.05);
+    }
 
 protected:
     void paintEvent(QPaintEvent*) override {
         const AppPalette& palette = appThemeOf(this).palette;
         QPainter painter(this);
         paintBox(painter,
-                 {.background = colorWithAlpha(accentColor(palette), 0.05),
+                 {.background = backdrop(palette),
                   .border = colorWithAlpha(mutedColor(palette), 0.18),
                   .radius = 8},
                  palette.accent);

@@ -182,7 +182,7 @@ ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Res
     auto* resetAll = new DialogButton({u"全部恢复机场默认", u"Reset all"});
     resetAll->setObjectName(QStringLiteral("personal_theme_color_reset_all"));
     auto* cancel = new DialogButton(&AppLocalizations::cancel);
-    column.addWidget(new DialogButtons({resetAll, cancel, m_apply}));
+    setButtons({resetAll, cancel, m_apply});
     connect(resetAll, &QPushButton::clicked, this, [this] { finish(UserThemeColors()); });
     connect(cancel, &QPushButton::clicked, this, [this] { finish(std::nullopt); });
     connect(m_apply, &QPushButton::clicked, this, [this] {

@@ -8,13 +8,12 @@
 
 namespace vossik {
 
-ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* parent)
+ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* input, QWidget* parent)
     : Panel(parent)
     , m_tool(std::move(tool))
-    , m_column(new QVBoxLayout(this))
     , m_copy(new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); }))
     , m_run(new AppButton(ButtonKind::outlined, runLabel))
-    , m_output(new TextLabel(appTextTheme::code)) {
+    , m_output(new TextLabel(appTextTheme::bodySmall)) {
     const QString key = title.in(nullptr); // in English
     setObjectName(QStringLiteral("tools_") + key);
     m_copy->setObjectName(QStringLiteral("tools_copy_") + key);
@@ -22,6 +21,7 @@ ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidg
     m_copy->setIcon(Icon::copy, 18);
     m_copy->hide();
     m_output->setSelectable();
+    m_output->setFocusPolicy(Qt::ClickFocus); // the keyboard copies by the button
     m_output->setText(
         [runLabel](const AppLocalizations& strings) { return strings.tapShowResults(runLabel.in(strings)); });
 
@@ -36,10 +36,13 @@ ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidg
     auto* inner = new QVBoxLayout(box);
     inner->setContentsMargins(14, 12, 14, 12);
     inner->addWidget(m_output);
-    m_column->setContentsMargins(16, 16, 16, 16);
-    m_column->setSpacing(12);
-    m_column->addLayout(header);
-    m_column->addWidget(box);
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins(16, 16, 16, 16);
+    column->setSpacing(12);
+    column->addLayout(header);
+    if (input)
+        column->addWidget(input);
+    column->addWidget(box);
 
     connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_output->text()); });
     connect(m_run, &QPushButton::clicked, this, &ToolCard::run);
@@ -49,11 +52,8 @@ const AppLocalizations& ToolCard::strings() const {
     return *appStringsOf(this);
 }
 
-void ToolCard::setInput(QWidget* input) {
-    m_column->insertWidget(1, input);
-}
-
 void ToolCard::setOutput(const QString& output) {
+    m_output->setTextStyle(appTextTheme::code);
     m_output->setText(output);
     m_copy->setVisible(!output.isEmpty());
 }

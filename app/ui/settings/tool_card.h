@@ -6,8 +6,6 @@
 #include "ui/common/panel.h"
 #include "ui/common/text_label.h"
 
-class QVBoxLayout;
-
 namespace vossik {
 
 class ToolCard : public Panel {
@@ -17,10 +15,10 @@ public:
     // Gives what is shown in the end. It is a coroutine of the card, and ends with it.
     using Tool = std::function<ScopedTaskOf<QString>(ToolCard* card)>;
 
-    ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* parent = nullptr);
+    // `input` is what the user has to enter first.
+    ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* input = nullptr,
+             QWidget* parent = nullptr);
 
-    // What the user has to enter first.
-    void setInput(QWidget* input);
     // Also while the tool is still at work.
     void setOutput(const QString& output);
     void run();
@@ -35,7 +33,6 @@ private:
     ScopedTask runTool();
 
     const Tool m_tool;
-    QVBoxLayout* m_column;
     AppButton* m_copy;
     AppButton* m_run;
     TextLabel* m_output;

@@ -13,7 +13,7 @@ constexpr int titlePressesToDebug = 5, subtitlePressesToDebug = 3;
 
 ToolsHeader::ToolsHeader(QWidget* parent)
     : QWidget(parent)
-    , m_title(new TextLabel(appTextTheme::headlineLarge, &AppLocalizations::toolbox))
+    , m_title(new TextLabel(appTextTheme::titleLarge, &AppLocalizations::toolbox))
     , m_subtitle(new TextLabel(appTextTheme::bodySmall, &AppLocalizations::networkToolsSummary))
     , m_badge(new StatusChip({u"调试中", u"Debug On"}, &AppPalette::warning, Icon::bug)) {
     m_title->setObjectName(QStringLiteral("tools_title"));
@@ -104,8 +104,9 @@ ToolsPage::ToolsPage(Services services, QWidget* parent)
     showDebugging(m_services.log.isEnabled().value());
 }
 
-ToolCard* ToolsPage::addTool(const UiText& title, const UiText& runLabel, ToolCard::Tool tool) {
-    auto* card = new ToolCard(title, runLabel, std::move(tool));
+ToolCard* ToolsPage::addTool(const UiText& title, const UiText& runLabel, ToolCard::Tool tool,
+                             QWidget* input) {
+    auto* card = new ToolCard(title, runLabel, std::move(tool), input);
     add(card);
     return card;
 }
@@ -135,31 +136,27 @@ void ToolsPage::addNetworkTools() {
             [tools](ToolCard* card) { return diagnoseNetwork(card, tools); });
     addTool(&AppLocalizations::wifiSecurityCheck, &AppLocalizations::startCheck,
             [tools](ToolCard* card) { return checkWifi(card, tools); });
-    ToolCard* speed =
-        addTool(&AppLocalizations::speedTest, &AppLocalizations::startSpeedTest,
-                [this](ToolCard* card) { return measureSpeed(card, &m_speedTest, m_speedTestMode); });
-    speed->setInput(modes);
+    ToolCard* speed = addTool(
+        &AppLocalizations::speedTest, &AppLocalizations::startSpeedTest,
+        [this](ToolCard* card) { return measureSpeed(card, &m_speedTest, m_speedTestMode); }, modes);
     connect(speed, &ToolCard::busyChanged, modes, [modes](bool isBusy) { modes->setEnabled(!isBusy); });
-    ToolCard* lookup =
-        addTool(&AppLocalizations::dnsLookup, &AppLocalizations::startLookup,
-                [tools, domain](ToolCard* card) { return lookUpDomain(card, tools, domain->text()); });
-    lookup->setInput(domain);
+    ToolCard* lookup = addTool(
+        &AppLocalizations::dnsLookup, &AppLocalizations::startLookup,
+        [tools, domain](ToolCard* card) { return lookUpDomain(card, tools, domain->text()); }, domain);
     addTool(&AppLocalizations::dnsCacheFlush, &AppLocalizations::flushDnsCache,
             [tools, domain](ToolCard* card) { return forgetDomains(card, tools, domain->text()); });
-    ToolCard* pingCard =
-        addTool(&AppLocalizations::ping, &AppLocalizations::startPing,
-                [tools, pinged](ToolCard* card) { return ping(card, tools, pinged->text()); });
-    pingCard->setInput(pinged);
-    ToolCard* tcpingCard =
-        addTool(&AppLocalizations::tcping, &AppLocalizations::startTcping,
-                [=](ToolCard* card) { return tcping(card, tools, host->text(), port->text()); });
+    ToolCard* pingCard = addTool(
+        &AppLocalizations::ping, &AppLocalizations::startPing,
+        [tools, pinged](ToolCard* card) { return ping(card, tools, pinged->text()); }, pinged);
     auto* target = new QWidget;
     auto* row = new QHBoxLayout(target);
     row->setContentsMargins({});
     row->setSpacing(10);
     row->addWidget(host, 3);
     row->addWidget(port, 1);
-    tcpingCard->setInput(target);
+    ToolCard* tcpingCard = addTool(
+        &AppLocalizations::tcping, &AppLocalizations::startTcping,
+        [=](ToolCard* card) { return tcping(card, tools, host->text(), port->text()); }, target);
     for (const auto& [input, card] :
          {std::pair(domain, lookup), {pinged, pingCard}, {host, tcpingCard}, {port, tcpingCard}})
         connect(input, &FormTextField::submitted, card, &ToolCard::run);

@@ -56,7 +56,8 @@ public:
 
 private:
     void addNetworkTools();
-    ToolCard* addTool(const UiText& title, const UiText& runLabel, ToolCard::Tool tool);
+    ToolCard* addTool(const UiText& title, const UiText& runLabel, ToolCard::Tool tool,
+                      QWidget* input = nullptr);
     void showDebugging(bool isOn);
     ScopedTask askForAccess();
 

@@ -6,6 +6,7 @@
 #include "ui/common/dialogs.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
+#include "ui/common/layout.h"
 #include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
@@ -75,7 +76,7 @@ void CheckoutPage::addPlan(PageColumn& column) {
     texts->addWidget(name);
     texts->addWidget(new TextLabel(appTextTheme::dialogContent, formatAllowance(m_plan.transferEnable)));
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(20, 18, 20, 18);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(16);
     row->addWidget(new Badge(new IconLabel(Icon::plan, 24, &AppPalette::accent), &AppPalette::accent,
                              {.size = 48, .radius = 14}));
@@ -112,7 +113,7 @@ void CheckoutPage::addBalance(PageColumn& column) {
     texts->addLayout(top);
     texts->addWidget(m_balanceNote);
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(20, 16, 20, 16);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(16);
     row->addWidget(m_balanceIcon);
     row->addLayout(texts, 1);
@@ -120,9 +121,9 @@ void CheckoutPage::addBalance(PageColumn& column) {
 }
 
 QWidget* CheckoutPage::makeBottomBar() {
-    auto* bar = new Panel([](const AppPalette& palette) {
-        return Surface{.background = palette.card, .border = palette.border};
-    });
+    auto* bar = new Panel([](const AppPalette& palette) { return Surface{.background = palette.card}; });
+    auto* edge = new Panel([](const AppPalette& palette) { return Surface{.background = palette.border}; });
+    edge->setFixedHeight(1);
     m_submit->setObjectName(QStringLiteral("checkout_submit"));
     m_submit->setMinimumWidth(140);
     auto* texts = new QVBoxLayout;
@@ -142,13 +143,22 @@ QWidget* CheckoutPage::makeBottomBar() {
     column->setSpacing(0);
     column->addWidget(m_statusPlace);
     column->addLayout(row);
-    auto* middle = new QHBoxLayout(bar);
-    middle->setContentsMargins(20, 14, 20, 14);
-    middle->addStretch(1);
-    middle->addWidget(content, 1000);
-    middle->addStretch(1);
+    m_bottomRow = new QHBoxLayout;
+    m_bottomRow->addStretch(1);
+    m_bottomRow->addWidget(content, 1000);
+    m_bottomRow->addStretch(1);
+    auto* all = new QVBoxLayout(bar);
+    all->setContentsMargins({});
+    all->setSpacing(0);
+    all->addWidget(edge);
+    all->addLayout(m_bottomRow);
     keepNoticesAbove(bar);
     return bar;
+}
+
+void CheckoutPage::resizeEvent(QResizeEvent*) {
+    const int side = pagePadding(this);
+    m_bottomRow->setContentsMargins(side, 14, side, 14);
 }
 
 QString CheckoutPage::period() const {

@@ -6,6 +6,8 @@
 #include "commerce/plan_record.h"
 #include "ui/shop/payment_dialogs.h"
 
+class QBoxLayout;
+
 namespace vossik {
 
 class AppButton;
@@ -28,6 +30,9 @@ public:
     CheckoutPage(ShopServices services, PlanRecord plan, CheckoutActions actions, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     enum class Tone { info, success, error };
@@ -67,6 +72,7 @@ private:
     IconLabel* m_balanceIcon;
     TextLabel* m_balanceAmount;
     TextLabel* m_balanceNote;
+    QBoxLayout* m_bottomRow;
     QWidget* m_statusPlace;
     TextLabel* m_caption;
     TextLabel* m_figure;

@@ -32,7 +32,7 @@ QWidget* figure(Icon icon, PaletteColor tone, const UiText& label, const QString
     }
     texts->addStretch();
     auto* row = new QHBoxLayout(card);
-    row->setContentsMargins(18, 16, 18, 16);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(14);
     row->addWidget(new Badge(new IconLabel(icon, 20, tone), tone, {.size = 42, .radius = 12}), 0,
                    Qt::AlignTop);
@@ -57,7 +57,7 @@ QWidget* makeInstructions() {
     auto* card = new Panel;
     card->setObjectName(QStringLiteral("invite_instructions"));
     auto* column = new QVBoxLayout(card);
-    column->setContentsMargins(20, 18, 20, 20);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(18);
     struct Step {
         Icon icon;
@@ -85,11 +85,13 @@ QWidget* makeInstructions() {
     return card;
 }
 
+constexpr int belowHeading = 12;
+
 QWidget* withHeading(const UiText& heading, QWidget* content) {
     auto* section = new QWidget;
     auto* column = new QVBoxLayout(section);
     column->setContentsMargins({});
-    column->setSpacing(12);
+    column->setSpacing(belowHeading);
     column->addWidget(new TextLabel(appTextTheme::titleMedium, heading));
     column->addWidget(content);
     column->addStretch();
@@ -113,6 +115,9 @@ protected:
             return;
         m_isWide = isWide;
         const auto [code, statistics, instructions] = m_parts;
+        // The first cards of both columns stand at one height.
+        constexpr int heading = int(appTextTheme::titleMedium.size * appTextTheme::titleMedium.height) + 1;
+        statistics->setContentsMargins(0, isWide ? heading + belowHeading : 0, 0, 0);
         m_grid->addWidget(code, isWide ? 0 : 1, 0, isWide ? 2 : 1, 1);
         m_grid->addWidget(statistics, 0, isWide ? 1 : 0);
         m_grid->addWidget(instructions, isWide ? 1 : 2, isWide ? 1 : 0);
@@ -131,7 +136,7 @@ Task<> showInviteCode(const QWidget* context, QString link) {
         auto* surface = new DialogSurface;
         surface->setAccessibleName(UiText(&AppLocalizations::shareInviteLink).in(context));
         surface->setPreferredWidth(420);
-        surface->content().setSpacing(14);
+        surface->content().setSpacing(12);
         auto* header = new DialogHeader(&AppLocalizations::shareInviteLink);
         header->findChild<AppButton*>()->setObjectName(QStringLiteral("invite_qr_close_button"));
         QObject::connect(header, &DialogHeader::closeRequested, surface, [close] { close(false); });
@@ -184,7 +189,7 @@ QWidget* InvitePage::makeContent(const Invitation& invitation) {
     auto* title = new QWidget;
     auto* row = new QHBoxLayout(title);
     row->setContentsMargins({});
-    row->addWidget(new TextLabel(appTextTheme::headlineMedium, &AppLocalizations::inviteStatistics), 1);
+    row->addWidget(new TextLabel(appTextTheme::titleLarge, &AppLocalizations::inviteStatistics), 1);
     row->addWidget(refresh);
     page->add(title);
     page->add(new InviteParts(withHeading(&AppLocalizations::myInviteCode, makeCodeCard(invitation)),
@@ -225,7 +230,7 @@ QWidget* InvitePage::makeCodeCard(const Invitation& invitation) {
             showInviteCode(this, link).detach();
     });
     auto* column = new QVBoxLayout(card);
-    column->setContentsMargins(20, 18, 20, 20);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(12);
     column->addWidget(new TextLabel(appTextTheme::labelMedium, &AppLocalizations::exclusiveInviteCode));
     column->addLayout(codeRow);

@@ -104,8 +104,7 @@ Task<OrderHistoryPage::Orders> OrderHistoryPage::load(CommerceService* commerce)
 }
 
 QWidget* OrderHistoryPage::makeList(Orders orders) {
-    auto* refresh = new AppButton(ButtonKind::text, &AppLocalizations::refresh);
-    refresh->setIcon(Icon::refresh, 18);
+    auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refresh);
     refresh->setObjectName(QStringLiteral("order_list_refresh"));
     connect(refresh, &QPushButton::clicked, m_page, &LoadedPage::reload);
     connect(m_page, &LoadedPage::loadingChanged, refresh, &AppButton::setBusy);
@@ -146,7 +145,7 @@ QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
     row->addWidget(new Badge(new IconLabel(look.icon, 20, look.tone), look.tone, {.size = 42, .radius = 12}));
     row->addLayout(texts, 1);
     auto* column = new QVBoxLayout(card);
-    column->setContentsMargins(18, 16, 18, 16);
+    column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(14);
     column->addLayout(row);
     if (order.status != OrderStatus::pending || order.tradeNo.isEmpty())
@@ -246,8 +245,8 @@ ScopedTask OrderHistoryPage::cancel(QString tradeNo) {
     if (!co_await askToConfirm(this, {.icon = Icon::warning,
                                       .title = &AppLocalizations::cancelOrderShort,
                                       .message = &AppLocalizations::confirmCancelOrder,
-                                      .confirmLabel = &AppLocalizations::confirm,
-                                      .cancelLabel = &AppLocalizations::cancel,
+                                      .confirmLabel = &AppLocalizations::cancelOrderShort,
+                                      .cancelLabel = &AppLocalizations::no, // "Cancel" could mean either
                                       .isDestructive = true}))
         co_return;
     const Mark mark(*this, tradeNo);

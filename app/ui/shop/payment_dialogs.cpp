@@ -151,12 +151,11 @@ Task<bool> askWhetherPaid(const QWidget* context, QUrl page, bool isOpened) {
         paid->setObjectName(QStringLiteral("payment_verify"));
         QObject::connect(later, &QPushButton::clicked, surface, [close] { close(false); });
         QObject::connect(paid, &QPushButton::clicked, surface, [close] { close(true); });
-        auto* buttons = new DialogButtons({later, paid});
-        surface->content().addWidget(buttons);
+        surface->setButtons({later, paid});
         // Made last, so that the keyboard begins at the buttons.
         auto* link = new ValueRow(&AppLocalizations::payment, QString::fromUtf8(page.toEncoded()));
         link->setCopyable();
-        surface->content().insertWidget(surface->content().indexOf(buttons), link);
+        surface->content().addWidget(link);
         return surface;
     };
     const std::optional<bool> hasPaid = co_await showAppDialog<bool>(context, build);
@@ -171,7 +170,7 @@ Task<> tellPaymentSuccessful(const QWidget* context) {
         auto* done = new DialogButton({u"完成", u"Done"}, true);
         done->setObjectName(QStringLiteral("payment_done"));
         QObject::connect(done, &QPushButton::clicked, surface, [close] { close(true); });
-        surface->content().addWidget(new DialogButtons({done}));
+        surface->setButtons({done});
         return surface;
     };
     co_await showAppDialog<bool>(context, build);

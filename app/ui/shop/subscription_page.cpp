@@ -50,10 +50,10 @@ public:
         traffic->setSpacing(12);
         traffic->addLayout(figures);
         traffic->addWidget(m_bar);
-        m_parts->setContentsMargins(24, 20, 24, 22);
+        m_parts->setContentsMargins(20, 20, 20, 20);
         m_parts->setSpacing(24);
-        m_parts->addLayout(plan, 1);
-        m_parts->addLayout(traffic, 1);
+        m_parts->addLayout(plan);
+        m_parts->addLayout(traffic);
     }
 
     void show(const UserUsageSummary& usage, std::chrono::system_clock::time_point now) {
@@ -80,7 +80,10 @@ public:
 
 protected:
     void resizeEvent(QResizeEvent*) override {
-        m_parts->setDirection(width() >= 820 ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+        const bool isWide = width() >= 820;
+        m_parts->setDirection(isWide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+        for (int part = 0; part < m_parts->count(); ++part)
+            m_parts->setStretch(part, isWide); // below each other they would take the page's free height
     }
 
 private:

@@ -103,7 +103,7 @@ std::optional<Sender> senderOf(Backend& backend, const WebRequest& request, cons
     fields.insert(fields.end(), further.begin(), further.end());
     const std::string proven = proof(toHex(sha256(sender.key)), domain, fields);
     const bool isProven = !sender.key.empty() && sameText(proven, request.header("x-cs-image-proof"));
-    if (!isProven) {
+    if (!isProven && !sender.key.empty()) { // it may have forgotten the key
         backend.complain("a picture with a wrong proof");
     }
     return isProven && !sender.account.empty() ? std::optional(sender) : std::nullopt;

@@ -17,20 +17,44 @@ public:
     [[noreturn]] void live(int firstStep, int lastStep);
 
 private:
+    struct Account {
+        const char* email;
+        const char* password;
+        const char* word; // in all that he writes
+    };
+    // Whose client is installed. Each has two accounts, and the first is used more.
+    struct Airport {
+        const char* id; // empty for the build's own
+        bool isLegacy;
+        Account accounts[2];
+    };
+    static const Airport airports[3];
+
     // What happens around the user, for some steps or once.
     struct Incident {
         const char* story;
         std::function<void()> begin;
         std::function<void()> end = {};
     };
-    std::vector<Incident> incidents();
-    std::vector<Incident> faultsOfService();
+    using Incidents = std::vector<Incident>;
+    Incidents faultsOfService();
+    Incidents wordsOfService();
+    Incidents troublesOfComputer();
+    Incidents deedsOutsideWindow();
+    void meetIncident();
+    void endIncidents(int step);
+    void scriptCore();
+    void openLoginLink();
+    void setOwnProxy();
+    void useTray();
+    void chooseFile();
+    void installAnotherClient();
+    // With one of the cores that its service gets along with.
+    QString installedProgram();
 
     void start();
     void takeStep();
     void signIn();
-    void meetIncident();
-    void endIncidents(int step);
     [[noreturn]] void finish();
     QString think(const QString& field);
 
@@ -38,19 +62,25 @@ private:
     void rest();
     bool isResting() const;
     void setServiceClock();
+    void awaitAnswers();
+    nlohmann::json askService() { return m_service.control({{"report", true}}).at("state"); }
 
     // --- What the user relies on ---
 
     void check();
     void checkScreen();
+    void checkTexts(const nlohmann::json& service);
+    bool isHis(const QString& text) const;
     void checkNetwork();
     void checkAccount();
     void checkOthersAreHidden(const char* word, bool isNew);
+    void checkService(const nlohmann::json& service);
+    void checkSecrets();
     void checkWayToNetwork();
-    void checkService();
-    void checkSecrets(const nlohmann::json& service);
+    void checkAgreement();
     void checkFacts();
     Json facts() const;
+    static QList<QByteArray> secretsOf(const nlohmann::json& service);
 
     void tell(const QString& story);
     void expect(bool holds, const QString& fault);
@@ -64,14 +94,19 @@ private:
     const int m_port;
     int m_step = 0;
     int m_stepsUnderWay = 0; // since all was at rest
+    bool m_isLong = false;   // nothing but the user ends it
     SeededRandom m_random;
     Json m_memory; // what was confirmed to the user, and how his computer is
+    const Airport& m_airport;
     FakeClock m_clock;
     std::chrono::seconds m_clockError{0};
     standin::Service m_service;
-    const std::vector<Incident> m_incidents = incidents();
+    Incidents m_incidents;
     std::map<std::size_t, int> m_running; // until which step
+    bool m_isServiceSilent = false;
+    std::atomic<bool> m_areWindowsSettingsLocked = false;
     std::unique_ptr<WholeClient> m_client;
+    qsizetype m_linesRead = 0; // of what the client has printed
     std::optional<FrailDisk> m_disk;
     std::optional<RandomUser> m_user;
     std::optional<QTcpServer> m_otherProgram;

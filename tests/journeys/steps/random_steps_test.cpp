@@ -45,7 +45,8 @@ TEST(RandomSteps, TakeNothingFromTheUser) {
     environment.insert(QStringLiteral("TMPDIR"), folder.path());
     environment.insert(QStringLiteral("QT_LOGGING_RULES"), QStringLiteral("default.warning=false"));
     QStringList story;
-    for (int step = 1; step <= last;) {
+    int faultyLives = 0;
+    for (int step = 1; step <= last && faultyLives < 10;) {
         environment.insert(QStringLiteral("VOSSIK_TEST_STEP"), QString::number(step));
         QProcess life;
         life.setProcessEnvironment(environment);
@@ -67,6 +68,7 @@ TEST(RandomSteps, TakeNothingFromTheUser) {
         // They all end by the signal that kills.
         if (life.exitStatus() != QProcess::CrashExit || life.exitCode() != 9)
             faults += QStringLiteral("ended by itself");
+        faultyLives += !faults.isEmpty();
         if (!faults.isEmpty())
             ADD_FAILURE() << faults.join(u'\n').toStdString() << "\nafter:\n"
                           << story.last(std::min<qsizetype>(story.size(), 40)).join(u'\n').toStdString();

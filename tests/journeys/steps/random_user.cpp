@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
+#include <QRegularExpression>
 #include <QScrollArea>
 
 namespace vossik {
@@ -26,12 +27,24 @@ QString nameOf(const QWidget& widget) {
     return name.isEmpty() ? QString::fromLatin1(widget.metaObject()->className()) : name;
 }
 
+// The same for all rows of a list, in every language.
+QString kindOf(const QWidget& widget) {
+    const QWidget* named = &widget;
+    while (named->parentWidget() && (named->objectName().isEmpty() || named->objectName().startsWith(u"qt_")))
+        named = named->parentWidget();
+    QString kind = named->objectName().remove(QRegularExpression(QStringLiteral("[0-9]+")));
+    if (named != &widget)
+        kind += u'/' + QString::fromLatin1(widget.metaObject()->className());
+    return kind;
+}
+
 } // namespace
 
-RandomUser::RandomUser(QWidget& window, RandomSource& random, Mind mind)
+RandomUser::RandomUser(QWidget& window, RandomSource& random, Mind mind, Presses presses)
     : m_window(window)
     , m_random(random)
-    , m_mind(std::move(mind)) {}
+    , m_mind(std::move(mind))
+    , m_presses(std::move(presses)) {}
 
 void RandomUser::act() {
     if (qobject_cast<QMenu*>(QApplication::activePopupWidget()))
@@ -57,7 +70,7 @@ QList<QWidget*> RandomUser::whatCanBePressed() {
             !(qobject_cast<QAbstractButton*>(widget) || widget->focusPolicy() & Qt::TabFocus))
             continue;
         const QString name = nameOf(*widget);
-        const auto presses = m_presses.constFind(name);
+        const auto presses = m_presses.constFind(kindOf(*widget));
         const double liking = double(qHash(name, mood + std::size_t(namesakes[name]++)) % 1'000'000);
         found.emplace_back(liking * (presses == m_presses.cend() ? curiosity : 1.0 / (1 + *presses)), widget);
     }
@@ -65,7 +78,7 @@ QList<QWidget*> RandomUser::whatCanBePressed() {
     QList<QWidget*> widgets;
     for (const auto& [weight, widget] : found) {
         widgets += widget;
-        m_presses[nameOf(*widget)] += 0;
+        m_presses[kindOf(*widget)] += 0;
     }
     return widgets;
 }
@@ -81,10 +94,20 @@ std::optional<QPoint> RandomUser::reach(QWidget& widget) {
 
 void RandomUser::press(QWidget& widget) {
     const QString name = nameOf(widget);
-    ++m_presses[name];
-    m_mind.tell(QStringLiteral("presses ") + name);
+    ++m_presses[kindOf(widget)];
+    const QPoint place = *reach(widget);
+    const auto way = m_random.below(20);
+    if (way == 0) {
+        m_mind.tell(QStringLiteral("asks for the menu of ") + name);
+        m_person.clickAt(place, Qt::RightButton);
+        return settle();
+    }
+    const bool isImpatient = way < 3;
+    m_mind.tell(QStringLiteral("presses %1%2").arg(name, isImpatient ? u" twice" : u""));
     const QPointer<QWidget> pressed = &widget;
-    m_person.clickAt(*reach(widget));
+    m_person.clickAt(place);
+    if (isImpatient)
+        m_person.clickAt(place);
     settle();
     if (pressed)
         type(*pressed, name);
@@ -95,7 +118,7 @@ void RandomUser::type(QWidget& editor, const QString& name) {
     auto* const area = qobject_cast<QPlainTextEdit*>(&editor);
     if ((!line || line->isReadOnly()) && (!area || area->isReadOnly()))
         return;
-    const QString text = m_mind.think(name);
+    const QString text = m_mind.think(kindOf(editor) + u' ' + name);
     const bool isSubmitted = m_random.below(3) == 0;
     m_mind.tell(QStringLiteral("types \"%1\"%2").arg(text.left(40), isSubmitted ? u" and Enter" : u""));
     if (line) {
@@ -110,11 +133,15 @@ void RandomUser::type(QWidget& editor, const QString& name) {
 }
 
 void RandomUser::pressKey() {
-    constexpr Qt::Key keys[] = {Qt::Key_Escape, Qt::Key_Escape, Qt::Key_Tab,  Qt::Key_Space,   Qt::Key_Return,
-                                Qt::Key_Down,   Qt::Key_End,    Qt::Key_Left, Qt::Key_PageDown};
-    const Qt::Key key = keys[m_random.below(std::size(keys))];
+    constexpr QKeyCombination keys[] = {
+        Qt::Key_Escape,         Qt::Key_Escape,       Qt::Key_Tab,          Qt::Key_Tab,
+        Qt::Key_Space,          Qt::Key_Return,       Qt::Key_Down,         Qt::Key_End,
+        Qt::Key_Left,           Qt::Key_PageDown,     Qt::Key_Delete,       Qt::ALT | Qt::Key_Left,
+        Qt::CTRL | Qt::Key_A,   Qt::CTRL | Qt::Key_C, Qt::CTRL | Qt::Key_V, Qt::CTRL | Qt::Key_Z,
+        Qt::SHIFT | Qt::Key_Tab};
+    const QKeyCombination key = keys[m_random.below(std::size(keys))];
     m_mind.tell(QStringLiteral("presses the key ") + QKeySequence(key).toString());
-    m_person.press(key);
+    m_person.press(key.key(), {}, key.keyboardModifiers());
 }
 
 void RandomUser::chooseInMenu() {

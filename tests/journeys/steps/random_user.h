@@ -14,10 +14,13 @@ public:
         std::function<QString(const QString& field)> think; // of a text to type there
         std::function<void(const QString& story)> tell;     // what he is about to do
     };
-    RandomUser(QWidget& window, RandomSource& random, Mind mind);
+    // Of each kind; 0 for what he has only seen.
+    using Presses = QHash<QString, int>;
+    RandomUser(QWidget& window, RandomSource& random, Mind mind, Presses presses);
 
     // Does one thing.
     void act();
+    const Presses& presses() const { return m_presses; }
 
 private:
     void pressKey();
@@ -32,7 +35,7 @@ private:
     RandomSource& m_random;
     const Mind m_mind;
     const Person m_person{m_window};
-    QHash<QString, int> m_presses; // by name; 0 for what he has only seen
+    Presses m_presses;
 };
 
 } // namespace vossik

@@ -39,11 +39,10 @@ public:
                                   {"platform", "windows"},
                                   {"timestamp", QDateTime::currentSecsSinceEpoch()}});
         ASSERT_EQ(answer["code"], 0) << answer.dump();
-        const CryptoService crypto(m_random, {});
         const auto opened = [&](const char* name) {
-            return crypto.rsaOaepDecrypt(
+            return CryptoService::rsaOaepDecrypt(
                 QByteArray::fromBase64(QByteArray::fromStdString(answer["data"][name].get<std::string>())),
-                pair.privateKey);
+                pair.privateKey, {});
         };
         m_key = opened("encrypted_key");
         m_keyId = QByteArray::fromStdString(answer["data"]["key_id"].get<std::string>());

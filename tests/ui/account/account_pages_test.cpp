@@ -102,6 +102,21 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
         Q_EMIT view->anchorClicked(QUrl(QString::fromUtf16(link)));
     EXPECT_EQ(opened, QStringList({QStringLiteral("https://e.test/"), QStringLiteral("mailto:x@e.test")}));
 
+    // By keys: Tab comes from before the text, and goes on to its next link.
+    window.activateWindow();
+    runUntil([this] { return window.isActiveWindow(); });
+    const auto pressKey = [this](int key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+        QCoreApplication::sendEvent(window.focusWidget(), &event);
+    };
+    part(u"announcement_refresh_button")->setFocus();
+    opened.clear();
+    for (int i = 0; i < 2; ++i) {
+        pressKey(Qt::Key_Tab);
+        pressKey(Qt::Key_Return);
+    }
+    EXPECT_EQ(opened, QStringList({QStringLiteral("https://e.test/"), QStringLiteral("mailto:x@e.test")}));
+
     open();
     EXPECT_EQ(calls.count(QStringLiteral("notice.list")), 1);
     EXPECT_TRUE(shows(QStringLiteral("Sale")));

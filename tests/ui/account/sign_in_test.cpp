@@ -106,7 +106,10 @@ TEST_F(SignInScreenTest, SignsInAndRemembersTheAccountInSecret) {
     remember().click();
     submit();
     EXPECT_EQ(signedIn, 0);
-    EXPECT_NE(message(), QString());
+    EXPECT_TRUE(message().startsWith(QStringLiteral("Login refused."))) << message().toStdString();
+    service.control({{"fault", "lost"}, {"for", "auth.login"}});
+    submit();
+    EXPECT_EQ(message(), QStringLiteral("The service did not answer. Try again."));
 
     part(u"auth_password_field").setText(QStringLiteral("pass word 1"));
     submit();

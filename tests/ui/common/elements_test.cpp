@@ -15,6 +15,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QScrollBar>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -75,6 +76,42 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     answer = ask();
     delete page;
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
+}
+
+TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {
+    QWidget window;
+    QLineEdit below(&window);
+    window.show();
+    window.activateWindow();
+    auto* surface = new DialogSurface;
+    auto* first = new QLineEdit;
+    surface->content().addWidget(first);
+    showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
+    EXPECT_EQ(window.focusWidget(), first);
+    first->hide();
+    auto* second = new QLineEdit;
+    surface->content().addWidget(second);
+    second->show();
+    press(window.focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(window.focusWidget(), second);
+}
+
+TEST(ScrollColumn, ShowsWhatTheKeyboardReachesFromOutside) {
+    QWidget window;
+    auto* column = new ScrollColumn(&window);
+    column->resize(200, 200);
+    auto* first = new QPushButton;
+    column->content().addWidget(first);
+    column->content().addSpacing(2000);
+    auto* bar = new QPushButton(&window);
+    window.show();
+    window.activateWindow();
+    runUntil([&] { return window.isActiveWindow(); });
+    bar->setFocus();
+    column->verticalScrollBar()->setValue(1000);
+    window.setAttribute(Qt::WA_KeyboardFocusChange);
+    first->setFocus(Qt::TabFocusReason);
+    EXPECT_FALSE(first->visibleRegion().isEmpty());
 }
 
 TEST(Banners, StayAboveDialogsThatOpenLater) {

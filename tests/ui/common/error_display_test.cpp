@@ -145,6 +145,21 @@ TEST_F(ErrorDisplayTest, NoticesGoAlsoWhenAClosedPageLeftThemTheFocus) {
     runUntil([&toast] { return !toast; });
 }
 
+TEST_F(ErrorDisplayTest, NoticesGiveTheKeyboardBack) {
+    QPushButton page(&window);
+    window.show();
+    window.activateWindow();
+    runUntil([this] { return window.isActiveWindow(); });
+    page.setFocus();
+    showAppSnackBar(&window, QStringLiteral("Saved"), SnackBarKind::success);
+    QWidget* close = notice()->findChild<QWidget*>(QStringLiteral("app_feedback_dismiss"));
+    close->setFocus();
+    QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
+    QCoreApplication::sendEvent(close, &escape);
+    EXPECT_TRUE(page.hasFocus());
+    EXPECT_TRUE(!notice() || notice()->isDismissed());
+}
+
 TEST_F(ErrorDisplayTest, NoticesLeaveTheButtonsAtTheLowerEdgeFree) {
     window.resize(1000, 700);
     QWidget bar(&window);

@@ -1,6 +1,7 @@
 #include "ui/common/row_list.h"
 
 #include "tests/support/async.h"
+#include "ui/common/choice_group.h"
 
 #include <QApplication>
 #include <QScrollBar>
@@ -61,6 +62,29 @@ TEST_F(RowListTest, MovesByKeyboardWithAFewRowsAndLeavesWithTab) {
     EXPECT_EQ(focused(), QStringLiteral("1"));
     press(Qt::Key_Tab);
     EXPECT_TRUE(after->hasFocus()) << "Tab went through the rows";
+}
+
+TEST_F(RowListTest, LeadsTabThroughOneRowAlone) {
+    struct ChoiceRow : ListRow {
+        ChoiceRow()
+            : choice(new ChoiceGroup(ChoiceLook::segments, QStringLiteral("Action"), this)) {
+            choice->setChoices({{.title = QStringLiteral("a")}, {.title = QStringLiteral("b")}});
+        }
+        ChoiceGroup* choice;
+    };
+    QWidget page(&window);
+    auto* rows =
+        RowList::of<ChoiceRow>([](ChoiceRow& row, int index) { row.choice->setCurrent(index % 2); }, &page);
+    QLineEdit next(&page);
+    rows->resize(300, 320);
+    page.show();
+    rows->setCount(5);
+    rows->setCount(5); // each row is filled anew
+    rows->goTo(1);
+    press(Qt::Key_Tab);
+    EXPECT_EQ(focused(), QStringLiteral("Action: b"));
+    press(Qt::Key_Tab);
+    EXPECT_TRUE(next.hasFocus()) << "Tab went on to another row";
 }
 
 TEST_F(RowListTest, AsksForMoreOnceAtTheEnd) {

@@ -48,6 +48,7 @@ protected:
     }
 
     QWidget window;
+    Notifier<bool> isOnline{true};
 };
 
 } // namespace
@@ -55,7 +56,7 @@ protected:
 TEST_F(Notices, FollowTheConnection) {
     Notifier<ConnectionState> core;
     int disconnects = 0;
-    StatusNotices notices(&window, core, [&] { ++disconnects; });
+    StatusNotices notices(&window, core, isOnline, [&] { ++disconnects; });
     EXPECT_THAT(seen(), IsEmpty());
 
     ConnectionState state{.isRunning = true,
@@ -95,6 +96,8 @@ TEST_F(Notices, FollowTheConnection) {
     EXPECT_THAT(seen().back(), testing::EndsWith("Please check them in Windows: Office VPN"));
     core.set({.isRunning = true, .isNodeSilent = true});
     EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
+    isOnline.set(false);
+    EXPECT_THAT(seen(), ElementsAre("This computer has no network."));
     core.set({.isReconnecting = true});
     EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
     showInLocale(window, {QStringLiteral("zh"), {}});
@@ -105,7 +108,7 @@ TEST_F(Notices, FollowTheConnection) {
 
 TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     Notifier<ConnectionState> core;
-    StatusNotices notices(&window, core, [] {});
+    StatusNotices notices(&window, core, isOnline, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
                                                .message = QStringLiteral("Call us"),
                                                .scope = QStringLiteral("node"),
@@ -130,7 +133,7 @@ TEST_F(Notices, APauseThatTakesANewerClientLeavesItsOfferInReach) {
     auto* offer = new DialogBarrier(&window, false, [] {});
     offer->open(new QPushButton);
     Notifier<ConnectionState> core;
-    StatusNotices notices(&window, core, [] {});
+    StatusNotices notices(&window, core, isOnline, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
                                                .scope = QStringLiteral("airport"),
                                                .incidentId = QStringLiteral("inc-7"),
@@ -152,7 +155,7 @@ TEST_F(Notices, APauseOfTheServiceLeavesTheWaysOut) {
     tab->setGeometry(0, 0, 100, 40);
     tab->show();
     Notifier<ConnectionState> core;
-    StatusNotices notices(&window, core, [] {});
+    StatusNotices notices(&window, core, isOnline, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud")});
     core.set({.isReconnecting = true, .isHoldingTraffic = true});
     settle();

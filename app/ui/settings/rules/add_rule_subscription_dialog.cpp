@@ -43,7 +43,7 @@ QString formatName(RuleSourceFormat format) {
 QWidget* breakdown(const ActionBreakdown& actions) {
     auto* cells = new QWidget;
     auto* row = new FlowLayout(8, cells);
-    row->setLeastColumnWidth(84);
+    row->setLeastColumnWidth(100);
     const auto add = [row](const UiText& label, std::int64_t count, PaletteColor color) {
         if (count == 0)
             return;
@@ -74,6 +74,7 @@ AddRuleSubscriptionDialog::AddRuleSubscriptionDialog(RuleScreenServices services
     , m_close(std::move(close)) {
     setObjectName(QStringLiteral("add_rule_subscription_dialog"));
     setPreferredWidth(520);
+    content().setSpacing(12);
     showForm();
 }
 
@@ -89,13 +90,12 @@ void AddRuleSubscriptionDialog::show(const char* key, const UiText& title, const
     m_step->setObjectName(QString::fromLatin1(key));
     auto* column = new QVBoxLayout(m_step);
     column->setContentsMargins({});
-    column->setSpacing(14);
+    column->setSpacing(12);
     column->addWidget(new TextLabel(appTextTheme::dialogTitle, title));
     for (QWidget* part : step)
         column->addWidget(part);
-    if (!buttons.isEmpty())
-        column->addWidget(new DialogButtons(buttons));
     content().addWidget(m_step);
+    setButtons(buttons);
 }
 
 AppButton* AddRuleSubscriptionDialog::button(const UiText& label, bool isFilled, const char* key,

@@ -88,7 +88,7 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
     title->addWidget(new StatusChip(labelOf(group), actionColor(group.defaultAction)));
     title->addStretch();
     auto* lines = new QVBoxLayout(texts);
-    lines->setContentsMargins(8, 8, 8, 8);
+    lines->setContentsMargins(4, 8, 4, 8);
     lines->setSpacing(3);
     lines->addLayout(title);
     if (group.description) {

@@ -55,6 +55,15 @@ QString sourceText(const RuleSubscription& subscription) {
                                   : QString());
 }
 
+// Where values stand below each other, without lines between them.
+QVBoxLayout& addValues(SectionCard& section) {
+    auto* values = new QWidget;
+    auto* column = new QVBoxLayout(values);
+    column->setContentsMargins({});
+    section.add(values);
+    return *column;
+}
+
 } // namespace
 
 RuleDetailPage::RuleDetailPage(RuleScreenServices services, QString subscriptionId, QWidget* parent)
@@ -72,6 +81,7 @@ void RuleDetailPage::refresh() {
     if (m_isBusy || (m_content && subscription == m_subscription))
         return;
     m_subscription = subscription;
+    const bool hadKeyboard = m_content && m_content->isAncestorOf(window()->focusWidget());
     if (m_content) {
         m_content->hide();
         m_content->deleteLater(); // one of its buttons may be what has changed it
@@ -79,9 +89,10 @@ void RuleDetailPage::refresh() {
     if (subscription) {
         auto* page = new PageColumn;
         auto* title =
-            new TextLabel(appTextTheme::headlineSmall,
+            new TextLabel(appTextTheme::titleLarge,
                           subscription->name.isEmpty() ? QStringLiteral("订阅详情") : subscription->name);
         title->setObjectName(QStringLiteral("rule_detail_title"));
+        title->setMaximumLines(2);
         page->add(title);
         addWarnings(*page, *subscription);
         page->add(makeFacts(*subscription));
@@ -97,6 +108,9 @@ void RuleDetailPage::refresh() {
         m_content = gone;
     }
     layout()->addWidget(m_content);
+    if (hadKeyboard)
+        setFocus(); // and on to its first button
+    placeInTabOrder(this, m_content);
 }
 
 void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {
@@ -112,9 +126,9 @@ void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subsc
 
 QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
     auto* section = new SectionCard;
-    const auto add = [section](const char16_t* label, const QString& value) {
+    const auto add = [&values = addValues(*section)](const char16_t* label, const QString& value) {
         auto* row = new ValueRow(QString::fromUtf16(label), value);
-        section->add(row);
+        values.addWidget(row);
         return row;
     };
     const auto addCopyable = [&add](const char16_t* label, const QString& value) {
@@ -164,11 +178,17 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
         label->setObjectName(QStringLiteral("rule_detail_bucket_scope_note"));
         section->add(label);
     }
+    QVBoxLayout* values = nullptr;
+    const auto addValue = [section, &values](const UiText& label, std::int64_t count) {
+        if (!values)
+            values = &addValues(*section);
+        values->addWidget(new ValueRow(label, compactCount(count)));
+    };
     for (const auto& [action, count] : {std::pair(RuleAction::direct, actions.direct),
                                         {RuleAction::proxy, actions.proxy},
                                         {RuleAction::block, actions.block}}) {
         if (!subscription.isEditable()) {
-            section->add(new ValueRow(actionLabel(action), compactCount(count)));
+            addValue(actionLabel(action), count);
             continue;
         }
         auto* row = new SettingRow(actionIcon(action), actionLabel(action));
@@ -179,7 +199,7 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
         section->addRow(row);
     }
     if (actions.unspecified > 0)
-        section->add(new ValueRow(UiText(u"未指定", u"Unspecified"), compactCount(actions.unspecified)));
+        addValue({u"未指定", u"Unspecified"}, actions.unspecified);
     return section;
 }
 

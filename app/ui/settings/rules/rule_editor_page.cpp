@@ -35,8 +35,7 @@ public:
         content().addWidget(new TextLabel(appTextTheme::dialogTitle, QStringLiteral("添加规则")));
         content().addWidget(host);
         content().addWidget(choice);
-        content().addSpacing(4);
-        content().addWidget(new DialogButtons({back, confirm}));
+        setButtons({back, confirm});
         connect(&host->editor(), &QLineEdit::textChanged, confirm,
                 [confirm](const QString& text) { confirm->setEnabled(!trimmedView(text).isEmpty()); });
         connect(host, &FormTextField::submitted, confirm, &QPushButton::click);
@@ -74,7 +73,7 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
               return row;
           },
           [this](ListRow& row, int index) { static_cast<RuleEntryRow&>(row).show(m_entries[index]); }))
-    , m_error(new TextLabel(appTextTheme::bodySmall))
+    , m_error(new Banner(&AppPalette::danger, Icon::error, {}))
     , m_more(new AppButton(ButtonKind::outlined, {u"加载更多 / 重试", u"Load more / Retry"}))
     , m_files(this, m_services.chooseFile)
     , m_entryChange(m_entries.observe([this] { refresh(); }))
@@ -83,8 +82,7 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
     m_import->setObjectName(QStringLiteral("import-rule-file"));
     m_more->setObjectName(QStringLiteral("rule_entries_more"));
     m_rows->setObjectName(QStringLiteral("rule_entries"));
-    m_error->setColor(&AppPalette::danger);
-    m_error->setMaximumLines(0);
+    m_error->hide();
     auto* addButton = new AppButton(ButtonKind::filled, QStringLiteral("添加规则"));
     addButton->setIcon(Icon::plus, 18);
     addButton->setObjectName(QStringLiteral("add-rule-entry"));
@@ -118,7 +116,10 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
 }
 
 void RuleEditorPage::resizeEvent(QResizeEvent*) {
-    layout()->setContentsMargins(pagePaddingInsets(this));
+    constexpr int greatestWidth = 900; // as that of other pages, which scroll as a whole
+    const int padding = pagePadding(this);
+    const int side = std::max((width() - greatestWidth) / 2, padding);
+    layout()->setContentsMargins(side, padding, side, padding);
 }
 
 void RuleEditorPage::refresh() {

@@ -46,7 +46,7 @@ private:
     SearchField* m_search;
     AppButton* m_import;
     RowList* m_rows;
-    TextLabel* m_error;
+    Banner* m_error;
     AppButton* m_more;
     RuleFileChooser m_files;
     Subscription m_entryChange;

@@ -47,14 +47,14 @@ public:
             connect(button, &QPushButton::clicked, button, [close, action] { close(action); });
             return button;
         };
-        content().setSpacing(16);
+        content().setSpacing(12);
         content().addWidget(
             new TextLabel(appTextTheme::dialogTitle, QStringLiteral("无动作规则默认如何处理？")));
         content().addWidget(text);
-        content().addWidget(new DialogButtons({button(QStringLiteral("取消"), std::nullopt, false),
-                                               button(QStringLiteral("直连"), RuleAction::direct, false),
-                                               button(QStringLiteral("屏蔽"), RuleAction::block, false),
-                                               button(QStringLiteral("代理"), RuleAction::proxy, true)}));
+        setButtons({button(QStringLiteral("取消"), std::nullopt, false),
+                    button(QStringLiteral("直连"), RuleAction::direct, false),
+                    button(QStringLiteral("屏蔽"), RuleAction::block, false),
+                    button(QStringLiteral("代理"), RuleAction::proxy, true)});
     }
 };
 
@@ -187,7 +187,7 @@ RuleImportDialog::RuleImportDialog(const QString& title, const RuleFileParseResu
     : DialogSurface(parent) {
     setObjectName(QStringLiteral("rule_import_dialog"));
     setPreferredWidth(468);
-    content().setSpacing(16);
+    content().setSpacing(12);
     content().addWidget(new TextLabel(appTextTheme::dialogTitle, title));
     if (question)
         content().addWidget(question);
@@ -195,7 +195,7 @@ RuleImportDialog::RuleImportDialog(const QString& title, const RuleFileParseResu
     auto* cancel = new DialogButton(QStringLiteral("取消"));
     auto* confirm = new DialogButton(QStringLiteral("本地生效并同步"), true);
     confirm->setObjectName(QStringLiteral("rule_import_confirm"));
-    content().addWidget(new DialogButtons({cancel, confirm}));
+    setButtons({cancel, confirm});
     connect(cancel, &QPushButton::clicked, this, &RuleImportDialog::cancelled);
     connect(confirm, &QPushButton::clicked, this, &RuleImportDialog::confirmed);
 }

@@ -40,7 +40,7 @@ QWidget* emptyPanel() {
 QWidget* loadingPanel() {
     auto* panel = new Panel;
     auto* row = new QHBoxLayout(panel);
-    row->setContentsMargins(20, 20, 20, 20);
+    row->setContentsMargins(16, 16, 16, 16);
     row->setSpacing(12);
     row->addWidget(new ProgressRing(22, 2.5));
     row->addWidget(new TextLabel(appTextTheme::bodySmall, &AppLocalizations::loading), 1);
@@ -58,7 +58,8 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     , m_quotaRemark(new TextLabel(appTextTheme::labelSmall))
     , m_quotaBar(new UsageBar)
     , m_globalMode(globalModeBanner(QStringLiteral("订阅")))
-    , m_error(new TextLabel(appTextTheme::bodySmall))
+    , m_error(new Banner(&AppPalette::danger, Icon::error, {}))
+    , m_retry(m_error->addAction(&AppLocalizations::retry))
     , m_airport(new AirportRulesCard)
     , m_section(new SectionCard(&AppLocalizations::myRulesCloudSynced, QStringLiteral("拖动 ≡ 调整优先级")))
     , m_rows(new RowList(
@@ -83,8 +84,6 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     m_quota->setObjectName(QStringLiteral("rule_quota"));
     m_quotaBar->setObjectName(QStringLiteral("rule_quota_bar"));
     m_error->setObjectName(QStringLiteral("rule_subscriptions_error"));
-    m_error->setColor(&AppPalette::danger);
-    m_error->setMaximumLines(0);
     m_rows->setObjectName(QStringLiteral("rule_subscriptions"));
     m_rows->setRowHeight(rowHeight);
     m_rows->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
@@ -98,7 +97,7 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     addButton->setIcon(Icon::plus, 18);
 
     auto* quota = new QVBoxLayout(m_quota);
-    quota->setContentsMargins(20, 16, 20, 18);
+    quota->setContentsMargins(16, 16, 16, 16);
     quota->setSpacing(10);
     for (QWidget* line : std::initializer_list<QWidget*>{m_quotaText, m_quotaBar, m_quotaRemark})
         quota->addWidget(line);
@@ -122,6 +121,7 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     connect(addButton, &QPushButton::clicked, this, &RuleListPage::add);
     connect(m_import, &QPushButton::clicked, this, &RuleListPage::importFile);
     connect(m_refresh, &QPushButton::clicked, this, &RuleListPage::refreshSources);
+    connect(m_retry, &QPushButton::clicked, this, &RuleListPage::load);
     connect(m_rows, &RowList::activated, this,
             [this](int index) { Q_EMIT opened(m_shown.subscriptions[index].id); });
     connect(m_rows, &RowList::moved, this, &RuleListPage::reorder);
@@ -184,6 +184,7 @@ void RuleListPage::tellFailure(const char* what, const std::exception_ptr& failu
 }
 
 ScopedTask RuleListPage::load() {
+    const Busy busy(m_retry);
     try {
         co_await m_services.rules.refresh();
         m_error->hide();

@@ -10,6 +10,7 @@ namespace vossik {
 
 class AirportRulesCard;
 class AppButton;
+class Banner;
 class PageColumn;
 class RowList;
 class SectionCard;
@@ -52,7 +53,8 @@ private:
     TextLabel* m_quotaRemark;
     UsageBar* m_quotaBar;
     QWidget* m_globalMode;
-    TextLabel* m_error;
+    Banner* m_error;
+    AppButton* m_retry;
     AirportRulesCard* m_airport;
     SectionCard* m_section;
     RowList* m_rows;

@@ -1,0 +1,319 @@
+// What the user relies on.
+#include "tests/journeys/everything_stored.h"
+#include "tests/journeys/steps/random_life.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QLabel>
+#include <QRegularExpression>
+#include <QTcpSocket>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+// Of a list nothing may be missing, and a number must not shrink.
+static bool isKept(const Json& fact, const Json& now) {
+    if (fact.is_array())
+        return std::ranges::all_of(
+            fact, [&now](const Json& part) { return std::ranges::find(now, part) != now.end(); });
+    return fact.is_number() ? now >= fact : now == fact;
+}
+
+void RandomLife::check() {
+    if (isResting() && !services().tunnel.coreService.state().isCleanupPending) {
+        checkScreen();
+        checkNetwork();
+    }
+    checkAccount();
+    // Some 40 are usual.
+    expect(QDir(QStringLiteral("/proc/self/fd")).entryList(QDir::AllEntries | QDir::System).size() < 200,
+           QStringLiteral("too many files are open"));
+    const nlohmann::json service = askService();
+    checkTexts(service);
+    checkService(service);
+    // He is told when they may get lost.
+    m_memory[services().storage.settings.hasUnsaved().value() ? "unsaved" : "facts"] = facts();
+    if (!services().storage.settings.hasUnsaved().value())
+        m_memory.erase("unsaved");
+    m_memory["under way"] = 0;
+    remember();
+}
+
+void RandomLife::checkScreen() {
+    const ConnectionState& core = services().tunnel.coreService.state();
+    const bool isConnected = core.phase() == ConnectionPhase::connected;
+    expect(isConnected == (services().connection.controller.shown().status == ConnectionStatus::connected),
+           QStringLiteral("the screen says something else than the core, which is ") + name(core.phase()));
+    const auto offers = [&menu = m_client->fakes.tray.menu](QStringView key) {
+        return std::ranges::any_of(menu, [key](const TrayMenuItem& item) { return item.key == key; });
+    };
+    expect(!offers(isConnected ? u"connect" : u"disconnect"),
+           QStringLiteral("the tray says something else than the core"));
+    QWidget* const window = m_client->view.root().window();
+    const auto* button = window->findChild<QWidget*>(QStringLiteral("home_connect_button"));
+    if (!button || !button->isVisible())
+        return;
+    const AppLocalizations& strings = *appStringsOf(button);
+    for (const QLabel* label : window->findChildren<QLabel*>())
+        if (label->isVisible())
+            expect(label->text() != (isConnected ? strings.statusDisconnected() : strings.statusConnected()),
+                   QStringLiteral("the home page says \"%1\"").arg(label->text()));
+}
+
+// What he reads makes sense and is no secret, nor is what the client prints.
+void RandomLife::checkTexts(const nlohmann::json& service) {
+    static const QRegularExpression nonsense(
+        QStringLiteral(R"(%[\dn]|\{\w*\}|\b(null|nan|undefined)\b|std::|\w(Error|Exception)\b)"));
+    QStringList texts;
+    for (const QWidget* widget : m_client->view.root().window()->findChildren<QWidget*>())
+        if (widget->isVisible())
+            for (const char* property : {"text", "toolTip", "accessibleName"})
+                if (!qobject_cast<const QLineEdit*>(widget))
+                    texts += widget->property(property).toString();
+    texts.removeDuplicates();
+    for (const QString& text : texts)
+        expect(!text.contains(nonsense) || isHis(text), QStringLiteral("he reads ") + text);
+    {
+        const std::lock_guard lock(m_client->printing);
+        texts += m_client->printed.sliced(std::exchange(m_linesRead, m_client->printed.size()));
+    }
+    const QByteArray all = texts.join(u'\n').toUtf8();
+    for (const QByteArray& secret : secretsOf(service))
+        expect(!all.contains(secret), QStringLiteral("a secret is shown or printed: ") +
+                                          QString::fromUtf8(all.mid(all.indexOf(secret) - 80, 200)));
+}
+
+// Whether he has written it, whatever it says.
+bool RandomLife::isHis(const QString& text) const {
+    return std::ranges::any_of(m_airport.accounts, [&text](const Account& account) {
+        return text.contains(QLatin1StringView(account.word));
+    });
+}
+
+void RandomLife::checkNetwork() {
+    if (m_areWindowsSettingsLocked)
+        return;
+    const ConnectionState& core = services().tunnel.coreService.state();
+    const WinInetConnectionConfig now = m_client->windowsSettings.network();
+    const QString found = QString::fromStdString(now.toJson().dump());
+    if (!core.isRunning && !core.isHoldingTraffic)
+        expect(now.isSameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
+               QStringLiteral("the user has lost his network settings, and has ") + found);
+    if (core.isRunning && core.tunnelMode == TunnelMode::systemProxy && !core.systemProxyError)
+        expect(now.server.contains(QString::number(core.httpPort)) ||
+                   now.isSameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
+               QStringLiteral("connected, but the system goes past it: ") + found);
+    QTcpSocket program;
+    program.connectToHost(QHostAddress::LocalHost, quint16(core.httpPort));
+    const bool isListening = program.waitForConnected();
+    expect(isListening == core.isRunning || m_otherProgram || core.httpPort == Settings().localHttpPort,
+           isListening ? QStringLiteral("disconnected, but the core listens")
+                       : QStringLiteral("connected, but the core does not listen"));
+}
+
+void RandomLife::checkAccount() {
+    const AuthGate& gate = m_client->startup->gate();
+    if (gate.state().screen == AuthGate::Screen::issue)
+        return;
+    expect(gate.isSignedIn() || m_memory["account"] == "" || m_memory.value("hasLeft", false),
+           QStringLiteral("the login is lost"));
+    if (!gate.isSignedIn()) {
+        QGuiApplication::clipboard()->clear(); // what the next one pastes is his own
+        m_memory["account"] = "";
+        m_memory["hasLeft"] = false;
+        return;
+    }
+    const Json* const user = services().account.session.cachedUserInfo();
+    if (!user || !user->contains("email"))
+        return;
+    const bool isNew = std::exchange(m_memory["account"], (*user)["email"]) != (*user)["email"];
+    for (const Airport& airport : airports)
+        for (const Account& account : airport.accounts)
+            if (m_memory["account"] != account.email) // at another airport he may still be signed in
+                checkOthersAreHidden(account.word, isNew && &airport == &m_airport);
+}
+
+void RandomLife::checkOthersAreHidden(const char* word, bool isNew) {
+    for (const QWidget* widget : m_client->view.root().window()->findChildren<QWidget*>())
+        for (const char* property : {"text", "plainText", "toolTip", "accessibleName"})
+            expect(!widget->property(property).toString().contains(QLatin1StringView(word)),
+                   QStringLiteral("something of another account is shown: ") +
+                       widget->property(property).toString());
+    if (!isNew)
+        return;
+    const QByteArray stored = everythingStored(services());
+    const qsizetype place = stored.indexOf(word);
+    expect(place < 0, QStringLiteral("something of another account is stored: ") +
+                          QString::fromUtf8(stored.mid(std::max<qsizetype>(place - 80, 0), 160)));
+}
+
+// Nothing that has happened keeps him from connecting once all is well again.
+void RandomLife::checkWayToNetwork() {
+    tell(QStringLiteral("all is well again, and he wants to connect"));
+    endIncidents(std::numeric_limits<int>::max());
+    const AuthGate& gate = m_client->startup->gate();
+    do
+        rest();
+    while (gate.state().screen == AuthGate::Screen::issue);
+    if (!gate.isSignedIn()) {
+        const std::string email = m_airport.accounts[0].email;
+        await(services().account.auth.login(
+            QString::fromStdString(email),
+            QString::fromStdString(askService().at("accounts").at(email).at("password"))));
+        await(m_client->startup->gate().completeLogin());
+        rest();
+    }
+    // Some nodes cannot serve a chain. Connecting says so then, and he turns it off.
+    await(services().nodes.userSubscriptions.disableChain());
+    const ConnectionState& core = services().tunnel.coreService.state();
+    for (int tries = 0; tries < 3 && core.phase() != ConnectionPhase::connected; ++tries) {
+        services().connection.controller.toggle().detach();
+        rest();
+    }
+    expect(core.phase() == ConnectionPhase::connected,
+           QStringLiteral("he cannot connect: ") +
+               services().connection.controller.shown().text.in(m_client->view.root().window()));
+    check();
+    checkAgreement();
+    checkSecrets();
+}
+
+// After some time the service has all that he has done, and he sees what the service has.
+void RandomLife::checkAgreement() {
+    for (int seconds = 0; seconds < 900; seconds += 10) {
+        setServiceClock();
+        m_clock.advance(10s);
+        m_client->finishRequests();
+    }
+    rest();
+    const nlohmann::json service = askService();
+    const Json* const user = services().account.session.cachedUserInfo();
+    if (!m_client->startup->gate().isSignedIn() || !user)
+        return;
+    const nlohmann::json& account = service.at("accounts").at((*user)["email"].get<std::string>());
+    for (const char* figure : {"plan_id", "expired_at", "balance"})
+        expect((*user)[figure].dump() == account.at(figure).dump(),
+               QStringLiteral("the client has an old %1: %2, not %3")
+                   .arg(QString::fromLatin1(figure), QString::fromStdString((*user)[figure].dump()),
+                        QString::fromStdString(account.at(figure).dump())));
+    m_memory["isRemovingRules"] = false;
+    std::map<std::string, std::size_t> groups;
+    if (account.contains("rule_groups") && account["rule_groups"].is_object())
+        for (const nlohmann::json& group : account["rule_groups"]["groups"])
+            groups[group.at("id")] = group.at("entries").size();
+    RuleSubscriptions& rules = services().rules.subscriptions;
+    for (const RuleSubscription& group : rules.shown().subscriptions) {
+        if (rules.syncStateOf(group.id) == CreationSyncState::cloudUnsupported)
+            continue;
+        const auto known = groups.find(group.id.toStdString());
+        expect(known != groups.end() && rules.pendingEdits(group.id) == 0 &&
+                   std::int64_t(known->second) == group.entryCount,
+               QStringLiteral("the service does not have his rules of ") + group.name);
+    }
+}
+
+void RandomLife::checkService(const nlohmann::json& service) {
+    for (const std::string& complaint : m_service.complaints())
+        expect(false, QStringLiteral("the service complains: ") + QString::fromStdString(complaint));
+    // Each step is one wish at most.
+    const auto expectOnce = [this](const char* what, std::size_t count) {
+        Json& known = m_memory[what + std::string(m_airport.id)];
+        const std::size_t before = known.is_null() ? 0 : known.get<std::size_t>();
+        const int steps = std::max(1, m_memory.value("under way", 0));
+        expect(count <= before + std::size_t(steps), QStringLiteral("%1: %2, and one step before %3")
+                                                         .arg(QString::fromLatin1(what))
+                                                         .arg(count)
+                                                         .arg(before));
+        known = count;
+    };
+    const nlohmann::json& orders = service.at("shop").at("orders");
+    expectOnce("orders", orders.size());
+    std::size_t messages = 0;
+    for (const auto& [email, conversation] : service.at("conversations").items())
+        messages += std::size_t(std::ranges::count(conversation.at("messages"), nlohmann::json("user"),
+                                                   [](const auto& message) { return message.at("role"); }));
+    expectOnce("messages", messages);
+    std::map<std::string, int> unpaid;
+    for (const auto& [id, order] : orders.items())
+        if (order.at("status") == 0 &&
+            ++unpaid[order.at("email").get<std::string>() + order.at("plan_id").dump()] > 1)
+            expect(false, QStringLiteral("a plan was ordered twice: ") + QString::fromStdString(id));
+}
+
+// Neither on the disk nor in what the support gets to see.
+void RandomLife::checkSecrets() {
+    const QByteArray readable = everythingReadable(services());
+    for (const QByteArray& secret : secretsOf(askService())) {
+        const qsizetype place = readable.indexOf(secret);
+        expect(place < 0, QStringLiteral("a secret lies in the clear: ") +
+                              QString::fromUtf8(readable.mid(std::max<qsizetype>(place - 80, 0), 200)));
+    }
+}
+
+QList<QByteArray> RandomLife::secretsOf(const nlohmann::json& service) {
+    QList<QByteArray> secrets;
+    for (const Airport& airport : airports)
+        for (const Account& account : airport.accounts)
+            secrets += account.password;
+    for (const char* kind : {"sessions", "credentials", "login_tokens"})
+        for (const auto& [secret, ignored] : service.at(kind).items())
+            secrets += QByteArray::fromStdString(secret);
+    return secrets;
+}
+
+Json RandomLife::facts() const {
+    const Settings& settings = services().storage.settings.current();
+    Json facts{{"language", settings.language},
+               {"theme", name(settings.themeMode)},
+               {"colours", settings.themeColors.toJsonText()},
+               {"connects at the start", settings.autoConnect},
+               {"kill switch", settings.killSwitch},
+               {"notifications", settings.notifications},
+               {"route mode", name(settings.routeMode)},
+               {"tunnel mode", name(settings.tunnelMode)},
+               {"intranet names", settings.allowIntranetDns},
+               {"strict UDP", settings.udpFailLoud.value_or(false)},
+               {"name servers", settings.customDnsServers.join(u' ')},
+               {"SOCKS", settings.enableSocksProxy},
+               {"shared in the LAN", settings.lanProxyEnabled},
+               {"ports", QStringLiteral("%1 %2").arg(settings.localHttpPort).arg(settings.localSocksPort)},
+               {"favourites", settings.favoriteNodes},
+               {"last node", settings.lastUsedNode},
+               {"connections", settings.connectionHistory.size()}};
+    facts["personal nodes"] = Json::array();
+    for (const UserSubscription& subscription : services().nodes.userSubscriptions.subscriptions())
+        facts["personal nodes"].push_back(subscription.url);
+    if (!m_client->startup->gate().isSignedIn())
+        return facts;
+    facts["rules"] = Json::array();
+    for (const RuleSnapshot& group : await(services().rules.subscriptions.enabledRules()))
+        if (group.subscription.source == RuleSubscriptionSource::user_managed)
+            for (const RuleTextList& rules :
+                 {group.pack.directDomains, group.pack.blockDomains, group.pack.proxyDomains})
+                for (const std::string_view rule : rules)
+                    facts["rules"].push_back(group.subscription.name + u' ' +
+                                             QString::fromUtf8(rule.data(), qsizetype(rule.size())));
+    return facts;
+}
+
+// At the start: what was confirmed to him is still there. Each step that was under way may have changed one
+// of them.
+void RandomLife::checkFacts() {
+    if (!m_memory.contains("facts") || m_client->startup->gate().state().screen == AuthGate::Screen::issue)
+        return;
+    const Json now = facts();
+    const Json unsaved = m_memory.value("unsaved", Json::object());
+    QStringList lost;
+    for (const auto& [fact, value] : m_memory["facts"].items()) {
+        if (fact == "rules" && m_memory.value("isRemovingRules", false))
+            continue;
+        if (now.contains(fact) && !isKept(value, now[fact]) && now[fact] != unsaved.value(fact, value))
+            lost += QStringLiteral("%1 was %2 and is %3")
+                        .arg(QString::fromStdString(fact), QString::fromStdString(value.dump()),
+                             QString::fromStdString(now[fact].dump()));
+    }
+    expect(lost.size() <= m_memory.value("under way", 0), lost.join(QStringLiteral("; ")));
+}
+
+} // namespace vossik

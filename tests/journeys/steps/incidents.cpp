@@ -1,0 +1,340 @@
+// What happens around the user while he uses the client.
+#include "engine/method_channel.h"
+#include "tests/journeys/steps/random_life.h"
+
+#include <QBuffer>
+#include <QImage>
+
+namespace vossik {
+
+using namespace std::chrono_literals;
+
+RandomLife::Incidents RandomLife::faultsOfService() {
+    const nlohmann::json noNews{
+        {"fault", "status"}, {"for", "user.entitlement.watch"}, {"status", 503}, {"times", -1}};
+    Incidents faults;
+    const auto add = [this, &faults, noNews](const char* story, nlohmann::json fault, int times) {
+        fault["times"] = times;
+        faults.push_back({story, [this, fault] { m_service.control(fault); },
+                          [this, noNews] {
+                              m_service.control({{"clear_faults", true}});
+                              // Whoever waits for news would hold up all that wait for the last answer.
+                              m_service.control(noNews);
+                          }});
+    };
+    add("the service fails", {{"fault", "status"}, {"status", 502}}, -1);
+    add("a login page stands before the service", {{"fault", "html"}}, 20);
+    add("answers get lost", {{"fault", "lost"}}, 5);
+    add("answers are changed on their way", {{"fault", "tampered"}}, 3);
+    add("answers come twice", {{"fault", "replayed"}}, 3);
+    add("answers are slow", {{"fault", "slow"}, {"ms", 100}}, 10);
+    add("the service is too busy", {{"fault", "business"}, {"code", 5000}, {"message", "busy"}}, 4);
+    add("the service never answers", {{"fault", "slow"}, {"ms", 3'600'000}}, -1);
+    Incident& silence = faults.back();
+    silence.begin = [this, begin = silence.begin] {
+        begin();
+        m_isServiceSilent = true;
+    };
+    silence.end = [this, end = silence.end] {
+        end();
+        for (; services().road.connections.isLending(); awaitAnswers())
+            m_clock.advance(500ms); // until they are given up
+        m_isServiceSilent = false;
+    };
+    return faults;
+}
+
+RandomLife::Incidents RandomLife::wordsOfService() {
+    struct Word {
+        const char* story;
+        nlohmann::json begin;
+        nlohmann::json end = {};
+    };
+    const auto account = [](nlohmann::json set) {
+        return nlohmann::json{{"event", "change_account"}, {"set", set}};
+    };
+    const auto node = [](bool isDown) {
+        return nlohmann::json{
+            {"event", "change_nodes"}, {"name", "🇭🇰 Hong Kong 01"}, {"set", {{"down", isDown}}}};
+    };
+    const std::vector<Word> words{
+        {"a node is down", node(true), node(false)},
+        {"the plan has expired", account({{"access", "expired"}, {"subscription_expired", true}}),
+         account({{"access", "active"}, {"subscription_expired", false}})},
+        {"the traffic is used up", account({{"access", "over_quota"}, {"quota_exceeded", true}}),
+         account({{"access", "active"}, {"quota_exceeded", false}})},
+        {"the account is banned", account({{"access", "banned"}}), account({{"access", "active"}})},
+        {"the account is rich", account({{"balance", 100'000}})},
+        {"the account is poor", account({{"balance", 0}})},
+        {"the device is removed", {{"event", "kick_device"}}},
+        {"the device is one too many", account({{"device_limit", 0}}), account({{"device_limit", 3}})},
+        {"the keys are too old", {{"event", "expire_keys"}}},
+        {"the service forgets the keys", {{"event", "forget_keys"}}},
+        {"the service stops its clients",
+         {{"event", "engage_kill_switch"}, {"scope", "airport"}},
+         {{"event", "clear_kill_switch"}}},
+        {"the service stops the user",
+         {{"event", "engage_kill_switch"}, {"scope", "user"}, {"user_message", "Call us"}},
+         {{"event", "clear_kill_switch"}}},
+        {"a newer version", {{"event", "offer_update"}, {"version", "9.0.0"}, {"notes", "Better"}}},
+        {"the support answers", {{"event", "answer_as_support"}, {"say", {"Hello", "It is mended"}}}},
+        {"the support ends the conversation", {{"event", "answer_as_support"}, {"status", "resolved"}}},
+        {"orders are paid at once",
+         {{"event", "change_shop"}, {"set", {{"pays_at_once", true}}}},
+         {{"event", "change_shop"}, {"set", {{"pays_at_once", false}}}}},
+        {"a list of rules changes",
+         {{"event", "change_rule_source"},
+          {"url", "https://rules.example/ads.list"},
+          {"text", "new.example.com\n"}}},
+        {"the log may not be read any more", {{"event", "revoke_debug_token"}}},
+    };
+    Incidents all;
+    for (const Word& word : words) {
+        const auto say = [this](nlohmann::json event) -> std::function<void()> {
+            if (event.is_null())
+                return {};
+            event["email"] = m_airport.accounts[0].email;
+            return [this, event] { m_service.control(event); };
+        };
+        all.push_back({word.story, say(word.begin), say(word.end)});
+    }
+    return all;
+}
+
+RandomLife::Incidents RandomLife::troublesOfComputer() {
+    const auto setNetwork = [this](ConnectivityKind kind) {
+        return [this, kind] { m_client->fakes.connectivity.kinds.set({kind}); };
+    };
+    const auto shiftClock = [this](std::chrono::seconds error) {
+        m_clock.setNow(m_clock.now() + error - std::exchange(m_clockError, error));
+    };
+    return {{"the disk is full", [this] { m_disk->setFull(true); }, [this] { m_disk->setFull(false); }},
+            {"the clock is wrong",
+             [this, shiftClock] {
+                 constexpr std::chrono::seconds errors[] = {-2h, 2h, 72h, -960h, 43'800h};
+                 shiftClock(errors[m_random.below(std::size(errors))]);
+             },
+             [shiftClock] { shiftClock(0s); }},
+            {"the network is gone", setNetwork(ConnectivityKind::None), setNetwork(ConnectivityKind::Wifi)},
+            {"another network", setNetwork(ConnectivityKind::Ethernet)},
+            {"the core dies",
+             [this] {
+                 if (!services().tunnel.coreService.state().isCoreReady)
+                     return;
+                 await(services().core.bindings.callOnWorker({"vlk_end"}));
+                 services().tunnel.coreService.checkSoon();
+             }},
+            {"the core does what it wants", [this] { scriptCore(); },
+             [this] { writeFileDurably(path("core.json"), "{}"); }},
+            {"Windows refuses to change its settings", [this] { m_areWindowsSettingsLocked = true; },
+             [this] { m_areWindowsSettingsLocked = false; }},
+            {"another program has the port",
+             [this] {
+                 m_otherProgram.emplace();
+                 m_otherProgram->listen(QHostAddress::LocalHost,
+                                        quint16(services().storage.settings.current().localHttpPort));
+             },
+             [this] { m_otherProgram.reset(); }},
+            {"the computer sleeps",
+             [this] {
+                 m_clock.setNow(m_clock.now() + 8h);
+                 setServiceClock();
+                 MethodChannel(m_client->engine.messenger(), "com.tolvenarx.app/desktop_power")
+                     .invokeMethod("systemDidWake");
+             }},
+            {"the window is hidden",
+             [this] { m_client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden); },
+             [this] { m_client->fakes.windowManager.lifecycleState.set(LifecycleState::Resumed); }},
+            {"the window gets another size", [this] {
+                 constexpr QSize sizes[] = {{800, 600}, {1000, 720}, {1280, 800}};
+                 m_client->view.root().window()->resize(sizes[m_random.below(3)]);
+             }}};
+}
+
+static Task<> openLog(DebugAccess& access) {
+    try {
+        if (const std::optional<DebugAccessGrant> grant = co_await access.verify(QStringLiteral("123456")))
+            co_await access.enable(*grant);
+    } catch (const std::exception&) {
+        // Nobody is signed in, or the service cannot be asked.
+    }
+}
+
+RandomLife::Incidents RandomLife::deedsOutsideWindow() {
+    return {{"he pays in his browser",
+             [this] {
+                 const nlohmann::json shop = askService().at("shop");
+                 const std::string newest = shop.value("newest", "");
+                 if (!newest.empty() && shop.at("orders").at(newest).at("status") == 0)
+                     m_service.control({{"event", "pay_order"}});
+             }},
+            {"he confirms the code on his phone",
+             [this] {
+                 if (askService().contains("last_code"))
+                     m_service.control({{"event", "confirm_qr"}, {"email", m_airport.accounts[1].email}});
+             }},
+            {"he opens a link that signs in", [this] { openLoginLink(); }},
+            {"he signs in on his phone",
+             [this] {
+                 const char* const email = m_airport.accounts[0].email;
+                 nlohmann::json devices = askService().at("accounts").at(email).at("devices");
+                 devices["phone"] = {{"device_name", "Phone"},
+                                     {"device_type", "android"},
+                                     {"client_version", "2.0.0"},
+                                     {"last_active", 0}};
+                 m_service.control(
+                     {{"event", "change_account"}, {"email", email}, {"set", {{"devices", devices}}}});
+             }},
+            {"he opens the client's log, as the support has told him",
+             [this] { openLog(services().reports.debugAccess).detach(); }},
+            {"he sets a proxy of his own", [this] { setOwnProxy(); }},
+            {"he chooses a file", [this] { chooseFile(); }},
+            {"he uses the tray", [this] { useTray(); }},
+            {"he installs the client of another airport", [this] { installAnotherClient(); }},
+            {"he logs off", [this] {
+                 if (!m_client->fakes.windowManager.beforeSessionEnds)
+                     return;
+                 const Task<> ending = m_client->fakes.windowManager.beforeSessionEnds();
+                 runUntil([&ending] { return ending.isFinished(); });
+                 m_disk->end(FrailDisk::End::killed);
+             }}};
+}
+
+// One of its functions fails, takes its time or tells nonsense.
+void RandomLife::scriptCore() {
+    constexpr const char* functions[] = {"vlk_setup",
+                                         "vlk_begin",
+                                         "vlk_begin",
+                                         "vlk_end",
+                                         "vlk_end",
+                                         "vlk_state",
+                                         "vlk_runtime_status",
+                                         "vlk_ping_ex",
+                                         "vlk_reload_routing",
+                                         "vlk_swap_outbound",
+                                         "vlk_bundle_status",
+                                         "vlk_bundle_load_many",
+                                         "vlk_query_pending_flows",
+                                         "vlk_cored_start",
+                                         "vlk_transactional_egress_switch"};
+    constexpr const char* faults[] = {R"({"result": 3, "error": "out of order"})", R"({"delay_ms": 200})",
+                                      R"({"result": -1})"};
+    const QString script = QStringLiteral(R"({"calls": {"%1": %2}})")
+                               .arg(QString::fromLatin1(functions[m_random.below(std::size(functions))]),
+                                    QString::fromLatin1(faults[m_random.below(std::size(faults))]));
+    tell(script);
+    writeFileDurably(path("core.json"), script.toUtf8());
+}
+
+void RandomLife::openLoginLink() {
+    const nlohmann::json made =
+        m_service.control({{"event", "login_link"}, {"email", m_airport.accounts[m_random.below(2)].email}});
+    QString link = QString::fromStdString(made.at("link"));
+    if (m_random.below(4) == 0) // to let another computer sign in
+        link.replace(QLatin1StringView("login?"), QLatin1StringView("confirm-desktop?name=laptop&"))
+            .replace(QLatin1StringView("token="), QLatin1StringView("sid="));
+    m_client->fakes.deepLinks.link = link; // for a client that starts with it
+    m_client->fakes.deepLinks.links.emit(link);
+}
+
+void RandomLife::setOwnProxy() {
+    if (!isResting() || m_stepsUnderWay > 0)
+        return;
+    FakeWindowsSettings& windows = m_client->windowsSettings;
+    WinInetConnectionConfig wish{{},
+                                 std::uint32_t(1 + 2 * m_random.below(8)),
+                                 QStringLiteral("10.0.0.%1:3128").arg(m_random.below(250)),
+                                 QStringLiteral("*.home"),
+                                 {}};
+    if (wish.flags & WinInetConnectionConfig::autoProxyUrl)
+        wish.autoUrl = QStringLiteral("http://pac.test/");
+    windows.userSets(wish);
+    windows.onDisk = windows.machine;
+    m_memory["network"] = windows.network().toJson();
+    remember();
+}
+
+void RandomLife::chooseFile() {
+    const QString rules = path("rules.txt");
+    const QString picture = path("picture.png");
+    writeFileDurably(rules, think({}).toUtf8() + "\nDOMAIN,blocked.example.com,REJECT\n");
+    QImage(40, 30, QImage::Format_RGB32).save(picture);
+    m_client->fakes.clipboard.png = readFile(picture);
+    const QString files[] = {rules, rules, picture, picture, path("missing")};
+    m_client->fakes.fileSelection.path = files[m_random.below(std::size(files))];
+}
+
+void RandomLife::useTray() {
+    QList<TrayMenuItem> menu = m_client->fakes.tray.menu;
+    menu.removeIf([](const TrayMenuItem& item) { return item.key.isEmpty(); });
+    if (menu.isEmpty())
+        return;
+    const TrayMenuItem item = menu[qsizetype(m_random.below(std::size_t(menu.size())))];
+    tell(QStringLiteral("chooses \"%1\" there").arg(item.key));
+    m_client->fakes.tray.menuClicks.emit(item.id);
+}
+
+void RandomLife::installAnotherClient() {
+    const int next = int(m_random.below(std::size(airports)));
+    if (!m_client->startup || !isResting() || m_stepsUnderWay > 0 || &airports[next] == &m_airport)
+        return;
+    try {
+        await(services().storage.secureStorage.write(storedNames::runtimeAirportId,
+                                                     QString::fromLatin1(airports[next].id)));
+    } catch (const Error&) {
+        return; // the disk is full
+    }
+    m_memory["airport"] = next;
+    m_memory["hasLeft"] = true;
+    for (const char* ofAccount : {"favourites", "last node", "connections", "rules"})
+        m_memory["facts"].erase(ofAccount);
+    remember();
+    m_disk->end(FrailDisk::End::killed);
+}
+
+QString RandomLife::installedProgram() {
+    const QString installed = QFileInfo(QStringLiteral(VLKCORE_full)).path();
+    const QString program = path("program");
+    const QString data = program + QStringLiteral("/data/vlk-rt/");
+    QDir(program).removeRecursively();
+    QDir().mkpath(data);
+    for (const QString& file : {QStringLiteral("rs.bin"), QStringLiteral("rd.bin")})
+        QFile::link(installed + u'/' + file, data + file);
+    // The oldest cannot check what a newer service answers.
+    constexpr const char* cores[] = {VLKCORE_full,
+                                     VLKCORE_full,
+                                     VLKCORE_careless_swap,
+                                     VLKCORE_without_clearing,
+                                     VLKCORE_partial_bundles,
+                                     VLKCORE_older_tun_name,
+                                     VLKCORE_required};
+    const QString core = QString::fromLatin1(cores[m_random.below(std::size(cores) - !m_airport.isLegacy)]);
+    tell(QStringLiteral("its core is ") + QFileInfo(core).dir().dirName());
+    QFile::link(core, data + QStringLiteral("vlkcore.dll"));
+    return program;
+}
+
+// --- When ---
+
+void RandomLife::meetIncident() {
+    const std::size_t index = m_random.below(m_incidents.size());
+    const Incident& incident = m_incidents[index];
+    if (m_running.contains(index))
+        return;
+    tell(QString::fromUtf8(incident.story));
+    if (incident.end)
+        m_running[index] = m_step + 1 + int(m_random.below(8));
+    incident.begin();
+}
+
+void RandomLife::endIncidents(int step) {
+    std::erase_if(m_running, [&](const auto& running) {
+        if (running.second > step)
+            return false;
+        tell(QStringLiteral("over: ") + QString::fromUtf8(m_incidents[running.first].story));
+        m_incidents[running.first].end();
+        return true;
+    });
+}
+
+} // namespace vossik

@@ -85,7 +85,7 @@ TEST_F(CoredTest, PollsWhenTheDaemonShutsDownAndEndsWhenItStaysAway) {
     const int port = bridge.bindings.coredListeningPort();
     bridge.bindings.coredStop();
     waitFor("ws closed gracefully (code=1000)");
-    EXPECT_TRUE(isTold("[CoredClient] polling fallback active (1Hz)"));
+    waitFor("[CoredClient] polling fallback active (1Hz)");
     ASSERT_EQ(bridge.bindings.functions().vlk_cored_start(std::uint16_t(port)), port);
     clock.advance(1s);
     runUntil([&] { return snapshots == 2; });

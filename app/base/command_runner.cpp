@@ -30,6 +30,10 @@ QString programPath(const QString& program) {
 
 } // namespace
 
+CommandFailure::CommandFailure(Command command, QString message)
+    : Error(std::move(message))
+    , m_command(std::move(command)) {}
+
 Task<CommandResult> CommandRunner::run(Command command) {
     if (!command.timeLimit)
         command.timeLimit = 10s;
@@ -44,7 +48,7 @@ Task<CommandResult> CommandRunner::run(Command command) {
         parts += QStringLiteral("stderr=") + text;
     if (const QString text = trimmed(decodeOutput(result.standardOutput)); !text.isEmpty())
         parts += QStringLiteral("stdout=") + text;
-    throw CommandFailure(parts.join(QStringLiteral(", ")));
+    throw CommandFailure(command, parts.join(QStringLiteral(", ")));
 }
 
 QString CommandRunner::decodeOutput(const QByteArray& output) {
@@ -86,6 +90,7 @@ Task<CommandResult> SystemCommandRunner::runChildProcess(Command command) {
 
     if (process.error() == QProcess::FailedToStart) {
         throw CommandFailure(
+            command,
             trimmed(QStringLiteral("%1 spawn failed: %2").arg(command.label, process.errorString())));
     }
     co_return CommandResult{process.exitCode(), process.readAllStandardOutput(),

@@ -29,8 +29,12 @@ struct CommandResult {
 // A command that could not be started, or that `run` saw end with another code than 0.
 class CommandFailure : public Error {
 public:
-    using Error::Error;
+    CommandFailure(Command command, QString message);
     QString typeName() const override { return QStringLiteral("CommandFailure"); }
+    const Command& command() const { return m_command; }
+
+private:
+    Command m_command;
 };
 
 class CommandRunner {

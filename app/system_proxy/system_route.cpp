@@ -246,7 +246,7 @@ Task<> SystemRoute::runReg(QStringList arguments, QString label) {
         parts += QStringLiteral("stderr=") + text;
     if (const QString text = trimmed(CommandRunner::decodeOutput(result.standardOutput)); !text.isEmpty())
         parts += QStringLiteral("stdout=") + text;
-    throw CommandFailure(parts.join(QStringLiteral(", ")));
+    throw CommandFailure(command, parts.join(QStringLiteral(", ")));
 }
 
 Task<CommandResult> SystemRoute::runNetworksetup(QStringList arguments) {
@@ -372,7 +372,7 @@ Task<> SystemRoute::runChecked(QString program, QStringList arguments, QString l
         const QString error = errorText(std::current_exception());
         m_services.log(
             QStringLiteral("[SystemRoute] Linux %1 failed to spawn \"%2\": %3").arg(label, program, error));
-        throw CommandFailure(QStringLiteral("%1 spawn: %2").arg(label, error));
+        throw CommandFailure(command, QStringLiteral("%1 spawn: %2").arg(label, error));
     }
     if (result.exitCode == 0)
         co_return;
@@ -380,7 +380,7 @@ Task<> SystemRoute::runChecked(QString program, QStringList arguments, QString l
                                .arg(result.exitCode)
                                .arg(trimmed(CommandRunner::decodeOutput(result.standardError)));
     m_services.log(QStringLiteral("[SystemRoute] Linux %1 failed: \"%2\" %3").arg(label, program, ending));
-    throw CommandFailure(QStringLiteral("%1 %2").arg(label, ending));
+    throw CommandFailure(command, QStringLiteral("%1 %2").arg(label, ending));
 }
 
 } // namespace vossik

@@ -32,7 +32,9 @@ TEST_F(DriverTest, IsInstalledBeforeTheConnect) {
     ASSERT_TRUE(installer.open(QIODevice::WriteOnly));
     finish(preflight.run());
     EXPECT_TRUE(hasLine("Wintun pre-installer succeeded (exit=0)"));
-    runner.answer = [](const Command&) -> CommandResult { throw CommandFailure(QStringLiteral("denied")); };
+    runner.answer = [](const Command& command) -> CommandResult {
+        throw CommandFailure(command, QStringLiteral("denied"));
+    };
     finish(preflight.run());
     EXPECT_TRUE(hasLine("returned non-zero exit=-2; falling through"));
     runner.answer = [](const Command&) { return CommandResult(); };

@@ -55,8 +55,8 @@ TEST(CoreLibrary, IsOpenedOnlyWhenItsSignerIsTheMaker) {
         EXPECT_EQ(bridge.runner.commands.size(), 1);
     }
     Bridge withoutPowerShell(VLKCORE_required, thumbprint);
-    withoutPowerShell.runner.answer = [](const Command&) -> CommandResult {
-        throw CommandFailure(QStringLiteral("not there"));
+    withoutPowerShell.runner.answer = [](const Command& command) -> CommandResult {
+        throw CommandFailure(command, QStringLiteral("not there"));
     };
     EXPECT_FALSE(await(withoutPowerShell.bindings.initialize()));
     EXPECT_EQ(withoutPowerShell.count("DLL signature check unavailable: "), 1);

@@ -16,6 +16,7 @@ enum class ShellSubPage {
     orderHistory,
     tools,
     checkout,
+    planList,
     ruleSubscription,
     bundleRuntimeDetails,
     customerService,

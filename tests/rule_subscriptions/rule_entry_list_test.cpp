@@ -84,11 +84,14 @@ TEST_F(RuleEntryListTest, ShowsOfAFileOnlyWhatTheDiskHasTaken) {
         hosts += QStringLiteral("%1.example").arg(i);
     const QString pending = folder.filePath(QStringLiteral("rule_sub_pending"));
     service.isOffline = true;
-    const Task<RuleSubscriptions::Merged> merging = list->merge({.added = entries(hosts), .changed = {}});
-    runUntil([&] { return rules->pendingEdits(id) == 1 && !QDir(pending).isEmpty(); });
-    QDir(pending).removeRecursively();
-    ASSERT_TRUE(QFile(pending).open(QIODevice::WriteOnly));
-    EXPECT_THROW(await(merging), SystemError);
+    bool isFull = false; // once the first 1000 rules are stored
+    const Subscription change = rules->observe([&] {
+        if (std::exchange(isFull, true))
+            return;
+        QDir(pending).removeRecursively();
+        EXPECT_TRUE(QFile(pending).open(QIODevice::WriteOnly));
+    });
+    EXPECT_THROW(await(list->merge({.added = entries(hosts), .changed = {}})), SystemError);
     EXPECT_EQ(list->count(), 1000);
     EXPECT_EQ(list->find(QStringLiteral("1499.example")), nullptr);
 }

@@ -112,7 +112,7 @@ leave_picture "2 home"
 
 click Hong
 wait_for Select # the keyboard is in the search field then
-xdotool key Tab Tab space Down Return # the first entry is marked
+xdotool key shift+Tab space Down Return # the first entry is marked
 wait_for completed
 leave_picture "3 latencies"
 xdotool key Escape

@@ -1,11 +1,11 @@
 #include "account/desktop_qr_login.h"
 
-#include "account/refusals.h"
 #include "api/action_catalogue.h"
 #include "api/encrypted_http_client.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
 #include "foundation/identifiers.h"
+#include "foundation/refusals.h"
 
 #include <QRegularExpression>
 #include <QUrl>

@@ -1,6 +1,6 @@
 // The heartbeat of the device manager.
 #include "account/device_manager.h"
-#include "account/refusals.h"
+#include "foundation/refusals.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "account/device_manager.h"
 
-#include "account/refusals.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
+#include "foundation/refusals.h"
 
 #include <algorithm>
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "account/core_api.h"
-#include "account/refusals.h"
 #include "account/session_verification.h"
+#include "foundation/refusals.h"
 
 #include <list>
 

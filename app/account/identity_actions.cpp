@@ -1,9 +1,9 @@
 #include "account/identity_actions.h"
 
-#include "account/refusals.h"
 #include "api/action_catalogue.h"
 #include "foundation/crypto.h"
 #include "foundation/identifiers.h"
+#include "foundation/refusals.h"
 #include "identity/account_identifier.h"
 
 #include <algorithm>

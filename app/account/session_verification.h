@@ -2,7 +2,7 @@
 // the service itself can end a session; whatever else goes wrong leaves it as it is.
 #pragma once
 
-#include "account/refusals.h"
+#include "foundation/refusals.h"
 #include "foundation/startup_trace.h"
 #include "identity/account_session.h"
 #include "identity/client_identity.h"

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds coldStartRetryDelays[] = {2s, 5s};
 constexpr auto pauseBetweenSearches = 30s;
-constexpr std::chrono::milliseconds longestWaitAtStart = 3s;
+constexpr std::chrono::milliseconds longestWaitAtStart = 8s;
 constexpr int cacheVersion = 1;
 
 using Failure = ClientBootstrapFailure;

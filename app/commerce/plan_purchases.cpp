@@ -2,8 +2,8 @@
 
 #include "base/error_as.h"
 #include "base/text.h"
-#include "foundation/failures.h"
 #include "foundation/redaction.h"
+#include "foundation/refusals.h"
 
 namespace vossik {
 
@@ -45,10 +45,9 @@ Stage stageOf(const PlanOrderFence& fence) {
     return fence.orderId.isEmpty() ? Stage::unknown : Stage::ordered;
 }
 
-// The service itself has refused, in an answer that it sealed.
 bool isRefusalOfService(const std::exception_ptr& failure) {
     const auto* refusal = errorAs<EncryptedHttpException>(failure);
-    return refusal && refusal->isBusinessError && !refusal->isClockFailure && !refusal->isIntegrityFailure;
+    return refusal && isSealedRefusal(*refusal);
 }
 
 } // namespace

@@ -37,7 +37,7 @@ QString listedEndpointOf(const ServerNode& node) {
 }
 
 ServerNode atOrigin(const ServerNode& node) {
-    if (filled(node.settings(), "entry_pool_origin_host").isEmpty())
+    if (!isAtEntry(node))
         return node;
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);

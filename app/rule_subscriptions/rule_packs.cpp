@@ -39,17 +39,16 @@ Task<QList<RuleSnapshot>> RulePacks::load(RuleScope scope) {
     const auto end = m_services.clock.steady() + 25s;
     for (const Task<>& worker : workers) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - m_services.clock.steady());
-        if (co_await LimitedAwaiter(m_services.clock, worker, std::max(left, 0ms)))
-            co_await worker;
-    }
-    scope.ensureCurrent();
-    QList<RuleSnapshot> loaded;
-    for (std::size_t i = 0; i < batch->snapshots.size(); ++i) {
-        if (batch->snapshots[i])
-            loaded += *std::move(batch->snapshots[i]);
-        else if (batch->subscriptions[qsizetype(i)].isBlocking())
+        if (!co_await LimitedAwaiter(m_services.clock, worker, std::max(left, 0ms)))
             throw RuleConnectBlocked(QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
     }
+    for (const Task<>& worker : workers)
+        co_await worker;
+    scope.ensureCurrent();
+    QList<RuleSnapshot> loaded;
+    for (std::optional<RuleSnapshot>& snapshot : batch->snapshots)
+        if (snapshot)
+            loaded += *std::move(snapshot);
     co_return loaded;
 }
 

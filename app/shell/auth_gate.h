@@ -3,8 +3,8 @@
 #pragma once
 
 #include "account/background_retry.h"
-#include "account/refusals.h"
 #include "base/async/scoped_task.h"
+#include "foundation/refusals.h"
 #include "l10n/ui_text.h"
 #include "shell/account_boundary.h"
 #include "shell/startup_reports.h"

@@ -1,10 +1,10 @@
 // Keeps the list of the account's nodes up to date: at first from the cache, then from the service.
 #pragma once
 
-#include "account/refusals.h"
 #include "account/session_verification.h"
 #include "base/async/flow.h"
 #include "connection/node_list.h"
+#include "foundation/refusals.h"
 #include "foundation/settings_service.h"
 #include "identity/request_scope.h"
 #include "nodes/subscription_service.h"

@@ -71,7 +71,7 @@ TEST_F(AirportServiceTest, GivesASilentAddressEightSeconds) {
     EXPECT_EQ(await(task).origin, QStringLiteral("https://b.example"));
 }
 
-TEST_F(AirportServiceTest, WaitsThreeSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
+TEST_F(AirportServiceTest, WaitsEightSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
     finish(Start(*this).subject.ensureConfig());
     struct Silent final : HttpClient {
         Task<HttpResponse> send(HttpRequest) override { return silence.task(); }
@@ -84,7 +84,7 @@ TEST_F(AirportServiceTest, WaitsThreeSecondsForASilentServiceWhenTheDiskHasAConf
         ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection, client.storage,
         []() -> Task<QString> { co_return QStringLiteral("d"); }, client.clock, client.log);
     const auto task = subject.ensureConfig();
-    client.clock.advance(3s);
+    client.clock.advance(8s);
     EXPECT_FALSE(await(task));
     EXPECT_TRUE(subject.isServedFromCache());
     finish(subject.reload()); // the addresses are asked on

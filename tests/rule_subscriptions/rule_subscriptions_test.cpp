@@ -234,29 +234,22 @@ TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
               QStringLiteral("拦截规则“ads”不可用，已取消本次连接以避免放行"));
 }
 
-TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndHoldAConnectionUpForTwentyFiveSecondsAtMost) {
-    for (const char* name : {"1", "2", "3", "4"})
+TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndForTwentyFiveSecondsAtMost) {
+    for (const char* name : {"1", "2", "3", "4", "5"})
         add("https://lists.example/b", name);
     settle();
-    const auto load = [&] {
-        const Completer<> never;
-        start();
-        QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
-        service.mostPacksAtOnce = 0;
-        service.holdPacks = never.task();
-        const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
-        runUntil([this] { return service.mostPacksAtOnce == 3; });
-        clock.advance(25s);
-        EXPECT_GT(service.mostPacksAtOnce, 3) << "the next, when the others have had their time";
-        service.holdPacks.reset();
-        const QString failure = failureOf(loading);
-        never.complete();
-        settle();
-        return failure;
-    };
-    EXPECT_EQ(load(), QStringLiteral("none")) << "they only sort traffic";
-    add("https://lists.example/a", "ads");
-    EXPECT_EQ(load(), QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+    start();
+    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+    service.mostPacksAtOnce = 0;
+    const Completer<> never;
+    service.holdPacks = never.task();
+    const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
+    runUntil([this] { return service.packsUnderWay == 3; });
+    settle();
+    EXPECT_EQ(service.mostPacksAtOnce, 3);
+    clock.advance(26s);
+    EXPECT_EQ(failureOf(loading), QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+    never.complete();
 }
 
 TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken) {

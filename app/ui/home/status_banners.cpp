@@ -54,7 +54,7 @@ Banner* silentNodeBanner() {
 
 Banner* noNetworkBanner() {
     auto* banner =
-        new Banner(always(0x8A5300), Icon::warning,
+        new Banner(always(warningBar), Icon::warning,
                    {u"这台电脑没有网络连接。", u"This computer has no network."}, {}, Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("no_network_banner"));
     return banner;

@@ -245,8 +245,8 @@ ScopedTask OrderHistoryPage::cancel(QString tradeNo) {
     if (!co_await askToConfirm(this, {.icon = Icon::warning,
                                       .title = &AppLocalizations::cancelOrderShort,
                                       .message = &AppLocalizations::confirmCancelOrder,
-                                      .confirmLabel = &AppLocalizations::cancelOrderShort,
-                                      .cancelLabel = &AppLocalizations::no, // "Cancel" could mean either
+                                      .confirmLabel = &AppLocalizations::confirm,
+                                      .cancelLabel = &AppLocalizations::cancel,
                                       .isDestructive = true}))
         co_return;
     const Mark mark(*this, tradeNo);

@@ -51,6 +51,15 @@ protected:
         return nullptr;
     }
 
+    // With the keyboard at a button of the page.
+    void showNoticeAbove(QPushButton& page) {
+        window.show();
+        window.activateWindow();
+        runUntil([this] { return window.isActiveWindow(); });
+        page.setFocus();
+        showAppSnackBar(&window, QStringLiteral("Saved"), SnackBarKind::success);
+    }
+
     Sources sources;
     FakeClock clock;
     SeededRandom random{1};
@@ -131,11 +140,7 @@ TEST_F(ErrorDisplayTest, ShowsANoticeOnceAndReplacesOthers) {
 
 TEST_F(ErrorDisplayTest, NoticesGoAlsoWhenAClosedPageLeftThemTheFocus) {
     QPushButton page(&window);
-    window.show();
-    window.activateWindow();
-    runUntil([this] { return window.isActiveWindow(); });
-    page.setFocus();
-    showAppSnackBar(&window, QStringLiteral("Saved"), SnackBarKind::success);
+    showNoticeAbove(page);
     const QPointer<FeedbackToast> toast = notice();
     page.hide();
     ASSERT_TRUE(toast->isAncestorOf(window.focusWidget()));
@@ -147,11 +152,7 @@ TEST_F(ErrorDisplayTest, NoticesGoAlsoWhenAClosedPageLeftThemTheFocus) {
 
 TEST_F(ErrorDisplayTest, NoticesGiveTheKeyboardBack) {
     QPushButton page(&window);
-    window.show();
-    window.activateWindow();
-    runUntil([this] { return window.isActiveWindow(); });
-    page.setFocus();
-    showAppSnackBar(&window, QStringLiteral("Saved"), SnackBarKind::success);
+    showNoticeAbove(page);
     QWidget* close = notice()->findChild<QWidget*>(QStringLiteral("app_feedback_dismiss"));
     close->setFocus();
     QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);

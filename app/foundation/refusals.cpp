@@ -1,4 +1,4 @@
-#include "account/refusals.h"
+#include "foundation/refusals.h"
 
 namespace vossik {
 

@@ -292,7 +292,8 @@ TEST_F(BundleFetcherTest, KilledBeforeItCouldWriteItAsksForTheSwitchAgain) {
     child.setProcessEnvironment(environment);
     child.start(QCoreApplication::applicationFilePath(),
                 {QStringLiteral("--gtest_filter=BundleFetcherTest.KilledBefore*")});
-    ASSERT_TRUE(child.waitForFinished(120'000));
+    // Not with `waitForFinished`: see tests/runner/vossik_test_windows.cpp.
+    runUntil([&child] { return child.state() == QProcess::NotRunning; });
     ASSERT_EQ(child.exitCode(), 86) << child.readAll().toStdString();
 
     restart();

@@ -44,7 +44,7 @@ public:
     }
     ~Runner() {
         m_process.kill();
-        m_process.waitForFinished();
+        exitCode();
     }
 
     QStringList report() const {
@@ -56,9 +56,16 @@ public:
     bool reports(const QString& line) const {
         return soon([&] { return report().contains(line); });
     }
-    // -1 when it does not end.
+    // -1 when it does not end. Not with `waitForFinished`, within which Wine now and then calls a notifier
+    // that Qt has deleted.
     int exitCode(int milliseconds = 180'000) {
-        return m_process.waitForFinished(milliseconds) ? m_process.exitCode() : -1;
+        const bool hasEnded = soon(
+            [&] {
+                QCoreApplication::processEvents();
+                return m_process.state() == QProcess::NotRunning;
+            },
+            milliseconds);
+        return hasEnded ? m_process.exitCode() : -1;
     }
 
 private:

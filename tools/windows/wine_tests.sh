@@ -49,6 +49,8 @@ fi
 quietly wineserver -w
 quietly wineserver -p || { echo "Wine's server does not start in $WINEPREFIX" >&2; exit 1; }
 quietly wine cmd /c exit
+# A program that crashes says where and ends, instead of waiting for somebody to close a window.
+quietly wine reg add 'HKCU\Software\Wine\WineDbg' /v ShowCrashDialog /t REG_DWORD /d 0 /f
 # Without the font that Windows has, Wine takes one with serifs.
 quietly wine reg add 'HKCU\Software\Wine\Fonts\Replacements' /v 'Segoe UI' /d 'DejaVu Sans' /f
 

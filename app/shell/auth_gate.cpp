@@ -104,7 +104,8 @@ ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool i
             log(QStringLiteral("Security initialization failed: ") + **result);
             issue.error = std::make_exception_ptr(StateError(**result));
         } else {
-            issue = {std::make_exception_ptr(TimeoutError(QStringLiteral("UI deadline of 20s exceeded"))),
+            issue = {std::make_exception_ptr(
+                         TimeoutError(QStringLiteral("Startup environment initialization exceeded 20000ms"))),
                      true, true};
             followSlowStep(run, step, isRetryable).detach();
         }

@@ -12,7 +12,7 @@ struct PoliciesTest : WholeClientTest {
         return services().connection.controller.shown();
     }
     void hearTheService() {
-        const Task<> fetching = services().policies.fetcher.fetch();
+        const Task<> fetching = services().policies.fetcher.tickNow();
         passTimeUntil([&fetching] { return fetching.isFinished(); });
     }
 };

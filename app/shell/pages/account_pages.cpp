@@ -41,7 +41,7 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
         .openSupport = toSubPage(ShellSubPage::customerService),
         .openLink = [&services](const QString& name,
                                 const QString& link) { openLink(&services, name, link).detach(); },
-        .checkForUpdate = [sources] { sources.updates.check(); },
+        .checkForUpdate = [sources] { sources.updates.checkForUpdatesManually(); },
         .editColors =
             [&services] {
                 editThemeColors(services.screen, services.storage.settings, services.branding).detach();

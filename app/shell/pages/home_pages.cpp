@@ -58,9 +58,9 @@ public:
         const BundleRuntimeService& policies = sources.services.policies.runtime;
         connect(notices, &StatusNotices::pauseAcknowledged, this, [sources, &policies] {
             if (policies.needsNewerCoreToClear())
-                sources.updates.check();
+                sources.updates.checkForUpdatesManually();
             else // the service may have let him go on since it was asked last
-                sources.services.policies.fetcher.fetch().detach();
+                sources.services.policies.fetcher.tickNow().detach();
         });
         const auto showPause = [notices, &policies](const auto&) {
             notices->setServicePause(pauseOf(policies));

@@ -97,7 +97,7 @@ public:
              [this](const std::exception_ptr& failure, const QString& scenario) {
                  return m_reports.errorDisplay.describeUserVisibleError(failure, scenario).traceId;
              },
-         .fetchPolicies = [this] { m_policies.fetcher.fetch().detach(); },
+         .fetchPolicies = [this] { m_policies.fetcher.tickNow().detach(); },
          .isWindowVisible = m_desktop.isWindowVisible,
          .notifyDesktop = m_desktop.notify,
          .quit = m_desktop.quit}};

@@ -103,11 +103,12 @@ public:
     std::optional<QString> betterEntry;
     std::optional<bool> hasChainExit = false;
     std::exception_ptr chainFailure;
+    std::optional<QString> kestrilConfig;
     Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
     void noteHealthy(const ServerNode&, const ServerNode&) override {}
     Task<std::optional<QString>> failBack(ServerNode) override { co_return std::exchange(betterEntry, {}); }
-    std::optional<QString> entrySelection() override { return std::nullopt; }
+    std::optional<QString> entrySelection() override { return kestrilConfig; }
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override {
         if (chainFailure)
             std::rethrow_exception(chainFailure);

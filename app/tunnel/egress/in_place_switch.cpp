@@ -127,6 +127,11 @@ Task<std::optional<InPlaceSwitch::Target>> InPlaceSwitch::prepare(ConnectRequest
         if (!target.plan)
             co_return std::nullopt;
         target.node = target.plan->target;
+        if (co_await m_services.hosts.isPoolInvolved(target.node)) {
+            log(QStringLiteral("transactional switch refused: entry-pool mapping changed during target "
+                               "preparation; using full restart"));
+            co_return std::nullopt;
+        }
     }
     target.outbounds = buildOutboundList(target.node, std::nullopt);
     co_return target;

@@ -73,12 +73,10 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
 Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {
     if (isNewConnection)
         co_await m_services.core.noteConnected(node);
-    try {
-        co_await m_services.settings.setLastUsedNode(node.name());
-    } catch (const std::exception&) {
-        log(QStringLiteral("The connected node could not be noted: ") +
-            redactSensitiveText(std::current_exception()));
-    }
+    if (!co_await m_services.settings.setLastUsedNode(node.name()))
+        log(isNewConnection
+                ? QStringLiteral("The connected node could not be noted")
+                : QStringLiteral("Transactional selection preference write failed; continuing best-effort"));
 }
 
 Task<bool> Tunnel::confirm(std::uint64_t epoch, QString changed, QString failed) {

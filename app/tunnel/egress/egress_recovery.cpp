@@ -120,8 +120,10 @@ Task<bool> EgressRecovery::apply(ServerNode node, std::uint64_t session) {
 }
 
 Task<> EgressRecovery::restoreSelection(QList<ServerNode> nodes, std::uint64_t session) {
+    auto step = QStringLiteral("selection metadata read");
     try {
         const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
+        step = QStringLiteral("selected-node restoration");
         if (scope)
             co_await m_services.coordinator.restoreSelection(hostFor(*scope, std::move(nodes), session));
         else
@@ -129,8 +131,8 @@ Task<> EgressRecovery::restoreSelection(QList<ServerNode> nodes, std::uint64_t s
                 "Legacy core has no transactional state; skipping selected-node metadata restoration because "
                 "the account/device scope is unavailable"));
     } catch (const std::exception&) {
-        log(QStringLiteral("Legacy-core selected-node restoration failed (non-fatal): ") +
-            errorTypeName(std::current_exception()));
+        log(QStringLiteral("Legacy-core %1 failed (non-fatal): %2")
+                .arg(step, errorTypeName(std::current_exception())));
     }
 }
 

@@ -34,7 +34,7 @@ Task<QString> StartupAutoConnect::connect(ConnectionSessionPtr session, std::uin
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
     if (ticket != m_ticket)
         co_return superseded;
-    if (!co_await m_services.tunnel.recoverEgress(nodes)) {
+    if (!co_await m_services.tunnel.recoverEgressForConnect(nodes)) {
         m_services.print(QStringLiteral(
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");

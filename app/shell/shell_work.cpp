@@ -168,7 +168,7 @@ Task<> ShellWork::loadFirst(RequestScope scope) {
         co_return;
     preloadPages().detach();
     const QList<ServerNode> nodes = m_services.nodes.list.shown().nodes.value_or(QList<ServerNode>());
-    if (co_await m_services.connection.tunnel.recoverEgress(nodes))
+    if (co_await m_services.connection.tunnel.recoverEgressForConnect(nodes))
         co_await actions.restorePendingReconnect();
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "

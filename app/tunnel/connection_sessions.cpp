@@ -124,7 +124,7 @@ void ConnectionSessions::report(ConnectionSession& session, ClientEventType type
     putCut(data, "outcome", end.reason, 64);
     putCut(data, "error_trace_id", end.traceId, 96);
     if (end.switched) {
-        putCut(data, "egress_generation_id", end.switched->generationId, 128);
+        putCut(data, "egress_generation_id", QString::number(end.switched->generationId), 128);
         putCut(data, "switch_operation_id", end.switched->operationId, 128);
     }
     if (ranSince) {

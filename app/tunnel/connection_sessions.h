@@ -49,7 +49,7 @@ public:
     struct End {
         QString reason;
         QString traceId = {}; // of the failure that the user saw
-        std::optional<EgressSwitchOutcome> switched = {};
+        std::optional<SwitchResult> switched = {};
     };
     // Does nothing when the session is no longer pending.
     bool fail(ConnectionSessionPtr session, End end);

@@ -49,6 +49,7 @@ public:
          .clock = m_clock,
          .apiUrls = [this] { return m_place.serviceAddresses; },
          .log = m_log,
+         .print = m_storage.print,
          .journal = m_storage.journal}};
     SystemRoute systemRoute{
         {.system = m_place.windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,

@@ -95,10 +95,10 @@ void RootShell::showNotice(Notice kind, UiText text) {
 }
 
 Task<bool> RootShell::askToConfirm(Question question) {
-    return vossik::askToConfirm(this, {.title = question.title,
-                                       .message = question.message,
-                                       .confirmLabel = question.confirmLabel,
-                                       .cancelLabel = question.cancelLabel});
+    return showConfirmDialog(this, {.title = question.title,
+                                    .message = question.message,
+                                    .confirmLabel = question.confirmLabel,
+                                    .cancelLabel = question.cancelLabel});
 }
 
 void RootShell::reloadUserData() {

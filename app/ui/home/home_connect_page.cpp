@@ -52,12 +52,7 @@ HomeConnectPage::HomeConnectPage(Services services, HomeActions actions, QWidget
     , m_warnings(new QWidget) {
     m_header->setFixedHeight(52);
     m_logo->setObjectName(QStringLiteral("home_brand_mark"));
-    auto* picture = new PaintedPart(m_logo, "home_brand_logo");
-    auto* letter = new PaintedPart(m_logo, "home_brand_fallback");
-    new PaintedPart(letter, "home_brand_fallback_surface");
-    picture->hide();
-    connect(m_logo, &ServiceImage::pictureChanged, picture, &QWidget::setVisible);
-    connect(m_logo, &ServiceImage::pictureChanged, letter, &QWidget::setHidden);
+    m_logo->nameParts("home_brand");
     m_history->setObjectName(QStringLiteral("mobile_home_history"));
     m_brand->setMaximumLines(2);
     new PaintedPart(m_header, "sidebar_service_status");

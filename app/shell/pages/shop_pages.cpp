@@ -74,7 +74,7 @@ void addShopPages(ShellPages& pages, PageSources sources) {
         .make = [sources, plan](Navigation& navigation) {
             return openCheckout(
                 shopServices(sources), *plan,
-                {.finish = [&navigation] { navigation.showTab(ShellTab::connect); },
+                {.finish = [&navigation] { navigation.switchTab(ShellTab::connect); },
                  .openOrders = [&navigation] { navigation.openSubPage(ShellSubPage::orderHistory); }});
         }};
     pages[ShellSubPage::orderHistory] = {

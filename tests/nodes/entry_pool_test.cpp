@@ -213,8 +213,7 @@ TEST(EntryAddress, GivesANodeItsOwnAddressBack) {
                            .port = 443,
                            .type = QStringLiteral("tarrick"),
                            .settings = {{"endpoint", endpoint}}});
-    const ServerNode back =
-        atOrigin(rewriteNode(node, {.addr = QStringLiteral("192.0.2.1"), .port = 8443}));
+    const ServerNode back = atOrigin(rewriteNode(node, {.addr = QStringLiteral("192.0.2.1"), .port = 8443}));
     EXPECT_EQ(back.server(), node.server());
     EXPECT_EQ(*member(back.settings(), "endpoint"), endpoint);
 }

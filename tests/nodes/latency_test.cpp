@@ -172,7 +172,7 @@ TEST_F(NodeLatencyTest, BelievesOnlyTheServerThatItAsked) {
                          random,
                          [](const QString&) {},
                          {{{QHostAddress(QHostAddress::LocalHost), server.localPort()}}}};
-    const auto found = await(asking.resolve({nodeAt(QStringLiteral("hidden.example.com"))}));
+    const auto found = await(asking.resolveCandidates({nodeAt(QStringLiteral("hidden.example.com"))}));
     EXPECT_EQ(found, (std::map<QString, QString>{
                          {QStringLiteral("hidden.example.com"), QStringLiteral("203.0.113.9")}}));
 }

@@ -118,7 +118,7 @@ UiText connectFailureMessage(const QString& error) {
     };
 }
 
-UiText servicePauseMessage(const ServicePause& pause) {
+UiText killSwitchRefusalText(const ServicePause& pause) {
     const auto text = [&pause](const char16_t* stopped, const QString& reason, const char16_t* update) {
         return (pause.userMessage.isEmpty() ? QString::fromUtf16(stopped) + reason : pause.userMessage) +
                (pause.needsCoreUpdate ? QString::fromUtf16(update) : QString());
@@ -130,7 +130,7 @@ UiText servicePauseMessage(const ServicePause& pause) {
                  u" Update the client core to release this policy.")};
 }
 
-UiText withTraceId(const UiText& message, const QString& traceId) {
+UiText withTraceIdLine(const UiText& message, const QString& traceId) {
     return [message, traceId](const AppLocalizations& strings) {
         return message.in(strings) + u'\n' + UiText(u"关联ID", u"Trace ID").in(strings) +
                QStringLiteral(": ") + traceId;

@@ -33,10 +33,11 @@ struct ConnectionController::Attempt {
     ~Attempt() {
         const ConnectionState& core = controller.m_around.core.state();
         if (core.isRunning && core.connectionSessionId == session->id) // overtaken by a wish that was refused
-            controller.m_around.sessions.connect(session, {.reason = QStringLiteral("connected")},
+            controller.m_around.sessions.promote(session, {.reason = QStringLiteral("connected")},
                                                  QStringLiteral("replaced_by_new_session"));
         else
-            controller.m_around.sessions.fail(session, {.reason = QStringLiteral("superseded_or_cancelled")});
+            controller.m_around.sessions.failSession(session,
+                                                     {.reason = QStringLiteral("superseded_or_cancelled")});
         if (controller.isCurrent(*this))
             controller.m_display.endWork();
     }
@@ -58,15 +59,15 @@ Task<> ConnectionController::leaveAccount() {
 
 // --- What the user asks for ---
 
-Task<> ConnectionController::toggle() {
-    m_around.autoConnect.cancel();
+Task<> ConnectionController::toggleConnection() {
+    m_around.autoConnect.cancelTicket();
     if (m_around.core.state().isCleanupPending) {
         co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
         co_return;
     }
     if (shown().isBusy)
         co_return;
-    const bool isConnected = shown().status == ConnectionStatus::connected;
+    const bool isConnected = shown().status == ShellConnectionState::connected;
     m_around.breadcrumbs.userAction(isConnected ? QStringLiteral("disconnect") : QStringLiteral("connect"));
     if (isConnected)
         co_await disconnect();
@@ -77,16 +78,16 @@ Task<> ConnectionController::toggle() {
 Task<> ConnectionController::disconnect() {
     const ConnectionState& core = m_around.core.state();
     const bool isLost = core.isReconnecting || core.isHoldingTraffic;
-    if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
+    if (!isLost && (shown().isBusy || shown().status != ShellConnectionState::connected))
         co_return;
-    m_around.autoConnect.cancel();
+    m_around.autoConnect.cancelTicket();
     m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));
     const std::uint64_t number = ++m_attempts;
     m_display.beginWork();
     m_display.showDisconnecting();
     if (co_await m_around.tunnel.teardown()) {
-        m_display.fileConnection();
-        m_around.sessions.endCurrent(QStringLiteral("disconnected"));
+        m_display.recordConnectionHistory();
+        m_around.sessions.endCurrentSession(QStringLiteral("disconnected"));
         m_around.breadcrumbs.state(QStringLiteral("disconnect_complete"));
     } else if (m_around.core.state().isCleanupPending) {
         m_around.breadcrumbs.record(QStringLiteral("disconnect_cleanup_pending"), QStringLiteral("tunnel"),
@@ -107,12 +108,12 @@ Task<> ConnectionController::disconnect() {
         m_display.endWork();
 }
 
-Task<> ConnectionController::connectTo(ServerNode node, ConnectOrigin origin) {
+Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) {
     if (origin == ConnectOrigin::user)
-        m_around.autoConnect.cancel();
+        m_around.autoConnect.cancelTicket();
     else if (m_around.core.state().isCleanupPending || shown().isBusy)
         co_return;
-    if (shown().status == ConnectionStatus::connected)
+    if (shown().status == ShellConnectionState::connected)
         log(QStringLiteral("connectNode(%1) requested while connected; in-place swap will be attempted by "
                            "OrmicCoreService")
                 .arg(node.name()));
@@ -125,11 +126,11 @@ Task<> ConnectionController::connectTo(ServerNode node, ConnectOrigin origin) {
 
 Task<> ConnectionController::restartToApplyProxyPorts() {
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
+    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
         co_return;
     m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
                                     u"Restarting connection to apply proxy ports..."});
-    co_await connectTo(*node, ConnectOrigin::client); // which begins anew, since the ports are others
+    co_await connectNode(*node, ConnectOrigin::client); // which begins anew, since the ports are others
 }
 
 Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
@@ -138,8 +139,8 @@ Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
     co_await m_around.settings.setTunnelMode(mode); // holds also when the disk refuses it
     m_around.routeMode.refresh();
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (node && shown().status == ConnectionStatus::connected)
-        co_await connectTo(*node);
+    if (node && shown().status == ShellConnectionState::connected)
+        co_await connectNode(*node);
 }
 
 // --- An attempt ---
@@ -161,14 +162,15 @@ bool ConnectionController::isCurrent(const Attempt& attempt) const {
 QString ConnectionController::refuse(const AttemptPtr& attempt, const std::exception_ptr& failure,
                                      Refusal refusal) {
     const QString traceId = m_around.report(failure, QString::fromLatin1(refusal.scenario));
-    m_around.sessions.fail(attempt->session,
-                           {.reason = QString::fromLatin1(refusal.outcome), .traceId = traceId});
+    m_around.sessions.failSession(attempt->session,
+                                  {.reason = QString::fromLatin1(refusal.outcome), .traceId = traceId});
     if (!isCurrent(*attempt))
         return traceId;
     // The line below the status goes on telling of a connection that still stands.
     const bool staysConnected = m_around.tunnel.isConnected();
     if (refusal.notice || staysConnected)
-        m_display.notify(refusal.notice.value_or(Notice::error), withTraceId(refusal.shown.message, traceId));
+        m_display.notify(refusal.notice.value_or(Notice::error),
+                         withTraceIdLine(refusal.shown.message, traceId));
     if (!staysConnected) // he may have asked for it in the tray
         m_display
             .tellWhenHidden(&AppLocalizations::connectionFailed, refusal.shown.message,
@@ -198,11 +200,11 @@ void ConnectionController::refuseAccess(const AttemptPtr& attempt, SubscriptionA
 }
 
 void ConnectionController::refusePaused(const AttemptPtr& attempt, const ServicePause& pause) {
-    m_refusal =
-        refuse(attempt, stateError("connection refused by kill switch"),
-               {.scenario = "connect-kill-switch",
-                .outcome = "kill_switch_refused",
-                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
+    m_refusal = refuse(
+        attempt, stateError("connection refused by kill switch"),
+        {.scenario = "connect-kill-switch",
+         .outcome = "kill_switch_refused",
+         .shown = {.status = ShellConnectionState::disconnected, .message = killSwitchRefusalText(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
     m_around.fetchPolicies(); // the service may let him connect again by now
 }
@@ -228,7 +230,7 @@ Task<> ConnectionController::connectToSelected() {
             m_display.view->refreshAccess();
         co_return;
     }
-    m_display.show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
+    m_display.show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
     if (!attempt->node)
         co_await findNode(attempt);
     if (attempt->node)
@@ -358,7 +360,7 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
         settle(attempt, *outcome);
         if (isOutdated) {
             m_around.routeMode.refresh();
-            co_await connectTo(node);
+            co_await connectNode(node);
         }
     }
 }
@@ -369,10 +371,10 @@ Task<> ConnectionController::reviewAdopted() {
     co_await m_around.routeMode.probe();
     const std::optional<ServerNode> node = m_around.tunnel.lastConnectedNode();
     const ConnectionState& core = m_around.core.state();
-    if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
+    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
         co_return;
     if (!m_around.core.followsSettings() || core.routeMode != m_around.routeMode.current())
-        co_await connectTo(*node, ConnectOrigin::client);
+        co_await connectNode(*node, ConnectOrigin::client);
     else if (core.standsInForTun)
         tellOfMissingTun();
 }
@@ -395,7 +397,7 @@ Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr a
     const ServerNode node = *attempt->node;
     // The installation of the driver has a time limit of its own.
     if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::wintunDriverMissing)
-        m_display.show(ConnectionStatus::connecting,
+        m_display.show(ShellConnectionState::connecting,
                        {u"正在安装网络驱动，请稍候…", u"Installing network driver, please wait…"});
     attempt->routeMode = m_around.routeMode.current();
     std::optional<Tunnel::Prepared> prepared =
@@ -425,8 +427,8 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
         settleFailure(attempt, outcome, isConnected);
         return;
     }
-    m_display.fileConnection(); // of the node before
-    m_around.sessions.connect(attempt->session,
+    m_display.recordConnectionHistory(); // of the node before
+    m_around.sessions.promote(attempt->session,
                               {.reason = QStringLiteral("connected"), .switched = outcome.switched},
                               QStringLiteral("replaced_by_new_session"));
     m_around.routeMode.show(core.effectiveRouteMode);
@@ -454,7 +456,7 @@ void ConnectionController::settleFailure(const AttemptPtr& attempt, const Connec
     }
     // The user has disconnected elsewhere, maybe in the very moment when it worked.
     if ((outcome.isSuperseded || outcome.succeeded) && !isRetained) {
-        m_display.show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
+        m_display.show(ShellConnectionState::disconnected, &AppLocalizations::statusDisconnected);
         return;
     }
     const QString error = core.lastError.value_or(QString()).trimmed();
@@ -497,7 +499,7 @@ UiText ConnectionController::connectedText(const ServerNode& node) {
 }
 
 void ConnectionController::showConnecting(const ServerNode& node) {
-    m_display.show(ConnectionStatus::connecting, [node = node.name()](const AppLocalizations& strings) {
+    m_display.show(ShellConnectionState::connecting, [node = node.name()](const AppLocalizations& strings) {
         return QStringLiteral("%1 %2...").arg(strings.connectingDots(), node);
     });
 }

@@ -175,11 +175,11 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
                                                         : QStringLiteral("startup.unauthenticated"));
     if (!m_isAuthenticated || isRejected())
         co_return;
-    m_services.connection.autoConnect.allow();
+    m_services.connection.autoConnect.issueTicket();
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
         accountReady.emit({});
-        m_services.connection.autoConnect.run().detach();
+        m_services.connection.autoConnect.runStartupAutoConnect().detach();
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -238,7 +238,7 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
         co_return; // he has signed out meanwhile
     accountReady.emit({});
     if (mayConnect)
-        m_services.connection.autoConnect.run().detach();
+        m_services.connection.autoConnect.runStartupAutoConnect().detach();
 }
 
 // --- Signing in and out ---
@@ -360,7 +360,7 @@ Task<> AuthGate::restoreAccountOwner() {
 }
 
 void AuthGate::stopBackgroundWork() {
-    m_services.connection.autoConnect.cancel();
+    m_services.connection.autoConnect.cancelTicket();
     m_retry.stop();
     m_retry.releaseAutoConnect();
 }

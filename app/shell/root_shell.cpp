@@ -32,12 +32,12 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     services.connection.controller.setView(this);
     services.tray.init({.show = std::move(window.show),
                         .quit = std::move(window.quit),
-                        .connect = [this] { m_services.connection.controller.toggle().detach(); },
+                        .connect = [this] { m_services.connection.controller.toggleConnection().detach(); },
                         .disconnect = [this] { m_services.connection.controller.disconnect().detach(); }});
     const auto showInTray = [this](const auto&) {
         const ConnectionState& core = m_work.connection.value();
         const bool isConnected =
-            m_services.connection.controller.shown().status == ConnectionStatus::connected;
+            m_services.connection.controller.shown().status == ShellConnectionState::connected;
         m_services.tray.setConnection(isConnected,
                                       isConnected || core.isReconnecting || core.isHoldingTraffic);
     };

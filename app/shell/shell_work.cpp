@@ -124,7 +124,7 @@ void ShellWork::open() {
 void ShellWork::close() {
     m_changes.clear();
     m_services.tunnel.epoch.bump();
-    m_services.connection.autoConnect.cancel();
+    m_services.connection.autoConnect.cancelTicket();
     m_services.tunnel.latencyTest.cancel();
     m_entitlement.stop();
     m_services.nodes.list.clear();
@@ -245,8 +245,8 @@ void ShellWork::leaveSession(SessionEnd end) {
 
 // --- The connection, as the actions see it ---
 
-Task<> ShellWork::Connecting::connectTo(ServerNode node) {
-    return m_services.connection.controller.connectTo(std::move(node));
+Task<> ShellWork::Connecting::connectNode(ServerNode node) {
+    return m_services.connection.controller.connectNode(std::move(node));
 }
 
 std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {

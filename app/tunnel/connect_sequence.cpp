@@ -170,7 +170,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
 }
 
 Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareNode(TunnelMode mode, ServerNode wanted) {
-    const ServerNode mapped = co_await m_services.around.nodeRoutes.mapToEntry(wanted);
+    const ServerNode mapped = co_await m_services.around.nodeRoutes.rewriteForConnect(wanted);
     TunStart::Preparation preparation{.node = mapped};
     if (mode == TunnelMode::tun) {
         preparation = co_await m_services.tunStart.prepare(mapped);

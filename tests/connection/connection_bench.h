@@ -74,7 +74,8 @@ protected:
                 },
             .fetchPolicies = [this] { ++policyFetches; },
             .isWindowVisible = [this] { return visibility(isWindowVisible); },
-            .notifyDesktop = [this](const UiText& title, const UiText&) { return note(title.in(nullptr)); },
+            .showDesktopNotification = [this](const UiText& title,
+                                              const UiText&) { return note(title.in(nullptr)); },
             .quit = [this] { return quit(); }});
         controller->setView(&view);
         list.select(node());
@@ -106,8 +107,8 @@ protected:
     }
 
     Task<> startClient() {
-        autoConnect.allow();
-        return autoConnect.run();
+        autoConnect.issueTicket();
+        return autoConnect.runStartupAutoConnect();
     }
 
     using TunnelBench::finish;
@@ -180,12 +181,12 @@ protected:
                    .random = random,
                    .log = log,
                    .ensureRulesReady = [this] { return readyRules(); }}};
-    StartupAutoConnect autoConnect{{.settings = settings,
-                                    .tunnel = tunnel,
-                                    .sessions = sessions,
-                                    .fetchNodes = [this] { return fetch(); },
-                                    .isPausedByService = [this] { return isPaused(); },
-                                    .print = log}};
+    AutoConnect autoConnect{{.settings = settings,
+                             .tunnel = tunnel,
+                             .sessions = sessions,
+                             .fetchNodes = [this] { return fetch(); },
+                             .isPausedByService = [this] { return isPaused(); },
+                             .print = log}};
     std::unique_ptr<ConnectionController> controller;
 };
 

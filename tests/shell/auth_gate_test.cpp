@@ -107,8 +107,8 @@ TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     await(settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
     start();
     ConnectionController& connection = client->services.connection.controller;
-    passTimeUntil([&] { return connection.shown().status == ConnectionStatus::connected; });
-    const Task<> ending = connection.toggle();
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
+    const Task<> ending = connection.toggleConnection();
     passTimeUntil([&] { return ending.isFinished(); });
 }
 

@@ -27,12 +27,12 @@ struct SettingsPagesTest : WholeClientTest {
         clock.advance(100ms);
     }
     void connect() {
-        client->services.connection.controller.toggle().detach();
+        client->services.connection.controller.toggleConnection().detach();
         waitUntilConnected();
     }
     void waitUntilConnected() {
         passTimeUntil([this] {
-            return client->services.connection.controller.shown().status == ConnectionStatus::connected &&
+            return client->services.connection.controller.shown().status == ShellConnectionState::connected &&
                    client->services.tunnel.coreService.state().isRunning;
         });
     }

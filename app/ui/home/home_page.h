@@ -2,7 +2,7 @@
 // takes.
 //
 //   auto* page = new HomePage({m_settings, m_airport, m_branding, fetchImage, m_liveSpeeds, m_clock},
-//                             {.toggleConnection = [this] { m_connection.toggle().detach(); }, …});
+//                             {.toggleConnection = [this] { m_connection.toggleConnection().detach(); }, …});
 //   page->setConnection(…); // and after each change
 #pragma once
 

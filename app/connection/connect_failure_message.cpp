@@ -130,7 +130,7 @@ UiText killSwitchRefusalText(const ServicePause& pause) {
                  u" Update the client core to release this policy.")};
 }
 
-UiText withTraceId(const UiText& message, const QString& traceId) {
+UiText withTraceIdLine(const UiText& message, const QString& traceId) {
     return [message, traceId](const AppLocalizations& strings) {
         return message.in(strings) + u'\n' + UiText(u"关联ID", u"Trace ID").in(strings) +
                QStringLiteral(": ") + traceId;

@@ -19,6 +19,6 @@ struct ServicePause {
 UiText killSwitchRefusalText(const ServicePause& pause);
 
 // With a last line that holds the trace identifier of the failure.
-UiText withTraceId(const UiText& message, const QString& traceId);
+UiText withTraceIdLine(const UiText& message, const QString& traceId);
 
 } // namespace vossik

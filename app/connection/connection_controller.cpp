@@ -67,7 +67,7 @@ Task<> ConnectionController::toggleConnection() {
     }
     if (shown().isBusy)
         co_return;
-    const bool isConnected = shown().status == ConnectionStatus::connected;
+    const bool isConnected = shown().status == ShellConnectionState::connected;
     m_around.breadcrumbs.userAction(isConnected ? QStringLiteral("disconnect") : QStringLiteral("connect"));
     if (isConnected)
         co_await disconnect();
@@ -78,7 +78,7 @@ Task<> ConnectionController::toggleConnection() {
 Task<> ConnectionController::disconnect() {
     const ConnectionState& core = m_around.core.state();
     const bool isLost = core.isReconnecting || core.isHoldingTraffic;
-    if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
+    if (!isLost && (shown().isBusy || shown().status != ShellConnectionState::connected))
         co_return;
     m_around.autoConnect.cancelTicket();
     m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));
@@ -113,7 +113,7 @@ Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) 
         m_around.autoConnect.cancelTicket();
     else if (m_around.core.state().isCleanupPending || shown().isBusy)
         co_return;
-    if (shown().status == ConnectionStatus::connected)
+    if (shown().status == ShellConnectionState::connected)
         log(QStringLiteral("connectNode(%1) requested while connected; in-place swap will be attempted by "
                            "OrmicCoreService")
                 .arg(node.name()));
@@ -126,7 +126,7 @@ Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) 
 
 Task<> ConnectionController::restartToApplyProxyPorts() {
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
+    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
         co_return;
     m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
                                     u"Restarting connection to apply proxy ports..."});
@@ -139,7 +139,7 @@ Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
     co_await m_around.settings.setTunnelMode(mode); // holds also when the disk refuses it
     m_around.routeMode.refresh();
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (node && shown().status == ConnectionStatus::connected)
+    if (node && shown().status == ShellConnectionState::connected)
         co_await connectNode(*node);
 }
 
@@ -169,7 +169,8 @@ QString ConnectionController::refuse(const AttemptPtr& attempt, const std::excep
     // The line below the status goes on telling of a connection that still stands.
     const bool staysConnected = m_around.tunnel.isConnected();
     if (refusal.notice || staysConnected)
-        m_display.notify(refusal.notice.value_or(Notice::error), withTraceId(refusal.shown.message, traceId));
+        m_display.notify(refusal.notice.value_or(Notice::error),
+                         withTraceIdLine(refusal.shown.message, traceId));
     if (!staysConnected) // he may have asked for it in the tray
         m_display
             .tellWhenHidden(&AppLocalizations::connectionFailed, refusal.shown.message,
@@ -203,7 +204,7 @@ void ConnectionController::refusePaused(const AttemptPtr& attempt, const Service
         attempt, stateError("connection refused by kill switch"),
         {.scenario = "connect-kill-switch",
          .outcome = "kill_switch_refused",
-         .shown = {.status = ConnectionStatus::disconnected, .message = killSwitchRefusalText(pause)}});
+         .shown = {.status = ShellConnectionState::disconnected, .message = killSwitchRefusalText(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
     m_around.fetchPolicies(); // the service may let him connect again by now
 }
@@ -229,7 +230,7 @@ Task<> ConnectionController::connectToSelected() {
             m_display.view->refreshAccess();
         co_return;
     }
-    m_display.show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
+    m_display.show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
     if (!attempt->node)
         co_await findNode(attempt);
     if (attempt->node)
@@ -370,7 +371,7 @@ Task<> ConnectionController::reviewAdopted() {
     co_await m_around.routeMode.probe();
     const std::optional<ServerNode> node = m_around.tunnel.lastConnectedNode();
     const ConnectionState& core = m_around.core.state();
-    if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
+    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
         co_return;
     if (!m_around.core.followsSettings() || core.routeMode != m_around.routeMode.current())
         co_await connectNode(*node, ConnectOrigin::client);
@@ -396,7 +397,7 @@ Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr a
     const ServerNode node = *attempt->node;
     // The installation of the driver has a time limit of its own.
     if (m_around.tunPreflight.readiness() == WindowsTunPreflightStatus::wintunDriverMissing)
-        m_display.show(ConnectionStatus::connecting,
+        m_display.show(ShellConnectionState::connecting,
                        {u"正在安装网络驱动，请稍候…", u"Installing network driver, please wait…"});
     attempt->routeMode = m_around.routeMode.current();
     std::optional<Tunnel::Prepared> prepared =
@@ -455,7 +456,7 @@ void ConnectionController::settleFailure(const AttemptPtr& attempt, const Connec
     }
     // The user has disconnected elsewhere, maybe in the very moment when it worked.
     if ((outcome.isSuperseded || outcome.succeeded) && !isRetained) {
-        m_display.show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
+        m_display.show(ShellConnectionState::disconnected, &AppLocalizations::statusDisconnected);
         return;
     }
     const QString error = core.lastError.value_or(QString()).trimmed();
@@ -498,7 +499,7 @@ UiText ConnectionController::connectedText(const ServerNode& node) {
 }
 
 void ConnectionController::showConnecting(const ServerNode& node) {
-    m_display.show(ConnectionStatus::connecting, [node = node.name()](const AppLocalizations& strings) {
+    m_display.show(ShellConnectionState::connecting, [node = node.name()](const AppLocalizations& strings) {
         return QStringLiteral("%1 %2...").arg(strings.connectingDots(), node);
     });
 }

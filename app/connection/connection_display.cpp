@@ -51,7 +51,7 @@ void ConnectionDisplay::change(const std::function<void(ShownConnection&)>& chan
     m_changes.emit(m_shown); // itself: an observer may change it, and the next has to hear of that
 }
 
-void ConnectionDisplay::show(ConnectionStatus status, UiText text) {
+void ConnectionDisplay::show(ShellConnectionState status, UiText text) {
     change([&](ShownConnection& shown) {
         shown.status = status;
         shown.text = std::move(text);
@@ -63,7 +63,7 @@ void ConnectionDisplay::show(ConnectionStatus status, UiText text) {
 void ConnectionDisplay::showDisconnecting() {
     stopMeasuring();
     m_isEndUnasked = false;
-    show(ConnectionStatus::disconnecting,
+    show(ShellConnectionState::disconnecting,
          [](const AppLocalizations& strings) { return strings.disconnectLabel() + QStringLiteral("..."); });
 }
 
@@ -76,20 +76,21 @@ void ConnectionDisplay::noteFailure(const QString& error, const std::optional<Se
 
 void ConnectionDisplay::forgetFailure() {
     m_lastFailure.reset();
-    if (m_shown.status == ConnectionStatus::error || m_shown.status == ConnectionStatus::disconnected)
-        show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
+    if (m_shown.status == ShellConnectionState::error || m_shown.status == ShellConnectionState::disconnected)
+        show(ShellConnectionState::disconnected, &AppLocalizations::statusDisconnected);
 }
 
 void ConnectionDisplay::showFailure(Failure failure) {
     change([&](ShownConnection& shown) {
         shown.status = failure.status;
-        shown.text = withTraceId(failure.message, failure.traceId);
+        shown.text = withTraceIdLine(failure.message, failure.traceId);
         shown.failure = std::move(failure.diagnosis);
         shown.failureTraceId = std::move(failure.traceId);
     });
 }
 
-void ConnectionDisplay::showReason(ConnectionStatus status, const QString& error, const QString& scenario) {
+void ConnectionDisplay::showReason(ShellConnectionState status, const QString& error,
+                                   const QString& scenario) {
     showFailure({.status = status,
                  .message = connectFailureMessage(error),
                  .diagnosis = diagnoseConnectFailure(error),
@@ -103,7 +104,7 @@ void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> nod
     m_lastFailure.reset();
     const auto since = m_shown.connectedSince.value_or(m_around.clock.now());
     change([&](ShownConnection& shown) { shown.connectedSince = since; });
-    show(ConnectionStatus::connected, std::move(text));
+    show(ShellConnectionState::connected, std::move(text));
     if (!std::exchange(m_isMeasuring, true))
         m_traffic.start(since);
 }
@@ -123,14 +124,14 @@ void ConnectionDisplay::follow() {
         return;
     const ConnectionState& core = m_around.core.state();
     if (core.isReconnecting) {
-        if (m_shown.status == ConnectionStatus::connecting && m_shown.isBusy)
+        if (m_shown.status == ShellConnectionState::connecting && m_shown.isBusy)
             return;
         stopMeasuring();
         m_shown.isBusy = true;
-        show(ConnectionStatus::connecting, &AppLocalizations::connectingDots);
+        show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
     } else if (core.isDisconnecting || core.isCleanupPending) {
-        if (m_shown.status != ConnectionStatus::disconnecting || !m_shown.isBusy) {
-            const bool isUnasked = m_shown.status != ConnectionStatus::disconnecting;
+        if (m_shown.status != ShellConnectionState::disconnecting || !m_shown.isBusy) {
+            const bool isUnasked = m_shown.status != ShellConnectionState::disconnecting;
             m_shown.isBusy = true;
             showDisconnecting();
             m_isEndUnasked = isUnasked;
@@ -139,13 +140,13 @@ void ConnectionDisplay::follow() {
         if (obstacle == std::exchange(m_obstacle, obstacle))
             return;
         if (obstacle)
-            showReason(ConnectionStatus::disconnecting, *obstacle, QStringLiteral("disconnect"));
+            showReason(ShellConnectionState::disconnecting, *obstacle, QStringLiteral("disconnect"));
         else
             showDisconnecting();
     } else if (core.isConnecting) {
         // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
     } else if (core.isRunning) {
-        if (m_shown.status != ConnectionStatus::connected || m_shown.isBusy)
+        if (m_shown.status != ShellConnectionState::connected || m_shown.isBusy)
             adoptConnection();
     } else {
         endConnection();
@@ -176,8 +177,8 @@ void ConnectionDisplay::adoptConnection() {
 }
 
 void ConnectionDisplay::endConnection() {
-    using enum ConnectionStatus;
-    const ConnectionStatus before = m_shown.status;
+    using enum ShellConnectionState;
+    const ShellConnectionState before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
     std::optional<QString> reason =
         before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
@@ -232,7 +233,7 @@ Task<> ConnectionDisplay::tellWhenHidden(UiText title, UiText text, QString even
     try {
         if (co_await m_around.isWindowVisible())
             co_return;
-        co_await m_around.notifyDesktop(std::move(title), std::move(text));
+        co_await m_around.showDesktopNotification(std::move(title), std::move(text));
         m_around.breadcrumbs.state(
             QStringLiteral("notify %1 while hidden").arg(QString(event).replace(u'-', u'_')));
     } catch (const std::exception&) {

@@ -31,11 +31,11 @@ public:
     void beginWork();
     void endWork();
 
-    void show(ConnectionStatus status, UiText text);
+    void show(ShellConnectionState status, UiText text);
     void showDisconnecting();
     // A status with the reason why nothing more came of it.
     struct Failure {
-        ConnectionStatus status = ConnectionStatus::error;
+        ShellConnectionState status = ShellConnectionState::error;
         UiText message;
         std::optional<ConnectDiagnosis> diagnosis = {};
         QString traceId;
@@ -54,7 +54,7 @@ private:
     void change(const std::function<void(ShownConnection&)>& change);
     void adoptConnection();
     void endConnection();
-    void showReason(ConnectionStatus status, const QString& error, const QString& scenario);
+    void showReason(ShellConnectionState status, const QString& error, const QString& scenario);
     void stopMeasuring();
 
     const ConnectionSurroundings& m_around;

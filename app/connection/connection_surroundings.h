@@ -39,7 +39,7 @@ struct ConnectionSurroundings {
     std::function<void()> fetchPolicies;
     // A lost connection is told by the system when no window is to be seen.
     std::function<Task<bool>()> isWindowVisible;
-    std::function<Task<>(UiText title, UiText text)> notifyDesktop;
+    std::function<Task<>(UiText title, UiText text)> showDesktopNotification;
     // Ends the connection and then the program; false when the connection does not end, and the program
     // stays.
     std::function<Task<bool>()> quit;

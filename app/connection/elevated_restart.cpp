@@ -15,7 +15,7 @@ Task<> ConnectionController::offerElevation(ServerNode node, QString traceId) {
         u"as Admin\" to trigger the system UAC prompt, or cancel and switch to System Proxy mode in "
         u"Settings.");
     if (!co_await m_display.view->askToConfirm({.title = {u"需要管理员权限", u"Administrator required"},
-                                                .message = withTraceId(message, traceId),
+                                                .message = withTraceIdLine(message, traceId),
                                                 .confirmLabel = {u"以管理员身份重启", u"Restart as Admin"},
                                                 .cancelLabel = &AppLocalizations::cancel}))
         co_return;
@@ -30,10 +30,10 @@ Task<> ConnectionController::offerElevation(ServerNode node, QString traceId) {
             : UiText(u"无法触发管理员重启,请右键以管理员身份运行,或改用系统代理模式",
                      u"Failed to trigger admin restart — right-click and \"Run as administrator\", or use "
                      u"System Proxy mode");
-    if (shown().status == ConnectionStatus::error)
+    if (shown().status == ShellConnectionState::error)
         m_display.showFailure({.message = outcome, .traceId = traceId});
     else
-        m_display.notify(ConnectionView::Notice::error, withTraceId(outcome, traceId));
+        m_display.notify(ConnectionView::Notice::error, withTraceIdLine(outcome, traceId));
 }
 
 // The new instance connects to it, if that starts within five minutes.

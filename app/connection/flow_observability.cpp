@@ -76,8 +76,10 @@ Task<> FlowObservability::leaveAccount() {
     m_next.cancel();
     m_state.reset();
     m_uploaded.clear();
-    m_hasForeignFlows = !drainCorePendingFlows();
-    return m_outbox.clear();
+    // What the core does not let go of now has to go before the next account's flows are sent.
+    return drainCorePendingFlows()
+               ? m_outbox.clear()
+               : m_outbox.write({.accountScope = FlowObservabilityOutbox::unscoped.toString()});
 }
 
 Task<> FlowObservability::run() {
@@ -99,10 +101,7 @@ Task<> FlowObservability::run() {
 
 Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
     constexpr int mostBatches = 8;
-    if (currentAccountScope().isEmpty() || (m_hasForeignFlows && !drainCorePendingFlows()))
-        co_return false;
-    m_hasForeignFlows = false;
-    if (!m_state && !co_await loadOutbox(generation))
+    if (currentAccountScope().isEmpty() || (!m_state && !co_await loadOutbox(generation)))
         co_return false;
     for (int i = 0; i < mostBatches; ++i) {
         if (!acknowledge(m_uploaded))
@@ -141,16 +140,26 @@ Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
     co_return true;
 }
 
-// False when the account has changed meanwhile.
 Task<bool> FlowObservability::loadOutbox(std::uint64_t generation) {
-    FlowOutboxState state = co_await m_outbox.read();
+    FlowOutboxState state;
+    QString damage;
+    try {
+        state = co_await m_outbox.read();
+    } catch (const FormatError& error) {
+        damage = error.message();
+        state.accountScope = FlowObservabilityOutbox::unscoped.toString();
+    }
     if (generation != m_generation)
         co_return false;
     if (!state.accountScope.isEmpty() && state.accountScope != currentAccountScope()) {
-        m_hasForeignFlows = !drainCorePendingFlows();
-        if (m_hasForeignFlows)
+        if (!drainCorePendingFlows())
             co_return false;
-        co_await m_outbox.clear();
+        if (damage.isEmpty()) {
+            co_await m_outbox.clear();
+        } else {
+            co_await m_outbox.putAside();
+            log(QStringLiteral("outbox set aside: ") + damage);
+        }
         if (generation != m_generation)
             co_return false;
         state = {};
@@ -232,21 +241,24 @@ bool FlowObservability::acknowledge(QStringList keys) {
 // True when the core holds no flow any more.
 bool FlowObservability::drainCorePendingFlows() {
     constexpr int mostRounds = 64;
+    if (!m_services.core.isLoaded())
+        return false; // it may have kept some
     for (int i = 0; i < mostRounds; ++i) {
         const std::optional<Json> answer = m_services.core.pendingFlowsJson(mostFlows);
         if (!answer)
             return true;
         const Json* const flows = member(*answer, "flows");
         if (!flows || !flows->is_array())
-            return false; // it tells nothing of them
+            break; // it tells nothing of them
         if (flows->empty())
             return true;
         QStringList keys;
         for (const Json& flow : *flows)
             keys += recordKeyOf(flow);
         if (!m_services.core.acknowledgeUploadedFlows(keys))
-            return false;
+            break;
     }
+    log(QStringLiteral("uploader remains disabled after legacy account boundary"));
     return false;
 }
 

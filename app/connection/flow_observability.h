@@ -35,6 +35,7 @@ private:
     Task<> run();
     // Gives whether there is more to do soon.
     Task<bool> sendAll(std::uint64_t generation);
+    // False when the account has changed meanwhile, or when the core still holds flows of another one.
     Task<bool> loadOutbox(std::uint64_t generation);
     std::optional<FlowBatch> buildBatch();
     Task<> sendBatch(FlowBatch batch);
@@ -49,7 +50,6 @@ private:
     std::uint64_t m_generation = 0;         // of the account
     std::optional<FlowOutboxState> m_state; // as on the disk
     QStringList m_uploaded;                 // the service has them, and the core does not know it yet
-    bool m_hasForeignFlows = false;         // the core may hold some of the account before
     SingleFlight<> m_run;
     Timer m_next;
 };

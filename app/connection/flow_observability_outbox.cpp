@@ -16,8 +16,12 @@ namespace {
 
 constexpr qint64 largestText = 1 << 20, largestFile = 2 << 20;
 
-StateError failure(const char* text) {
-    return StateError(QString::fromLatin1(text));
+FormatError damage(const char* text) {
+    return FormatError(QString::fromLatin1(text));
+}
+
+QString asideOf(const QString& path) {
+    return path + QStringLiteral(".damaged");
 }
 
 Json flowIdsOf(const QStringList& recordKeys) {
@@ -47,7 +51,7 @@ Json toJson(const FlowOutboxState& state) {
 
 FlowOutboxState fromJson(const Json& json) {
     if (intOf(member(json, "v")) != 2)
-        throw failure("unsupported flow observability outbox state");
+        throw damage("unsupported flow observability outbox state");
     FlowOutboxState state{.accountScope = textOf(member(json, "account_scope")).value_or(QString())};
     const Json* const keys = firstMember(json, {"acknowledged_record_keys", "acknowledged_flow_ids"});
     if (keys && keys->is_array())
@@ -62,7 +66,7 @@ FlowOutboxState fromJson(const Json& json) {
     const bool isUnscoped = state.accountScope.isEmpty() ||
                             (pending && textOf(member(*pending, "account_scope")) != state.accountScope);
     if (isUnscoped && (pending || !state.acknowledgedKeys.isEmpty()))
-        state.accountScope = QStringLiteral("legacy-unscoped");
+        state.accountScope = FlowObservabilityOutbox::unscoped.toString();
     if (isUnscoped || !pending)
         return state;
     FlowBatch batch{.payloadId = textOf(member(*pending, "payload_id")).value_or(QString()),
@@ -72,7 +76,7 @@ FlowOutboxState fromJson(const Json& json) {
     if (const Json* const events = member(*pending, "events"); events && events->is_array())
         batch.events = *events;
     if (batch.payloadId.isEmpty() || batch.events.empty())
-        throw failure("invalid flow observability batch");
+        throw damage("invalid flow observability batch");
     state.pending = std::move(batch);
     return state;
 }
@@ -99,8 +103,23 @@ Task<> FlowObservabilityOutbox::write(FlowOutboxState state) {
     return m_steps.add([this, state = std::move(state)] { return writeNow(state); });
 }
 
+Task<> FlowObservabilityOutbox::putAside() {
+    return m_steps.add([this] {
+        return onWorker([path = m_file] {
+            QFile::remove(asideOf(path));
+            if (!QFile::rename(path, asideOf(path)))
+                throw SystemError(QStringLiteral("cannot set %1 aside").arg(path));
+        });
+    });
+}
+
 Task<> FlowObservabilityOutbox::clear() {
-    return m_steps.add([this] { return onWorker([path = m_file] { removeRecords(path); }); });
+    return m_steps.add([this] {
+        return onWorker([path = m_file] {
+            removeRecords(path);
+            removeRecords(asideOf(path));
+        });
+    });
 }
 
 Task<FlowOutboxState> FlowObservabilityOutbox::readNow() {
@@ -110,11 +129,11 @@ Task<FlowOutboxState> FlowObservabilityOutbox::readNow() {
         if (!QFile::exists(path))
             return FlowOutboxState();
         if (QFileInfo(path).size() > largestFile)
-            throw failure("flow observability outbox exceeds hard size limit");
+            throw damage("flow observability outbox exceeds hard size limit");
         const std::optional<QByteArray> text = openRecord(key, readFile(path).trimmed());
         const std::optional<Json> json = text ? parseJson(*text) : std::nullopt;
         if (!json)
-            throw failure("flow observability outbox authentication failed");
+            throw damage("flow observability outbox authentication failed");
         return fromJson(*json);
     });
 }
@@ -124,7 +143,7 @@ Task<> FlowObservabilityOutbox::writeNow(FlowOutboxState state) {
     co_await onWorker([path = m_file, key, nonce = m_random.bytes(gcmNonceSize), state = std::move(state)] {
         const QByteArray text = jsonBytes(toJson(state));
         if (text.size() > largestText)
-            throw failure("flow observability outbox exceeds size limit");
+            throw StateError(QStringLiteral("flow observability outbox exceeds size limit"));
         writeFileDurably(path, sealRecord(key, nonce, text) + '\n');
     });
 }

@@ -26,13 +26,19 @@ struct FlowOutboxState {
 class FlowObservabilityOutbox {
 public:
     static constexpr qsizetype mostKeys = 4096;
+    // The scope of an account that nobody can name any more.
+    static constexpr QStringView unscoped = u"legacy-unscoped";
 
     // `key` is storedNames::errorJournalKey, shared with the error journal.
     FlowObservabilityOutbox(RandomSource& random, StoredKey& key, const QString& folder);
 
     // All fail with a StateError or SystemError. What is asked for one after the other happens in that order.
+
+    // Fails with a FormatError when the file is damaged.
     Task<FlowOutboxState> read();
     Task<> write(FlowOutboxState state);
+    // A damaged file, which then lies beside its place until clear().
+    Task<> putAside();
     Task<> clear();
 
 private:

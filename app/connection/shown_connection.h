@@ -17,10 +17,10 @@ struct LastConnectFailure {
     std::chrono::system_clock::time_point time;
 };
 
-VOSSIK_ENUMERATION(ConnectionStatus, disconnected, connecting, connected, disconnecting, error);
+VOSSIK_ENUMERATION(ShellConnectionState, disconnected, connecting, connected, disconnecting, error);
 
 struct ShownConnection {
-    ConnectionStatus status = ConnectionStatus::disconnected;
+    ShellConnectionState status = ShellConnectionState::disconnected;
     UiText text = &AppLocalizations::statusDisconnected; // the line below the status
     // The user can neither connect nor disconnect now.
     bool isBusy = false;

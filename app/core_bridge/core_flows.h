@@ -20,6 +20,7 @@ public:
     // The same as above for those not acknowledged yet; the recent ones when the core cannot tell them apart.
     std::optional<Json> pendingFlowsJson(int limit = 200);
     bool canAcknowledge() const;
+    bool isLoaded() const { return m_bindings.isLoaded(); }
     QString coreVersion();
     // Takes up to 500 keys "<32 hexadecimal digits>:<revision>". One bad key rejects all.
     bool acknowledgeUploadedFlows(const QStringList& keys);

@@ -4,7 +4,7 @@
 
 namespace vossik {
 
-static EntryFailureClass classifyConnectFailure(const QString& error) {
+static EntryFailureClass classifyConnectFailureStage(const QString& error) {
     const QString text = error.toLower();
     const auto has = [&text](std::initializer_list<QStringView> parts) {
         return std::ranges::any_of(parts, [&text](QStringView part) { return text.contains(part); });
@@ -47,7 +47,7 @@ static EntryFailureClass classifyConnectFailure(const QString& error) {
 EntryFailureClass classify(const EntryFailure& failure) {
     const QString local = QStringLiteral("local");
     if (failure.kind == QStringLiteral("connect_failed"))
-        return classifyConnectFailure(failure.error.value_or(QString()));
+        return classifyConnectFailureStage(failure.error.value_or(QString()));
     if (failure.kind != QStringLiteral("liveness_probe_failed")) // the core itself, or its tunnel
         return {QStringLiteral("local_runtime"), failure.kind, local};
     if (!failure.probe)

@@ -334,7 +334,8 @@ Task<ServerNode> EntryPool::rewriteForConnect(ServerNode node) {
 Task<ServerNode> EntryPool::rewriteForProbe(ServerNode node) {
     co_await ensureLoaded();
     const std::optional<Place> place = find(node);
-    const std::optional<EntryPoolMember> entry = place ? m_state.currentMember(place->pool) : std::nullopt;
+    const std::optional<EntryPoolMember> entry =
+        place ? m_state.peekCurrentMember(place->pool) : std::nullopt;
     co_return entry ? rewriteNode(node, *entry) : node;
 }
 

@@ -51,23 +51,30 @@ const std::vector<EntryPoolMember>& EntryPoolState::members(const QString& pool)
     return found == m_members.end() ? none : found->second;
 }
 
-std::optional<EntryPoolMember> EntryPoolState::firstHealthy(const QString& pool) {
-    const std::set<QString>& failed = m_pools[pool].failedKeys;
+std::optional<EntryPoolMember> EntryPoolState::firstHealthy(const QString& pool) const {
+    const auto health = m_pools.find(pool);
     for (const EntryPoolMember& member : members(pool))
-        if (!member.probeOnly && !failed.contains(member.key()))
+        if (!member.probeOnly &&
+            (health == m_pools.end() || !health->second.failedKeys.contains(member.key())))
             return member;
     return std::nullopt;
 }
 
+std::optional<EntryPoolMember> EntryPoolState::peekCurrentMember(const QString& pool) const {
+    if (const auto found = m_pools.find(pool); found != m_pools.end()) {
+        const PoolHealth& health = found->second;
+        for (const EntryPoolMember& member : members(pool))
+            if (member.key() == health.currentKey && !member.probeOnly &&
+                !health.failedKeys.contains(member.key()))
+                return member;
+    }
+    return firstHealthy(pool);
+}
+
 std::optional<EntryPoolMember> EntryPoolState::currentMember(const QString& pool) {
-    PoolHealth& health = m_pools[pool];
-    for (const EntryPoolMember& member : members(pool))
-        if (member.key() == health.currentKey && !member.probeOnly &&
-            !health.failedKeys.contains(member.key()))
-            return member;
-    const std::optional<EntryPoolMember> first = firstHealthy(pool);
-    health.currentKey = first ? first->key() : QString();
-    return first;
+    const std::optional<EntryPoolMember> member = peekCurrentMember(pool);
+    m_pools[pool].currentKey = member ? member->key() : QString();
+    return member;
 }
 
 bool EntryPoolState::isDegraded(const QString& pool) {

@@ -22,8 +22,11 @@ public:
     void forgetFailures();
     void forgetFailures(const QString& pool);
 
-    // The one to dial; none when all have failed.
+    // The one to dial; none when all have failed. The pool stays with it until it fails or a better one has
+    // proved itself.
     std::optional<EntryPoolMember> currentMember(const QString& pool);
+    // The same for who does not dial it.
+    std::optional<EntryPoolMember> peekCurrentMember(const QString& pool) const;
     // It is not the best that the pool has.
     bool isDegraded(const QString& pool);
     const std::vector<EntryPoolMember>& members(const QString& pool) const;
@@ -44,7 +47,7 @@ private:
         std::optional<std::chrono::nanoseconds> nextProbeAt;
         std::size_t backoffStep = 0;
     };
-    std::optional<EntryPoolMember> firstHealthy(const QString& pool);
+    std::optional<EntryPoolMember> firstHealthy(const QString& pool) const;
     void goTo(const QString& pool, const std::optional<EntryPoolMember>& member);
     void waitFor(PoolHealth& health, std::size_t step);
 

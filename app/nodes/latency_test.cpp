@@ -211,10 +211,14 @@ Task<> LatencyTest::runWorkers(std::shared_ptr<Batch> batch) {
 }
 
 void LatencyTest::tellHangingWorkers(const Batch& batch) const {
-    for (const auto& worker : batch.workers)
-        if (const std::size_t current = worker->current; current < worker->jobs.size())
-            print(QStringLiteral("Aborting worker (probing \"%1\")")
-                      .arg(batch.nodes[worker->jobs[current].index].name()));
+    for (std::size_t i = 0; i < batch.workers.size(); ++i) {
+        const Batch::Worker& worker = *batch.workers[i];
+        if (const std::size_t current = worker.current; current < worker.jobs.size())
+            print(QStringLiteral("Aborting worker %1 (probing \"%2\") — FFI probe may leak a UDP socket in "
+                                 "Ormic core until cancellable vlk_ping_ex lands.")
+                      .arg(i)
+                      .arg(batch.nodes[worker.jobs[current].index].name()));
+    }
 }
 
 void LatencyTest::take(const Batch& batch, qsizetype index, const std::optional<ProbeResult>& result) const {

@@ -99,7 +99,7 @@ Task<> ConnectionActions::runLatencyTest() {
         const UserVisibleError visible =
             m_services.errors.describeUserVisibleError(failure, QStringLiteral("latency-test"));
         tell(SnackBarKind::error,
-             withTraceId(
+             withTraceIdLine(
                  [message = failureMessage(failure, visible.message)](const AppLocalizations& strings) {
                      return UiText(u"延迟测试失败", u"Latency test failed").in(strings) +
                             QStringLiteral(": ") + message.in(strings);

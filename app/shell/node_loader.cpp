@@ -235,7 +235,7 @@ Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason, RequestScope sc
                 .arg(result.error.value_or(QStringLiteral("null")),
                      result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
         const QString traceId = m_services.errors.newTraceId(QStringLiteral("access-revoked"));
-        m_services.notices.emit({SnackBarKind::error, withTraceId(refreshFailed, traceId)});
+        m_services.notices.emit({SnackBarKind::error, withTraceIdLine(refreshFailed, traceId)});
     }
     log(QStringLiteral("Subscription access unavailable: ") + name(reason));
 }
@@ -269,7 +269,7 @@ Task<LoadNodesResult> NodeLoader::refreshNow(RequestScope scope) {
         failure && !result.hasFailed && told.message.isEmpty())
         told = describe(failure, QStringLiteral("node-refresh"));
     if (!told.message.isEmpty())
-        m_services.notices.emit({SnackBarKind::error, withTraceId(told.message, told.traceId)});
+        m_services.notices.emit({SnackBarKind::error, withTraceIdLine(told.message, told.traceId)});
     else if (!result.hasFailed)
         m_services.notices.emit({SnackBarKind::success, UiText(u"已刷新", u"Refreshed")});
     co_return result;

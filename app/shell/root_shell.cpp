@@ -37,7 +37,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     const auto showInTray = [this](const auto&) {
         const ConnectionState& core = m_work.connection.value();
         const bool isConnected =
-            m_services.connection.controller.shown().status == ConnectionStatus::connected;
+            m_services.connection.controller.shown().status == ShellConnectionState::connected;
         m_services.tray.setConnection(isConnected,
                                       isConnected || core.isReconnecting || core.isHoldingTraffic);
     };

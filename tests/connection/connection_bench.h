@@ -74,7 +74,8 @@ protected:
                 },
             .fetchPolicies = [this] { ++policyFetches; },
             .isWindowVisible = [this] { return visibility(isWindowVisible); },
-            .notifyDesktop = [this](const UiText& title, const UiText&) { return note(title.in(nullptr)); },
+            .showDesktopNotification = [this](const UiText& title,
+                                              const UiText&) { return note(title.in(nullptr)); },
             .quit = [this] { return quit(); }});
         controller->setView(&view);
         list.select(node());

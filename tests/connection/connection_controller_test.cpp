@@ -6,7 +6,7 @@ namespace vossik {
 namespace {
 
 using namespace std::chrono_literals;
-using enum ConnectionStatus;
+using enum ShellConnectionState;
 
 class ConnectionControllerTest : public ConnectionBench {};
 
@@ -426,7 +426,7 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
             for (int steps = 0; !state.isConnecting && steps < 2000; ++steps)
                 clock.advance(25ms);
             clock.advance(1s);
-            ASSERT_EQ(shown().status, ConnectionStatus::connecting);
+            ASSERT_EQ(shown().status, ShellConnectionState::connecting);
             c.choose();
             clock.advance(15s);
             EXPECT_EQ(shown().status, connected) << text().toStdString();
@@ -454,7 +454,7 @@ TEST_F(WithoutCoreTest, SaysThatTheEngineIsMissing) {
 TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     struct Case {
         std::function<void()> forbid;
-        ConnectionStatus status;
+        ShellConnectionState status;
         const char* text;
         const char* outcome;
     };

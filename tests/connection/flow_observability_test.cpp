@@ -145,6 +145,27 @@ TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
     EXPECT_EQ(calls.sent.size(), 4u);
 }
 
+TEST_F(FlowObservabilityTest, BeginsAnewAfterADamagedOutbox) {
+    hold({{1}});
+    calls.refuse(ingest, 5000);
+    await(flows->runUploadCycle());
+    calls.failures.clear();
+    const QString path = folder.filePath(QStringLiteral("flow-observability-outbox.enc"));
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(40) && file.putChar('?'));
+    file.close();
+    restart();
+    // Nobody knows any more whose flow the first one was.
+    hold({{1}, {}, {2}});
+    await(flows->runUploadCycle());
+    ASSERT_EQ(calls.sent.size(), 2u);
+    EXPECT_EQ(sent()["events"][0]["close_unix_ms"], 1002);
+    EXPECT_TRUE(QFile::exists(path + QStringLiteral(".damaged")));
+    hold({{}});
+    await(flows->leaveAccount());
+    EXPECT_TRUE(QDir(folder.path()).entryList({QStringLiteral("flow-*")}).isEmpty());
+}
+
 TEST_F(FlowObservabilityTest, NeverSendsTheFlowsOfAnotherAccount) {
     hold({{1}});
     calls.refuse(ingest, 5000);

@@ -144,6 +144,16 @@ TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
     EXPECT_EQ(address(), "192.0.2.1") << "when that fails too";
 }
 
+TEST_F(EntryPoolTest, StaysWithNoEntryThatWasOnlyMeasured) {
+    Json withoutTheBest = list(3);
+    withoutTheBest["pools"]["p"].erase(0);
+    service.answers = {withoutTheBest, list(3, "2")};
+    await(pool.requestRefresh(QStringLiteral("subscription")));
+    EXPECT_EQ(await(pool.rewriteForProbe(node)).server(), QStringLiteral("192.0.2.2"));
+    await(pool.requestRefresh(QStringLiteral("timer")));
+    EXPECT_EQ(address(), "192.0.2.1");
+}
+
 TEST_F(EntryPoolTest, KeepsTheListForItsAccountAlone) {
     await(pool.requestRefresh(QStringLiteral("subscription")));
     EntryPool later(services);

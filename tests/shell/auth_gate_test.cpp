@@ -107,7 +107,7 @@ TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     await(settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
     start();
     ConnectionController& connection = client->services.connection.controller;
-    passTimeUntil([&] { return connection.shown().status == ConnectionStatus::connected; });
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
     const Task<> ending = connection.toggleConnection();
     passTimeUntil([&] { return ending.isFinished(); });
 }

@@ -48,14 +48,14 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
         return services.connection.controller.shown();
     };
     const ShownConnection connected = press();
-    ASSERT_EQ(connected.status, ConnectionStatus::connected) << connected.text.in(nullptr).toStdString();
+    ASSERT_EQ(connected.status, ShellConnectionState::connected) << connected.text.in(nullptr).toStdString();
     EXPECT_TRUE(services.reportContext.connectionSessionId());
     // Its row in the node list shows how fast it is.
     passTimeUntil([&] {
         return services.core.outboundRates.rates().value().contains(
             outboundTagForNode(*services.nodes.list.shown().selected));
     });
-    EXPECT_EQ(press().status, ConnectionStatus::disconnected);
+    EXPECT_EQ(press().status, ShellConnectionState::disconnected);
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
 }
 

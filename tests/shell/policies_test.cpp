@@ -19,7 +19,7 @@ struct PoliciesTest : WholeClientTest {
 
 TEST_F(PoliciesTest, TheServiceStopsItsClientsForAsLongAsItSays) {
     signIn();
-    EXPECT_EQ(press().status, ConnectionStatus::connected);
+    EXPECT_EQ(press().status, ShellConnectionState::connected);
     service.control(
         {{"event", "engage_kill_switch"}, {"scope", "airport"}, {"user_message", "Back at noon"}});
     hearTheService();
@@ -30,7 +30,7 @@ TEST_F(PoliciesTest, TheServiceStopsItsClientsForAsLongAsItSays) {
         return label->text().contains(QStringLiteral("Back at noon"));
     }));
     ShownConnection refused = press();
-    EXPECT_EQ(refused.status, ConnectionStatus::disconnected);
+    EXPECT_EQ(refused.status, ShellConnectionState::disconnected);
     EXPECT_TRUE(refused.text.in(nullptr).startsWith(QStringLiteral("Back at noon")));
 
     // The next start knows it before the service can be asked.
@@ -49,8 +49,8 @@ TEST_F(PoliciesTest, TheServiceStopsItsClientsForAsLongAsItSays) {
     service.control({{"event", "clear_kill_switch"}});
     window().findChild<QPushButton*>(QStringLiteral("kill_switch_banner_acknowledge"))->click();
     passTimeUntil([this] { return !window().findChild<ServicePausedCard*>(); });
-    EXPECT_EQ(press().status, ConnectionStatus::connected);
-    EXPECT_EQ(press().status, ConnectionStatus::disconnected);
+    EXPECT_EQ(press().status, ShellConnectionState::connected);
+    EXPECT_EQ(press().status, ShellConnectionState::disconnected);
 
     // Released while the client was off, it does not keep the next start from connecting.
     service.control({{"event", "engage_kill_switch"}});

@@ -27,7 +27,7 @@ struct QuitTest : WholeClientTest {
     void connect() {
         startConnecting();
         liveUntil([this] {
-            return client->services.connection.controller.shown().status == ConnectionStatus::connected;
+            return client->services.connection.controller.shown().status == ShellConnectionState::connected;
         });
     }
 

@@ -16,7 +16,7 @@ struct RootShellTest : WholeClientTest {
         shell()->findChild<QPushButton*>(QString::fromLatin1(name))->click();
     }
     bool isConnected() const {
-        return client->services.connection.controller.shown().status == ConnectionStatus::connected;
+        return client->services.connection.controller.shown().status == ShellConnectionState::connected;
     }
 };
 

@@ -32,7 +32,7 @@ struct SettingsPagesTest : WholeClientTest {
     }
     void waitUntilConnected() {
         passTimeUntil([this] {
-            return client->services.connection.controller.shown().status == ConnectionStatus::connected &&
+            return client->services.connection.controller.shown().status == ShellConnectionState::connected &&
                    client->services.tunnel.coreService.state().isRunning;
         });
     }

@@ -99,7 +99,7 @@ public:
              },
          .fetchPolicies = [this] { m_policies.fetcher.tickNow().detach(); },
          .isWindowVisible = m_desktop.isWindowVisible,
-         .notifyDesktop = m_desktop.notify,
+         .showDesktopNotification = m_desktop.notify,
          .quit = m_desktop.quit}};
     // Ends the connection because the user or the service wants it; true when nothing of it is left.
     std::function<Task<bool>()> disconnect = [this] { return m_tunnel.coreService.disconnect(); };

@@ -146,9 +146,12 @@ private:
     QStringList airportDnsServers() const;
     Task<std::optional<EgressScope>> egressScope();
 
-    Subscription m_connectionEnd =
-        coreService.observe([this, wasRunning = false](const ConnectionState& state) mutable {
-            if (std::exchange(wasRunning, state.isRunning) && !state.isRunning)
+    // With the core's start, before it holds flows of this account, and with the end of each connection.
+    Subscription m_flowTimes = coreService.observe(
+        [this, wasReady = false, wasRunning = false](const ConnectionState& state) mutable {
+            const bool hasStarted = !std::exchange(wasReady, state.isCoreReady) && state.isCoreReady;
+            const bool hasEnded = std::exchange(wasRunning, state.isRunning) && !state.isRunning;
+            if (hasStarted || hasEnded)
                 flowReports.runUploadCycle().detach();
         });
     Subscription m_debugging = m_storage.debugLog.isEnabled().observe(

@@ -3,13 +3,13 @@
 namespace vossik {
 
 HomeConnectionStatus homeConnectionStatus(const ShownConnection& shown, bool isCleanupPending) {
-    const bool isDisconnecting = shown.status == ConnectionStatus::disconnecting;
-    return {.state = {.isConnected = shown.status == ConnectionStatus::connected,
-                      .isConnecting =
-                          shown.status == ConnectionStatus::connecting || (shown.isBusy && !isDisconnecting),
+    const bool isDisconnecting = shown.status == ShellConnectionState::disconnecting;
+    return {.state = {.isConnected = shown.status == ShellConnectionState::connected,
+                      .isConnecting = shown.status == ShellConnectionState::connecting ||
+                                      (shown.isBusy && !isDisconnecting),
                       .isDisconnecting = isDisconnecting,
                       .canRetryCleanup = isCleanupPending},
-            .hasFailed = shown.status == ConnectionStatus::error,
+            .hasFailed = shown.status == ShellConnectionState::error,
             .message = shown.text};
 }
 
@@ -22,7 +22,7 @@ HomeScreen::HomeScreen(Services services, Sources sources, HomeActions actions, 
         showRouteMode(); // another mode of the tunnel may route in other ways
     }));
     m_changes.push_back(sources.connection.traffic().listen([this](const LiveTrafficSample& sample) {
-        if (m_sources.connection.shown().status == ConnectionStatus::connected)
+        if (m_sources.connection.shown().status == ShellConnectionState::connected)
             setMetrics(
                 ConnectionMetricsSample{sample.secondsConnected, sample.rates.upload, sample.rates.download});
     }));
@@ -37,7 +37,7 @@ HomeScreen::HomeScreen(Services services, Sources sources, HomeActions actions, 
 void HomeScreen::showConnection() {
     const ShownConnection& shown = m_sources.connection.shown();
     setConnection(homeConnectionStatus(shown, m_sources.core.value().isCleanupPending));
-    if (shown.status != ConnectionStatus::connected)
+    if (shown.status != ShellConnectionState::connected)
         setMetrics(std::nullopt);
 }
 

@@ -43,7 +43,8 @@ void RandomLife::check() {
 void RandomLife::checkScreen() {
     const ConnectionState& core = services().tunnel.coreService.state();
     const bool isConnected = core.phase() == ConnectionPhase::connected;
-    expect(isConnected == (services().connection.controller.shown().status == ConnectionStatus::connected),
+    expect(isConnected ==
+               (services().connection.controller.shown().status == ShellConnectionState::connected),
            QStringLiteral("the screen says something else than the core, which is ") + name(core.phase()));
     const auto offers = [&menu = m_client->fakes.tray.menu](QStringView key) {
         return std::ranges::any_of(menu, [key](const TrayMenuItem& item) { return item.key == key; });

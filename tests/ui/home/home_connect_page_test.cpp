@@ -124,13 +124,13 @@ TEST_F(HomeConnectPageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
 }
 
 TEST(HomeConnectionStatus, IsBusyForAsLongAsTheUserCannotDoAnything) {
-    const auto state = [](ConnectionStatus status, bool isBusy, bool isCleanupPending = false) {
+    const auto state = [](ShellConnectionState status, bool isBusy, bool isCleanupPending = false) {
         return homeConnectionStatus({.status = status, .isBusy = isBusy}, isCleanupPending).state;
     };
-    EXPECT_EQ(state(ConnectionStatus::disconnected, false), HomeConnectState());
-    EXPECT_EQ(state(ConnectionStatus::connected, true),
+    EXPECT_EQ(state(ShellConnectionState::disconnected, false), HomeConnectState());
+    EXPECT_EQ(state(ShellConnectionState::connected, true),
               (HomeConnectState{.isConnected = true, .isConnecting = true}));
-    EXPECT_EQ(state(ConnectionStatus::disconnecting, true, true),
+    EXPECT_EQ(state(ShellConnectionState::disconnecting, true, true),
               (HomeConnectState{.isDisconnecting = true, .canRetryCleanup = true}));
 }
 

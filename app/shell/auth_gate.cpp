@@ -155,7 +155,7 @@ void AuthGate::showIssue(const Issue& issue) {
             retryCheck();
         });
     m_reports
-        .recordStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
+        .reportStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
                             issue.isSlow
                                 ? QStringLiteral("Startup environment checks exceeded the UI deadline")

@@ -51,7 +51,7 @@ Task<bool> ClientServices::isWindowVisible() {
     co_return plugins.windowManager.lifecycleState.value() != LifecycleState::Hidden;
 }
 
-Task<> ClientServices::notifyDesktop(UiText title, UiText text) {
+Task<> ClientServices::showDesktopNotification(UiText title, UiText text) {
     if (storage.settings.current().notifications)
         plugins.localNotifications.notify(title.in(screen), text.in(screen));
     co_return;

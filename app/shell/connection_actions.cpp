@@ -68,7 +68,7 @@ Task<> ConnectionActions::smartConnect() {
     });
 }
 
-Task<> ConnectionActions::testLatency() {
+Task<> ConnectionActions::runLatencyTest() {
     if (m_services.latencyTest.isRunning().value())
         co_return;
     const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
@@ -137,7 +137,7 @@ Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
         co_await m_services.connection.connectTo(m_services.nodes.shown().selected.value_or(*node));
 }
 
-Task<bool> ConnectionActions::restorePendingReconnect() {
+Task<bool> ConnectionActions::restorePendingTunReconnect() {
     const RequestScope scope(m_services.session, m_services.airport);
     const std::uint64_t epoch = m_services.epoch.current();
     const auto isWelcome = [this, scope, epoch] {
@@ -160,8 +160,11 @@ Task<bool> ConnectionActions::restorePendingReconnect() {
     log(QStringLiteral("[RootShell] Restoring pending TUN reconnect request: ") + jsonText(*request));
 
     const QString tunnelMode = textOf(member(*request, "tunnelMode")).value_or(QString()).trimmed();
-    if (!tunnelMode.isEmpty())
-        co_await m_services.settings.setTunnelMode(tunnelModeOf(tunnelMode.toLower()));
+    if (const TunnelMode mode = tunnelModeOf(tunnelMode.toLower());
+        !tunnelMode.isEmpty() && mode != m_services.settings.current().tunnelMode) {
+        co_await m_services.settings.setTunnelMode(mode);
+        log(QStringLiteral("[RootShell] Restored tunnelMode=%1 before reconnect").arg(storedText(mode)));
+    }
     const QString routeMode = textOf(member(*request, "routeMode")).value_or(QString());
     if (const auto mode = valueNamed<RouteMode>(routeMode))
         m_services.routeMode.choose(*mode).ignoreFailure();

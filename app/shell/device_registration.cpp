@@ -89,7 +89,7 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
         failure = std::current_exception();
     }
     log(QStringLiteral("Device registration error: ") + redactSensitiveText(failure));
-    co_await m_reports.recordStartupIssue(
+    co_await m_reports.reportStartupIssue(
         QStringLiteral("startup_device_register_failure"),
         QStringLiteral("Device registration failed after startup was released"), failure);
     co_return false;

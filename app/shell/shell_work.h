@@ -46,10 +46,11 @@ private:
         ClientServices& m_services;
     };
 
-    Task<> loadFirst(RequestScope scope);
+    // The occasion is for the log.
+    Task<> loadFirst(RequestScope scope, QStringView occasion);
     Task<> preloadPages();
     void enterAirport();
-    Task<> refreshRules();
+    Task<> refreshRules(QStringView occasion);
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();

@@ -18,7 +18,7 @@ static HomeActions homeActions(PageSources sources, Navigation& navigation) {
     return {.toggleConnection = [sources] { sources.services.connection.controller.toggle().detach(); },
             .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
             .onSelect = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
-            .onRefresh = [sources] { sources.work.nodeLoader.refreshAll().detach(); },
+            .onRefresh = [sources] { sources.work.nodeLoader.refreshConfig().detach(); },
             .onTestLatency = [&actions] { actions.runLatencyTest().detach(); },
             .onSmartConnect = [&actions] { actions.smartConnect().detach(); },
             .onOpenHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); },

@@ -20,7 +20,7 @@ static ShopServices shopServices(PageSources sources) {
 
 static Task<UserUsageSummary> loadUsage(AccountData* account) {
     if (!account->shown().subscription)
-        co_await account->load();
+        co_await account->preloadUserData();
     if (!account->shown().subscription)
         throw StateError(QStringLiteral("the subscription could not be loaded"));
     co_return account->shown().usage();

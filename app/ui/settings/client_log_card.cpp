@@ -47,7 +47,7 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     column->addLayout(fileRow);
     column->addWidget(m_lines);
 
-    connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_lines->toPlainText()); });
+    connect(m_copy, &QPushButton::clicked, this, [this] { copyToClipboard(this, m_lines->toPlainText()); });
     connect(m_refresh, &QPushButton::clicked, this, &ClientLogCard::refresh);
     connect(clear, &QPushButton::clicked, this, &ClientLogCard::clear);
     m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return statusText(); },

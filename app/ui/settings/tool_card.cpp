@@ -44,7 +44,7 @@ ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidg
         column->addWidget(input);
     column->addWidget(box);
 
-    connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_output->text()); });
+    connect(m_copy, &QPushButton::clicked, this, [this] { copyToClipboard(this, m_output->text()); });
     connect(m_run, &QPushButton::clicked, this, &ToolCard::run);
 }
 

@@ -60,7 +60,8 @@ struct ClientServices {
         storage,
         road,
         reports,
-        {.subscriptionRead = [this] { tunnel.entryPool.refresh(QStringLiteral("subscription")).detach(); },
+        {.subscriptionRead =
+             [this] { tunnel.entryPool.requestRefresh(QStringLiteral("subscription")).detach(); },
          .subscriptionVersion =
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     CommerceServices commerce{storage, road, account};

@@ -116,7 +116,7 @@ Task<bool> ConnectionActions::connectToNode(ServerNode node) {
     const bool isFirst = !m_services.connection.connectedNode() && !m_services.connection.isBusy();
     if (isFirst)
         m_services.nodes.select(node);
-    co_await m_services.connection.connectTo(node);
+    co_await m_services.connection.connectNode(node);
     if (isFirst || isConnected())
         m_services.settings.setLastUsedNode(node.name()).ignoreFailure();
     co_return isConnected();
@@ -134,7 +134,7 @@ Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
         co_return;
     current.choose(mode).ignoreFailure();
     if (const auto node = m_services.connection.connectedNode())
-        co_await m_services.connection.connectTo(m_services.nodes.shown().selected.value_or(*node));
+        co_await m_services.connection.connectNode(m_services.nodes.shown().selected.value_or(*node));
 }
 
 Task<bool> ConnectionActions::restorePendingTunReconnect() {
@@ -178,7 +178,7 @@ Task<bool> ConnectionActions::restorePendingTunReconnect() {
     }
     log(QStringLiteral("[RootShell] Reconnecting pending TUN node: ") + node->name());
     m_services.nodes.select(*node);
-    co_await m_services.connection.connectTo(*node);
+    co_await m_services.connection.connectNode(*node);
     co_return true;
 }
 

@@ -17,7 +17,7 @@ class NodeConnection {
 public:
     virtual ~NodeConnection() = default;
     // Also while connected, and then to that node in place of the present one. Never fails.
-    virtual Task<> connectTo(ServerNode node) = 0;
+    virtual Task<> connectNode(ServerNode node) = 0;
     virtual std::optional<ServerNode> connectedNode() const = 0;
     // Something else is under way with the connection.
     virtual bool isBusy() const = 0;

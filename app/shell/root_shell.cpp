@@ -32,7 +32,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     services.connection.controller.setView(this);
     services.tray.init({.onShow = std::move(window.show),
                         .onQuit = std::move(window.quit),
-                        .onConnect = [this] { m_services.connection.controller.toggle().detach(); },
+                        .onConnect = [this] { m_services.connection.controller.toggleConnection().detach(); },
                         .onDisconnect = [this] { m_services.connection.controller.disconnect().detach(); }});
     const auto showInTray = [this](const auto&) {
         const ConnectionState& core = m_work.connection.value();

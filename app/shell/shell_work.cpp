@@ -124,7 +124,7 @@ void ShellWork::open() {
 void ShellWork::close() {
     m_changes.clear();
     m_services.tunnel.epoch.bump();
-    m_services.connection.autoConnect.cancel();
+    m_services.connection.autoConnect.cancelTicket();
     m_services.tunnel.latencyTest.cancel();
     m_entitlement.stop();
     m_services.nodes.list.clear();
@@ -168,7 +168,7 @@ Task<> ShellWork::loadFirst(RequestScope scope, QStringView occasion) {
         co_return;
     preloadPages().detach();
     const QList<ServerNode> nodes = m_services.nodes.list.shown().nodes.value_or(QList<ServerNode>());
-    if (co_await m_services.connection.tunnel.recoverEgress(nodes))
+    if (co_await m_services.connection.tunnel.recoverEgressForConnect(nodes))
         co_await actions.restorePendingTunReconnect();
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
@@ -249,8 +249,8 @@ void ShellWork::leaveSession(SessionEnd end) {
 
 // --- The connection, as the actions see it ---
 
-Task<> ShellWork::Connecting::connectTo(ServerNode node) {
-    return m_services.connection.controller.connectTo(std::move(node));
+Task<> ShellWork::Connecting::connectNode(ServerNode node) {
+    return m_services.connection.controller.connectNode(std::move(node));
 }
 
 std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {

@@ -36,7 +36,7 @@ private:
     public:
         explicit Connecting(ClientServices& services)
             : m_services(services) {}
-        Task<> connectTo(ServerNode node) override;
+        Task<> connectNode(ServerNode node) override;
         std::optional<ServerNode> connectedNode() const override;
         bool isBusy() const override;
         std::uint64_t wishes() const override;

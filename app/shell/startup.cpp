@@ -115,7 +115,7 @@ void Startup::buildScreens() {
         [this](const auto&) { m_work->pageWanted.emit(ShellSubPage::deviceManagement); });
     m_accountReady = m_gate->accountReady.listen([this](const auto&) {
         m_services.policies.follow().detach();
-        m_services.tunnel.flowReports.upload().detach();
+        m_services.tunnel.flowReports.runUploadCycle().detach();
     });
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);

@@ -28,7 +28,7 @@ protected:
     LatencyTest latencyTest{
         {.prepareCore = []() -> Task<bool> { co_return true; },
          .coreLibraryPath = [] { return QString(); },
-         .mapToEntry = [](ServerNode node) -> Task<ServerNode> { co_return node; },
+         .rewriteForProbe = [](ServerNode node) -> Task<ServerNode> { co_return node; },
          .openTunnel = [](QStringList) -> Task<std::shared_ptr<const void>> { co_return nullptr; },
          .addresses = addresses,
          .airport = airport,

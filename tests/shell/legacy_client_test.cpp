@@ -60,7 +60,7 @@ TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {
 
 TEST_F(LegacyClientTest, ShowsTheServicesLogForAsLongAsTheServiceAllows) {
     DebugAccess& access = enter().reports.debugAccess;
-    finish(access.enable(*finish(access.verify(QStringLiteral("123456")))));
+    finish(access.enableDebugMode(*finish(access.verifyDebugCode(QStringLiteral("123456")))));
     EXPECT_EQ(finish(access.readServiceLog()).lines, QStringLiteral("enable"));
     service.control({{"event", "revoke_debug_token"}});
     EXPECT_TRUE(finish(access.readServiceLog()).refusal);

@@ -47,7 +47,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
                 return UiText(u"触发 ", u"Trigger ").in(strings) + name;
             });
         button->setObjectName(QStringLiteral("tools_crash_") + trigger.name.section(u' ', 0, 0));
-        connect(button, &QPushButton::clicked, this, [this, trigger] { run(trigger); });
+        connect(button, &QPushButton::clicked, this, [this, trigger] { confirmCrashTrigger(trigger); });
         buttons->addWidget(button);
     }
     auto* column = new QVBoxLayout(this);
@@ -58,7 +58,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
     column->addLayout(buttons);
 }
 
-ScopedTask CrashTestCard::run(CrashTrigger trigger) {
+ScopedTask CrashTestCard::confirmCrashTrigger(CrashTrigger trigger) {
     const QString name = trigger.name.section(u' ', 0, 0);
     const bool isWanted = co_await showConfirmDialog(
         this,

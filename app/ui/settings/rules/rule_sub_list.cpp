@@ -1,4 +1,4 @@
-#include "ui/settings/rules/rule_list_page.h"
+#include "ui/settings/rules/rule_sub_list.h"
 
 #include "ui/common/app_button.h"
 #include "ui/common/count_texts.h"
@@ -10,9 +10,9 @@
 #include "ui/common/progress_ring.h"
 #include "ui/common/row_list.h"
 #include "ui/common/section_card.h"
-#include "ui/settings/rules/add_rule_subscription_dialog.h"
 #include "ui/settings/rules/airport_rules_card.h"
 #include "ui/settings/rules/rule_reload_notice.h"
+#include "ui/settings/rules/rule_sub_add_dialog.h"
 #include "ui/settings/rules/rule_subscription_row.h"
 
 #include <QVBoxLayout>
@@ -49,7 +49,7 @@ QWidget* loadingPanel() {
 
 } // namespace
 
-RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
+RuleSubList::RuleSubList(RuleScreenServices services, QWidget* parent)
     : QWidget(parent)
     , m_services(std::move(services))
     , m_page(new PageColumn)
@@ -65,8 +65,8 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     , m_rows(new RowList(
           [this] {
               auto* row = new RuleSubscriptionRow;
-              connect(row, &RuleSubscriptionRow::switched, this, &RuleListPage::setEnabled);
-              connect(row, &RuleSubscriptionRow::removeRequested, this, &RuleListPage::remove);
+              connect(row, &RuleSubscriptionRow::switched, this, &RuleSubList::toggle);
+              connect(row, &RuleSubscriptionRow::removeRequested, this, &RuleSubList::remove);
               return row;
           },
           [this](ListRow& row, int index) {
@@ -79,8 +79,8 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     , m_refresh(new AppButton(Icon::refresh, &AppLocalizations::refresh))
     , m_import(new AppButton(ButtonKind::outlined, {u"从文件导入", u"Import File"}))
     , m_files(this, m_services.chooseFile)
-    , m_ruleChange(m_services.rules.observe([this] { refresh(); }))
-    , m_modeChange(m_services.settings.observe(&Settings::routeMode, [this](RouteMode) { refresh(); })) {
+    , m_ruleChange(m_services.rules.observe([this] { reloadList(); }))
+    , m_modeChange(m_services.settings.observe(&Settings::routeMode, [this](RouteMode) { reloadList(); })) {
     m_quota->setObjectName(QStringLiteral("rule_quota"));
     m_quotaBar->setObjectName(QStringLiteral("rule_quota_bar"));
     m_error->setObjectName(QStringLiteral("rule_subscriptions_error"));
@@ -118,24 +118,24 @@ RuleListPage::RuleListPage(RuleScreenServices services, QWidget* parent)
     column->setContentsMargins({});
     column->addWidget(m_page);
 
-    connect(addButton, &QPushButton::clicked, this, &RuleListPage::add);
-    connect(m_import, &QPushButton::clicked, this, &RuleListPage::importFile);
-    connect(m_refresh, &QPushButton::clicked, this, &RuleListPage::refreshSources);
-    connect(m_retry, &QPushButton::clicked, this, &RuleListPage::load);
+    connect(addButton, &QPushButton::clicked, this, &RuleSubList::add);
+    connect(m_import, &QPushButton::clicked, this, &RuleSubList::importFile);
+    connect(m_refresh, &QPushButton::clicked, this, &RuleSubList::refresh);
+    connect(m_retry, &QPushButton::clicked, this, &RuleSubList::loadInitial);
     connect(m_rows, &RowList::activated, this,
             [this](int index) { Q_EMIT opened(m_shown.subscriptions[index].id); });
-    connect(m_rows, &RowList::moved, this, &RuleListPage::reorder);
-    connect(m_airport, &AirportRulesCard::opened, this, &RuleListPage::opened);
-    connect(m_airport, &AirportRulesCard::switched, this, &RuleListPage::setEnabled);
-    connect(m_airport, &AirportRulesCard::copyRequested, this, &RuleListPage::copy);
+    connect(m_rows, &RowList::moved, this, &RuleSubList::reorder);
+    connect(m_airport, &AirportRulesCard::opened, this, &RuleSubList::opened);
+    connect(m_airport, &AirportRulesCard::switched, this, &RuleSubList::toggle);
+    connect(m_airport, &AirportRulesCard::copyRequested, this, &RuleSubList::copyDefaultGroup);
     m_error->hide();
-    refresh();
-    load();
+    reloadList();
+    loadInitial();
 }
 
 // --- What is shown ---
 
-void RuleListPage::refresh() {
+void RuleSubList::reloadList() {
     m_shown = m_services.rules.shown();
     const bool isKnown = !m_isLoading || m_shown.quota || !m_shown.subscriptions.isEmpty();
     m_loading->setVisible(!isKnown);
@@ -150,7 +150,7 @@ void RuleListPage::refresh() {
     m_rows->setCount(m_shown.subscriptions.size());
 }
 
-void RuleListPage::showQuota(const std::optional<RuleQuota>& quota) {
+void RuleSubList::showQuota(const std::optional<RuleQuota>& quota) {
     m_quota->setVisible(quota.has_value());
     if (!quota)
         return;
@@ -162,28 +162,28 @@ void RuleListPage::showQuota(const std::optional<RuleQuota>& quota) {
             .in(strings)
             .arg(quota.enabledSubscriptions)
             .arg(quota.maxSubscriptions)
-            .arg(compactCount(quota.enabledEntries), compactCount(quota.maxEntries));
+            .arg(formatCompactCount(quota.enabledEntries), formatCompactCount(quota.maxEntries));
     });
     m_quotaText->setColor(isScarce ? &AppPalette::danger : &AppPalette::textPrimary);
     m_quotaBar->setTone(isScarce ? &AppPalette::danger : &AppPalette::accent);
     m_quotaBar->setShare(share);
     const std::int64_t unused = quota->totalEntries - quota->enabledEntries;
     m_quotaRemark->setVisible(unused > 0);
-    m_quotaRemark->setText([count = compactCount(unused)](const AppLocalizations& strings) {
+    m_quotaRemark->setText([count = formatCompactCount(unused)](const AppLocalizations& strings) {
         return UiText(u"已停用 %1 条目不计入配额", u"%1 disabled entries do not count towards the quota")
             .in(strings)
             .arg(count);
     });
 }
 
-void RuleListPage::tellFailure(const char* what, const std::exception_ptr& failure, QStringView scenario,
-                               const UiText& message) {
+void RuleSubList::tellFailure(const char* what, const std::exception_ptr& failure, QStringView scenario,
+                              const UiText& message) {
     m_services.log(
         QStringLiteral("[RuleSubList] %1 failed: %2").arg(QString::fromLatin1(what), errorText(failure)));
     showRuleFailure(this, failure, scenario, message);
 }
 
-ScopedTask RuleListPage::load() {
+ScopedTask RuleSubList::loadInitial() {
     const Busy busy(m_retry);
     try {
         co_await m_services.rules.refresh();
@@ -196,15 +196,15 @@ ScopedTask RuleListPage::load() {
         m_error->show();
     }
     m_isLoading = false;
-    refresh();
+    reloadList();
 }
 
-ScopedTask RuleListPage::refreshSources() {
+ScopedTask RuleSubList::refresh() {
     const Busy busy(m_refresh);
     try {
         const QSet<QString> updated = co_await m_services.rules.refreshSources({});
         m_error->hide();
-        refresh();
+        reloadList();
         tellRefreshed(this, !updated.isEmpty());
     } catch (const std::exception&) {
         tellFailure("refresh", std::current_exception(), u"rule-subscription-refresh",
@@ -214,19 +214,19 @@ ScopedTask RuleListPage::refreshSources() {
 
 // --- What the user does ---
 
-ScopedTask RuleListPage::add() {
+ScopedTask RuleSubList::add() {
     using Answer = std::optional<RuleSubscription>;
     const auto answer = co_await showAppDialog<Answer>(this, [this](std::function<void(Answer)> close) {
-        return new AddRuleSubscriptionDialog(m_services, std::move(close));
+        return new RuleSubAddDialog(m_services, std::move(close));
     });
     if (const Answer added = answer.value_or(std::nullopt))
-        showAppSnackBar(
-            this,
-            QStringLiteral("已添加 \"%1\",共 %2 条规则").arg(added->name, compactCount(added->entryCount)),
-            SnackBarKind::success);
+        showAppSnackBar(this,
+                        QStringLiteral("已添加 \"%1\",共 %2 条规则")
+                            .arg(added->name, formatCompactCount(added->entryCount)),
+                        SnackBarKind::success);
 }
 
-ScopedTask RuleListPage::importFile() {
+ScopedTask RuleSubList::importFile() {
     const Busy busy(m_import);
     try {
         const std::optional<ChosenRuleFile> file = co_await m_files.choose(std::nullopt);
@@ -235,7 +235,7 @@ ScopedTask RuleListPage::importFile() {
         if (file->rules.uploadableEntries.isEmpty()) {
             showAppSnackBar(this,
                             QStringLiteral("文件里的规则只能在本机生效，无法新建云端规则组") +
-                                sampleText(file->rules.localOnlySamples()),
+                                formatSamples(file->rules.localOnlySamples()),
                             SnackBarKind::warning);
             co_return;
         }
@@ -250,7 +250,7 @@ ScopedTask RuleListPage::importFile() {
         if (const qsizetype skipped = file->rules.entries.size() - imported.enabledCount; skipped > 0)
             text += QStringLiteral("；跳过 %1 条本机不支持的规则").arg(skipped);
         showAppSnackBar(this, text, SnackBarKind::success);
-        watch(imported.synced);
+        showSyncOutcome(imported.synced);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         tellFailure("file import", failure, u"rule-file-import",
@@ -258,7 +258,7 @@ ScopedTask RuleListPage::importFile() {
     }
 }
 
-ScopedTask RuleListPage::watch(RuleSync::Outcome synced) {
+ScopedTask RuleSubList::showSyncOutcome(RuleSync::Outcome synced) {
     const bool isSynced = (co_await synced).has_value();
     showAppSnackBar(this,
                     isSynced
@@ -268,18 +268,18 @@ ScopedTask RuleListPage::watch(RuleSync::Outcome synced) {
     co_await tellDeferredRuleReload(this, m_services.reload); // last, as the user has to do something then
 }
 
-ScopedTask RuleListPage::setEnabled(QString id, bool isOn) {
+ScopedTask RuleSubList::toggle(QString id, bool isOn) {
     try {
         co_await m_services.rules.setEnabled(id, isOn);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         tellFailure("toggle", failure, u"rule-subscription-toggle",
                     refusalText(failure, {u"切换失败,请稍后重试", u"Toggle failed. Please retry."}));
-        refresh(); // the switch has followed the press
+        reloadList(); // the switch has followed the press
     }
 }
 
-ScopedTask RuleListPage::remove(QString id) {
+ScopedTask RuleSubList::remove(QString id) {
     const std::optional<RuleSubscription> subscription = m_services.rules.find(id);
     if (!subscription || !subscription->isDeletable())
         co_return;
@@ -301,11 +301,11 @@ ScopedTask RuleListPage::remove(QString id) {
     }
 }
 
-ScopedTask RuleListPage::copy(QString groupId) {
+ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
     if (m_copying.contains(groupId))
         co_return;
     m_copying.insert(groupId);
-    refresh();
+    reloadList();
     std::optional<RuleSubscription> copy;
     try {
         copy = co_await m_services.rules.fork(groupId);
@@ -316,12 +316,12 @@ ScopedTask RuleListPage::copy(QString groupId) {
                     refusalText(failure, {u"复制失败,请稍后重试", u"Copy failed. Please retry."}));
     }
     m_copying.remove(groupId);
-    refresh();
+    reloadList();
     if (copy)
         Q_EMIT editRequested(*copy);
 }
 
-ScopedTask RuleListPage::reorder(int from, int to) {
+ScopedTask RuleSubList::reorder(int from, int to) {
     QStringList ids;
     for (const RuleSubscription& subscription : m_shown.subscriptions)
         ids += subscription.id;

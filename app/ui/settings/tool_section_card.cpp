@@ -1,4 +1,4 @@
-#include "ui/settings/tool_card.h"
+#include "ui/settings/tool_section_card.h"
 
 #include "ui/common/error_display.h"
 #include "ui/common/toolkit_texts.h"
@@ -8,7 +8,8 @@
 
 namespace vossik {
 
-ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* input, QWidget* parent)
+ToolSectionCard::ToolSectionCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* input,
+                                 QWidget* parent)
     : Panel(parent)
     , m_tool(std::move(tool))
     , m_copy(new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); }))
@@ -45,25 +46,25 @@ ToolCard::ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidg
     column->addWidget(box);
 
     connect(m_copy, &QPushButton::clicked, this, [this] { copyToClipboard(this, m_output->text()); });
-    connect(m_run, &QPushButton::clicked, this, &ToolCard::run);
+    connect(m_run, &QPushButton::clicked, this, &ToolSectionCard::run);
 }
 
-const AppLocalizations& ToolCard::strings() const {
+const AppLocalizations& ToolSectionCard::strings() const {
     return *appStringsOf(this);
 }
 
-void ToolCard::setOutput(const QString& output) {
+void ToolSectionCard::setOutput(const QString& output) {
     m_output->setTextStyle(appTextTheme::code);
     m_output->setText(output);
     m_copy->setVisible(!output.isEmpty());
 }
 
-void ToolCard::run() {
+void ToolSectionCard::run() {
     if (!m_run->isBusy())
         runTool();
 }
 
-ScopedTask ToolCard::runTool() {
+ScopedTask ToolSectionCard::runTool() {
     const Busy busy(m_run);
     Q_EMIT busyChanged(true);
     std::exception_ptr failure;

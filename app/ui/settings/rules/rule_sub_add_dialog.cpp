@@ -1,4 +1,4 @@
-#include "ui/settings/rules/add_rule_subscription_dialog.h"
+#include "ui/settings/rules/rule_sub_add_dialog.h"
 
 #include "base/error_as.h"
 #include "base/text.h"
@@ -51,7 +51,7 @@ QWidget* breakdown(const ActionBreakdown& actions) {
         auto* column = new QVBoxLayout(cell);
         column->setContentsMargins(12, 10, 12, 10);
         column->setSpacing(2);
-        auto* number = new TextLabel(appTextTheme::titleMedium, compactCount(count));
+        auto* number = new TextLabel(appTextTheme::titleMedium, formatCompactCount(count));
         number->setColor(std::move(color));
         column->addWidget(number);
         column->addWidget(new TextLabel(appTextTheme::labelSmall, label));
@@ -67,8 +67,7 @@ QWidget* breakdown(const ActionBreakdown& actions) {
 
 } // namespace
 
-AddRuleSubscriptionDialog::AddRuleSubscriptionDialog(RuleScreenServices services, Close close,
-                                                     QWidget* parent)
+RuleSubAddDialog::RuleSubAddDialog(RuleScreenServices services, Close close, QWidget* parent)
     : DialogSurface(parent)
     , m_services(std::move(services))
     , m_close(std::move(close)) {
@@ -80,8 +79,8 @@ AddRuleSubscriptionDialog::AddRuleSubscriptionDialog(RuleScreenServices services
 
 // --- Steps ---
 
-void AddRuleSubscriptionDialog::show(const char* key, const UiText& title, const QList<QWidget*>& step,
-                                     const QList<AppButton*>& buttons) {
+void RuleSubAddDialog::show(const char* key, const UiText& title, const QList<QWidget*>& step,
+                            const QList<AppButton*>& buttons) {
     if (m_step) {
         m_step->hide();
         m_step->deleteLater(); // one of its buttons leads here
@@ -98,15 +97,15 @@ void AddRuleSubscriptionDialog::show(const char* key, const UiText& title, const
     setButtons(buttons);
 }
 
-AppButton* AddRuleSubscriptionDialog::button(const UiText& label, bool isFilled, const char* key,
-                                             std::function<void()> press) {
+AppButton* RuleSubAddDialog::button(const UiText& label, bool isFilled, const char* key,
+                                    std::function<void()> press) {
     auto* button = new DialogButton(label, isFilled);
     button->setObjectName(QString::fromLatin1(key));
     connect(button, &QPushButton::clicked, this, std::move(press));
     return button;
 }
 
-void AddRuleSubscriptionDialog::showForm() {
+void RuleSubAddDialog::showForm() {
     const auto field = [](const UiText& label, const char* key, const QString& text) {
         auto* field = new FormTextField(label);
         field->setObjectName(QString::fromLatin1(key));
@@ -141,8 +140,7 @@ void AddRuleSubscriptionDialog::showForm() {
     read();
 }
 
-void AddRuleSubscriptionDialog::showWaiting(const UiText& title, const UiText& message,
-                                            const UiText& remark) {
+void RuleSubAddDialog::showWaiting(const UiText& title, const UiText& message, const UiText& remark) {
     auto* bar = new UsageBar;
     bar->setEndless();
     QList<QWidget*> parts = {bar, paragraph(message)};
@@ -153,7 +151,7 @@ void AddRuleSubscriptionDialog::showWaiting(const UiText& title, const UiText& m
                  [this] { m_close(std::nullopt); })});
 }
 
-QWidget* AddRuleSubscriptionDialog::chooseAction(const UiText& title, const UiText& about) {
+QWidget* RuleSubAddDialog::chooseAction(const UiText& title, const UiText& about) {
     auto* box = new QWidget;
     auto* column = new QVBoxLayout(box);
     column->setContentsMargins({});
@@ -166,12 +164,13 @@ QWidget* AddRuleSubscriptionDialog::chooseAction(const UiText& title, const UiTe
     return box;
 }
 
-void AddRuleSubscriptionDialog::showPreview() {
+void RuleSubAddDialog::showPreview() {
     const RulePreview& found = *m_preview;
     const ActionBreakdown& actions = found.actions;
     auto* summary = new TextLabel(appTextTheme::titleSmall, [found](const AppLocalizations& strings) {
-        return formatName(found.format) + QStringLiteral(" · ") + compactCount(found.totalEntries) +
-               UiText(u" 条", u" entries").in(strings) + QStringLiteral(" · ") + sizeText(found.size);
+        return formatName(found.format) + QStringLiteral(" · ") + formatCompactCount(found.totalEntries) +
+               UiText(u" 条", u" entries").in(strings) + QStringLiteral(" · ") +
+               formatPreviewBytes(found.size);
     });
     summary->setObjectName(QStringLiteral("rule_subscription_preview_result"));
     QList<QWidget*> parts = {summary, breakdown(actions)};
@@ -205,7 +204,7 @@ void AddRuleSubscriptionDialog::showPreview() {
           button({u"确定添加", u"Add"}, true, "rule_subscription_add_action", [this] { commit(); })});
 }
 
-void AddRuleSubscriptionDialog::showDirectImport() {
+void RuleSubAddDialog::showDirectImport() {
     show(
         "rule_subscription_legacy_fallback", {u"兼容模式导入", u"Compatibility Import"},
         {paragraph(
@@ -220,17 +219,17 @@ void AddRuleSubscriptionDialog::showDirectImport() {
                 [this] { commit(); })});
 }
 
-void AddRuleSubscriptionDialog::showAdded(const RuleSubscription& subscription) {
+void RuleSubAddDialog::showAdded(const RuleSubscription& subscription) {
     show("rule_subscription_completed", {u"已添加", u"Added"},
          {new IconLabel(Icon::success, 40, &AppPalette::success),
-          paragraph([count = compactCount(subscription.entryCount)](const AppLocalizations& strings) {
+          paragraph([count = formatCompactCount(subscription.entryCount)](const AppLocalizations& strings) {
               return UiText(u"已添加 %1 条规则", u"Added %1 rules").in(strings).arg(count);
           })},
          {});
     m_closing = m_services.clock.after(1200ms, [this, subscription] { m_close(subscription); });
 }
 
-void AddRuleSubscriptionDialog::showFailed(const UiText& message) {
+void RuleSubAddDialog::showFailed(const UiText& message) {
     auto* reason = paragraph(message, appTextTheme::titleSmall);
     reason->setObjectName(QStringLiteral("rule_subscription_error"));
     reason->setColor(&AppPalette::danger);
@@ -251,7 +250,7 @@ void AddRuleSubscriptionDialog::showFailed(const UiText& message) {
 
 // --- What the service does; nobody hears of it once the dialog is closed ---
 
-ScopedTask AddRuleSubscriptionDialog::preview() {
+ScopedTask RuleSubAddDialog::preview() {
     showWaiting({u"正在解析...", u"Parsing..."},
                 {u"云端正在拉取 + 解析规则源...", u"Fetching and parsing the rule source..."},
                 {u"可以随时点击取消。", u"You can cancel at any time."});
@@ -274,7 +273,7 @@ ScopedTask AddRuleSubscriptionDialog::preview() {
     }
 }
 
-ScopedTask AddRuleSubscriptionDialog::commit() {
+ScopedTask RuleSubAddDialog::commit() {
     showWaiting({u"正在保存...", u"Saving..."},
                 {u"正在编码 + 上传 + 持久化...", u"Encoding, uploading, and persisting..."}, {});
     try {
@@ -287,7 +286,7 @@ ScopedTask AddRuleSubscriptionDialog::commit() {
 }
 
 // A preview that has become too old is made again, once.
-ScopedTaskOf<RuleSubscription> AddRuleSubscriptionDialog::add() {
+ScopedTaskOf<RuleSubscription> RuleSubAddDialog::add() {
     const auto add = [this] {
         return m_services.rules.add(m_url, m_defaultAction, m_name, m_preview ? m_preview->id : QString());
     };

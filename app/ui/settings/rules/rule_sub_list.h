@@ -16,11 +16,11 @@ class RowList;
 class SectionCard;
 class UsageBar;
 
-class RuleListPage : public QWidget {
+class RuleSubList : public QWidget {
     Q_OBJECT
 
 public:
-    explicit RuleListPage(RuleScreenServices services, QWidget* parent = nullptr);
+    explicit RuleSubList(RuleScreenServices services, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -29,16 +29,16 @@ Q_SIGNALS:
     void editRequested(const RuleSubscription& subscription);
 
 private:
-    void refresh();
+    void reloadList();
     void showQuota(const std::optional<RuleQuota>& quota);
-    ScopedTask load();
-    ScopedTask refreshSources();
+    ScopedTask loadInitial();
+    ScopedTask refresh();
     ScopedTask add();
     ScopedTask importFile();
-    ScopedTask watch(RuleSync::Outcome synced);
-    ScopedTask setEnabled(QString id, bool isOn);
+    ScopedTask showSyncOutcome(RuleSync::Outcome synced);
+    ScopedTask toggle(QString id, bool isOn);
     ScopedTask remove(QString id);
-    ScopedTask copy(QString groupId);
+    ScopedTask copyDefaultGroup(QString groupId);
     ScopedTask reorder(int from, int to);
     void tellFailure(const char* what, const std::exception_ptr& failure, QStringView scenario,
                      const UiText& message);

@@ -16,7 +16,7 @@ VOSSIK_ENUMERATION(ThemeColorSlot, primary, lightBackground, lightNavigation, da
 
 class ThemeColorCard;
 
-class ThemeColorsEditor : public DialogSurface {
+class ThemeColoursEditor : public DialogSurface {
     Q_OBJECT
 
 public:
@@ -29,7 +29,7 @@ public:
     // None when the user leaves all as it was.
     using Result = std::optional<UserThemeColors>;
 
-    ThemeColorsEditor(const Slots& colors, std::function<void(Result)> close, QWidget* parent = nullptr);
+    ThemeColoursEditor(const Slots& colors, std::function<void(Result)> close, QWidget* parent = nullptr);
 
 private:
     // Shows the colour that the sliders change.
@@ -53,7 +53,7 @@ class ThemeColorCard : public Panel {
     Q_OBJECT
 
 public:
-    ThemeColorCard(ThemeColorSlot slot, ThemeColorsEditor::Slot colors, QWidget* parent = nullptr);
+    ThemeColorCard(ThemeColorSlot slot, ThemeColoursEditor::Slot colors, QWidget* parent = nullptr);
 
     // The last valid one.
     const QColor& color() const { return m_color; }
@@ -77,7 +77,7 @@ private:
     void reset();
     void showState();
 
-    const ThemeColorsEditor::Slot m_colors;
+    const ThemeColoursEditor::Slot m_colors;
     QColor m_color;
     bool m_isValid = true;
     bool m_isOwn;
@@ -88,7 +88,7 @@ private:
 };
 
 // Shows the editor above the page and stores what comes of it; a failure is told there.
-Task<> editThemeColors(QPointer<const QWidget> page, SettingsService& settings,
-                       const BrandingStore& branding);
+Task<> openThemeColoursEditor(QPointer<const QWidget> page, SettingsService& settings,
+                              const BrandingStore& branding);
 
 } // namespace vossik

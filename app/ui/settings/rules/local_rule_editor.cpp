@@ -1,4 +1,4 @@
-#include "ui/settings/rules/rule_editor_page.h"
+#include "ui/settings/rules/local_rule_editor.h"
 
 #include "base/text.h"
 #include "ui/common/error_display.h"
@@ -45,7 +45,7 @@ public:
     }
 };
 
-Task<std::optional<RuleEntry>> askForRule(const QWidget* context, RuleAction action) {
+Task<std::optional<RuleEntry>> askAddEntry(const QWidget* context, RuleAction action) {
     using Answer = std::optional<RuleEntry>;
     const auto answer = co_await showAppDialog<Answer>(context, [action](std::function<void(Answer)> close) {
         return new AddRuleDialog(action, close, [close] { close(std::nullopt); });
@@ -55,8 +55,8 @@ Task<std::optional<RuleEntry>> askForRule(const QWidget* context, RuleAction act
 
 } // namespace
 
-RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscription& subscription,
-                               std::optional<RuleAction> action, QWidget* parent)
+LocalRuleEditor::LocalRuleEditor(RuleScreenServices services, const RuleSubscription& subscription,
+                                 std::optional<RuleAction> action, QWidget* parent)
     : QWidget(parent)
     , m_services(std::move(services))
     , m_subscriptionId(subscription.id)
@@ -68,8 +68,8 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
     , m_rows(new RowList(
           [this] {
               auto* row = new RuleEntryRow;
-              connect(row, &RuleEntryRow::actionChosen, this, &RuleEditorPage::setAction);
-              connect(row, &RuleEntryRow::removeRequested, this, &RuleEditorPage::remove);
+              connect(row, &RuleEntryRow::actionChosen, this, &LocalRuleEditor::changeAction);
+              connect(row, &RuleEntryRow::removeRequested, this, &LocalRuleEditor::deleteEntry);
               return row;
           },
           [this](ListRow& row, int index) { static_cast<RuleEntryRow&>(row).show(m_entries[index]); }))
@@ -109,20 +109,20 @@ RuleEditorPage::RuleEditorPage(RuleScreenServices services, const RuleSubscripti
             m_entries.loadMore();
     });
     connect(m_more, &QPushButton::clicked, this, [this] { m_entries.loadMore(); });
-    connect(m_import, &QPushButton::clicked, this, &RuleEditorPage::mergeFile);
-    connect(addButton, &QPushButton::clicked, this, &RuleEditorPage::add);
+    connect(m_import, &QPushButton::clicked, this, &LocalRuleEditor::importFile);
+    connect(addButton, &QPushButton::clicked, this, &LocalRuleEditor::addEntry);
     showPending();
     m_entries.loadMore();
 }
 
-void RuleEditorPage::resizeEvent(QResizeEvent*) {
+void LocalRuleEditor::resizeEvent(QResizeEvent*) {
     constexpr int greatestWidth = 900; // as that of other pages, which scroll as a whole
     const int padding = pagePadding(this);
     const int side = std::max((width() - greatestWidth) / 2, padding);
     layout()->setContentsMargins(side, padding, side, padding);
 }
 
-void RuleEditorPage::refresh() {
+void LocalRuleEditor::refresh() {
     m_rows->setCount(m_entries.count());
     m_more->setBusy(m_entries.isLoading());
     m_more->setVisible(!m_entries.isComplete());
@@ -136,7 +136,7 @@ void RuleEditorPage::refresh() {
     m_error->setVisible(bool(failure));
 }
 
-void RuleEditorPage::showPending() {
+void LocalRuleEditor::showPending() {
     const qsizetype count = m_services.rules.pendingEdits(m_subscriptionId);
     m_pending->setVisible(count > 0);
     m_pending->setText([count](const AppLocalizations& strings) {
@@ -149,8 +149,8 @@ void RuleEditorPage::showPending() {
 
 // --- One entry ---
 
-ScopedTask RuleEditorPage::add() {
-    const std::optional<RuleEntry> entry = co_await askForRule(this, m_newAction);
+ScopedTask LocalRuleEditor::addEntry() {
+    const std::optional<RuleEntry> entry = co_await askAddEntry(this, m_newAction);
     if (!entry)
         co_return;
     m_newAction = entry->action;
@@ -167,7 +167,7 @@ ScopedTask RuleEditorPage::add() {
                                               .message = question,
                                               .confirmLabel = QStringLiteral("改为当前动作"),
                                               .cancelLabel = QStringLiteral("取消")}))
-            setAction(known, entry->action);
+            changeAction(known, entry->action);
         co_return;
     }
     try {
@@ -178,7 +178,7 @@ ScopedTask RuleEditorPage::add() {
     }
 }
 
-ScopedTask RuleEditorPage::setAction(RuleEntry entry, RuleAction action) {
+ScopedTask LocalRuleEditor::changeAction(RuleEntry entry, RuleAction action) {
     if (entry.action == action)
         co_return;
     try {
@@ -189,7 +189,7 @@ ScopedTask RuleEditorPage::setAction(RuleEntry entry, RuleAction action) {
     }
 }
 
-ScopedTask RuleEditorPage::remove(RuleEntry entry) {
+ScopedTask LocalRuleEditor::deleteEntry(RuleEntry entry) {
     const auto message = [host = entry.host](const AppLocalizations& strings) {
         return UiText(u"确定删除“%1”吗？此更改会同步到云端。",
                       u"Delete “%1”? This change will be synced to the cloud.")
@@ -211,18 +211,19 @@ ScopedTask RuleEditorPage::remove(RuleEntry entry) {
     }
 }
 
-void RuleEditorPage::follow(const RuleSubscriptions::Edit& edit) {
-    tellRuleReload(this, m_services.reload).detach();
-    watch(edit.synced);
+void LocalRuleEditor::follow(const RuleSubscriptions::Edit& edit) {
+    applyLocalRules(this, m_services.reload).detach();
+    watchSyncOutcome(edit.synced);
 }
 
-ScopedTask RuleEditorPage::watch(RuleSync::Outcome synced) {
+ScopedTask LocalRuleEditor::watchSyncOutcome(RuleSync::Outcome synced) {
     if (!co_await synced)
         showAppSnackBar(this, QStringLiteral("本地规则可继续使用，云端同步失败，将保留并等待重试"),
                         SnackBarKind::warning);
 }
 
-void RuleEditorPage::tellFailure(const char* what, const std::exception_ptr& failure, const UiText& message) {
+void LocalRuleEditor::tellFailure(const char* what, const std::exception_ptr& failure,
+                                  const UiText& message) {
     m_services.log(QStringLiteral("[RuleSubEditor] %1 failed for id=%2: %3")
                        .arg(QString::fromLatin1(what), m_subscriptionId, errorText(failure)));
     showRuleFailure(this, failure, u"rule-subscription-edit", localFailureText(failure, message));
@@ -230,11 +231,11 @@ void RuleEditorPage::tellFailure(const char* what, const std::exception_ptr& fai
 
 // --- A file ---
 
-ScopedTask RuleEditorPage::mergeFile() {
+ScopedTask LocalRuleEditor::importFile() {
     const Busy busy(m_import);
     try {
         const std::optional<ChosenRuleFile> file = co_await m_files.choose(m_entries.action());
-        if (file && co_await askToMerge(this, file->rules))
+        if (file && co_await askMergeImport(this, file->rules))
             co_await mergeRules(file->rules);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
@@ -244,7 +245,7 @@ ScopedTask RuleEditorPage::mergeFile() {
     }
 }
 
-ScopedTask RuleEditorPage::mergeRules(RuleFileParseResult rules) {
+ScopedTask LocalRuleEditor::mergeRules(RuleFileParseResult rules) {
     const RuleEntryList::Differences differences = co_await m_entries.compare(rules.entries);
     if (differences.count() == 0) {
         showAppSnackBar(this, QStringLiteral("这些规则已经存在"), SnackBarKind::info);
@@ -259,7 +260,7 @@ ScopedTask RuleEditorPage::mergeRules(RuleFileParseResult rules) {
     showAppSnackBar(this, text, SnackBarKind::success);
     tellDeferredRuleReload(this, m_services.reload).detach();
     for (const RuleSync::Outcome& synced : merged.synced)
-        watch(synced);
+        watchSyncOutcome(synced);
 }
 
 } // namespace vossik

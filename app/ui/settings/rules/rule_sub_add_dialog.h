@@ -10,13 +10,13 @@ namespace vossik {
 class AppButton;
 class FormTextField;
 
-class AddRuleSubscriptionDialog : public DialogSurface {
+class RuleSubAddDialog : public DialogSurface {
     Q_OBJECT
 
 public:
     using Close = std::function<void(std::optional<RuleSubscription>)>;
 
-    AddRuleSubscriptionDialog(RuleScreenServices services, Close close, QWidget* parent = nullptr);
+    RuleSubAddDialog(RuleScreenServices services, Close close, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 

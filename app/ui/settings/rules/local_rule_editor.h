@@ -12,13 +12,13 @@ class Banner;
 class RowList;
 class SearchField;
 
-class RuleEditorPage : public QWidget {
+class LocalRuleEditor : public QWidget {
     Q_OBJECT
 
 public:
     // With an action it shows the entries with that action alone.
-    RuleEditorPage(RuleScreenServices services, const RuleSubscription& subscription,
-                   std::optional<RuleAction> action, QWidget* parent = nullptr);
+    LocalRuleEditor(RuleScreenServices services, const RuleSubscription& subscription,
+                    std::optional<RuleAction> action, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -28,14 +28,14 @@ protected:
 private:
     void refresh();
     void showPending();
-    ScopedTask add();
-    ScopedTask setAction(RuleEntry entry, RuleAction action);
-    ScopedTask remove(RuleEntry entry);
-    ScopedTask mergeFile();
+    ScopedTask addEntry();
+    ScopedTask changeAction(RuleEntry entry, RuleAction action);
+    ScopedTask deleteEntry(RuleEntry entry);
+    ScopedTask importFile();
     ScopedTask mergeRules(RuleFileParseResult rules);
     // Of a change that is in force: has the connection take it, and tells when the service does not get it.
     void follow(const RuleSubscriptions::Edit& edit);
-    ScopedTask watch(RuleSync::Outcome synced);
+    ScopedTask watchSyncOutcome(RuleSync::Outcome synced);
     void tellFailure(const char* what, const std::exception_ptr& failure, const UiText& message);
 
     RuleScreenServices m_services;

@@ -1,4 +1,4 @@
-#include "ui/settings/rules/rule_detail_page.h"
+#include "ui/settings/rules/rule_sub_detail.h"
 
 #include "ui/common/app_button.h"
 #include "ui/common/count_texts.h"
@@ -23,7 +23,7 @@ QString timeText(std::int64_t seconds) {
 }
 
 QString countText(std::int64_t count) {
-    return compactCount(count) + QStringLiteral(" 条");
+    return formatCompactCount(count) + QStringLiteral(" 条");
 }
 
 QString defaultActionText(const RuleSubscription& subscription) {
@@ -31,7 +31,7 @@ QString defaultActionText(const RuleSubscription& subscription) {
                    defaultActionWord(subscription.defaultAction) + u')';
     const ActionBreakdown& actions = subscription.actions;
     if (actions.unspecified > 0 && actions.withAction() > 0)
-        text += QStringLiteral(" (仅覆盖 %1 条无动作 entry)").arg(compactCount(actions.unspecified));
+        text += QStringLiteral(" (仅覆盖 %1 条无动作 entry)").arg(formatCompactCount(actions.unspecified));
     return text;
 }
 
@@ -66,7 +66,7 @@ QVBoxLayout& addValues(SectionCard& section) {
 
 } // namespace
 
-RuleDetailPage::RuleDetailPage(RuleScreenServices services, QString subscriptionId, QWidget* parent)
+RuleSubDetail::RuleSubDetail(RuleScreenServices services, QString subscriptionId, QWidget* parent)
     : QWidget(parent)
     , m_services(std::move(services))
     , m_subscriptionId(std::move(subscriptionId))
@@ -76,7 +76,7 @@ RuleDetailPage::RuleDetailPage(RuleScreenServices services, QString subscription
     refresh();
 }
 
-void RuleDetailPage::refresh() {
+void RuleSubDetail::refresh() {
     const std::optional<RuleSubscription> subscription = m_services.rules.find(m_subscriptionId);
     if (m_isBusy || (m_content && subscription == m_subscription))
         return;
@@ -104,7 +104,7 @@ void RuleDetailPage::refresh() {
                                      .iconColor = &AppPalette::textTertiary,
                                      .message = QStringLiteral("订阅不存在或已被删除"),
                                      .actionLabel = {u"返回", u"Back"}});
-        connect(gone, &StatePanel::actionRequested, this, &RuleDetailPage::closeRequested);
+        connect(gone, &StatePanel::actionRequested, this, &RuleSubDetail::closeRequested);
         m_content = gone;
     }
     layout()->addWidget(m_content);
@@ -113,7 +113,7 @@ void RuleDetailPage::refresh() {
     placeInTabOrder(this, m_content);
 }
 
-void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {
+void RuleSubDetail::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {
     if (m_services.settings.current().routeMode == RouteMode::global)
         page.add(globalModeBanner(QStringLiteral("此订阅")));
     if (subscription.localError)
@@ -124,7 +124,7 @@ void RuleDetailPage::addWarnings(PageColumn& page, const RuleSubscription& subsc
                             QStringLiteral("上次刷新失败")));
 }
 
-QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
+QWidget* RuleSubDetail::makeFacts(const RuleSubscription& subscription) const {
     auto* section = new SectionCard;
     const auto add = [&values = addValues(*section)](const char16_t* label, const QString& value) {
         auto* row = new ValueRow(QString::fromUtf16(label), value);
@@ -153,7 +153,7 @@ QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
             countText(std::clamp<std::int64_t>(subscription.entryCount - lost, 0, subscription.entryCount)) +
                 QStringLiteral(" (%1未下发)").arg(countText(lost)));
     if (subscription.size > 0)
-        add(u"blob 大小", sizeText(subscription.size));
+        add(u"blob 大小", formatPreviewBytes(subscription.size));
     if (!subscription.sha256.isEmpty() && subscription.sha256 != u"0000000000000000")
         addCopyable(u"SHA-256", subscription.sha256.left(32) + u'…')->setCopiedText(subscription.sha256);
     if (subscription.updatedAt > 0)
@@ -166,7 +166,7 @@ QWidget* RuleDetailPage::makeFacts(const RuleSubscription& subscription) const {
 }
 
 // How many entries there are of each action, and the way to them where the user can change them.
-QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
+QWidget* RuleSubDetail::makeActions(const RuleSubscription& subscription) {
     const ActionBreakdown& actions = subscription.actions;
     auto* section = new SectionCard;
     if (subscription.localEntryCount && *subscription.localEntryCount != subscription.entryCount) {
@@ -182,7 +182,7 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
     const auto addValue = [section, &values](const UiText& label, std::int64_t count) {
         if (!values)
             values = &addValues(*section);
-        values->addWidget(new ValueRow(label, compactCount(count)));
+        values->addWidget(new ValueRow(label, formatCompactCount(count)));
     };
     for (const auto& [action, count] : {std::pair(RuleAction::direct, actions.direct),
                                         {RuleAction::proxy, actions.proxy},
@@ -193,7 +193,7 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
         }
         auto* row = new SettingRow(actionIcon(action), actionLabel(action));
         row->setObjectName(QStringLiteral("rule_detail_") + wireText(action));
-        row->setValue(compactCount(count));
+        row->setValue(formatCompactCount(count));
         connect(row, &SettingRow::clicked, this,
                 [this, subscription, action = action] { Q_EMIT editRequested(subscription, action); });
         section->addRow(row);
@@ -203,7 +203,7 @@ QWidget* RuleDetailPage::makeActions(const RuleSubscription& subscription) {
     return section;
 }
 
-QWidget* RuleDetailPage::makeButtons(const RuleSubscription& subscription) {
+QWidget* RuleSubDetail::makeButtons(const RuleSubscription& subscription) {
     auto* buttons = new QWidget;
     auto* row = new FlowLayout(12, buttons);
     const auto add = [row](ButtonKind kind, const QString& text, Icon icon, const char* key) {
@@ -222,7 +222,7 @@ QWidget* RuleDetailPage::makeButtons(const RuleSubscription& subscription) {
             add(ButtonKind::filled,
                 subscription.isAirportDefault() ? QStringLiteral("复制并修改") : QStringLiteral("转为可编辑"),
                 Icon::copy, "rule_detail_convert");
-        connect(convert, &QPushButton::clicked, this, [this, convert] { this->convert(convert); });
+        connect(convert, &QPushButton::clicked, this, [this, convert] { convertToEditable(convert); });
     }
     if (subscription.isAirportDefault())
         return buttons;
@@ -233,11 +233,11 @@ QWidget* RuleDetailPage::makeButtons(const RuleSubscription& subscription) {
     auto* remove = add(ButtonKind::outlined, QStringLiteral("删除"), Icon::remove, "rule_detail_delete");
     remove->setIconColor(&AppPalette::danger);
     remove->setEnabled(subscription.isDeletable());
-    connect(remove, &QPushButton::clicked, this, &RuleDetailPage::remove);
+    connect(remove, &QPushButton::clicked, this, &RuleSubDetail::remove);
     return buttons;
 }
 
-ScopedTask RuleDetailPage::refreshSource(AppButton* button) {
+ScopedTask RuleSubDetail::refreshSource(AppButton* button) {
     const Busy busy(button);
     m_isBusy = true;
     try {
@@ -253,7 +253,7 @@ ScopedTask RuleDetailPage::refreshSource(AppButton* button) {
     this->refresh();
 }
 
-ScopedTask RuleDetailPage::convert(AppButton* button) {
+ScopedTask RuleSubDetail::convertToEditable(AppButton* button) {
     const RuleSubscription original = *m_subscription;
     const QString message =
         QStringLiteral("修改将使本订阅脱离上游链接,从此由您自行维护,并在您的账户之间云端同步。\n\n\"%1\" "
@@ -295,7 +295,7 @@ ScopedTask RuleDetailPage::convert(AppButton* button) {
     this->refresh();
 }
 
-ScopedTask RuleDetailPage::remove() {
+ScopedTask RuleSubDetail::remove() {
     const QString message =
         QStringLiteral("将删除 \"%1\"。\n\n此订阅在该机场下的所有设备上都会消失,无法恢复。")
             .arg(m_subscription->name);

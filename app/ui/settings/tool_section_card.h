@@ -8,16 +8,16 @@
 
 namespace vossik {
 
-class ToolCard : public Panel {
+class ToolSectionCard : public Panel {
     Q_OBJECT
 
 public:
     // Gives what is shown in the end. It is a coroutine of the card, and ends with it.
-    using Tool = std::function<ScopedTaskOf<QString>(ToolCard* card)>;
+    using Tool = std::function<ScopedTaskOf<QString>(ToolSectionCard* card)>;
 
     // `input` is what the user has to enter first.
-    ToolCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* input = nullptr,
-             QWidget* parent = nullptr);
+    ToolSectionCard(const UiText& title, const UiText& runLabel, Tool tool, QWidget* input = nullptr,
+                    QWidget* parent = nullptr);
 
     // Also while the tool is still at work.
     void setOutput(const QString& output);

@@ -10,11 +10,11 @@ namespace vossik {
 
 class AppButton;
 
-class RuleDetailPage : public QWidget {
+class RuleSubDetail : public QWidget {
     Q_OBJECT
 
 public:
-    RuleDetailPage(RuleScreenServices services, QString subscriptionId, QWidget* parent = nullptr);
+    RuleSubDetail(RuleScreenServices services, QString subscriptionId, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -31,7 +31,7 @@ private:
     QWidget* makeActions(const RuleSubscription& subscription);
     QWidget* makeButtons(const RuleSubscription& subscription);
     ScopedTask refreshSource(AppButton* button);
-    ScopedTask convert(AppButton* button);
+    ScopedTask convertToEditable(AppButton* button);
     ScopedTask remove();
 
     RuleScreenServices m_services;

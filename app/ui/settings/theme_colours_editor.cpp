@@ -1,4 +1,4 @@
-#include "ui/settings/theme_colors_editor.h"
+#include "ui/settings/theme_colours_editor.h"
 
 #include "base/error.h"
 #include "ui/common/error_display.h"
@@ -21,7 +21,7 @@ static Panel::Look filledWith(std::function<QColor()> color) {
 
 // --- One colour ---
 
-ThemeColorCard::ThemeColorCard(ThemeColorSlot slot, ThemeColorsEditor::Slot colors, QWidget* parent)
+ThemeColorCard::ThemeColorCard(ThemeColorSlot slot, ThemeColoursEditor::Slot colors, QWidget* parent)
     : Panel(parent)
     , m_colors(std::move(colors))
     , m_color(parseBrandColor(m_colors.own).value_or(m_colors.airport))
@@ -135,7 +135,8 @@ bool ThemeColorCard::eventFilter(QObject*, QEvent* event) {
 
 // --- All of them ---
 
-ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Result)> close, QWidget* parent)
+ThemeColoursEditor::ThemeColoursEditor(const Slots& colors, std::function<void(Result)> close,
+                                       QWidget* parent)
     : DialogSurface(parent)
     , m_close(std::move(close))
     , m_edited(new TextLabel(appTextTheme::titleSmall))
@@ -148,7 +149,7 @@ ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Res
         auto* card = new ThemeColorCard(slot, colors.at(i));
         m_cards.at(i) = card;
         connect(card, &ThemeColorCard::selected, this, [this, slot] { select(slot); });
-        connect(card, &ThemeColorCard::changed, this, &ThemeColorsEditor::showSelected);
+        connect(card, &ThemeColorCard::changed, this, &ThemeColoursEditor::showSelected);
     }
     m_selected = m_cards.front();
 
@@ -192,11 +193,11 @@ ThemeColorsEditor::ThemeColorsEditor(const Slots& colors, std::function<void(Res
     select(primary);
 }
 
-Panel* ThemeColorsEditor::makePreview() {
+Panel* ThemeColoursEditor::makePreview() {
     return new Panel(filledWith([this] { return m_selected->color(); }));
 }
 
-QWidget* ThemeColorsEditor::makeSliders() {
+QWidget* ThemeColoursEditor::makeSliders() {
     auto* sliders = new QWidget;
     auto* column = new QVBoxLayout(sliders);
     column->setContentsMargins({});
@@ -213,13 +214,13 @@ QWidget* ThemeColorsEditor::makeSliders() {
         const QString letter = QStringLiteral("RGB").mid(qsizetype(i), 1);
         m_sliders.at(i) = new ValueSlider(letter, 0, 255);
         m_sliders.at(i)->setObjectName(QStringLiteral("personal_theme_color_slider_") + letter);
-        connect(m_sliders.at(i), &ValueSlider::changed, this, &ThemeColorsEditor::slide);
+        connect(m_sliders.at(i), &ValueSlider::changed, this, &ThemeColoursEditor::slide);
         column->addWidget(m_sliders.at(i));
     }
     return sliders;
 }
 
-void ThemeColorsEditor::select(ThemeColorSlot slot) {
+void ThemeColoursEditor::select(ThemeColorSlot slot) {
     m_selected = m_cards.at(std::size_t(slot));
     for (ThemeColorCard* card : m_cards)
         card->setSelected(card == m_selected);
@@ -229,7 +230,7 @@ void ThemeColorsEditor::select(ThemeColorSlot slot) {
     showSelected();
 }
 
-void ThemeColorsEditor::showSelected() {
+void ThemeColoursEditor::showSelected() {
     const QColor& color = m_selected->color();
     m_sliders[0]->setValue(color.red());
     m_sliders[1]->setValue(color.green());
@@ -238,18 +239,18 @@ void ThemeColorsEditor::showSelected() {
     m_apply->setEnabled(std::ranges::all_of(m_cards, &ThemeColorCard::isValid));
 }
 
-void ThemeColorsEditor::slide() {
+void ThemeColoursEditor::slide() {
     m_selected->setColor(QColor(m_sliders[0]->value(), m_sliders[1]->value(), m_sliders[2]->value()));
 }
 
-void ThemeColorsEditor::finish(const Result& result) {
+void ThemeColoursEditor::finish(const Result& result) {
     setEnabled(false);
     m_close(result);
 }
 
 // --- The way to it ---
 
-static ThemeColorsEditor::Slots slotsOf(const BrandingStore& branding, const UserThemeColors& own) {
+static ThemeColoursEditor::Slots slotsOf(const BrandingStore& branding, const UserThemeColors& own) {
     BrandingStore airport;
     airport.setInputs(branding.brand(), {});
     const auto paletteOf = [&airport](bool isLight) {
@@ -268,11 +269,12 @@ static ThemeColorsEditor::Slots slotsOf(const BrandingStore& branding, const Use
              {dark.surface, {}, own.darkNavigation}}};
 }
 
-static Task<> edit(QPointer<const QWidget> page, SettingsService& settings, ThemeColorsEditor::Slots colors) {
-    using Result = ThemeColorsEditor::Result;
+static Task<> edit(QPointer<const QWidget> page, SettingsService& settings,
+                   ThemeColoursEditor::Slots colors) {
+    using Result = ThemeColoursEditor::Result;
     const std::optional<Result> answer =
         co_await showAppDialog<Result>(page, [&colors](std::function<void(Result)> close) {
-            return new ThemeColorsEditor(colors, std::move(close));
+            return new ThemeColoursEditor(colors, std::move(close));
         });
     if (!answer || !*answer)
         co_return;
@@ -288,8 +290,8 @@ static Task<> edit(QPointer<const QWidget> page, SettingsService& settings, Them
                     {u"配色保存失败，请重试", u"Could not save colors. Try again."});
 }
 
-Task<> editThemeColors(QPointer<const QWidget> page, SettingsService& settings,
-                       const BrandingStore& branding) {
+Task<> openThemeColoursEditor(QPointer<const QWidget> page, SettingsService& settings,
+                              const BrandingStore& branding) {
     return edit(std::move(page), settings, slotsOf(branding, settings.current().themeColors));
 }
 

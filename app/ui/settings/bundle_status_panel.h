@@ -10,7 +10,7 @@
 
 namespace vossik {
 
-class BundleStatusPage : public PageColumn {
+class BundleStatusPanel : public PageColumn {
     Q_OBJECT
 
 public:
@@ -21,7 +21,7 @@ public:
         QStringList payloadKinds; // that the core takes: "flow_persona"
         Clock& clock;
     };
-    explicit BundleStatusPage(Services services, QWidget* parent = nullptr);
+    explicit BundleStatusPanel(Services services, QWidget* parent = nullptr);
 
 private:
     // Shows what a new status changes.

@@ -8,8 +8,8 @@ namespace vossik {
 
 using testing::HasSubstr;
 
-struct ThemeColorsEditorTest : SettingsBench {
-    ThemeColorsEditorTest() {
+struct ThemeColoursEditorTest : SettingsBench {
+    ThemeColoursEditorTest() {
         setErrorDisplay(root, errors);
         press(QStringLiteral("settings_theme_colors"));
     }
@@ -34,7 +34,7 @@ struct ThemeColorsEditorTest : SettingsBench {
     ErrorDisplay errors{sources, clock, random};
 };
 
-TEST_F(ThemeColorsEditorTest, KeepsTheLastColorWhileTheTextIsNone) {
+TEST_F(ThemeColoursEditorTest, KeepsTheLastColorWhileTheTextIsNone) {
     type("primary", QStringLiteral("#FF0000"));
     for (const char16_t* wrong : {u"#12345g", u"123456", u"#12"}) {
         type("primary", QString::fromUtf16(wrong));
@@ -57,7 +57,7 @@ TEST_F(ThemeColorsEditorTest, KeepsTheLastColorWhileTheTextIsNone) {
     EXPECT_EQ(settings.current().themeColors, UserThemeColors());
 }
 
-TEST_F(ThemeColorsEditorTest, SaysThatTheDiskRefusesTheColors) {
+TEST_F(ThemeColoursEditorTest, SaysThatTheDiskRefusesTheColors) {
     ASSERT_TRUE(refuseFile(preferencesFile));
     type("primary", QStringLiteral("#FF0000"));
     press(key("apply"));

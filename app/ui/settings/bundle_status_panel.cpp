@@ -1,4 +1,4 @@
-#include "ui/settings/bundle_status_page.h"
+#include "ui/settings/bundle_status_panel.h"
 
 #include "ui/common/dialogs.h"
 #include "ui/common/expandable_card.h"
@@ -29,7 +29,7 @@ static void showDetails(const QWidget* context, const Json& policy) {
     }).detach();
 }
 
-BundleStatusPage::BundleStatusPage(Services services, QWidget* parent)
+BundleStatusPanel::BundleStatusPanel(Services services, QWidget* parent)
     : PageColumn(parent)
     , m_services(std::move(services))
     , m_bannerPlace(new QWidget) {
@@ -73,13 +73,13 @@ BundleStatusPage::BundleStatusPage(Services services, QWidget* parent)
     m_change = m_services.status.observe(show);
 }
 
-void BundleStatusPage::addSummary() {
+void BundleStatusPanel::addSummary() {
     auto* section =
         new SectionCard({u"订阅配置(Bundle Runtime)", u"Subscription configuration (Bundle Runtime)"});
     section->setObjectName(QStringLiteral("bundle_status_surface"));
     auto* button = new AppButton(Icon::refresh, &AppLocalizations::refresh);
     button->setObjectName(QStringLiteral("bundle_status_refresh"));
-    connect(button, &QPushButton::clicked, this, &BundleStatusPage::refresh);
+    connect(button, &QPushButton::clicked, this, &BundleStatusPanel::refresh);
     section->setTrailing(button);
     auto* bundle = new ValueRow({u"当前 Bundle", u"Active bundle"});
     bundle->setMonospaced();
@@ -107,9 +107,9 @@ void BundleStatusPage::addSummary() {
 }
 
 template <class Policy>
-void BundleStatusPage::addPolicies(const char* kind, const char* key, Icon icon, const UiText& title,
-                                   const UiText& empty, ActivePolicies<Policy> BundleRuntimeStatus::* list,
-                                   TappableSurface* (*makeRow)(const Policy&, std::int64_t now)) {
+void BundleStatusPanel::addPolicies(const char* kind, const char* key, Icon icon, const UiText& title,
+                                    const UiText& empty, ActivePolicies<Policy> BundleRuntimeStatus::* list,
+                                    TappableSurface* (*makeRow)(const Policy&, std::int64_t now)) {
     if (!m_services.payloadKinds.contains(QLatin1StringView(kind)))
         return;
     auto* card = new ExpandableCard(icon, title);
@@ -148,7 +148,7 @@ void BundleStatusPage::addPolicies(const char* kind, const char* key, Icon icon,
 }
 
 // The age changes every second, what the user reads of it every hour.
-void BundleStatusPage::showBanner(const BundleRuntimeStatus& status) {
+void BundleStatusPanel::showBanner(const BundleRuntimeStatus& status) {
     const BundleBannerLevel level = bundleBannerLevel(status);
     const std::pair shown(level, status.lkgAgeSeconds / 3600);
     if (m_banner == shown)
@@ -166,17 +166,17 @@ void BundleStatusPage::showBanner(const BundleRuntimeStatus& status) {
                               isError     ? Icon::error
                               : isWarning ? Icon::warning
                                           : Icon::info,
-                              bundleBannerText(status));
+                              bannerText(status));
     if (isError) {
         AppButton* retry = banner->addAction({u"尝试更新", u"Retry"});
         retry->setObjectName(QStringLiteral("bundle_status_banner_retry"));
-        connect(retry, &QPushButton::clicked, this, &BundleStatusPage::refresh);
+        connect(retry, &QPushButton::clicked, this, &BundleStatusPanel::refresh);
     }
     m_bannerPlace->layout()->addWidget(banner);
     placeInTabOrder(m_bannerPlace, banner);
 }
 
-void BundleStatusPage::refresh() {
+void BundleStatusPanel::refresh() {
     m_services.refresh();
     showAppSnackBar(this,
                     {u"已刷新本地状态,正在重试中间件连接",

@@ -49,7 +49,11 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
             },
         .logOut = [sources] { sources.gate.logout().detach(); }};
     if (navigation.has(ShellTab::settings))
-        actions.openNetworkSettings = [&navigation] { navigation.switchTab(ShellTab::settings); };
+        actions.openNetworkSettings = [&services, &navigation] {
+            services.storage.breadcrumbs.record(QStringLiteral("NetworkSettings"),
+                                                QStringLiteral("navigation"));
+            navigation.switchTab(ShellTab::settings);
+        };
     return new ProfilePage({services.account.overview, services.storage.settings, services.road.airport,
                             services.core.runtimeInfo},
                            actions);

@@ -11,7 +11,7 @@ namespace vossik {
 
 constexpr int mostLogLines = 10'000;
 
-void copyText(const QWidget* context, const QString& text) {
+void copyToClipboard(const QWidget* context, const QString& text) {
     QGuiApplication::clipboard()->setText(text);
     showAppSnackBar(context, &AppLocalizations::copiedToClipboard, SnackBarKind::success);
 }
@@ -45,7 +45,7 @@ void ValueRow::setCopyable() {
     m_value->setFocusPolicy(Qt::ClickFocus); // the keyboard copies by the button
     AppButton* copy = addButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
     connect(copy, &QPushButton::clicked, this,
-            [this] { copyText(this, m_copied.value_or(m_value->text())); });
+            [this] { copyToClipboard(this, m_copied.value_or(m_value->text())); });
 }
 
 AppButton* ValueRow::addButton(Icon icon, const UiText& name) {

@@ -9,7 +9,7 @@
 namespace vossik {
 
 // Puts a text on the clipboard and says so.
-void copyText(const QWidget* context, const QString& text);
+void copyToClipboard(const QWidget* context, const QString& text);
 
 // A label and its value, which can be selected; `setCopyable` adds a button that copies it.
 class ValueRow : public QWidget {

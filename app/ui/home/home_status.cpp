@@ -96,7 +96,7 @@ HomeStatus::HomeStatus(QWidget* parent)
     copy->setIcon(Icon::copy, 14);
     copy->setFixedSize(28, 28);
     connect(copy, &QPushButton::clicked, this,
-            [this] { copyText(this, extractTraceId(m_traceId->text()).value_or(QString())); });
+            [this] { copyToClipboard(this, extractTraceId(m_traceId->text()).value_or(QString())); });
     auto* trace = new QHBoxLayout(m_trace);
     trace->setContentsMargins({});
     trace->setSpacing(4);

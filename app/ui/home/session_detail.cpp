@@ -24,7 +24,7 @@ public:
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins(12, 12, 12, 12);
         layout->addWidget(lines);
-        connect(this, &QPushButton::clicked, this, [this, text] { copyText(this, text); });
+        connect(this, &QPushButton::clicked, this, [this, text] { copyToClipboard(this, text); });
     }
 
     QColor backdrop(const AppPalette& palette) const override { return palette.raisedSurface; }
@@ -40,7 +40,8 @@ protected:
 
 static AppButton* copyButton(const QString& text) {
     auto* button = new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); });
-    QObject::connect(button, &QPushButton::clicked, button, [button, text] { copyText(button, text); });
+    QObject::connect(button, &QPushButton::clicked, button,
+                     [button, text] { copyToClipboard(button, text); });
     return button;
 }
 

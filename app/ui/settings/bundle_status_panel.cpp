@@ -42,19 +42,19 @@ BundleStatusPanel::BundleStatusPanel(Services services, QWidget* parent)
     addPolicies("protocol_template", "bundle_status_protocol_templates_section", Icon::code,
                 {u"协议模板 (protocol_template@1)", u"Protocol templates (protocol_template@1)"},
                 {u"当前无激活的协议模板", u"No protocol templates active"},
-                &BundleRuntimeStatus::protocolTemplates, protocolTemplateRow);
+                &BundleRuntimeStatus::protocolTemplates, buildProtocolTemplateRow);
     addPolicies("packet_template", "bundle_status_packet_templates_section", Icon::chain,
                 {u"包模板 (packet_template@1)", u"Packet templates (packet_template@1)"},
                 {u"当前无激活的包模板", u"No packet templates active"}, &BundleRuntimeStatus::packetTemplates,
-                packetTemplateRow);
+                buildPacketTemplateRow);
     addPolicies("flow_persona", "bundle_status_flow_personas_section", Icon::activity,
                 {u"流量画像 (flow_persona@1)", u"Flow personas (flow_persona@1)"},
                 {u"当前无激活的流量画像", u"No flow personas active"}, &BundleRuntimeStatus::flowPersonas,
-                flowPersonaRow);
+                buildFlowPersonaRow);
     addPolicies("scenario_policy", "bundle_status_scenario_policies_section", Icon::route,
                 {u"场景策略 (scenario_policy@1)", u"Scenario policies (scenario_policy@1)"},
                 {u"当前无激活的场景策略", u"No scenario policies active"},
-                &BundleRuntimeStatus::scenarioPolicies, scenarioPolicyRow);
+                &BundleRuntimeStatus::scenarioPolicies, buildScenarioPolicyRow);
     constexpr int partsWithoutPolicies = 2;
     if (m_parts.size() == partsWithoutPolicies) {
         auto* hint =

@@ -47,7 +47,7 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     column->addLayout(fileRow);
     column->addWidget(m_lines);
 
-    connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_lines->toPlainText()); });
+    connect(m_copy, &QPushButton::clicked, this, [this] { copyToClipboard(this, m_lines->toPlainText()); });
     connect(m_refresh, &QPushButton::clicked, this, &ClientLogCard::refreshClientLogs);
     connect(clear, &QPushButton::clicked, this, &ClientLogCard::clearClientLogs);
     m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return debugLogStatusText(); },

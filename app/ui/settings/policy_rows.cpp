@@ -121,7 +121,7 @@ private:
     QVBoxLayout* m_column;
 };
 
-TappableSurface* flowPersonaRow(const FlowPersonaStatus& persona, std::int64_t now) {
+TappableSurface* buildFlowPersonaRow(const FlowPersonaStatus& persona, std::int64_t now) {
     const KnownName* kind = find(personaKinds, persona.personaKind);
     auto* row = new PolicyRow(persona, QStringLiteral("flow_persona_row_"), now, kind,
                               nameOf(kind, persona.personaKind));
@@ -129,7 +129,7 @@ TappableSurface* flowPersonaRow(const FlowPersonaStatus& persona, std::int64_t n
     return row;
 }
 
-TappableSurface* packetTemplateRow(const PacketTemplateStatus& packets, std::int64_t now) {
+TappableSurface* buildPacketTemplateRow(const PacketTemplateStatus& packets, std::int64_t now) {
     const auto known = [](const QString& text) { return text.isEmpty() ? QStringLiteral("?") : text; };
     auto* row = new PolicyRow(packets, QStringLiteral("packet_template_row_"), now);
     row->addChips({labeledChip({u"记录", u"record"}, known(packets.recordSizeMode)),
@@ -138,13 +138,13 @@ TappableSurface* packetTemplateRow(const PacketTemplateStatus& packets, std::int
     return row;
 }
 
-TappableSurface* protocolTemplateRow(const ProtocolTemplateStatus& protocol, std::int64_t now) {
+TappableSurface* buildProtocolTemplateRow(const ProtocolTemplateStatus& protocol, std::int64_t now) {
     auto* row = new PolicyRow(protocol, QStringLiteral("protocol_template_row_"), now);
     row->addValues({u"所需能力:", u"Required capabilities:"}, protocol.requiredCapabilities);
     return row;
 }
 
-TappableSurface* scenarioPolicyRow(const ScenarioPolicyStatus& scenario, std::int64_t now) {
+TappableSurface* buildScenarioPolicyRow(const ScenarioPolicyStatus& scenario, std::int64_t now) {
     auto* row = new PolicyRow(scenario, QStringLiteral("scenario_policy_row_"), now);
     row->addChips({labeledChip({u"调度", u"scheduler"},
                                nameOf(find(schedulers, scenario.schedulerKind), scenario.schedulerKind)),

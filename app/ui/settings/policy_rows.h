@@ -7,10 +7,10 @@
 namespace vossik {
 
 // `now` in seconds since 1970.
-TappableSurface* flowPersonaRow(const FlowPersonaStatus& persona, std::int64_t now);
-TappableSurface* packetTemplateRow(const PacketTemplateStatus& packets, std::int64_t now);
-TappableSurface* protocolTemplateRow(const ProtocolTemplateStatus& protocol, std::int64_t now);
-TappableSurface* scenarioPolicyRow(const ScenarioPolicyStatus& scenario, std::int64_t now);
+TappableSurface* buildFlowPersonaRow(const FlowPersonaStatus& persona, std::int64_t now);
+TappableSurface* buildPacketTemplateRow(const PacketTemplateStatus& packets, std::int64_t now);
+TappableSurface* buildProtocolTemplateRow(const ProtocolTemplateStatus& protocol, std::int64_t now);
+TappableSurface* buildScenarioPolicyRow(const ScenarioPolicyStatus& scenario, std::int64_t now);
 
 // "Active for 5m"
 UiText activeSinceText(std::int64_t activeSince, std::int64_t now);

@@ -45,7 +45,7 @@ ToolSectionCard::ToolSectionCard(const UiText& title, const UiText& runLabel, To
         column->addWidget(input);
     column->addWidget(box);
 
-    connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_output->text()); });
+    connect(m_copy, &QPushButton::clicked, this, [this] { copyToClipboard(this, m_output->text()); });
     connect(m_run, &QPushButton::clicked, this, &ToolSectionCard::run);
 }
 

@@ -154,7 +154,7 @@ Task<> showInviteCode(const QWidget* context, QString link) {
     };
     const std::optional<bool> copies = co_await showAppDialog<bool>(context, build);
     if (copies == true)
-        copyText(context, link);
+        copyToClipboard(context, link);
 }
 
 } // namespace
@@ -210,7 +210,7 @@ QWidget* InvitePage::makeCodeCard(const Invitation& invitation) {
     if (!code.isEmpty()) {
         auto* copy = new AppButton(Icon::copy, {u"复制邀请码", u"Copy invite code"});
         copy->setObjectName(QStringLiteral("invite_copy_button"));
-        connect(copy, &QPushButton::clicked, this, [this, code] { copyText(this, code); });
+        connect(copy, &QPushButton::clicked, this, [this, code] { copyToClipboard(this, code); });
         codeRow->addWidget(copy);
     }
     if (!link.isEmpty()) {
@@ -225,7 +225,7 @@ QWidget* InvitePage::makeCodeCard(const Invitation& invitation) {
     share->setEnabled(!code.isEmpty());
     connect(share, &QPushButton::clicked, this, [this, code, link] {
         if (link.isEmpty())
-            copyText(this, code);
+            copyToClipboard(this, code);
         else
             showInviteCode(this, link).detach();
     });

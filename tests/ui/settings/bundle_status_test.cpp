@@ -81,10 +81,11 @@ TEST(PolicyRows, ShowWhatNobodyNamedAsItIs) {
         const std::unique_ptr<QWidget> owned(row);
         return textsIn(*row);
     };
-    EXPECT_THAT(show(scenarioPolicyRow({{.id = QStringLiteral("s1")}, QStringLiteral("fastest"), 3}, 0)),
+    EXPECT_THAT(show(buildScenarioPolicyRow({{.id = QStringLiteral("s1")}, QStringLiteral("fastest"), 3}, 0)),
                 testing::AllOf(Contains("s1"), Contains("fastest"), Contains("3")));
-    EXPECT_THAT(show(scenarioPolicyRow({}, 0)), testing::AllOf(Contains("(no id)"), Contains("(unknown)")));
-    EXPECT_THAT(show(packetTemplateRow({}, 0)), testing::AllOf(Contains("record: "), Contains("?")));
+    EXPECT_THAT(show(buildScenarioPolicyRow({}, 0)),
+                testing::AllOf(Contains("(no id)"), Contains("(unknown)")));
+    EXPECT_THAT(show(buildPacketTemplateRow({}, 0)), testing::AllOf(Contains("record: "), Contains("?")));
 }
 
 TEST(PolicyRows, TellSinceWhenAPolicyIsActive) {

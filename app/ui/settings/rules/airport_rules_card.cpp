@@ -49,6 +49,7 @@ AirportRulesCard::AirportRulesCard(QWidget* parent)
     : ExpandableCard(Icon::rules, {u"机场默认规则", u"Airport default rules"}, {}, parent) {
     setObjectName(QStringLiteral("airport_default_rules_card"));
     header().setObjectName(QStringLiteral("airport_default_rules_expansion"));
+    summary().setObjectName(QStringLiteral("airport_default_rules_summary"));
 }
 
 void AirportRulesCard::show(const RuleSubscriptionList& groups, const QSet<QString>& copying) {

@@ -22,6 +22,7 @@ namespace vossik {
 namespace {
 
 constexpr int rowHeight = 84;
+const UiText importLabel(u"从文件导入", u"Import File");
 
 QWidget* emptyPanel() {
     auto* panel = new Panel;
@@ -77,7 +78,7 @@ RuleSubList::RuleSubList(RuleScreenServices services, QWidget* parent)
     , m_empty(emptyPanel())
     , m_loading(loadingPanel())
     , m_refresh(new AppButton(Icon::refresh, &AppLocalizations::refresh))
-    , m_import(new AppButton(ButtonKind::outlined, {u"从文件导入", u"Import File"}))
+    , m_import(new AppButton(ButtonKind::outlined, importLabel))
     , m_files(this, m_services.chooseFile)
     , m_ruleChange(m_services.rules.observe([this] { reloadList(); }))
     , m_modeChange(m_services.settings.observe(&Settings::routeMode, [this](RouteMode) { reloadList(); })) {
@@ -227,7 +228,7 @@ ScopedTask RuleSubList::add() {
 }
 
 ScopedTask RuleSubList::importFile() {
-    const Busy busy(m_import);
+    const AtWork importing(m_import, {u"正在导入", u"Importing"}, importLabel);
     try {
         const std::optional<ChosenRuleFile> file = co_await m_files.choose(std::nullopt);
         if (!file)

@@ -74,15 +74,15 @@ Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
 }
 
 void DebugAccess::disableDebugMode() {
-    const QString token = m_services.log.session() ? m_services.log.session()->token : QString();
+    const QString token = hasServiceLog() ? m_services.log.session()->token : QString();
     m_services.log.closeSession();
-    if (m_services.isLegacy && !token.isEmpty())
+    if (!token.isEmpty())
         callDebugLogAction("disable", token).ignoreFailure();
 }
 
 Task<ServiceLog> DebugAccess::readServiceLog() {
     const int session = m_services.log.sessionCounter();
-    if (!m_services.isLegacy || !m_services.log.session() || m_services.log.session()->token.isEmpty())
+    if (!hasServiceLog())
         co_return ServiceLog();
     ServiceLog log;
     try {
@@ -92,7 +92,7 @@ Task<ServiceLog> DebugAccess::readServiceLog() {
             for (const Json& line : *told)
                 lines += textForm(line);
         log.lines = lines.join(u'\n');
-        log.message = textOf(member(answer, "message")).value_or(QString());
+        log.message = textOf(member(answer, "message")).value_or(QStringLiteral("(no log content yet)"));
     } catch (const EncryptedHttpException& refusal) {
         if (!isTokenRefused(refusal))
             throw;

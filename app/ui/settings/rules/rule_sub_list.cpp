@@ -143,7 +143,7 @@ void RuleSubList::reloadList() {
     showQuota(m_shown.quota);
     m_globalMode->setVisible(m_services.settings.current().routeMode == RouteMode::global);
     m_airport->setVisible(!m_shown.defaultGroups.isEmpty());
-    m_airport->show(m_shown.defaultGroups, m_copying);
+    m_airport->show(m_shown.defaultGroups, m_copyingGroupIds);
     m_section->setVisible(!m_shown.subscriptions.isEmpty());
     m_empty->setVisible(isKnown && m_error->isHidden() && m_shown.subscriptions.isEmpty() &&
                         m_shown.defaultGroups.isEmpty());
@@ -303,9 +303,9 @@ ScopedTask RuleSubList::remove(QString id) {
 }
 
 ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
-    if (m_copying.contains(groupId))
+    if (m_copyingGroupIds.contains(groupId))
         co_return;
-    m_copying.insert(groupId);
+    m_copyingGroupIds.insert(groupId);
     reloadList();
     std::optional<RuleSubscription> copy;
     try {
@@ -316,7 +316,7 @@ ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
         tellFailure("copy default group", failure, u"rule-group-copy",
                     refusalText(failure, {u"复制失败,请稍后重试", u"Copy failed. Please retry."}));
     }
-    m_copying.remove(groupId);
+    m_copyingGroupIds.remove(groupId);
     reloadList();
     if (copy)
         Q_EMIT editRequested(*copy);

@@ -38,6 +38,7 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, const std::function<void()>&
     , m_cancel(new DialogButton(&AppLocalizations::cancel))
     , m_verify(new DialogButton({u"验证", u"Verify"}, true)) {
     setObjectName(QStringLiteral("debug_access_dialog"));
+    setPreferredWidth(520);
     m_code->setObjectName(QStringLiteral("debug_access_code"));
     m_code->editor().setInputMethodHints(Qt::ImhDigitsOnly);
     m_code->setInputAction(FormTextField::InputAction::done);

@@ -27,6 +27,12 @@ UiText defaultGroupActionLabel(const RuleSubscription& group) {
                                                     : actionLabel(group.defaultAction);
 }
 
+Icon iconOf(const RuleSubscription& group) {
+    return group.category == QStringLiteral("cn_direct")    ? Icon::place
+           : group.category == QStringLiteral("private_ip") ? Icon::home
+                                                            : actionIcon(group.defaultAction);
+}
+
 UiText summaryOf(const RuleSubscriptionList& groups) {
     std::int64_t rules = 0;
     for (const RuleSubscription& group : groups)
@@ -111,7 +117,7 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins({});
     layout->setSpacing(10);
-    layout->addWidget(new IconLabel(actionIcon(group.defaultAction), 20, actionColor(group.defaultAction)));
+    layout->addWidget(new IconLabel(iconOf(group), 20, actionColor(group.defaultAction)));
     layout->addWidget(texts, 1);
     if (group.isConvertible()) {
         auto* copy = new AppButton(ButtonKind::text, isCopying ? UiText(u"复制中...", u"Copying...")

@@ -45,7 +45,7 @@ TEST_F(LegacyClientTest, StaysSignedInUntilTheUserLeaves) {
 TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {
     ClientServices& services = enter();
     StartupReports reports(services);
-    finish(reports.recordStartupIssue(QStringLiteral("startup_timeout"), QStringLiteral("too slow")));
+    finish(reports.reportStartupIssue(QStringLiteral("startup_timeout"), QStringLiteral("too slow")));
     client->finishRequests();
     EXPECT_EQ(calls("device.crash_report"), 1);
     finish(services.reports.events.reportOperationalError({.context = QStringLiteral("test"),

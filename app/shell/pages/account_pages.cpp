@@ -41,7 +41,7 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
         .openSupport = toSubPage(ShellSubPage::customerService),
         .openLink = [&services](const QString& name,
                                 const QString& link) { openLink(&services, name, link).detach(); },
-        .checkForUpdate = [sources] { sources.updates.check(); },
+        .checkForUpdate = [sources] { sources.updates.checkForUpdatesManually(); },
         .editColors =
             [&services] {
                 openThemeColoursEditor(services.screen, services.storage.settings, services.branding)
@@ -49,7 +49,7 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
             },
         .logOut = [sources] { sources.gate.logout().detach(); }};
     if (navigation.has(ShellTab::settings))
-        actions.openNetworkSettings = [&navigation] { navigation.showTab(ShellTab::settings); };
+        actions.openNetworkSettings = [&navigation] { navigation.switchTab(ShellTab::settings); };
     return new ProfilePage({services.account.overview, services.storage.settings, services.road.airport,
                             services.core.runtimeInfo},
                            actions);

@@ -14,7 +14,7 @@ void addPolicyPages(ShellPages& pages, PageSources sources) {
                  .refresh =
                      [&policies] {
                          policies.runtime.refreshStatus();
-                         policies.fetcher.fetch().detach();
+                         policies.fetcher.tickNow().detach();
                      },
                  .payloadKinds = policies.fetcher.supportedPayloadKinds().value_or(QStringList()),
                  .clock = sources.services.clock});

@@ -38,7 +38,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
     for (const CrashTrigger& trigger : triggers) {
         auto* button = new AppButton(
             [](const AppTheme& theme) {
-                ButtonStyle style = buttonStyle(theme, ButtonKind::outlined);
+                ButtonStyle style = appButtonStyle(theme, ButtonKind::outlined);
                 style.border = colorWithAlpha(theme.palette.danger, 0.6);
                 style.padding = {16, 12};
                 return style;
@@ -60,7 +60,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
 
 ScopedTask CrashTestCard::confirmCrashTrigger(CrashTrigger trigger) {
     const QString name = trigger.name.section(u' ', 0, 0);
-    const bool isWanted = co_await askToConfirm(
+    const bool isWanted = co_await showConfirmDialog(
         this,
         {.icon = Icon::bug,
          .title =

@@ -19,7 +19,7 @@ class NoNavigation final : public Navigation {
 public:
     bool has(ShellTab) const override { return false; }
     bool has(ShellSubPage) const override { return false; }
-    void showTab(ShellTab) override {}
+    void switchTab(ShellTab) override {}
     void openSubPage(ShellSubPage) override {}
     void closeSubPage() override {}
     void addBackHandler(const QWidget*, std::function<bool()>) override {}

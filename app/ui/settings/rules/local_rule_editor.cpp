@@ -162,11 +162,11 @@ ScopedTask LocalRuleEditor::addEntry() {
         }
         const QString question = known.host + QStringLiteral(" 已存在于") + actionName(known.action) +
                                  QStringLiteral(",是否改为") + actionName(entry->action) + u'?';
-        if (co_await askToConfirm(this, {.icon = Icon::rules,
-                                         .title = QStringLiteral("规则已存在"),
-                                         .message = question,
-                                         .confirmLabel = QStringLiteral("改为当前动作"),
-                                         .cancelLabel = QStringLiteral("取消")}))
+        if (co_await showConfirmDialog(this, {.icon = Icon::rules,
+                                              .title = QStringLiteral("规则已存在"),
+                                              .message = question,
+                                              .confirmLabel = QStringLiteral("改为当前动作"),
+                                              .cancelLabel = QStringLiteral("取消")}))
             changeAction(known, entry->action);
         co_return;
     }
@@ -196,12 +196,12 @@ ScopedTask LocalRuleEditor::deleteEntry(RuleEntry entry) {
             .in(strings)
             .arg(host);
     };
-    if (!co_await askToConfirm(this, {.icon = Icon::remove,
-                                      .title = {u"删除规则", u"Delete rule"},
-                                      .message = message,
-                                      .confirmLabel = {u"删除", u"Delete"},
-                                      .cancelLabel = &AppLocalizations::cancel,
-                                      .isDestructive = true}))
+    if (!co_await showConfirmDialog(this, {.icon = Icon::remove,
+                                           .title = {u"删除规则", u"Delete rule"},
+                                           .message = message,
+                                           .confirmLabel = {u"删除", u"Delete"},
+                                           .cancelLabel = &AppLocalizations::cancel,
+                                           .isDestructive = true}))
         co_return;
     try {
         follow(co_await m_entries.remove(entry));

@@ -261,11 +261,11 @@ ScopedTask RuleSubDetail::convertToEditable(AppButton* button) {
             .arg(original.url);
     m_isBusy = true; // the button stays
     if (!original.isAirportDefault() &&
-        !co_await askToConfirm(this, {.icon = Icon::copy,
-                                      .title = QStringLiteral("转为可编辑订阅?"),
-                                      .message = message,
-                                      .confirmLabel = QStringLiteral("继续"),
-                                      .cancelLabel = QStringLiteral("取消")})) {
+        !co_await showConfirmDialog(this, {.icon = Icon::copy,
+                                           .title = QStringLiteral("转为可编辑订阅?"),
+                                           .message = message,
+                                           .confirmLabel = QStringLiteral("继续"),
+                                           .cancelLabel = QStringLiteral("取消")})) {
         m_isBusy = false;
         this->refresh();
         co_return;
@@ -301,12 +301,12 @@ ScopedTask RuleSubDetail::remove() {
     const QString message =
         QStringLiteral("将删除 \"%1\"。\n\n此订阅在该机场下的所有设备上都会消失,无法恢复。")
             .arg(m_subscription->name);
-    if (!co_await askToConfirm(this, {.icon = Icon::remove,
-                                      .title = QStringLiteral("删除订阅?"),
-                                      .message = message,
-                                      .confirmLabel = QStringLiteral("删除"),
-                                      .cancelLabel = QStringLiteral("取消"),
-                                      .isDestructive = true}))
+    if (!co_await showConfirmDialog(this, {.icon = Icon::remove,
+                                           .title = QStringLiteral("删除订阅?"),
+                                           .message = message,
+                                           .confirmLabel = QStringLiteral("删除"),
+                                           .cancelLabel = QStringLiteral("取消"),
+                                           .isDestructive = true}))
         co_return;
     const std::optional<RuleSubscription> present = m_services.rules.find(m_subscriptionId);
     if (!present || !present->isDeletable())

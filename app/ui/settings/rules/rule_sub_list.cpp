@@ -286,12 +286,12 @@ ScopedTask RuleSubList::remove(QString id) {
         co_return;
     const QString name = subscription->name.isEmpty() ? QStringLiteral("(未命名)") : subscription->name;
     const QString message = QStringLiteral("将删除 \"%1\"，此操作无法恢复。").arg(name);
-    if (!co_await askToConfirm(this, {.icon = Icon::remove,
-                                      .title = QStringLiteral("删除规则订阅?"),
-                                      .message = message,
-                                      .confirmLabel = QStringLiteral("删除"),
-                                      .cancelLabel = QStringLiteral("取消"),
-                                      .isDestructive = true}))
+    if (!co_await showConfirmDialog(this, {.icon = Icon::remove,
+                                           .title = QStringLiteral("删除规则订阅?"),
+                                           .message = message,
+                                           .confirmLabel = QStringLiteral("删除"),
+                                           .cancelLabel = QStringLiteral("取消"),
+                                           .isDestructive = true}))
         co_return;
     try {
         co_await m_services.rules.remove(id);

@@ -5,7 +5,7 @@
 
 namespace vossik {
 
-class StartupAutoConnect {
+class AutoConnect {
 public:
     struct Services {
         SettingsService& settings;
@@ -15,21 +15,22 @@ public:
         std::function<Task<bool>()> isPausedByService; // asks the service before it says yes
         LogLine print;                                 // to the console alone
     };
-    explicit StartupAutoConnect(Services services);
+    explicit AutoConnect(Services services);
 
-    // When an account was accepted: run() may connect once, unless cancel() comes first.
-    void allow() { m_isAllowed = true; }
+    // When an account was accepted: runStartupAutoConnect() may connect once, unless
+    // cancelTicket() comes first.
+    void issueTicket() { m_isAllowed = true; }
     // When that account may connect, which its verification can delay. Never fails.
-    Task<> run();
+    Task<> runStartupAutoConnect();
     // When the account is dropped, and when the user himself connects or disconnects: what has not connected
     // by then does not.
-    void cancel() {
+    void cancelTicket() {
         ++m_ticket;
         m_isAllowed = false;
     }
 
 private:
-    Task<QString> connect(ConnectionSessionPtr session, std::uint64_t ticket);
+    Task<QString> connectLastNode(ConnectionSessionPtr session, std::uint64_t ticket);
 
     const Services m_services;
     std::uint64_t m_ticket = 0;

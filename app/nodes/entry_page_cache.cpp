@@ -1,7 +1,7 @@
-#include "nodes/entry_pages.h"
+#include "nodes/entry_page_cache.h"
 
 #include "base/error.h"
-#include "nodes/entry_manifest.h"
+#include "nodes/entry_pool_manifest.h"
 
 namespace vossik {
 
@@ -65,14 +65,14 @@ void fillIn(Json& answer, const Json* known) {
 // The pages so far, as one document.
 struct Whole {
     JsonMembers pools, hosts;
-    std::map<QString, std::vector<EntryMember>> members;
+    std::map<QString, std::vector<EntryPoolMember>> members;
     std::map<QString, QString> byHost;
     std::optional<EntryProbePolicy> policy;
     Json firstProbe;
     bool isReprobe = false;
 
     void add(const Json& page) {
-        const auto parsed = EntryManifest::parse(page, {}, false);
+        const auto parsed = EntryPoolManifest::fromJson(page, {}, false);
         demand(parsed && parsed->pools.size() == page["pools"].size() &&
                    parsed->hosts.size() == page["hosts"].size(),
                "invalid entry contents");
@@ -102,8 +102,8 @@ struct Whole {
 
 } // namespace
 
-Task<Json> EntryPages::download(bool isFresh, std::function<bool()> isWanted,
-                                std::function<Task<Json>(Json parameters)> request) {
+Task<Json> EntryPageCache::downloadPaged(bool isFresh, std::function<bool()> isWanted,
+                                         std::function<Task<Json>(Json parameters)> request) {
     std::map<std::int64_t, Json> pages;
     Whole whole;
     QString snapshot;

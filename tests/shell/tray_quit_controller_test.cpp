@@ -1,4 +1,4 @@
-#include "shell/client_exit.h"
+#include "shell/tray_quit_controller.h"
 
 #include "base/error.h"
 #include "tests/support/async.h"
@@ -10,7 +10,7 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-struct ClientExitTest : testing::Test {
+struct TrayQuitControllerTest : testing::Test {
     Task<bool> disconnect() {
         steps += QStringLiteral("disconnect");
         co_await clock.sleep(5s);
@@ -45,7 +45,7 @@ struct ClientExitTest : testing::Test {
 
     bool isProxyFree = false;
     std::exception_ptr failure;
-    ClientExit client{
+    TrayQuitController client{
         {.clock = clock,
          .log = [](const QString&) {},
          .epoch = epoch,
@@ -54,30 +54,30 @@ struct ClientExitTest : testing::Test {
          .leaveSystemProxy = [this] { return leaveSystemProxy(); },
          .showWindow = [this] { steps += QStringLiteral("show"); },
          .finishWriting = [this] { return finishWriting(); },
-         .closeWindow =
+         .exitProcess =
              [this] {
                  if (steps.last() != u"close")
                      steps += QStringLiteral("close");
              }}};
 };
 
-TEST_F(ClientExitTest, EndsTheProgramOnlyWithTheConnectionDown) {
+TEST_F(TrayQuitControllerTest, EndsTheProgramOnlyWithTheConnectionDown) {
     EXPECT_EQ(quit(), QStringLiteral("exited: disconnect write close"));
 }
 
-TEST_F(ClientExitTest, WaitsForAConnectionThatTakesItsTime) {
+TEST_F(TrayQuitControllerTest, WaitsForAConnectionThatTakesItsTime) {
     isConfirmed = false;
     isConfirmedLater = true;
     EXPECT_EQ(quit(), QStringLiteral("exited: disconnect show wait write close"));
 }
 
-TEST_F(ClientExitTest, LeavesACoreBehindThatNeverStops) {
+TEST_F(TrayQuitControllerTest, LeavesACoreBehindThatNeverStops) {
     isConfirmed = false;
     isProxyFree = true;
     EXPECT_EQ(quit(), QStringLiteral("exited: disconnect show wait write close"));
 }
 
-TEST_F(ClientExitTest, StaysWhileTheConnectionMayStillStand) {
+TEST_F(TrayQuitControllerTest, StaysWhileTheConnectionMayStillStand) {
     failure = std::make_exception_ptr(StateError(QStringLiteral("stuck")));
     EXPECT_EQ(quit(), QStringLiteral("deferredTeardownUnfinished: disconnect show wait"));
     EXPECT_TRUE(epoch.isCurrent(epoch.current()));

@@ -11,7 +11,7 @@ namespace vossik {
 
 VOSSIK_ENUMERATION(TrayQuitOutcome, exited, deferredTeardownUnfinished)
 
-class ClientExit {
+class TrayQuitController {
 public:
     struct Services {
         Clock& clock;
@@ -23,9 +23,9 @@ public:
         std::function<Task<bool>()> leaveSystemProxy;
         std::function<void()> showWindow;
         std::function<Task<>()> finishWriting;
-        std::function<void()> closeWindow; // for good: the program ends with it
+        std::function<void()> exitProcess; // for good: the program ends with it
     };
-    explicit ClientExit(Services services);
+    explicit TrayQuitController(Services services);
 
     // Who quits while that is under way joins it.
     Task<TrayQuitOutcome> quitFromTray();

@@ -22,24 +22,24 @@ ServerNode node(const QString& name, const QString& type = QStringLiteral("vless
     return ServerNode({.name = name, .server = QStringLiteral("node.example"), .port = 443, .type = type});
 }
 
-class HomePageTest : public testing::Test {
+class HomeConnectPageTest : public testing::Test {
 protected:
-    HomePageTest()
+    HomeConnectPageTest()
         : preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
         , settings(preferences, clock, [](const QString&) {}, [](const QString&) {}) {
         showInLocale(window, {QStringLiteral("en"), {}});
         window.resize(1000, 720);
     }
-    ~HomePageTest() override { settle(); } // the disk may still be at work
+    ~HomeConnectPageTest() override { settle(); } // the disk may still be at work
 
-    HomePage* openPage() {
+    HomeConnectPage* openPage() {
         auto* page =
-            new HomePage({settings, airport, branding, {}, speeds, clock},
-                         {.toggleConnection = [this] { presses += "toggle"; },
-                          .selectNode = [this](const ServerNode& chosen) { selected = chosen.name(); },
-                          .refreshNodes = [this] { presses += "refresh"; },
-                          .testLatency = [this] { presses += "test"; }},
-                         &window);
+            new HomeConnectPage({settings, airport, branding, {}, speeds, clock},
+                                {.toggleConnection = [this] { presses += "toggle"; },
+                                 .onSelect = [this](const ServerNode& chosen) { selected = chosen.name(); },
+                                 .onRefresh = [this] { presses += "refresh"; },
+                                 .onTestLatency = [this] { presses += "test"; }},
+                                &window);
         page->resize(window.size());
         window.show();
         return page;
@@ -75,11 +75,11 @@ protected:
 
 } // namespace
 
-TEST_F(HomePageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
-    HomePage* page = openPage();
+TEST_F(HomeConnectPageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
+    HomeConnectPage* page = openPage();
     auto* button = window.findChild<HomeConnectButton*>();
     struct Case {
-        HomeConnection connection;
+        HomeConnectionStatus connection;
         const char* title;
         const char* button;
         bool canPress;
@@ -123,9 +123,9 @@ TEST_F(HomePageTest, ShowsWhatTheConnectionDoesAndWhatThePressDoesThen) {
     EXPECT_EQ(presses, "toggle");
 }
 
-TEST(HomeConnection, IsBusyForAsLongAsTheUserCannotDoAnything) {
+TEST(HomeConnectionStatus, IsBusyForAsLongAsTheUserCannotDoAnything) {
     const auto state = [](ConnectionStatus status, bool isBusy, bool isCleanupPending = false) {
-        return homeConnection({.status = status, .isBusy = isBusy}, isCleanupPending).state;
+        return homeConnectionStatus({.status = status, .isBusy = isBusy}, isCleanupPending).state;
     };
     EXPECT_EQ(state(ConnectionStatus::disconnected, false), HomeConnectState());
     EXPECT_EQ(state(ConnectionStatus::connected, true),
@@ -134,10 +134,10 @@ TEST(HomeConnection, IsBusyForAsLongAsTheUserCannotDoAnything) {
               (HomeConnectState{.isDisconnecting = true, .canRetryCleanup = true}));
 }
 
-TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
+TEST_F(HomeConnectPageTest, ThePickerFindsAndChoosesNodes) {
     await(settings.toggleFavoriteNode(QStringLiteral("B")));
     await(settings.toggleFavoriteNode(QStringLiteral("D")));
-    HomePage* page = openPage();
+    HomeConnectPage* page = openPage();
     HomeNodes nodes{.nodes = {node(QStringLiteral("A")), node(QStringLiteral("B")),
                               node(QStringLiteral("C"), QStringLiteral("trojan")),
                               node(QStringLiteral("D"))}};
@@ -182,8 +182,8 @@ TEST_F(HomePageTest, ThePickerFindsAndChoosesNodes) {
     EXPECT_EQ(selected, u"C") << "the first result, however soon he presses Enter";
 }
 
-TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {
-    HomePage* page = openPage();
+TEST_F(HomeConnectPageTest, ThePickerSaysWhyThereAreNoNodes) {
+    HomeConnectPage* page = openPage();
     page->setNodes({.isAccessUnavailable = true,
                     .errorMessage = QStringLiteral("Traffic used up"),
                     .traceId = QStringLiteral("nodes-1")});
@@ -207,8 +207,8 @@ TEST_F(HomePageTest, ThePickerSaysWhyThereAreNoNodes) {
     EXPECT_EQ(visibleText(QStringLiteral("available")), u"0 nodes available");
 }
 
-TEST_F(HomePageTest, ThePickerOffersWhatCanBeDoneWithTheNodes) {
-    HomePage* page = openPage();
+TEST_F(HomeConnectPageTest, ThePickerOffersWhatCanBeDoneWithTheNodes) {
+    HomeConnectPage* page = openPage();
     HomeNodes nodes{.nodes = {node(QStringLiteral("A"))}};
     page->setNodes(nodes);
     page->openNodePicker();
@@ -229,8 +229,8 @@ TEST_F(HomePageTest, ThePickerOffersWhatCanBeDoneWithTheNodes) {
     EXPECT_EQ(presses, "testrefresh");
 }
 
-TEST_F(HomePageTest, ThePickerGivesTheKeyboardBackAndEndsWithItsPage) {
-    HomePage* page = openPage();
+TEST_F(HomeConnectPageTest, ThePickerGivesTheKeyboardBackAndEndsWithItsPage) {
+    HomeConnectPage* page = openPage();
     page->setNodes({.nodes = {node(QStringLiteral("A"))}});
     auto* route = window.findChild<QPushButton*>(QStringLiteral("home_selected_route"));
     route->setFocus();
@@ -247,8 +247,8 @@ TEST_F(HomePageTest, ThePickerGivesTheKeyboardBackAndEndsWithItsPage) {
     EXPECT_FALSE(window.findChild<SearchField*>());
 }
 
-TEST_F(HomePageTest, ShowsTheRouteModeThatHoldsAlsoWhenAnotherWasRefused) {
-    HomePage* page = openPage();
+TEST_F(HomeConnectPageTest, ShowsTheRouteModeThatHoldsAlsoWhenAnotherWasRefused) {
+    HomeConnectPage* page = openPage();
     page->setRouteMode({.mode = RouteMode::global});
     window.findChild<QPushButton*>(QStringLiteral("route_mode_rule"))->click();
     EXPECT_TRUE(window.findChild<QPushButton*>(QStringLiteral("route_mode_global"))->isChecked());
@@ -270,7 +270,7 @@ TEST(NodeListState, TellsAnOpenPickerOnceOfManyChanges) {
     EXPECT_EQ(revisions, 1);
 }
 
-TEST_F(HomePageTest, TheHistoryRemovesWhatWasSwipedAlsoWhenItHasMoved) {
+TEST_F(HomeConnectPageTest, TheHistoryRemovesWhatWasSwipedAlsoWhenItHasMoved) {
     const auto record = [](const QString& name, int day) {
         return ConnectionHistoryRecord{.date = QDateTime(QDate(2026, 1, day), QTime(8, 0)), .node = name};
     };

@@ -1,4 +1,4 @@
-#include "tunnel/egress/journal_file.h"
+#include "tunnel/egress/durable_file.h"
 
 #include <QCoreApplication>
 #include <QDateTime>
@@ -10,13 +10,13 @@
 
 namespace vossik {
 
-JournalFile::JournalFile(const QString& path)
+DurableFile::DurableFile(const QString& path)
     : m_path(path)
     , m_name(QFileInfo(path).fileName())
     , m_folder(QFileInfo(path).absolutePath())
     , m_lock(lock()) {}
 
-OpenFile JournalFile::lock() const {
+OpenFile DurableFile::lock() const {
     constexpr int mostTries = 120;
     const QString name = m_name + QStringLiteral(".lock");
     for (int tries = 1;; ++tries) {
@@ -30,7 +30,7 @@ OpenFile JournalFile::lock() const {
     }
 }
 
-QString JournalFile::sibling(const char* ending) const {
+QString DurableFile::temporarySibling(const char* ending) const {
     static std::atomic<std::uint64_t> counter = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     return QStringLiteral("%1.%2_%3_%4.%5")
@@ -41,21 +41,21 @@ QString JournalFile::sibling(const char* ending) const {
         .arg(QString::fromLatin1(ending));
 }
 
-std::optional<QByteArray> JournalFile::read(std::int64_t limit) const {
+std::optional<QByteArray> DurableFile::readBounded(std::int64_t limit) const {
     const std::optional<OpenFile> file = m_folder.open(m_name);
     return file ? std::optional(file->read(limit)) : std::nullopt;
 }
 
-void JournalFile::replace(QByteArrayView content, std::int64_t limit, const QString& mismatch) const {
-    const QString fresh = sibling("tmp");
+void DurableFile::replaceContents(QByteArrayView content, std::int64_t limit, const QString& mismatch) const {
+    const QString fresh = temporarySibling("tmp");
     const auto end = qScopeGuard([this, &fresh] { m_folder.remove(fresh); }); // when it was not installed
     m_folder.create(fresh).write(content);
-    rename(fresh, m_name, read(limit).has_value(), "durable egress intent rename failed");
-    if (read(limit) != content)
+    rename(fresh, m_name, readBounded(limit).has_value(), "durable egress intent rename failed");
+    if (readBounded(limit) != content)
         throw StateError(mismatch);
 }
 
-void JournalFile::rename(const QString& from, const QString& to, bool replaces, const char* failure) const {
+void DurableFile::rename(const QString& from, const QString& to, bool replaces, const char* failure) const {
     for (int tries = 1;; ++tries) {
         const int refusal = m_folder.rename(from, to, replaces);
         if (refusal == 0)
@@ -66,20 +66,20 @@ void JournalFile::rename(const QString& from, const QString& to, bool replaces, 
     }
 }
 
-std::optional<QString> JournalFile::move(const char* ending) const {
+std::optional<QString> DurableFile::move(const char* ending) const {
     if (!m_folder.open(m_name))
         return std::nullopt;
-    const QString to = sibling(ending);
+    const QString to = temporarySibling(ending);
     rename(m_name, to, false, "durable egress intent clear failed");
     return to;
 }
 
-void JournalFile::remove() const {
+void DurableFile::remove() const {
     if (const std::optional<QString> moved = move("cleared"))
         m_folder.remove(*moved);
 }
 
-void JournalFile::putAside() const {
+void DurableFile::putAside() const {
     move("damaged");
 }
 

@@ -1,8 +1,8 @@
 // The first page: whether the client is connected, the button that changes it, and the way that the traffic
 // takes.
 //
-//   auto* page = new HomePage({m_settings, m_airport, m_branding, fetchImage, m_liveSpeeds, m_clock},
-//                             {.toggleConnection = [this] { m_connection.toggle().detach(); }, …});
+// auto* page = new HomeConnectPage({m_settings, m_airport, m_branding, fetchImage, m_liveSpeeds, m_clock},
+// {.toggleConnection = [this] { m_connection.toggleConnection().detach(); }, …});
 //   page->setConnection(…); // and after each change
 #pragma once
 
@@ -24,7 +24,7 @@ class AppButton;
 class HomeStatus;
 class RouteSection;
 
-class HomePage : public QWidget {
+class HomeConnectPage : public QWidget {
     Q_OBJECT
 
 public:
@@ -36,9 +36,9 @@ public:
         const Notifier<LiveSpeeds>& speeds;
         Clock& clock;
     };
-    HomePage(Services services, HomeActions actions, QWidget* parent = nullptr);
+    HomeConnectPage(Services services, HomeActions actions, QWidget* parent = nullptr);
 
-    void setConnection(const HomeConnection& connection);
+    void setConnection(const HomeConnectionStatus& connection);
     void setRouteMode(const HomeRouteMode& mode);
     // Also when nodes have new latencies.
     void setNodes(HomeNodes nodes);
@@ -63,7 +63,7 @@ private:
     const Services m_services;
     const HomeActions m_actions;
     NodeListState m_nodes;
-    HomeConnection m_connection;
+    HomeConnectionStatus m_connection;
     UserUsageSummary m_usage;
     bool m_isWide = false;
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core_bridge/rust_ffi_bindings.h"
+#include "tunnel/connect_request.h"
 #include "tunnel/egress/egress_records.h"
 
 namespace vossik {
@@ -16,46 +17,43 @@ public:
 };
 
 // Each call fails with an EgressManagementError, or with a FormatError for an answer of another form.
-class EgressCore {
+class EgressCoreClient {
 public:
-    EgressCore(RustFfiBindings& core, Clock& clock)
+    EgressCoreClient(RustFfiBindings& core, Clock& clock)
         : m_core(core)
         , m_clock(clock) {}
 
     // Whether the loaded core has this interface, and says that it is whole.
-    bool isAvailable() const;
+    bool hasHostReplayAbi() const;
 
     Task<> configure(QString scopeId);
     // Gives the fingerprint of a node's outbounds.
-    Task<QString> identify(Json outbounds);
+    Task<QString> identity(Json outbounds);
 
-    struct Armed {
+    struct ArmResult {
         bool isCommitted = false; // already: there is nothing to switch
         std::int64_t generation = 0;
     };
-    Task<Armed> arm(EgressIntent intent);
-    struct Switched {
-        EgressSwitchStatus status = EgressSwitchStatus::failed;
-        std::int64_t generation = 0;
-    };
-    Task<Switched> switchTo(QString operationId, Json outbounds, QString connectionSessionId);
+    Task<ArmResult> arm(EgressIntent intent);
+    Task<SwitchResult> switchEgress(QString operationId, Json outbounds, QString connectionSessionId);
     // Lets the core forget a switch: the client works by it, or it was given up.
     Task<> acknowledge(EgressIntent intent, bool isApplied);
 
-    // The switch that the core still remembers.
-    struct Unfinished {
+    // Of a switch that the core still remembers.
+    struct RecoveryReport {
         bool isCommitted = false; // else it is only prepared
         QString scopeId;
         QString operationId;
         QString configFingerprint;
         std::int64_t generation = 0;
     };
-    Task<std::optional<Unfinished>> recovery();
+    // None when the core has no switch open.
+    Task<std::optional<RecoveryReport>> recovery();
 
 private:
-    Task<std::optional<Json>> call(const char* function, std::optional<QString> request = {});
+    Task<std::optional<Json>> invoke(const char* function, std::optional<QString> request = {});
     Task<Json> manage(const char* function, std::optional<QString> request = {});
-    bool knowsConnectionSessions() const;
+    bool supportsConnectionSession() const;
 
     RustFfiBindings& m_core;
     Clock& m_clock;

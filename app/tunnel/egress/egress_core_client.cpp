@@ -1,4 +1,4 @@
-#include "tunnel/egress/egress_core.h"
+#include "tunnel/egress/egress_core_client.h"
 
 #include "tunnel/core_answer.h"
 
@@ -68,30 +68,30 @@ bool isSilent(const Json* error) {
 
 } // namespace
 
-bool EgressCore::isAvailable() const {
+bool EgressCoreClient::hasHostReplayAbi() const {
     if (!m_core.isLoaded())
         return false;
     const auto capability = m_core.functions().vlk_transactional_egress_build_capability_v1;
     return capability && capability() == 1;
 }
 
-bool EgressCore::knowsConnectionSessions() const {
+bool EgressCoreClient::supportsConnectionSession() const {
     const auto version = m_core.functions().vlk_transactional_egress_connection_session_v1;
     return version && version() == 1;
 }
 
-Task<std::optional<Json>> EgressCore::call(const char* function, std::optional<QString> request) {
-    if (!isAvailable())
+Task<std::optional<Json>> EgressCoreClient::invoke(const char* function, std::optional<QString> request) {
+    if (!hasHostReplayAbi())
         co_return std::nullopt;
     co_return co_await answerWithin(longestCoreChange, m_clock,
                                     m_core.readJsonOnWorker(function, std::move(request)));
 }
 
-Task<Json> EgressCore::manage(const char* function, std::optional<QString> request) {
-    co_return resultOf(co_await call(function, std::move(request)));
+Task<Json> EgressCoreClient::manage(const char* function, std::optional<QString> request) {
+    co_return resultOf(co_await invoke(function, std::move(request)));
 }
 
-Task<> EgressCore::configure(QString scopeId) {
+Task<> EgressCoreClient::configure(QString scopeId) {
     const Json result = co_await manage("vlk_transactional_egress_configure",
                                         jsonText({{"schema_version", 1},
                                                   {"contract", contract},
@@ -105,7 +105,7 @@ Task<> EgressCore::configure(QString scopeId) {
            "invalid egress configure result");
 }
 
-Task<QString> EgressCore::identify(Json outbounds) {
+Task<QString> EgressCoreClient::identity(Json outbounds) {
     const Json result = co_await manage("vlk_transactional_egress_identity", jsonText(outbounds));
     demandKeys(result, {"schema_version", "protocol_scope", "config_fingerprint"});
     demand(intOf(member(result, "schema_version")) == 1 && is(result, "protocol_scope", egressProtocolScope),
@@ -113,7 +113,7 @@ Task<QString> EgressCore::identify(Json outbounds) {
     co_return readFingerprint(result);
 }
 
-Task<EgressCore::Armed> EgressCore::arm(EgressIntent intent) {
+Task<EgressCoreClient::ArmResult> EgressCoreClient::arm(EgressIntent intent) {
     const Json result = co_await manage("vlk_transactional_egress_arm",
                                         jsonText({{"schema_version", 1},
                                                   {"operation_id", intent.operationId},
@@ -127,11 +127,11 @@ Task<EgressCore::Armed> EgressCore::arm(EgressIntent intent) {
     demand(is(result, "operation_id", intent.operationId) &&
                is(result, "config_fingerprint", intent.configFingerprint),
            "egress arm identity mismatch");
-    co_return Armed{isCommitted, readGeneration(result)};
+    co_return ArmResult{isCommitted, readGeneration(result)};
 }
 
-Task<EgressCore::Switched> EgressCore::switchTo(QString operationId, Json outbounds,
-                                                QString connectionSessionId) {
+Task<SwitchResult> EgressCoreClient::switchEgress(QString operationId, Json outbounds,
+                                                  QString connectionSessionId) {
     static const std::map<QString, EgressSwitchStatus> statuses = {
         {QStringLiteral("committed"), EgressSwitchStatus::committed},
         {QStringLiteral("failed"), EgressSwitchStatus::failed},
@@ -139,9 +139,9 @@ Task<EgressCore::Switched> EgressCore::switchTo(QString operationId, Json outbou
         {QStringLiteral("committed_but_not_persisted"), EgressSwitchStatus::committedButNotPersisted},
         {QStringLiteral("data_plane_unavailable"), EgressSwitchStatus::dataPlaneUnavailable}};
     Json request = {{"operation_id", operationId}, {"outbound", std::move(outbounds)}};
-    if (!connectionSessionId.isEmpty() && knowsConnectionSessions())
+    if (!connectionSessionId.isEmpty() && supportsConnectionSession())
         request["connection_session_id"] = connectionSessionId;
-    const std::optional<Json> answer = co_await call("vlk_transactional_egress_switch", jsonText(request));
+    const std::optional<Json> answer = co_await invoke("vlk_transactional_egress_switch", jsonText(request));
 
     demand(answer.has_value(), "transactional egress result must be an object");
     const Json* const result = member(*answer, "result");
@@ -161,10 +161,10 @@ Task<EgressCore::Switched> EgressCore::switchTo(QString operationId, Json outbou
     const bool mayFail = how == failed || how == dataPlaneUnavailable;
     demand(!(needsError && isSilent(member(*answer, "error"))) && (mayFail || !is(*answer, "ok", false)),
            "transactional egress response envelope does not match status schema");
-    co_return Switched{how, *generation};
+    co_return SwitchResult{how, operationId, *generation};
 }
 
-Task<> EgressCore::acknowledge(EgressIntent intent, bool isApplied) {
+Task<> EgressCoreClient::acknowledge(EgressIntent intent, bool isApplied) {
     const Json result = co_await manage("vlk_transactional_egress_ack",
                                         jsonText({{"schema_version", 1},
                                                   {"scope_id", intent.scopeId},
@@ -179,7 +179,7 @@ Task<> EgressCore::acknowledge(EgressIntent intent, bool isApplied) {
     demand(readGeneration(result) == intent.generation, "egress ack identity mismatch");
 }
 
-Task<std::optional<EgressCore::Unfinished>> EgressCore::recovery() {
+Task<std::optional<EgressCoreClient::RecoveryReport>> EgressCoreClient::recovery() {
     const Json result = co_await manage("vlk_transactional_egress_recovery");
     if (is(result, "status", "clean")) {
         demandKeys(result, {"status", "switch_ready"});
@@ -198,7 +198,7 @@ Task<std::optional<EgressCore::Unfinished>> EgressCore::recovery() {
     const QString operation = textOf(member(result, "operation_id")).value_or(QString());
     demand(isOperationId(operation), "invalid egress operation_id");
     const std::int64_t generation = readGeneration(result);
-    co_return Unfinished{isCommitted, *scope, operation, readFingerprint(result), generation};
+    co_return RecoveryReport{isCommitted, *scope, operation, readFingerprint(result), generation};
 }
 
 } // namespace vossik

@@ -3,30 +3,30 @@
 #pragma once
 
 #include "proxy_config/server_node.h"
-#include "tunnel/egress/egress_core.h"
+#include "tunnel/egress/egress_core_client.h"
 #include "tunnel/egress/egress_journal.h"
 #include "tunnel/egress_identity.h"
 
 namespace vossik {
 
 // A switch that ended without an answer of the core to rely on.
-class EgressSwitchInterrupted : public Error {
+class HostReplayFailure : public Error {
 public:
-    EgressSwitchInterrupted(const std::exception_ptr& cause, bool mayHaveSwitched)
+    HostReplayFailure(const std::exception_ptr& cause, bool intentWritten)
         : Error(QStringLiteral("transactional_egress_host_replay_failed"))
         , causeName(errorTypeName(cause))
-        , mayHaveSwitched(mayHaveSwitched) {}
-    QString typeName() const override { return QStringLiteral("EgressSwitchInterrupted"); }
+        , intentWritten(intentWritten) {}
+    QString typeName() const override { return QStringLiteral("HostReplayFailure"); }
 
     const QString causeName;
-    const bool mayHaveSwitched;
+    const bool intentWritten;
 };
 
-class EgressCoordinator {
+class TransactionalEgressCoordinator {
 public:
-    EgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
+    TransactionalEgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
 
-    bool isCoreAble() const { return m_core.isAvailable(); }
+    bool hasHostReplayAbi() const { return m_core.hasHostReplayAbi(); }
     // Of a core that has no switch open. A ledger that nobody can read loses nothing then, and is put aside.
     Task<std::vector<EgressIntent>> intentsOfIdleCore();
 
@@ -38,12 +38,12 @@ public:
         QString operationId;
         QString connectionSessionId;
     };
-    // Fails with an EgressSwitchInterrupted.
-    Task<EgressCore::Switched> switchTo(Switch wanted);
+    // Fails with a HostReplayFailure.
+    Task<SwitchResult> switchTo(Switch wanted);
     // The client works by the node that was switched to.
-    Task<> acknowledge(QString operationId, std::int64_t generation);
+    Task<> acknowledgeApplied(SwitchResult result);
     // The node of a connection that began anew.
-    Task<> select(ServerNode node, EgressScope scope);
+    Task<> writeSelectedNode(ServerNode node, EgressScope scope);
 
     struct Host {
         EgressScope scope;
@@ -53,28 +53,28 @@ public:
     };
     // Brings the core, the journal and the chosen node together again. False when that is not possible; then
     // the journal stays as it is.
-    Task<bool> recover(Host host);
+    Task<bool> runStartupRecovery(Host host);
     // Whether the core itself had no switch open at the last recovery, however that ended.
     bool isCoreIdle() const { return m_isCoreIdle; }
     // The last part of it, for a core without these functions.
-    Task<> restoreSelection(Host host);
+    Task<> replaySelectedNode(Host host);
 
 private:
-    Task<EgressCore::Switched> run(Switch wanted);
-    Task<EgressCore::Switched> carryOut(EgressIntent intent, Switch wanted);
-    Task<> acknowledgeNow(QString operationId, std::int64_t generation);
-    Task<> close(EgressIntent intent, bool isApplied);
+    Task<SwitchResult> run(Switch wanted);
+    Task<SwitchResult> carryOut(EgressIntent intent, Switch wanted);
+    Task<> acknowledgeAppliedNow(SwitchResult result);
+    Task<> acknowledge(EgressIntent intent, bool isApplied);
     Task<bool> recoverSafely(Host host);
     Task<bool> recoverNow(Host host);
     Task<std::optional<EgressIntent>> findIntent(QString operationId);
     Task<bool> discard(EgressIntent intent, std::int64_t generation);
-    Task<> discardUnknown(EgressCore::Unfinished unfinished);
-    Task<bool> replay(EgressIntent intent, EgressCore::Unfinished unfinished, Host host);
-    Task<> restoreSelectionNow(Host host);
+    Task<> discardUnknown(EgressCoreClient::RecoveryReport unfinished);
+    Task<bool> replay(EgressIntent intent, EgressCoreClient::RecoveryReport unfinished, Host host);
+    Task<> replaySelectedNodeNow(Host host);
     Task<> confirmClean();
     Task<> clearLedger();
 
-    EgressCore m_core;
+    EgressCoreClient m_core;
     EgressJournal m_journal;
     const LogLine m_print;
     bool m_isCoreIdle = false;

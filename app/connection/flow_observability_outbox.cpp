@@ -1,4 +1,4 @@
-#include "connection/flow_outbox.h"
+#include "connection/flow_observability_outbox.h"
 
 #include "base/async/worker.h"
 #include "base/error.h"
@@ -52,10 +52,10 @@ FlowOutboxState fromJson(const Json& json) {
     const Json* const keys = firstMember(json, {"acknowledged_record_keys", "acknowledged_flow_ids"});
     if (keys && keys->is_array())
         for (const Json& key : *keys)
-            if (const auto known = readFlowRecordKey(textOf(&key).value_or(QString())))
+            if (const auto known = upgradeLegacyRecordKey(textOf(&key).value_or(QString())))
                 state.acknowledgedKeys += *known;
-    state.acknowledgedKeys =
-        state.acknowledgedKeys.last(std::min(state.acknowledgedKeys.size(), FlowOutbox::mostKeys));
+    state.acknowledgedKeys = state.acknowledgedKeys.last(
+        std::min(state.acknowledgedKeys.size(), FlowObservabilityOutbox::mostKeys));
 
     const Json* const pending = firstMember(json, {"pending"});
     // Nobody else's flows are ever sent for an account.
@@ -66,8 +66,8 @@ FlowOutboxState fromJson(const Json& json) {
     if (isUnscoped || !pending)
         return state;
     FlowBatch batch{.payloadId = textOf(member(*pending, "payload_id")).value_or(QString()),
-                    .pendingTotal = flowCount(member(*pending, "pending_total")),
-                    .ringDroppedTotal = flowCount(member(*pending, "ring_dropped_total")),
+                    .pendingTotal = clampCount(member(*pending, "pending_total")),
+                    .ringDroppedTotal = clampCount(member(*pending, "ring_dropped_total")),
                     .exactAckSupported = boolOf(member(*pending, "exact_ack_supported")) == true};
     if (const Json* const events = member(*pending, "events"); events && events->is_array())
         batch.events = *events;
@@ -82,28 +82,28 @@ FlowOutboxState fromJson(const Json& json) {
 QStringList FlowBatch::recordKeys() const {
     QStringList keys;
     for (const Json& event : events)
-        keys += flowRecordKey(event);
+        keys += recordKeyOf(event);
     return keys;
 }
 
-FlowOutbox::FlowOutbox(RandomSource& random, StoredKey& key, const QString& folder)
+FlowObservabilityOutbox::FlowObservabilityOutbox(RandomSource& random, StoredKey& key, const QString& folder)
     : m_random(random)
     , m_key(key)
     , m_file(folder + QStringLiteral("/flow-observability-outbox.enc")) {}
 
-Task<FlowOutboxState> FlowOutbox::read() {
+Task<FlowOutboxState> FlowObservabilityOutbox::read() {
     return m_steps.add([this] { return readNow(); });
 }
 
-Task<> FlowOutbox::write(FlowOutboxState state) {
+Task<> FlowObservabilityOutbox::write(FlowOutboxState state) {
     return m_steps.add([this, state = std::move(state)] { return writeNow(state); });
 }
 
-Task<> FlowOutbox::clear() {
+Task<> FlowObservabilityOutbox::clear() {
     return m_steps.add([this] { return onWorker([path = m_file] { removeRecords(path); }); });
 }
 
-Task<FlowOutboxState> FlowOutbox::readNow() {
+Task<FlowOutboxState> FlowObservabilityOutbox::readNow() {
     const QByteArray key = co_await m_key.get();
     co_return co_await onWorker([path = m_file, key] {
         finishReplacement(path, key);
@@ -119,7 +119,7 @@ Task<FlowOutboxState> FlowOutbox::readNow() {
     });
 }
 
-Task<> FlowOutbox::writeNow(FlowOutboxState state) {
+Task<> FlowObservabilityOutbox::writeNow(FlowOutboxState state) {
     const QByteArray key = co_await m_key.get();
     co_await onWorker([path = m_file, key, nonce = m_random.bytes(gcmNonceSize), state = std::move(state)] {
         const QByteArray text = jsonBytes(toJson(state));

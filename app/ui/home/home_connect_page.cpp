@@ -1,4 +1,4 @@
-#include "ui/home/home_page.h"
+#include "ui/home/home_connect_page.h"
 
 #include "ui/common/app_button.h"
 #include "ui/common/dialogs.h"
@@ -17,7 +17,7 @@ namespace vossik {
 constexpr int narrowBelow = 600, lowBelow = 520;
 
 // How the page fits its own size.
-struct HomePage::Form {
+struct HomeConnectPage::Form {
     explicit Form(const QSize& size, bool isCompactBrand)
         : isNarrow(size.width() < narrowBelow)
         , isLow(size.height() < lowBelow && !isNarrow)
@@ -32,7 +32,7 @@ struct HomePage::Form {
     bool isCompact;
 };
 
-HomePage::HomePage(Services services, HomeActions actions, QWidget* parent)
+HomeConnectPage::HomeConnectPage(Services services, HomeActions actions, QWidget* parent)
     : QWidget(parent)
     , m_services(std::move(services))
     , m_actions(std::move(actions))
@@ -52,12 +52,7 @@ HomePage::HomePage(Services services, HomeActions actions, QWidget* parent)
     , m_warnings(new QWidget) {
     m_header->setFixedHeight(52);
     m_logo->setObjectName(QStringLiteral("home_brand_mark"));
-    auto* picture = new PaintedPart(m_logo, "home_brand_logo");
-    auto* letter = new PaintedPart(m_logo, "home_brand_fallback");
-    new PaintedPart(letter, "home_brand_fallback_surface");
-    picture->hide();
-    connect(m_logo, &ServiceImage::pictureChanged, picture, &QWidget::setVisible);
-    connect(m_logo, &ServiceImage::pictureChanged, letter, &QWidget::setHidden);
+    m_logo->nameParts("home_brand");
     m_history->setObjectName(QStringLiteral("mobile_home_history"));
     m_brand->setMaximumLines(2);
     new PaintedPart(m_header, "sidebar_service_status");
@@ -100,10 +95,10 @@ HomePage::HomePage(Services services, HomeActions actions, QWidget* parent)
         if (m_actions.toggleConnection)
             m_actions.toggleConnection();
     });
-    connect(m_route, &RouteSection::nodePressed, this, &HomePage::openNodePicker);
+    connect(m_route, &RouteSection::nodePressed, this, &HomeConnectPage::openNodePicker);
     connect(m_history, &QPushButton::clicked, this, [this] {
-        if (m_actions.openHistory)
-            m_actions.openHistory();
+        if (m_actions.onOpenHistory)
+            m_actions.onOpenHistory();
     });
 
     const auto showFavorites = [this](const QStringList& names) {
@@ -118,7 +113,7 @@ HomePage::HomePage(Services services, HomeActions actions, QWidget* parent)
     showNode();
 }
 
-void HomePage::setConnection(const HomeConnection& connection) {
+void HomeConnectPage::setConnection(const HomeConnectionStatus& connection) {
     m_connection = connection;
     m_status->setConnection(connection);
     showMetrics();
@@ -129,35 +124,35 @@ void HomePage::setConnection(const HomeConnection& connection) {
     });
 }
 
-void HomePage::setRouteMode(const HomeRouteMode& mode) {
+void HomeConnectPage::setRouteMode(const HomeRouteMode& mode) {
     m_route->setRouteMode(mode);
 }
 
-void HomePage::setNodes(HomeNodes nodes) {
+void HomeConnectPage::setNodes(HomeNodes nodes) {
     m_nodes.change([&](NodeListContent& content) { content.nodes = std::move(nodes); });
     showNode();
 }
 
-void HomePage::showNode() {
+void HomeConnectPage::showNode() {
     const HomeNodes& nodes = m_nodes.content().nodes;
     m_route->setNode(nodes.current, nodes.isLoading, m_services.airport);
 }
 
-void HomePage::setMetrics(const std::optional<ConnectionMetricsSample>& sample) {
+void HomeConnectPage::setMetrics(const std::optional<ConnectionMetricsSample>& sample) {
     m_metrics->setSample(sample);
 }
 
 // Where there is little room, only when there is something to tell.
-void HomePage::showMetrics() {
+void HomeConnectPage::showMetrics() {
     m_metrics->setVisible(m_isWide || m_connection.state.isConnected);
 }
 
-void HomePage::setUsage(const UserUsageSummary& usage) {
+void HomeConnectPage::setUsage(const UserUsageSummary& usage) {
     m_usage = usage;
     showUsage();
 }
 
-void HomePage::showUsage() {
+void HomeConnectPage::showUsage() {
     const auto now = m_services.clock.now();
     qDeleteAll(m_warnings->findChildren<StatusChip*>(Qt::FindDirectChildrenOnly));
     const QList<UsageWarning> warnings = usageWarnings(m_usage, now);
@@ -168,7 +163,7 @@ void HomePage::showUsage() {
     m_nodes.change([&](NodeListContent& content) { content.isPlanExpired = m_usage.isPlanExpired(now); });
 }
 
-void HomePage::showBrand() {
+void HomeConnectPage::showBrand() {
     const std::optional<AirportBranding>& brand = m_services.branding.brand();
     m_brand->setText(m_services.branding.displayName());
     m_logo->show(brand ? brand->logoUrl.value_or(QString()) : QString(), m_services.branding.displayName());
@@ -176,16 +171,16 @@ void HomePage::showBrand() {
     layOut(Form(size(), brand && brand->homeLayout == u"compact"));
 }
 
-void HomePage::resizeEvent(QResizeEvent*) {
+void HomeConnectPage::resizeEvent(QResizeEvent*) {
     const std::optional<AirportBranding>& brand = m_services.branding.brand();
     layOut(Form(size(), brand && brand->homeLayout == u"compact"));
 }
 
-void HomePage::showEvent(QShowEvent*) {
+void HomeConnectPage::showEvent(QShowEvent*) {
     showUsage(); // days may have gone by
 }
 
-void HomePage::layOut(const Form& form) {
+void HomeConnectPage::layOut(const Form& form) {
     const int across = form.isNarrow ? 16 : 24, above = form.isNarrow ? 8 : 16;
     layout()->setContentsMargins(0, above, 0, 0);
     m_header->layout()->setContentsMargins(across, 0, across, 0);
@@ -217,7 +212,7 @@ void HomePage::layOut(const Form& form) {
     showMetrics();
 }
 
-void HomePage::openNodePicker() {
+void HomeConnectPage::openNodePicker() {
     if (m_nodes.isOpen())
         return;
     const bool isSheet = window()->width() < headerFromWidth;
@@ -226,7 +221,7 @@ void HomePage::openNodePicker() {
         auto* picker = new NodePicker(
             {.state = m_nodes,
              .actions = m_actions,
-             .toggleFavorite =
+             .onToggleFavorite =
                  [this](const QString& name) { m_services.settings.toggleFavoriteNode(name).detach(); },
              .airport = m_services.airport,
              .speeds = m_services.speeds},

@@ -1,13 +1,13 @@
-#include "connection/startup_auto_connect.h"
+#include "connection/auto_connect.h"
 
 #include "foundation/redaction.h"
 
 namespace vossik {
 
-StartupAutoConnect::StartupAutoConnect(Services services)
+AutoConnect::AutoConnect(Services services)
     : m_services(std::move(services)) {}
 
-Task<> StartupAutoConnect::run() {
+Task<> AutoConnect::runStartupAutoConnect() {
     if (!std::exchange(m_isAllowed, false))
         co_return;
     const std::uint64_t ticket = ++m_ticket;
@@ -19,22 +19,22 @@ Task<> StartupAutoConnect::run() {
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));
     QString outcome;
     try {
-        outcome = co_await connect(session, ticket);
+        outcome = co_await connectLastNode(session, ticket);
     } catch (const std::exception&) {
         outcome = QStringLiteral("startup_auto_connect_exception");
         m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
                          redactSensitiveText(std::current_exception()));
     }
-    m_services.sessions.fail(session, {.reason = outcome});
+    m_services.sessions.failSession(session, {.reason = outcome});
 }
 
 // Gives how it has ended when there is no connection.
-Task<QString> StartupAutoConnect::connect(ConnectionSessionPtr session, std::uint64_t ticket) {
+Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, std::uint64_t ticket) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
     if (ticket != m_ticket)
         co_return superseded;
-    if (!co_await m_services.tunnel.recoverEgress(nodes)) {
+    if (!co_await m_services.tunnel.recoverEgressForConnect(nodes)) {
         m_services.print(QStringLiteral(
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");
@@ -59,7 +59,7 @@ Task<QString> StartupAutoConnect::connect(ConnectionSessionPtr session, std::uin
                              (co_await m_services.tunnel.connect(std::move(*prepared))).succeeded &&
                              m_services.tunnel.isConnected();
     if (isConnected)
-        m_services.sessions.connect(session, {.reason = QStringLiteral("startup_auto_connect")},
+        m_services.sessions.promote(session, {.reason = QStringLiteral("startup_auto_connect")},
                                     QStringLiteral("replaced_by_startup_auto_connect"));
     co_return isConnected ? QString() : QStringLiteral("startup_auto_connect_failed");
 }

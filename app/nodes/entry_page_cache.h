@@ -10,12 +10,12 @@
 
 namespace vossik {
 
-class EntryPages {
+class EntryPageCache {
 public:
     // Gives all pages as one document, or fails with a FormatError; then the former pages stay. `isWanted` is
     // asked before and after each request.
-    Task<Json> download(bool isFresh, std::function<bool()> isWanted,
-                        std::function<Task<Json>(Json parameters)> request);
+    Task<Json> downloadPaged(bool isFresh, std::function<bool()> isWanted,
+                             std::function<Task<Json>(Json parameters)> request);
     void clear() { m_pages.clear(); }
 
 private:

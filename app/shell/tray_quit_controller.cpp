@@ -1,4 +1,4 @@
-#include "shell/client_exit.h"
+#include "shell/tray_quit_controller.h"
 
 #include "base/error.h"
 
@@ -6,17 +6,17 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-ClientExit::ClientExit(Services services)
+TrayQuitController::TrayQuitController(Services services)
     : m_services(std::move(services)) {}
 
-Task<TrayQuitOutcome> ClientExit::quitFromTray() {
+Task<TrayQuitOutcome> TrayQuitController::quitFromTray() {
     if (m_quitting.running())
         log(QStringLiteral(
             "quit already waiting on the running teardown; joining it instead of starting a second one"));
     return m_quitting.run([this] { return quit(); });
 }
 
-Task<TrayQuitOutcome> ClientExit::quit() {
+Task<TrayQuitOutcome> TrayQuitController::quit() {
     // A connect that is still being prepared would come up in a program that ends.
     m_services.epoch.beginTeardown();
     if (!co_await disconnect() && !co_await waitForTeardown() && !co_await leaveCoreBehind()) {
@@ -31,14 +31,14 @@ Task<TrayQuitOutcome> ClientExit::quit() {
     co_return TrayQuitOutcome::exited;
 }
 
-Task<> ClientExit::end() {
+Task<> TrayQuitController::end() {
     co_await m_services.finishWriting();
     // A menu or dialog that is open keeps the window for as long as it stands.
-    m_closing = m_services.clock.every(1s, m_services.closeWindow);
-    m_services.closeWindow();
+    m_closing = m_services.clock.every(1s, m_services.exitProcess);
+    m_services.exitProcess();
 }
 
-Task<bool> ClientExit::disconnect() {
+Task<bool> TrayQuitController::disconnect() {
     try {
         const Task<bool> disconnecting = m_services.disconnect();
         disconnecting.ignoreFailure(); // after the limit
@@ -50,7 +50,7 @@ Task<bool> ClientExit::disconnect() {
 }
 
 // A core that never stops ends with the process.
-Task<bool> ClientExit::leaveCoreBehind() {
+Task<bool> TrayQuitController::leaveCoreBehind() {
     const bool isFree = co_await m_services.leaveSystemProxy();
     if (isFree)
         log(QStringLiteral("the core does not stop; the system's proxy settings are the user's own, so the "
@@ -58,7 +58,7 @@ Task<bool> ClientExit::leaveCoreBehind() {
     co_return isFree;
 }
 
-Task<bool> ClientExit::waitForTeardown() {
+Task<bool> TrayQuitController::waitForTeardown() {
     log(QStringLiteral(
         "teardown not confirmed within the disconnect budget; showing the window and joining the "
         "retained cleanup for 30s rather than exiting mid-teardown"));

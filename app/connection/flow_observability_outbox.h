@@ -23,12 +23,12 @@ struct FlowOutboxState {
     QString accountScope;
 };
 
-class FlowOutbox {
+class FlowObservabilityOutbox {
 public:
     static constexpr qsizetype mostKeys = 4096;
 
     // `key` is storedNames::errorJournalKey, shared with the error journal.
-    FlowOutbox(RandomSource& random, StoredKey& key, const QString& folder);
+    FlowObservabilityOutbox(RandomSource& random, StoredKey& key, const QString& folder);
 
     // All fail with a StateError or SystemError. What is asked for one after the other happens in that order.
     Task<FlowOutboxState> read();

@@ -6,22 +6,22 @@
 
 namespace vossik {
 
-class JournalFile {
+class DurableFile {
 public:
     // Locks it for the life of this object. Waits some 3 s for others, then fails.
-    explicit JournalFile(const QString& path);
+    explicit DurableFile(const QString& path);
 
     // None when there is no file. Its size must be between 1 byte and the limit.
-    std::optional<QByteArray> read(std::int64_t limit) const;
+    std::optional<QByteArray> readBounded(std::int64_t limit) const;
     // `mismatch` is the error when the file then reads otherwise.
-    void replace(QByteArrayView content, std::int64_t limit, const QString& mismatch) const;
+    void replaceContents(QByteArrayView content, std::int64_t limit, const QString& mismatch) const;
     void remove() const;
     // Keeps a file that nobody can read beside its place, which is free then.
     void putAside() const;
 
 private:
     OpenFile lock() const;
-    QString sibling(const char* ending) const;
+    QString temporarySibling(const char* ending) const;
     // Tries again while another program has the file open.
     void rename(const QString& from, const QString& to, bool replaces, const char* failure) const;
     // Gives its new name; none when there is no file.

@@ -23,7 +23,7 @@ std::optional<std::chrono::system_clock::time_point> debugTokenExpiry(const QStr
 void ensureUsable(const DebugAccessGrant& grant, const Clock& clock, const char* textWhenExpired) {
     if (!grant.scope.isCurrent())
         throw StateError(QStringLiteral("debug grant scope changed; retry 2FA"));
-    const auto expiry = debugTokenExpiry(grant.token);
+    const auto expiry = debugTokenExpiry(grant.debugToken);
     if (!expiry || *expiry <= clock.now())
         throw StateError(QString::fromLatin1(textWhenExpired));
 }
@@ -55,13 +55,13 @@ Task<> DebugAccess::enableDebugMode(DebugAccessGrant grant) {
         co_await enableServiceLog(grant);
         ensureUsable(grant, m_services.clock, "debug token expired before local logging enable");
     }
-    m_services.log.openTwoFactorSession(debugTokenExpiry(grant.token), grant.token, grant.duration,
+    m_services.log.openTwoFactorSession(debugTokenExpiry(grant.debugToken), grant.debugToken, grant.duration,
                                         [] { return true; });
 }
 
 Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
     try {
-        co_await callDebugLogAction("enable", grant.token);
+        co_await callDebugLogAction("enable", grant.debugToken);
         co_return;
     } catch (const EncryptedHttpException& refusal) {
         if (!isTokenRefused(refusal))
@@ -70,7 +70,7 @@ Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
     // What has just granted the token may know it before the rest of the service does.
     co_await m_services.clock.sleep(250ms);
     grant.scope.ensureCurrent();
-    co_await callDebugLogAction("enable", grant.token);
+    co_await callDebugLogAction("enable", grant.debugToken);
 }
 
 void DebugAccess::disableDebugMode() {

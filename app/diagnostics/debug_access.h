@@ -11,7 +11,7 @@ namespace vossik {
 // What the service grants for a code, to the account and at the airport of that moment.
 struct DebugAccessGrant {
     RequestScope scope;
-    QString token;
+    QString debugToken;
     std::chrono::milliseconds duration;
 };
 

@@ -23,7 +23,7 @@ std::optional<std::chrono::system_clock::time_point> debugTokenExpiry(const QStr
 void ensureUsable(const DebugAccessGrant& grant, const Clock& clock, const char* textWhenExpired) {
     if (!grant.scope.isCurrent())
         throw StateError(QStringLiteral("debug grant scope changed; retry 2FA"));
-    const auto expiry = debugTokenExpiry(grant.token);
+    const auto expiry = debugTokenExpiry(grant.debugToken);
     if (!expiry || *expiry <= clock.now())
         throw StateError(QString::fromLatin1(textWhenExpired));
 }
@@ -55,13 +55,13 @@ Task<> DebugAccess::enableDebugMode(DebugAccessGrant grant) {
         co_await enableServiceLog(grant);
         ensureUsable(grant, m_services.clock, "debug token expired before local logging enable");
     }
-    m_services.log.openTwoFactorSession(debugTokenExpiry(grant.token), grant.token, grant.duration,
+    m_services.log.openTwoFactorSession(debugTokenExpiry(grant.debugToken), grant.debugToken, grant.duration,
                                         [] { return true; });
 }
 
 Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
     try {
-        co_await callDebugLogAction("enable", grant.token);
+        co_await callDebugLogAction("enable", grant.debugToken);
         co_return;
     } catch (const EncryptedHttpException& refusal) {
         if (!isTokenRefused(refusal))
@@ -70,19 +70,19 @@ Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
     // What has just granted the token may know it before the rest of the service does.
     co_await m_services.clock.sleep(250ms);
     grant.scope.ensureCurrent();
-    co_await callDebugLogAction("enable", grant.token);
+    co_await callDebugLogAction("enable", grant.debugToken);
 }
 
 void DebugAccess::disableDebugMode() {
-    const QString token = m_services.log.session() ? m_services.log.session()->token : QString();
+    const QString token = hasServiceLog() ? m_services.log.session()->token : QString();
     m_services.log.closeSession();
-    if (m_services.isLegacy && !token.isEmpty())
+    if (!token.isEmpty())
         callDebugLogAction("disable", token).ignoreFailure();
 }
 
 Task<ServiceLog> DebugAccess::readServiceLog() {
     const int session = m_services.log.sessionCounter();
-    if (!m_services.isLegacy || !m_services.log.session() || m_services.log.session()->token.isEmpty())
+    if (!hasServiceLog())
         co_return ServiceLog();
     ServiceLog log;
     try {
@@ -92,7 +92,7 @@ Task<ServiceLog> DebugAccess::readServiceLog() {
             for (const Json& line : *told)
                 lines += textForm(line);
         log.lines = lines.join(u'\n');
-        log.message = textOf(member(answer, "message")).value_or(QString());
+        log.message = textOf(member(answer, "message")).value_or(QStringLiteral("(no log content yet)"));
     } catch (const EncryptedHttpException& refusal) {
         if (!isTokenRefused(refusal))
             throw;

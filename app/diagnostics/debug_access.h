@@ -11,7 +11,7 @@ namespace vossik {
 // What the service grants for a code, to the account and at the airport of that moment.
 struct DebugAccessGrant {
     RequestScope scope;
-    QString token;
+    QString debugToken;
     std::chrono::milliseconds duration;
 };
 
@@ -43,8 +43,12 @@ public:
     // At once. The service hears of it when it can.
     void disableDebugMode();
 
-    bool hasServiceLog() const { return m_services.isLegacy; }
-    // For as long as the client's log is on. Fails as `ServiceCalls` does.
+    // While the client's log is on by the service's leave.
+    bool hasServiceLog() const {
+        const auto& session = m_services.log.session();
+        return m_services.isLegacy && session && !session->token.isEmpty();
+    }
+    // Empty without one. Fails as `ServiceCalls` does.
     Task<ServiceLog> readServiceLog();
 
 private:

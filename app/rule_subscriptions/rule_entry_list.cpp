@@ -9,7 +9,7 @@ static QString keyOf(const QString& host) {
     return RoutingRulesParse::entryKey(host);
 }
 
-const RuleEntry* RuleEntryList::find(const QString& host) const {
+const RuleEntry* RuleEntryList::findEntryByKey(const QString& host) const {
     const auto item = m_items.constFind(keyOf(host));
     return item == m_items.cend() ? nullptr : &item->entry;
 }
@@ -124,7 +124,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
     std::rethrow_exception(failure);
 }
 
-ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::setAction(RuleEntry entry, RuleAction action) {
+ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::changeAction(RuleEntry entry, RuleAction action) {
     const RuleEntry changed{entry.host, action};
     put(changed, ++m_lastRank);
     tell();
@@ -134,7 +134,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::setAction(RuleEntry entry, Rule
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    if (const RuleEntry* present = find(entry.host); present && *present == changed)
+    if (const RuleEntry* present = findEntryByKey(entry.host); present && *present == changed)
         put(entry, ++m_lastRank);
     tell();
     std::rethrow_exception(failure);
@@ -161,7 +161,7 @@ ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(QList<RuleEntry>
     for (qsizetype i = 0; i < entries.size(); ++i) {
         if (i % atOnce == atOnce - 1)
             co_await afterOthers();
-        const RuleEntry* known = find(entries[i].host);
+        const RuleEntry* known = findEntryByKey(entries[i].host);
         if (!known)
             differences.added += entries[i];
         else if (known->action != entries[i].action)

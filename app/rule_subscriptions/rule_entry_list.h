@@ -17,13 +17,13 @@ public:
         , m_subscriptionId(std::move(subscriptionId))
         , m_action(action) {}
 
-    const std::optional<RuleAction>& action() const { return m_action; }
+    const std::optional<RuleAction>& actionFilter() const { return m_action; }
 
     // What the search leaves of them.
     qsizetype count() const { return m_shown.size(); }
     const RuleEntry& operator[](qsizetype index) const { return m_items.constFind(m_shown[index])->entry; }
     // The entry with the same rule, however it is written. Null when there is none.
-    const RuleEntry* find(const QString& host) const;
+    const RuleEntry* findEntryByKey(const QString& host) const;
 
     bool isLoading() const { return m_isLoading; }
     bool isComplete() const { return m_isComplete; }
@@ -41,7 +41,7 @@ public:
     using Edit = RuleSubscriptions::Edit;
     // These fail as RuleSubscriptions::edit does.
     ScopedTaskOf<Edit> add(RuleEntry entry);
-    ScopedTaskOf<Edit> setAction(RuleEntry entry, RuleAction action);
+    ScopedTaskOf<Edit> changeAction(RuleEntry entry, RuleAction action);
     ScopedTaskOf<Edit> remove(RuleEntry entry);
 
     struct Differences {

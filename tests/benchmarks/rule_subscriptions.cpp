@@ -123,7 +123,8 @@ void fromAFileToTheService(benchmark::State& state) {
         });
         if (list.count() == 0)
             state.SkipWithError("the search finds nothing");
-        steps.time("edit", [&] { return await(await(list.setAction(list[0], RuleAction::block)).synced); });
+        steps.time("edit",
+                   [&] { return await(await(list.changeAction(list[0], RuleAction::block)).synced); });
     }
 }
 BENCHMARK(fromAFileToTheService)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);

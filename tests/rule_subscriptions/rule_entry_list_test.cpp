@@ -40,7 +40,7 @@ TEST_F(RuleEntryListTest, ShowsChangesAtOnceAndTakesBackWhatFails) {
     ASSERT_TRUE(QFile(pending).open(QIODevice::WriteOnly));
     const Task<RuleEntryList::Edit> second = list->remove(rule("b.example"));
     const Task<RuleEntryList::Edit> first = list->remove(rule("a.example"));
-    const Task<RuleEntryList::Edit> changed = list->setAction(rule("c.example"), RuleAction::block);
+    const Task<RuleEntryList::Edit> changed = list->changeAction(rule("c.example"), RuleAction::block);
     const Task<RuleEntryList::Edit> added = list->add(rule("new.example"));
     EXPECT_EQ(shown(), "new c");
     EXPECT_EQ((*list)[1].action, RuleAction::block);
@@ -93,7 +93,7 @@ TEST_F(RuleEntryListTest, ShowsOfAFileOnlyWhatTheDiskHasTaken) {
     });
     EXPECT_THROW(await(list->merge({.added = entries(hosts), .changed = {}})), SystemError);
     EXPECT_EQ(list->count(), 1000);
-    EXPECT_EQ(list->find(QStringLiteral("1499.example")), nullptr);
+    EXPECT_EQ(list->findEntryByKey(QStringLiteral("1499.example")), nullptr);
 }
 
 TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {

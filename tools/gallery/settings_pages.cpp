@@ -56,7 +56,7 @@ struct Demo : QObject {
                          .commands = commands,
                          .http = web,
                          .addressSource = QUrl(QStringLiteral("https://example.com")),
-                         .networks = [] { return std::vector{NetworkKind::ethernet}; }},
+                         .readConnectivity = [] { return std::vector{NetworkKind::ethernet}; }},
              .speedTest = {.clock = clock,
                            .tls = []() -> Task<QSslConfiguration> { co_return QSslConfiguration(); },
                            .origins = {},
@@ -122,11 +122,21 @@ QWidget* chainProxy(QWidget* window) {
     return after({QStringLiteral("settings_chain_proxy"), QStringLiteral("chain_proxy_refresh?")})(window);
 }
 
-QWidget* debuggedTools(QWidget* window) {
+QWidget* debuggedTools(QWidget* window, bool isLocal) {
     auto* demo = new Demo;
-    demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1), [] { return true; });
+    if (isLocal)
+        demo->log.openLocalSession(std::chrono::hours(1));
+    else
+        demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1),
+                                       [] { return true; });
     demo->log.logLine(QStringLiteral("[OrmicCore] connected"));
     return demo->toolsPage(window);
+}
+
+QWidget* debugAccess(QWidget* window) {
+    QWidget* page = demo().toolsPage(window);
+    Q_EMIT page->findChild<ToolsHeader*>()->debugRequested();
+    return page;
 }
 
 QWidget* policies(QWidget* window) {
@@ -169,7 +179,9 @@ QList<Sheet> settingsPageSheets() {
             {key("settings-colors"), after({key("settings_theme_colors")}), 1100},
             {key("settings-chain"), chainProxy, 900},
             {key("tools"), [](QWidget* window) { return demo().toolsPage(window); }, 1700},
-            {key("tools-debug"), debuggedTools, 2500},
+            {key("tools-debug-access"), debugAccess},
+            {key("tools-debug"), [](QWidget* window) { return debuggedTools(window, false); }, 2500},
+            {key("tools-debug-local"), [](QWidget* window) { return debuggedTools(window, true); }, 2500},
             {key("bundle-status"), policies, 1100}};
 }
 

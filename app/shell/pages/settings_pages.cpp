@@ -77,11 +77,11 @@ protected:
     // Each time: a core that would not load before may have done so since.
     void showEvent(QShowEvent* event) override {
         SettingsPage::showEvent(event);
-        learnCoreFeatures();
+        loadSettingsCapabilities();
     }
 
 private:
-    ScopedTask learnCoreFeatures() { setCoreFeatures(co_await readCoreFeatures(m_services)); }
+    ScopedTask loadSettingsCapabilities() { setCoreFeatures(co_await readCoreFeatures(m_services)); }
 
     void showRules(RuleSubscriptions& rules) {
         const bool areOffered = rules.areOffered();
@@ -115,7 +115,8 @@ static QWidget* makeToolsPage(PageSources sources) {
                      .commands = services.storage.commands,
                      .http = services.road.directHttp,
                      .addressSource = QUrl(product::addressSource.toString()),
-                     .networks = [&services] { return networkKindsOf(services.plugins.connectivity); }},
+                     .readConnectivity =
+                         [&services] { return networkKindsOf(services.plugins.connectivity); }},
          .speedTest = {.clock = services.clock,
                        .tls = [&services] { return services.road.trust.configuration(); },
                        .origins = speedTestOrigins,

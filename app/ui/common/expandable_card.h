@@ -20,6 +20,7 @@ public:
 
     // What is pressed; keys of tests and the like belong to it.
     TappableSurface& header() const { return *m_header; }
+    TextLabel& summary() const { return *m_summary; }
     void setSummary(const UiText& summary);
     // Before the arrow: a StatusChip with a count, for example.
     void setTrailing(QWidget* trailing);

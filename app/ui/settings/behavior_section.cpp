@@ -5,6 +5,7 @@ namespace vossik {
 BehaviorSection::BehaviorSection(SettingsService& settings, QWidget* parent)
     : SectionCard({u"行为", u"Behavior"}, {}, parent)
     , m_settings(settings) {
+    setObjectName(QStringLiteral("settings_behavior_toggles"));
     addSwitch("settings_toggle_auto_connect", Icon::connect, {u"自动连接", u"Auto-Connect"},
               {u"应用启动时自动连接上次使用的节点", u"Connect to the last-used node when the app starts"},
               &Settings::autoConnect, &SettingsService::setAutoConnect);

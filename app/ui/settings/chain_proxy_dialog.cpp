@@ -7,6 +7,7 @@
 #include "ui/common/row_list.h"
 #include "ui/settings/chain_proxy_loading.h"
 
+#include <QScrollBar>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -64,6 +65,8 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     , m_message(paragraph(appTextTheme::dialogContent))
     , m_ring(new ProgressRing(28, 3))
     , m_count(new TextLabel(appTextTheme::labelMedium))
+    , m_scrollHint(paragraph(appTextTheme::bodySmall, {u"可滚动浏览，拖动右侧滚动条查看更多",
+                                                       u"Scroll to browse; drag the scrollbar to see more"}))
     , m_list(RowList::of<TextRow>([this](TextRow& row, int index) { fillRow(row, index); }))
     , m_empty(makeEmptyState())
     , m_disable(new DialogButton({u"关闭链式代理", u"Disable chain proxy"}))
@@ -74,7 +77,9 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     m_message->setObjectName(QStringLiteral("chain_proxy_message"));
     m_message->setSelectable(); // its trace identifier
     m_count->setObjectName(QStringLiteral("chain_proxy_node_count"));
+    m_scrollHint->setObjectName(QStringLiteral("chain_proxy_scroll_hint"));
     m_list->setObjectName(QStringLiteral("chain_proxy_node_list"));
+    m_list->verticalScrollBar()->setObjectName(QStringLiteral("chain_proxy_node_scrollbar"));
     m_list->setAccessibleName(UiText(u"选择个人出口", u"Choose personal exit").in(this));
     m_list->setRowHeight(rowHeight);
     m_empty->setObjectName(QStringLiteral("chain_proxy_empty_state"));
@@ -102,6 +107,7 @@ ChainProxyDialog::ChainProxyDialog(UserSubscriptionService& personalNodes, bool 
     heading->addWidget(m_count);
     column.addLayout(heading);
     column.addWidget(m_ring, 0, Qt::AlignCenter);
+    column.addWidget(m_scrollHint);
     column.addWidget(m_list);
     column.addWidget(m_empty);
     setButtons({m_disable, cancel});
@@ -140,6 +146,7 @@ void ChainProxyDialog::showNodes() {
     m_list->setCount(m_nodes.size());
     const int mostRows = window()->height() < lowWindow ? 3 : 4;
     m_list->setFixedHeight(rowHeight * std::clamp(int(m_nodes.size()), 1, mostRows));
+    m_scrollHint->setVisible(m_nodes.size() > mostRows && !m_isLoading);
     m_count->setVisible(hasNodes && !m_isLoading);
     m_count->setText([count = m_nodes.size()](const AppLocalizations& strings) {
         return QString::number(count) + UiText(u" 个节点", u" nodes").in(strings);

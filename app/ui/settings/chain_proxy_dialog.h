@@ -49,6 +49,7 @@ private:
     TextLabel* m_message;
     ProgressRing* m_ring;
     TextLabel* m_count;
+    TextLabel* m_scrollHint;
     RowList* m_list;
     QWidget* m_empty;
     DialogButton* m_disable;

@@ -12,6 +12,12 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
+static const UiText encryptedTitle(u"客户端日志（加密）", u"Client Logs (Encrypted)");
+
+QString expiryText(const DebugLog::Session& session) {
+    return utcDateTime(session.expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss"));
+}
+
 ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& journal, Clock& clock,
                              QWidget* parent)
     : Panel(parent)
@@ -21,25 +27,25 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     , m_clock(clock)
     , m_copy(new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); }))
     , m_refresh(new AppButton(ButtonKind::outlined, {u"刷新日志", u"Refresh Logs"}))
+    , m_title(new TextLabel(appTextTheme::titleSmall))
     , m_file(new TextLabel(appTextTheme::bodySmall))
-    , m_lines(new LogBox({u"客户端日志（加密）", u"Client Logs (Encrypted)"})) {
+    , m_clear(new AppButton(ButtonKind::text, {u"清空", u"Clear"}))
+    , m_lines(new LogBox(encryptedTitle)) {
     setObjectName(QStringLiteral("tools_client_logs"));
     m_refresh->setObjectName(QStringLiteral("tools_refresh_logs"));
     m_copy->setIcon(Icon::copy, 18);
     m_file->setMaximumLines(0);
     m_lines->setFixedHeight(300);
-    auto* clear = new AppButton(ButtonKind::text, {u"清空", u"Clear"});
-    clear->setObjectName(QStringLiteral("tools_clear_logs"));
+    m_clear->setObjectName(QStringLiteral("tools_clear_logs"));
 
     auto* header = new QHBoxLayout;
     header->setSpacing(8);
-    header->addWidget(
-        new TextLabel(appTextTheme::titleSmall, {u"客户端日志（加密）", u"Client Logs (Encrypted)"}), 1);
+    header->addWidget(m_title, 1);
     header->addWidget(m_copy);
     header->addWidget(m_refresh);
     auto* fileRow = new QHBoxLayout;
     fileRow->addWidget(m_file, 1);
-    fileRow->addWidget(clear);
+    fileRow->addWidget(m_clear);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins(16, 16, 16, 16);
     column->setSpacing(12);
@@ -49,11 +55,12 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
 
     connect(m_copy, &QPushButton::clicked, this, [this] { copyToClipboard(this, m_lines->toPlainText()); });
     connect(m_refresh, &QPushButton::clicked, this, &ClientLogCard::refreshClientLogs);
-    connect(clear, &QPushButton::clicked, this, &ClientLogCard::clearClientLogs);
+    connect(m_clear, &QPushButton::clicked, this, &ClientLogCard::clearClientLogs);
     m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return debugLogStatusText(); },
                                            .startRefresh =
                                                [this] {
                                                    m_serviceSection.clear();
+                                                   m_serviceMessage.clear();
                                                    m_timer =
                                                        m_clock.every(5s, [this] { refreshClientLogs(); });
                                                    refreshClientLogs();
@@ -63,8 +70,13 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     showText(m_view->text().value());
 }
 
+bool ClientLogCard::isLocal() const {
+    return m_log.session() && m_log.session()->type == DebugLogSessionType::localDiagnostic;
+}
+
 QString ClientLogCard::currentLogFilePath() const {
-    return m_log.session() ? QDir::toNativeSeparators(m_log.session()->file) : QString();
+    const auto& session = m_log.session();
+    return session && QFileInfo::exists(session->file) ? QDir::toNativeSeparators(session->file) : QString();
 }
 
 QString ClientLogCard::debugLogStatusText() const {
@@ -75,18 +87,29 @@ QString ClientLogCard::debugLogStatusText() const {
                    u"Debug logging is locked. Logs start only after the hidden gesture and 2FA verification "
                    u"succeed.")
             .in(this);
-    return QStringLiteral(
-               "Log file: %1\nMode: app logs + runtime core bridge%2\nEncrypted: AES-GCM per record\n"
-               "Expires: %3")
-        .arg(currentLogFilePath(),
-             m_access.hasServiceLog() ? QStringLiteral(" + remote debug tail") : QString(),
-             utcDateTime(session->expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
+    const QString file = currentLogFilePath();
+    const QString mode = isLocal() ? QStringLiteral("local diagnostic (plaintext in app; encrypted at rest)")
+                         : m_access.hasServiceLog()
+                             ? QStringLiteral("app logs + runtime core bridge + remote debug tail")
+                             : QStringLiteral("app logs + runtime core bridge");
+    return QStringLiteral("Log file: %1\nMode: %2\nEncrypted: AES-GCM per record\nExpires: %3")
+        .arg(file.isEmpty() ? QStringLiteral("(pending)") : file, mode, expiryText(*session));
 }
 
 void ClientLogCard::showText(const QString& text) {
-    m_file->setText([file = currentLogFilePath()](const AppLocalizations& strings) {
-        return UiText(u"当前文件：", u"Current file: ").in(strings) + file;
-    });
+    m_title->setText(isLocal() ? UiText(u"客户端日志（本地排障）", u"Client Logs (Local Diagnostic)")
+                               : encryptedTitle);
+    const QString file = currentLogFilePath();
+    m_clear->setEnabled(!file.isEmpty());
+    if (!file.isEmpty())
+        m_file->setText([file](const AppLocalizations& strings) {
+            return UiText(u"当前文件：", u"Current file: ").in(strings) + file;
+        });
+    else if (m_access.hasServiceLog())
+        m_file->setText({u"当前没有本地日志文件,下面优先显示远端 tail 内容",
+                         u"No local log file — showing remote tail below"});
+    else
+        m_file->setText({u"当前没有本地日志文件", u"No local log file yet."});
     if (text == m_lines->toPlainText())
         return;
     // Whoever reads older lines goes on reading them.
@@ -103,6 +126,7 @@ ScopedTask ClientLogCard::refreshClientLogs() {
     const Busy busy(m_refresh);
     const int session = m_log.sessionCounter();
     askService();
+    co_await m_log.written();
     QStringList sections;
     const auto add = [&sections](const QString& title, const QString& lines) {
         if (!lines.isEmpty())
@@ -146,8 +170,9 @@ void ClientLogCard::publish(int session) {
         sections += m_serviceMessage.isEmpty()
                         ? UiText(u"(暂无本地日志内容)", u"(no local log content yet)").in(this)
                         : m_serviceMessage;
-    m_log.shownText().set(QStringLiteral("Log file: %1\n\n").arg(currentLogFilePath()) +
-                          sections.join(QStringLiteral("\n\n")));
+    if (const QString file = currentLogFilePath(); !file.isEmpty())
+        sections[0].prepend(QStringLiteral("Log file: %1\n\n").arg(file));
+    m_log.shownText().set(sections.join(QStringLiteral("\n\n")));
 }
 
 void ClientLogCard::clearClientLogs() {

@@ -1,4 +1,4 @@
-// The client's encrypted log and its last errors, for as long as the service lets the user see them.
+// The client's encrypted log and its last errors, for as long as the log is on.
 #pragma once
 
 #include "base/async/scoped_task.h"
@@ -22,8 +22,10 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 private:
+    bool isLocal() const;
     // How logging stands, while there are no lines to show.
     QString debugLogStatusText() const;
+    // Empty until there is something in it.
     QString currentLogFilePath() const;
     void showText(const QString& text);
     ScopedTask refreshClientLogs();
@@ -38,7 +40,9 @@ private:
     Clock& m_clock;
     AppButton* m_copy;
     AppButton* m_refresh;
+    TextLabel* m_title;
     TextLabel* m_file;
+    AppButton* m_clear;
     LogBox* m_lines;
     QStringList m_ownSections;
     QString m_serviceSection;
@@ -49,5 +53,8 @@ private:
     Subscription m_textChange;
     TaskScope m_scope;
 };
+
+// When the log ends by itself.
+QString expiryText(const DebugLog::Session& session);
 
 } // namespace vossik

@@ -1,4 +1,5 @@
-// Asks for the code with which the service lets the user see the client's log.
+// Asks for the code with which the service lets the user see the client's log. Who has none can do without
+// the service's part of it.
 #pragma once
 
 #include "base/async/scoped_task.h"
@@ -15,7 +16,9 @@ public:
     using Result = std::optional<DebugAccessGrant>;
     using Verify = std::function<Task<Result>(QString code)>;
 
-    DebugAccessDialog(Verify verify, std::function<void(Result)> close, QWidget* parent = nullptr);
+    // `logLocally` turns the log on without a code.
+    DebugAccessDialog(Verify verify, const std::function<void()>& logLocally,
+                      std::function<void(Result)> close, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 

@@ -70,7 +70,7 @@ ScopedTaskOf<QString> diagnoseNetwork(ToolSectionCard* card, NetworkTools tools)
     const AppLocalizations& strings = card->strings();
     const QString none = strings.notDetected();
     QStringList kinds;
-    for (const NetworkKind kind : tools.networks())
+    for (const NetworkKind kind : tools.readConnectivity())
         if (kind != NetworkKind::none)
             kinds += kindText(kind, strings);
     kinds.removeDuplicates();
@@ -88,7 +88,7 @@ ScopedTaskOf<QString> diagnoseNetwork(ToolSectionCard* card, NetworkTools tools)
 }
 
 ScopedTaskOf<QString> checkWifi(ToolSectionCard* card, NetworkTools tools) {
-    const std::vector<NetworkKind> networks = tools.networks();
+    const std::vector<NetworkKind> networks = tools.readConnectivity();
     if (std::ranges::find(networks, NetworkKind::wifi) == networks.end())
         co_return card->strings().notWifiConnection();
     const Task<QStringList> addresses = listLocalAddresses();

@@ -14,7 +14,7 @@ struct NetworkTools {
     CommandRunner& commands;
     HttpClient& http;
     QUrl addressSource; // answers each caller with his own address
-    std::function<std::vector<NetworkKind>()> networks;
+    std::function<std::vector<NetworkKind>()> readConnectivity;
 };
 
 ScopedTaskOf<QString> diagnoseNetwork(ToolSectionCard* card, NetworkTools tools);

@@ -24,7 +24,7 @@ static Panel::Look filledWith(std::function<QColor()> color) {
 ThemeColorCard::ThemeColorCard(ThemeColorSlot slot, ThemeColoursEditor::Slot colors, QWidget* parent)
     : Panel(parent)
     , m_colors(std::move(colors))
-    , m_color(parseBrandColor(m_colors.own).value_or(m_colors.airport))
+    , m_color(parseBrandColor(m_colors.own).value_or(m_colors.airportColor))
     , m_isOwn(!m_colors.own.isEmpty())
     , m_swatch(new Panel(filledWith([this] { return m_color; })))
     , m_state(new TextLabel(appTextTheme::labelSmall))
@@ -77,7 +77,7 @@ UiText ThemeColorCard::labelOf(ThemeColorSlot slot) {
 void ThemeColorCard::take() {
     m_isOwn = true;
     const std::optional<QColor> color = parseBrandColor(m_input->text());
-    m_isValid = color && std::ranges::all_of(m_colors.texts, [&color](const QColor& text) {
+    m_isValid = color && std::ranges::all_of(m_colors.contrastTargets, [&color](const QColor& text) {
                     return contrastRatio(text, *color) >= textContrast;
                 });
     if (m_isValid)
@@ -99,7 +99,7 @@ void ThemeColorCard::setColor(const QColor& color) {
 void ThemeColorCard::reset() {
     m_isOwn = false;
     m_isValid = true;
-    m_color = m_colors.airport;
+    m_color = m_colors.airportColor;
     m_input->setText(colorText(m_color));
     m_input->setMessage({});
     showState();

@@ -21,9 +21,9 @@ class ThemeColoursEditor : public DialogSurface {
 
 public:
     struct Slot {
-        QColor airport;      // without a colour of the user's
-        QList<QColor> texts; // that must be readable on it
-        QString own;         // "#RRGGBB", or empty
+        QColor airportColor;           // without a colour of the user's
+        QList<QColor> contrastTargets; // that must be readable on it
+        QString own;                   // "#RRGGBB", or empty
     };
     using Slots = std::array<Slot, 5>; // in the order of ThemeColorSlot
     // None when the user leaves all as it was.

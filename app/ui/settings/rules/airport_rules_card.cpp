@@ -27,6 +27,12 @@ UiText defaultGroupActionLabel(const RuleSubscription& group) {
                                                     : actionLabel(group.defaultAction);
 }
 
+Icon iconOf(const RuleSubscription& group) {
+    return group.category == QStringLiteral("cn_direct")    ? Icon::place
+           : group.category == QStringLiteral("private_ip") ? Icon::home
+                                                            : actionIcon(group.defaultAction);
+}
+
 UiText summaryOf(const RuleSubscriptionList& groups) {
     std::int64_t rules = 0;
     for (const RuleSubscription& group : groups)
@@ -49,6 +55,7 @@ AirportRulesCard::AirportRulesCard(QWidget* parent)
     : ExpandableCard(Icon::rules, {u"机场默认规则", u"Airport default rules"}, {}, parent) {
     setObjectName(QStringLiteral("airport_default_rules_card"));
     header().setObjectName(QStringLiteral("airport_default_rules_expansion"));
+    summary().setObjectName(QStringLiteral("airport_default_rules_summary"));
 }
 
 void AirportRulesCard::show(const RuleSubscriptionList& groups, const QSet<QString>& copying) {
@@ -110,7 +117,7 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
     auto* layout = new QHBoxLayout(row);
     layout->setContentsMargins({});
     layout->setSpacing(10);
-    layout->addWidget(new IconLabel(actionIcon(group.defaultAction), 20, actionColor(group.defaultAction)));
+    layout->addWidget(new IconLabel(iconOf(group), 20, actionColor(group.defaultAction)));
     layout->addWidget(texts, 1);
     if (group.isConvertible()) {
         auto* copy = new AppButton(ButtonKind::text, isCopying ? UiText(u"复制中...", u"Copying...")

@@ -154,7 +154,7 @@ ScopedTask LocalRuleEditor::addEntry() {
     if (!entry)
         co_return;
     m_newAction = entry->action;
-    if (const RuleEntry* found = m_entries.find(entry->host)) {
+    if (const RuleEntry* found = m_entries.findEntryByKey(entry->host)) {
         const RuleEntry known = *found;
         if (known.action == entry->action) {
             showAppSnackBar(this, QStringLiteral("规则已存在"), SnackBarKind::info);
@@ -182,7 +182,7 @@ ScopedTask LocalRuleEditor::changeAction(RuleEntry entry, RuleAction action) {
     if (entry.action == action)
         co_return;
     try {
-        follow(co_await m_entries.setAction(entry, action));
+        follow(co_await m_entries.changeAction(entry, action));
     } catch (const std::exception&) {
         tellFailure("change action", std::current_exception(),
                     {u"动作变更失败,请稍后重试", u"Action change failed. Please retry."});
@@ -234,7 +234,7 @@ void LocalRuleEditor::tellFailure(const char* what, const std::exception_ptr& fa
 ScopedTask LocalRuleEditor::importFile() {
     const Busy busy(m_import);
     try {
-        const std::optional<ChosenRuleFile> file = co_await m_files.choose(m_entries.action());
+        const std::optional<ChosenRuleFile> file = co_await m_files.choose(m_entries.actionFilter());
         if (file && co_await askMergeImport(this, file->rules))
             co_await mergeRules(file->rules);
     } catch (const std::exception&) {

@@ -226,7 +226,7 @@ void RuleSubAddDialog::showAdded(const RuleSubscription& subscription) {
               return UiText(u"已添加 %1 条规则", u"Added %1 rules").in(strings).arg(count);
           })},
          {});
-    m_closing = m_services.clock.after(1200ms, [this, subscription] { m_close(subscription); });
+    m_closeTimer = m_services.clock.after(1200ms, [this, subscription] { m_close(subscription); });
 }
 
 void RuleSubAddDialog::showFailed(const UiText& message) {

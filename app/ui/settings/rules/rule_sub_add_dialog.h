@@ -44,7 +44,7 @@ private:
     QString m_name;
     RuleAction m_defaultAction = RuleAction::direct;
     std::optional<RulePreview> m_preview; // none where the service has no previews
-    Timer m_closing;
+    Timer m_closeTimer;
     TaskScope m_scope;
 };
 

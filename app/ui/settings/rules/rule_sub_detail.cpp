@@ -238,7 +238,7 @@ QWidget* RuleSubDetail::makeButtons(const RuleSubscription& subscription) {
 }
 
 ScopedTask RuleSubDetail::refreshSource(AppButton* button) {
-    const Busy busy(button);
+    const AtWork refreshing(button, QStringLiteral("刷新中…"), button->text());
     m_isBusy = true;
     try {
         const QSet<QString> updated = co_await m_services.rules.refreshSources({m_subscriptionId});
@@ -270,7 +270,9 @@ ScopedTask RuleSubDetail::convertToEditable(AppButton* button) {
         this->refresh();
         co_return;
     }
-    const Busy busy(button);
+    const AtWork converting(
+        button, original.isAirportDefault() ? QStringLiteral("复制中...") : QStringLiteral("转为可编辑中..."),
+        button->text());
     try {
         const RuleSubscription copy = co_await m_services.rules.fork(original.id);
         if (const std::int64_t missing = original.entryCount - copy.entryCount; missing > 0)

@@ -22,6 +22,7 @@ namespace vossik {
 namespace {
 
 constexpr int rowHeight = 84;
+const UiText importLabel(u"从文件导入", u"Import File");
 
 QWidget* emptyPanel() {
     auto* panel = new Panel;
@@ -77,7 +78,7 @@ RuleSubList::RuleSubList(RuleScreenServices services, QWidget* parent)
     , m_empty(emptyPanel())
     , m_loading(loadingPanel())
     , m_refresh(new AppButton(Icon::refresh, &AppLocalizations::refresh))
-    , m_import(new AppButton(ButtonKind::outlined, {u"从文件导入", u"Import File"}))
+    , m_import(new AppButton(ButtonKind::outlined, importLabel))
     , m_files(this, m_services.chooseFile)
     , m_ruleChange(m_services.rules.observe([this] { reloadList(); }))
     , m_modeChange(m_services.settings.observe(&Settings::routeMode, [this](RouteMode) { reloadList(); })) {
@@ -142,7 +143,7 @@ void RuleSubList::reloadList() {
     showQuota(m_shown.quota);
     m_globalMode->setVisible(m_services.settings.current().routeMode == RouteMode::global);
     m_airport->setVisible(!m_shown.defaultGroups.isEmpty());
-    m_airport->show(m_shown.defaultGroups, m_copying);
+    m_airport->show(m_shown.defaultGroups, m_copyingGroupIds);
     m_section->setVisible(!m_shown.subscriptions.isEmpty());
     m_empty->setVisible(isKnown && m_error->isHidden() && m_shown.subscriptions.isEmpty() &&
                         m_shown.defaultGroups.isEmpty());
@@ -227,7 +228,7 @@ ScopedTask RuleSubList::add() {
 }
 
 ScopedTask RuleSubList::importFile() {
-    const Busy busy(m_import);
+    const AtWork importing(m_import, {u"正在导入", u"Importing"}, importLabel);
     try {
         const std::optional<ChosenRuleFile> file = co_await m_files.choose(std::nullopt);
         if (!file)
@@ -302,9 +303,9 @@ ScopedTask RuleSubList::remove(QString id) {
 }
 
 ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
-    if (m_copying.contains(groupId))
+    if (m_copyingGroupIds.contains(groupId))
         co_return;
-    m_copying.insert(groupId);
+    m_copyingGroupIds.insert(groupId);
     reloadList();
     std::optional<RuleSubscription> copy;
     try {
@@ -315,7 +316,7 @@ ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
         tellFailure("copy default group", failure, u"rule-group-copy",
                     refusalText(failure, {u"复制失败,请稍后重试", u"Copy failed. Please retry."}));
     }
-    m_copying.remove(groupId);
+    m_copyingGroupIds.remove(groupId);
     reloadList();
     if (copy)
         Q_EMIT editRequested(*copy);

@@ -46,7 +46,7 @@ private:
     RuleScreenServices m_services;
     RuleSubscriptions::Shown m_shown;
     bool m_isLoading = true;
-    QSet<QString> m_copying; // the airport's groups
+    QSet<QString> m_copyingGroupIds; // the airport's groups
     PageColumn* m_page;
     Panel* m_quota;
     TextLabel* m_quotaText;

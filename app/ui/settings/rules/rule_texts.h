@@ -4,6 +4,7 @@
 
 #include "foundation/settings_service.h"
 #include "rule_subscriptions/rule_subscriptions.h"
+#include "ui/common/app_button.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/icons.h"
 
@@ -39,6 +40,27 @@ void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, 
                      const UiText& message);
 
 void tellRefreshed(const QWidget* context, bool isUpdated);
+
+// Keeps a button busy, and has it say with what, for as long as it lives.
+class [[nodiscard]] AtWork {
+public:
+    AtWork(AppButton* button, const UiText& work, UiText label)
+        : m_busy(button)
+        , m_button(button)
+        , m_label(std::move(label)) {
+        button->setText(work);
+    }
+    ~AtWork() {
+        if (m_button)
+            m_button->setText(m_label);
+    }
+    Q_DISABLE_COPY_MOVE(AtWork)
+
+private:
+    const Busy<AppButton> m_busy;
+    const QPointer<AppButton> m_button;
+    const UiText m_label;
+};
 
 // In global mode only some of the rules count; `where` names which.
 QWidget* globalModeBanner(const QString& where);

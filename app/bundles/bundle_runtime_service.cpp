@@ -122,7 +122,7 @@ Task<int> BundleRuntimeService::activate(QString bundleId) {
 Task<bool> BundleRuntimeService::installSessionKey() {
     QString key;
     try {
-        key = co_await m_services.sessionKeyHex();
+        key = co_await m_services.sessionKeyHexProvider();
     } catch (const std::exception&) {
         log(QStringLiteral("session-key provider threw: %1 — LKG device key NOT installed this cycle")
                 .arg(errorText(std::current_exception())));

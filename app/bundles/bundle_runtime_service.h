@@ -22,7 +22,7 @@ public:
         CoreBundles& core;
         Clock& clock;
         // The secret under which the core keeps bundles from one start to the next, in hexadecimal. May fail.
-        std::function<Task<QString>()> sessionKeyHex;
+        std::function<Task<QString>()> sessionKeyHexProvider;
         // Ends the connection, because the service stops this client.
         std::function<Task<>()> disconnect;
         LogLine log;

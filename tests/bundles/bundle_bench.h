@@ -24,7 +24,7 @@ struct BundleClient {
         , preferences(folder + QStringLiteral("/preferences.json"), bridge.log())
         , runtime({.core = core,
                    .clock = clock,
-                   .sessionKeyHex = [this] { return sessionKey(hasSessionKey); },
+                   .sessionKeyHexProvider = [this] { return sessionKey(hasSessionKey); },
                    .disconnect = [this] { return countDisconnect(disconnects); },
                    .log = bridge.log()})
         , fetcher({.accountBound = accountBound,

@@ -42,7 +42,7 @@ public:
     CoreBundles coreBundles{m_core.bindings, m_log};
     BundleRuntimeService runtime{{.core = coreBundles,
                                   .clock = m_clock,
-                                  .sessionKeyHex = [this] { return sessionKeyHex(); },
+                                  .sessionKeyHexProvider = [this] { return sessionKeyHex(); },
                                   .disconnect = [this] { return endConnection(); },
                                   .log = m_log}};
     BundleFetcher fetcher{{.accountBound = m_storage.accountBound,

@@ -53,6 +53,10 @@ void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelea
     if (!status.killSwitchEngaged)
         m_needsNewerCore = false;
     m_status.set(status);
+    logNewPolicies(held.protocolTemplates, status.protocolTemplates);
+    logNewPolicies(held.packetTemplates, status.packetTemplates);
+    logNewPolicies(held.flowPersonas, status.flowPersonas);
+    logNewPolicies(held.scenarioPolicies, status.scenarioPolicies);
     if (status.killSwitchEngaged == held.killSwitchEngaged)
         return;
 
@@ -61,6 +65,14 @@ void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelea
     m_killSwitch.emit(event);
     if (event.isEngaged && m_suppression.expired())
         endConnection().detach();
+}
+
+template <class Policy>
+void BundleRuntimeService::logNewPolicies(const ActivePolicies<Policy>& former,
+                                          const ActivePolicies<Policy>& present) const {
+    for (const Policy& policy : present.value_or(QList<Policy>()))
+        if (!former || !former->contains(policy))
+            log(QStringLiteral("active now: ") + policy.text());
 }
 
 Task<> BundleRuntimeService::endConnection() {

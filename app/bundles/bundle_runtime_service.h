@@ -81,6 +81,8 @@ public:
 private:
     BundleRuntimeStatus readStatus();
     void applyStatus(BundleRuntimeStatus status, bool mayRelease = false);
+    template <class Policy>
+    void logNewPolicies(const ActivePolicies<Policy>& former, const ActivePolicies<Policy>& present) const;
     void release();
     Task<> endConnection();
     void log(const QString& line) const { m_services.log(QStringLiteral("[BundleRuntime] ") + line); }

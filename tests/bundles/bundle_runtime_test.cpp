@@ -32,6 +32,9 @@ TEST_F(BundleTest, TakesWhatTheCoreTellsOfItsBundles) {
     EXPECT_EQ(jsonText(rows->last().toJson()),
               QStringLiteral(R"({"policy_id":"b","schema_version":0,"sequence":0,"active_since_unix":0,)"
                              R"("scheduler_kind":"","candidate_count":0,"fallback_kind":"direct"})"));
+    EXPECT_EQ(rows->first().text(),
+              QStringLiteral("ScenarioPolicyStatus(policyId=a, schemaVersion=0, sequence=0, schedulerKind=, "
+                             "fallbackKind=null, candidateCount=0)"));
     EXPECT_EQ(bridge.count("phase-C row parse failed; dropping: "), 1);
 }
 

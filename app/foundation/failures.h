@@ -135,6 +135,11 @@ class RequestScopeChanged : public Error {
 public:
     RequestScopeChanged();
     QString typeName() const override { return QStringLiteral("RequestScopeChanged"); }
+
+protected:
+    // For those who can tell what it was about.
+    explicit RequestScopeChanged(QString message)
+        : Error(std::move(message)) {}
 };
 
 // The user has signed in or out since.

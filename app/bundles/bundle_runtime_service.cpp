@@ -30,7 +30,7 @@ const BundleRuntimeStatus& BundleRuntimeService::refreshStatus() {
 
 BundleRuntimeStatus BundleRuntimeService::readStatus() {
     const std::optional<Json> status =
-        m_services.core.bundleRuntimeCapability() ? m_services.core.status() : std::nullopt;
+        m_services.core.bundleRuntimeCapability() ? m_services.core.bundleStatus() : std::nullopt;
     try {
         if (status)
             return parseBundleRuntimeStatus(*status, m_services.log);
@@ -106,7 +106,7 @@ int BundleRuntimeService::updateClientIdentity(const ClientIdentity& changes) {
                                       {"node_id", m_nodeId}})
         if (!value.isEmpty())
             identity[name] = value;
-    const int code = m_services.core.setClientIdentity(identity);
+    const int code = m_services.core.bundleSetClientIdentity(identity);
     if (code != 0 && code != unsupportedByCore)
         log(QStringLiteral("updateClientIdentity rc=%1 — kill_switch@1 scope match may behave incorrectly")
                 .arg(code));
@@ -114,7 +114,7 @@ int BundleRuntimeService::updateClientIdentity(const ClientIdentity& changes) {
 }
 
 void BundleRuntimeService::forgetClient() {
-    m_services.core.setSessionKey({});
+    m_services.core.bundleSetSessionKey({});
     updateClientIdentity({QString(), QString(), QString()});
 }
 
@@ -140,7 +140,7 @@ Task<bool> BundleRuntimeService::installSessionKey() {
                 .arg(errorText(std::current_exception())));
         co_return false;
     }
-    const int code = m_services.core.setSessionKey(key);
+    const int code = m_services.core.bundleSetSessionKey(key);
     if (code == -1)
         log(QStringLiteral("setSessionKey rc=-1 last_error=%1 — LKG persistence may be skipped "
                            "(device_key_unavailable)")
@@ -165,7 +165,7 @@ std::optional<KillSwitchOwner> BundleRuntimeService::currentKillSwitchOwner() co
 
 BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const KillSwitchOwner& owner) {
     constexpr QStringView marker = u"remote_kill_switch_owner:";
-    Clearing result{m_services.core.clearRemoteKillSwitch(owner.switchId, owner.sequence)};
+    Clearing result{m_services.core.bundleClearRemoteKillSwitch(owner.switchId, owner.sequence)};
     if (result.code == 1)
         if (const QString error = m_services.core.lastError(); error.startsWith(marker))
             if (const std::optional<Json> other = parseJson(QStringView(error).sliced(marker.size())))

@@ -78,7 +78,7 @@ struct BundleTest : testing::Test {
         forgetSwitches();
         calls.onRequest = [this](const QString&) {
             if (isAway)
-                throw HttpNetworkException(QStringLiteral("POST"), {}, {}, true, QStringLiteral("away"));
+                throw RhttpNetworkException(QStringLiteral("POST"), {}, {}, true, QStringLiteral("away"));
             calls.answers[fetchAction] = scripted ? *scripted : answerOfService();
         };
         restart();

@@ -51,7 +51,7 @@ void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelea
         status.killSwitchPolicy = held.killSwitchPolicy;
     status.killSwitchEngaged |= isHeldHere;
     if (!status.killSwitchEngaged)
-        m_needsNewerCore = false;
+        m_remoteClearNeedsNewerCore = false;
     m_status.set(status);
     logNewPolicies(held.protocolTemplates, status.protocolTemplates);
     logNewPolicies(held.packetTemplates, status.packetTemplates);
@@ -80,7 +80,7 @@ Task<> BundleRuntimeService::endConnection() {
     if (!m_suppression.expired())
         co_return;
     try {
-        co_await m_services.disconnect();
+        co_await m_services.disconnectHandler();
         log(QStringLiteral("disconnect handler returned"));
     } catch (const std::exception&) {
         log(QStringLiteral("disconnect handler threw: ") + errorText(std::current_exception()));
@@ -173,7 +173,7 @@ BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const
     const std::optional<KillSwitchOwner> held = currentKillSwitchOwner();
     applyStatus(readStatus(), result.code == 0 && held && held->isSameSwitch(owner));
     if (result.code == 0)
-        m_needsNewerCore = false;
+        m_remoteClearNeedsNewerCore = false;
     return result;
 }
 
@@ -201,7 +201,7 @@ void BundleRuntimeService::release() {
 }
 
 void BundleRuntimeService::markRemoteClearNeedsNewerCore() {
-    if (!isKillSwitchEngaged() || std::exchange(m_needsNewerCore, true))
+    if (!isKillSwitchEngaged() || std::exchange(m_remoteClearNeedsNewerCore, true))
         return;
     m_killSwitch.emit({true, m_status.value().killSwitchPolicy});
 }

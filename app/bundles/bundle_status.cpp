@@ -56,7 +56,7 @@ Json common(const ActivePolicy& policy, const char* idName) {
     return {{idName, policy.id},
             {"schema_version", policy.schemaVersion},
             {"sequence", policy.sequence},
-            {"active_since_unix", policy.activeSince}};
+            {"active_since_unix", policy.activeSinceUnix}};
 }
 
 QString recordText(const char* type, const Json& fields) {
@@ -218,7 +218,7 @@ QString ProtocolTemplateStatus::text() const {
     return recordText("ProtocolTemplateStatus", {{"templateId", id},
                                                  {"schemaVersion", schemaVersion},
                                                  {"sequence", sequence},
-                                                 {"activeSinceUnix", activeSince},
+                                                 {"activeSinceUnix", activeSinceUnix},
                                                  {"requiredCapabilities", requiredCapabilities}});
 }
 

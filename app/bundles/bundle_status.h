@@ -47,7 +47,7 @@ struct ActivePolicy {
     QString id;
     std::int64_t schemaVersion = 0;
     std::int64_t sequence = 0;
-    std::int64_t activeSince = 0; // seconds since 1970; 0 when nobody knows
+    std::int64_t activeSinceUnix = 0; // seconds since 1970; 0 when nobody knows
 
     bool operator==(const ActivePolicy&) const = default;
 };

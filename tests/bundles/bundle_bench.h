@@ -25,7 +25,7 @@ struct BundleClient {
         , runtime({.core = core,
                    .clock = clock,
                    .sessionKeyHexProvider = [this] { return sessionKey(hasSessionKey); },
-                   .disconnect = [this] { return countDisconnect(disconnects); },
+                   .disconnectHandler = [this] { return countDisconnect(disconnects); },
                    .log = bridge.log()})
         , fetcher({.accountBound = accountBound,
                    .calls = calls,

@@ -69,7 +69,7 @@ TEST_F(BundleTest, AnEngagedSwitchHoldsWhateverTheCoreTellsLater) {
     EXPECT_EQ(client->events.size(), 2);
     EXPECT_EQ(client->disconnects, 1);
     runtime.releaseKillSwitchForScopeChange();
-    EXPECT_FALSE(runtime.isKillSwitchEngaged() || runtime.needsNewerCoreToClear());
+    EXPECT_FALSE(runtime.isKillSwitchEngaged() || runtime.remoteClearNeedsNewerCore());
 }
 
 TEST_F(BundleTest, WhoeverConnectsLooksAtTheSwitchHimself) {
@@ -141,7 +141,7 @@ TEST(BundleRuntime, ACoreThatLacksAFunctionTakesNoBundles) {
 
     client.runtime.applyJournaledKillSwitch({{"sequence", 4}, {"payload", policyOf(4)}}); // by a newer core
     client.fetch();
-    EXPECT_TRUE(client.runtime.needsNewerCoreToClear());
+    EXPECT_TRUE(client.runtime.remoteClearNeedsNewerCore());
 }
 
 TEST(BundleRuntime, ACoreThatCannotReleaseTheClientHasToBeReplaced) {
@@ -160,7 +160,7 @@ TEST(BundleRuntime, ACoreThatCannotReleaseTheClientHasToBeReplaced) {
          {{"authoritative", true}, {"engaged", false}, {"evaluated_scopes", Json::array({"global"})}}}};
     client.fetch();
     EXPECT_TRUE(client.runtime.isKillSwitchEngaged());
-    EXPECT_TRUE(client.runtime.needsNewerCoreToClear());
+    EXPECT_TRUE(client.runtime.remoteClearNeedsNewerCore());
 }
 
 } // namespace vossik

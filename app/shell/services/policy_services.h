@@ -43,7 +43,7 @@ public:
     BundleRuntimeService runtime{{.core = coreBundles,
                                   .clock = m_clock,
                                   .sessionKeyHexProvider = [this] { return sessionKeyHex(); },
-                                  .disconnect = [this] { return endConnection(); },
+                                  .disconnectHandler = [this] { return endConnection(); },
                                   .log = m_log}};
     BundleFetcher fetcher{{.accountBound = m_storage.accountBound,
                            .calls = m_road.api,

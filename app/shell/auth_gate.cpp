@@ -156,7 +156,7 @@ void AuthGate::showIssue(const Issue& issue) {
             retryCheck();
         });
     m_reports
-        .recordStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
+        .reportStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
                             issue.isSlow
                                 ? QStringLiteral("Startup environment checks exceeded the UI deadline")
@@ -176,11 +176,11 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
                                                         : QStringLiteral("startup.unauthenticated"));
     if (!m_isAuthenticated || isRejected())
         co_return;
-    m_services.connection.autoConnect.allow();
+    m_services.connection.autoConnect.issueTicket();
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
         accountReady.emit({});
-        m_services.connection.autoConnect.run().detach();
+        m_services.connection.autoConnect.runStartupAutoConnect().detach();
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -239,7 +239,7 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
         co_return; // he has signed out meanwhile
     accountReady.emit({});
     if (mayConnect)
-        m_services.connection.autoConnect.run().detach();
+        m_services.connection.autoConnect.runStartupAutoConnect().detach();
 }
 
 // --- Signing in and out ---
@@ -361,7 +361,7 @@ Task<> AuthGate::restoreAccountOwner() {
 }
 
 void AuthGate::stopBackgroundWork() {
-    m_services.connection.autoConnect.cancel();
+    m_services.connection.autoConnect.cancelTicket();
     m_retry.stop();
     m_retry.releaseAutoConnect();
 }

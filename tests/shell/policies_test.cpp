@@ -7,7 +7,7 @@ struct PoliciesTest : WholeClientTest {
     ClientServices& services() { return client->services; }
     QWidget& window() { return *client->view.root().window(); }
     ShownConnection press() {
-        const Task<> pressed = services().connection.controller.toggle();
+        const Task<> pressed = services().connection.controller.toggleConnection();
         passTimeUntil([&pressed] { return pressed.isFinished(); });
         return services().connection.controller.shown();
     }

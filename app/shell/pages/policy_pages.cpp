@@ -1,5 +1,5 @@
 #include "shell/pages/subjects.h"
-#include "ui/settings/bundle_status_page.h"
+#include "ui/settings/bundle_status_panel.h"
 
 namespace vossik {
 
@@ -9,7 +9,7 @@ void addPolicyPages(ShellPages& pages, PageSources sources) {
         .title = {u"订阅运行时详情", u"Bundle Runtime Details"},
         .make = [sources](Navigation&) {
             PolicyServices& policies = sources.services.policies;
-            return new BundleStatusPage(
+            return new BundleStatusPanel(
                 {.status = policies.runtime.status(),
                  .refresh =
                      [&policies] {

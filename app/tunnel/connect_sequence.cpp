@@ -34,7 +34,7 @@ Task<ConnectResult> ConnectSequence::run(ConnectRequest request) {
 bool ConnectSequence::followsSettings() const {
     const ConnectionState& state = m_services.control.state();
     const Settings& settings = m_services.around.settings.current();
-    const TunnelMode chosenMode = state.standsInForTun ? TunnelMode::tun : state.tunnelMode;
+    const TunnelMode chosenMode = state.standsInForTun ? TunnelMode::tun : state.activeTunnelMode;
     return chosenMode == settings.tunnelMode && m_ports == settings.localProxyPorts();
 }
 
@@ -43,20 +43,20 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
     log(QStringLiteral("connect() ENTRY: node=%1 %2 isRunning=%3 activeMode=%4")
             .arg(request.node.name(), addressOf(request.node),
                  control.state().isRunning ? QStringLiteral("true") : QStringLiteral("false"),
-                 storedText(control.state().tunnelMode)));
+                 storedText(control.state().activeTunnelMode)));
     if (!co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
     const RouteMode routeMode =
         co_await resolveRouteMode(mode, request.routeMode.value_or(control.state().routeMode));
     control.change([routeMode](ConnectionState& state) {
-        state.lastError.reset();
-        state.systemProxyError.reset();
+        state.lastErrorMessage.reset();
+        state.systemProxyDegradedError.reset();
         state.lostProxyEntries.clear();
         state.routeMode = routeMode;
     });
     if (control.state().isRunning) {
-        const bool canStay = followsSettings() && control.state().tunnelMode == mode && !request.isRecovery &&
-                             routeMode == control.state().effectiveRouteMode;
+        const bool canStay = followsSettings() && control.state().activeTunnelMode == mode &&
+                             !request.forceRestart && routeMode == control.state().effectiveRouteMode;
         if (canStay)
             if (const auto result = co_await switchNode(mode, request))
                 co_return *result;
@@ -78,7 +78,7 @@ Task<std::optional<ConnectResult>> ConnectSequence::switchNode(TunnelMode mode, 
     else if (mode == TunnelMode::tun && co_await m_services.tunSwap.run(request))
         result = ConnectResult{.targetActivated = true};
     if (result && result->targetActivated) {
-        m_services.control.recoveryAttempts = 0;
+        m_services.control.reconnectAttempts = 0;
         m_services.coreStart.identify(*m_services.control.state().effectiveNode);
         m_services.startWatching();
     }
@@ -99,11 +99,12 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
         "connect() requested while core is already running; disconnecting current session first "
         "(in-place swap not applicable)"));
     const QString before = name(m_services.control.state().effectiveRouteMode);
-    const bool isTun = mode == TunnelMode::tun || m_services.control.state().tunnelMode == TunnelMode::tun;
+    const bool isTun =
+        mode == TunnelMode::tun || m_services.control.state().activeTunnelMode == TunnelMode::tun;
     // Until the next connection stands, and if it fails, until the user connects or disconnects.
     if (m_services.around.settings.current().killSwitch && mode != TunnelMode::proxyOnly)
         co_await m_services.hold.begin(
-            m_services.control.state().tunnelMode,
+            m_services.control.state().activeTunnelMode,
             QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
@@ -269,15 +270,15 @@ void ConnectSequence::commit(const ConnectRequest& request, const ServerNode& ef
     m_services.coreStart.identify(effectiveNode);
     const bool wasHolding = control.state().isHoldingTraffic;
     control.change([&](ConnectionState& state) {
-        state.node = mode == TunnelMode::tun ? effectiveNode : request.node;
+        state.activeNode = mode == TunnelMode::tun ? effectiveNode : request.node;
         state.effectiveNode = effectiveNode;
         state.connectionSessionId = request.connectionSessionId;
-        state.tunnelMode = mode;
+        state.activeTunnelMode = mode;
         state.isHoldingTraffic = false;
-        state.isReconnecting = state.isReconnecting && request.isRecovery;
+        state.autoReconnectPending = state.autoReconnectPending && request.forceRestart;
     });
-    if (!request.isRecovery)
-        control.recoveryAttempts = 0;
+    if (!request.forceRestart)
+        control.reconnectAttempts = 0;
     if (wasHolding)
         log(QStringLiteral("fail-closed cleared: tunnel restored"));
     m_services.around.traffic.reset();
@@ -332,7 +333,7 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
         QStringLiteral("System proxy injection failed: %1 (degraded-success; %2)").arg(error, ports));
     // A TUN takes what goes to our ports too, until the disconnect gives the settings back.
     if (mode != TunnelMode::tun)
-        control.set(&ConnectionState::systemProxyError, summarizeError(failure));
+        control.set(&ConnectionState::systemProxyDegradedError, summarizeError(failure));
 }
 
 // Tried three times, since nothing else does it before the disconnect.
@@ -354,9 +355,9 @@ void ConnectSequence::complete(bool hasChainExit) {
     m_services.control.change([&](ConnectionState& state) {
         state.isRunning = true;
         state.effectiveRouteMode = state.routeMode;
-        state.hasChainExit = hasChainExit;
+        state.chainExitActive = hasChainExit;
         state.connectedSince = around.clock.now();
-        state.lastError.reset();
+        state.lastErrorMessage.reset();
     });
     if (!around.capabilities.presentCapabilities())
         log(QStringLiteral("Post-start capability refresh unavailable"));

@@ -44,8 +44,8 @@ bool FastTunSwap::coreCanSwap() {
 
 bool FastTunSwap::isPossible() {
     const ConnectionState& state = m_services.control.state();
-    return state.isRunning && state.isTunActive && state.tunnelMode == TunnelMode::tun &&
-           !state.hasChainExit && state.node && !state.connectionSessionId.isEmpty() &&
+    return state.isRunning && state.isTunActive && state.activeTunnelMode == TunnelMode::tun &&
+           !state.chainExitActive && state.activeNode && !state.connectionSessionId.isEmpty() &&
            m_services.session.isCertain() && coreCanSwap();
 }
 
@@ -66,7 +66,7 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
         if (!plan)
             co_return false;
         target = outboundOf(plan->target);
-        current = outboundOf(*m_services.control.state().node);
+        current = outboundOf(*m_services.control.state().activeNode);
     } catch (const std::exception&) {
         log(QStringLiteral("fast TUN preparation failed: ") + errorTypeName(std::current_exception()));
         co_return false;
@@ -94,9 +94,9 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
         co_return false;
     }
     m_services.control.change([&](ConnectionState& state) {
-        state.node = state.effectiveNode = plan->target;
+        state.activeNode = state.effectiveNode = plan->target;
         state.connectionSessionId = session;
-        state.lastError.reset();
+        state.lastErrorMessage.reset();
     });
     log(QStringLiteral("fast TUN swap committed; adapter/routes/rules preserved"));
     co_return true;

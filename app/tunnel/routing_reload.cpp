@@ -61,7 +61,7 @@ Task<bool> RoutingReload::reload() {
     }
     const RoutingSettings settings =
         m_configuration.routing(std::move(rules), std::move(groups), capabilities);
-    const bool hasChainExit = m_control.state().hasChainExit;
+    const bool hasChainExit = m_control.state().chainExitActive;
     const QString routing = co_await onWorker([settings, hasChainExit] {
         return jsonText({{"R", buildRouting(settings, hasChainExit, [](const QString&) {})}});
     });

@@ -12,7 +12,7 @@ Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
         co_await m_services.addresses.resolveNode(co_await m_services.nodeRoutes.mapToEntry(node));
     const QStringList addresses = co_await m_services.addresses.ofNode(target);
     if (!m_services.session.baseline || addresses.isEmpty()) {
-        m_services.control.set(&ConnectionState::lastError,
+        m_services.control.set(&ConnectionState::lastErrorMessage,
                                QStringLiteral("transactional_tun_target_unresolved"));
         log(QStringLiteral(
             "TUN in-place switch refused: target endpoint could not be resolved without releasing the "
@@ -86,7 +86,8 @@ void SwitchHosts::keep(const Plan& plan) {
 
 Task<bool> SwitchHosts::isPoolInvolved(ServerNode target) {
     const ConnectionState state = m_services.control.state();
-    for (const std::optional<ServerNode>& node : {state.node, state.effectiveNode, std::optional(target)})
+    for (const std::optional<ServerNode>& node :
+         {state.activeNode, state.effectiveNode, std::optional(target)})
         if (node && co_await m_services.nodeRoutes.isPoolMember(*node))
             co_return true;
     co_return false;

@@ -39,7 +39,7 @@ std::optional<QString> TunStart::refusal(const ServerNode& wanted, const Prepara
 }
 
 void TunStart::fail(const QString& error, const QString& line) {
-    m_services.control.set(&ConnectionState::lastError, error);
+    m_services.control.set(&ConnectionState::lastErrorMessage, error);
     log(line);
 }
 

@@ -56,16 +56,16 @@ QString InPlaceSwitch::obstacle(const ServerNode& node, RouteMode routeMode) con
         return QStringLiteral("ffi_replay_abi_unavailable");
     if (!m_services.recovery.isComplete())
         return QStringLiteral("startup_recovery_incomplete");
-    if (state.tunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.isCertain()))
+    if (state.activeTunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.isCertain()))
         return QStringLiteral("native_tun_host_state_unavailable");
-    if (around.settings.current().tunnelMode != state.tunnelMode)
+    if (around.settings.current().tunnelMode != state.activeTunnelMode)
         return QStringLiteral("tunnel_mode_changed");
     if (routeMode != state.effectiveRouteMode)
         return QStringLiteral("route_mode_changed");
     const std::optional<bool> hasChainExit = around.nodeRoutes.isChainExitActive();
     if (!hasChainExit)
         return QStringLiteral("subscription_state_uninitialized");
-    if (*hasChainExit || state.hasChainExit)
+    if (*hasChainExit || state.chainExitActive)
         return QStringLiteral("chain_exit_is_host_owned");
     if (const QString reason = capabilityObstacle(); !reason.isEmpty())
         return reason;
@@ -186,20 +186,20 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request
     const bool isSaved = switched->status == EgressSwitchStatus::committed;
     if (!isSaved && switched->status != EgressSwitchStatus::committedButNotPersisted) {
         co_await giveUp(target, "transactional-switch-not-committed");
-        co_return ConnectResult{.keepsConnection = true, .switched = outcome};
+        co_return ConnectResult{.switchFailed = true, .switchOutcome = outcome};
     }
     adopt(request, target);
     co_await m_services.recovery.finishSwitch(request.traceId, switched->generation);
     co_return ConnectResult{.targetActivated = true,
-                            .switched = outcome,
+                            .switchOutcome = outcome,
                             .message = isSaved ? std::nullopt : std::optional(notSavedText(outcome))};
 }
 
 // The next wish for another node gets a connection that begins anew.
 ConnectResult InPlaceSwitch::keepConnection() {
-    m_services.control.set(&ConnectionState::lastError, switchNotPreparedText());
+    m_services.control.set(&ConnectionState::lastErrorMessage, switchNotPreparedText());
     m_services.recovery.reopen();
-    return {.keepsConnection = true};
+    return {.switchFailed = true};
 }
 
 Task<> InPlaceSwitch::giveUp(Target target, const char* reason) {
@@ -211,10 +211,10 @@ void InPlaceSwitch::adopt(const ConnectRequest& request, const Target& target) {
     if (target.plan)
         m_services.hosts.keep(*target.plan);
     m_services.control.change([&](ConnectionState& state) {
-        state.node = target.plan ? target.node : request.node;
+        state.activeNode = target.plan ? target.node : request.node;
         state.effectiveNode = target.node;
         state.connectionSessionId = request.connectionSessionId;
-        state.lastError.reset();
+        state.lastErrorMessage.reset();
     });
 }
 

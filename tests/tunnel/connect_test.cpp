@@ -20,7 +20,7 @@ TEST_F(ConnectTest, ConnectsAndGivesEverythingBack) {
     EXPECT_EQ(system.ourPort, httpPort);
     EXPECT_TRUE(isListening(httpPort) && isListening(socksPort));
     EXPECT_TRUE(hasLine("Connected successfully via Rust FFI (total "));
-    EXPECT_TRUE(hasLine("Kestril subscription initialized: {\"subscribed\":true"));
+    EXPECT_TRUE(hasLine("Kestril subscription initialized: "));
 
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);

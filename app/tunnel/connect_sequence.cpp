@@ -135,23 +135,25 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
 
     std::optional<RoutingRulesPack> rules = co_await around.rules.load();
     log(QStringLiteral("connect(): routing rules loaded"));
-    const std::optional<TunStart::Preparation> preparation = co_await prepareNode(mode, request.node);
+    const std::optional<TunStart::Preparation> preparation =
+        co_await prepareEffectiveNode(mode, request.node);
     if (!preparation)
         co_return ConnectResult{};
     const ServerNode node = preparation->node;
     const ConnectConfiguration::Result configuration =
-        co_await m_services.configuration.build(node, request.connectionSessionId, std::move(rules));
+        co_await m_services.configuration.buildConnectConfiguration(node, request.connectionSessionId,
+                                                                    std::move(rules));
 
     if (m_services.control.state().isDisconnecting)
         co_return ConnectResult{.isOvertaken = true};
     if (!co_await m_services.coreStart.start(node, configuration.text) ||
         !co_await m_services.coreStart.obeyService(node))
         co_return ConnectResult{};
-    m_services.coreStart.discoverListeners();
+    m_services.coreStart.queryInboundListeners();
     // Both at once, since either takes its time.
     std::optional<Task<bool>> tun;
     if (mode == TunnelMode::tun)
-        tun = m_services.tunStart.start(*preparation, request.epoch);
+        tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.epoch);
     const CoreStart::Health health = co_await m_services.coreStart.checkHealth();
     if (tun)
         co_await tun->end();
@@ -191,7 +193,8 @@ void ConnectSequence::subscribeKestrilFromSubscription() {
         log(QStringLiteral("Kestril subscription initialized: ") + redactSensitiveText(jsonText(*status)));
 }
 
-Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareNode(TunnelMode mode, ServerNode wanted) {
+Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareEffectiveNode(TunnelMode mode,
+                                                                                 ServerNode wanted) {
     const ServerNode mapped = co_await m_services.around.nodeRoutes.mapToEntry(wanted);
     TunStart::Preparation preparation{.node = mapped};
     if (mode == TunnelMode::tun) {
@@ -215,7 +218,7 @@ bool ConnectSequence::runsUnseen() {
         return false;
     log(QStringLiteral("connect(): kernel still reports running while client is idle (_isRunning=false); "
                        "scheduling the same ordered fail-closed cleanup before port pre-check"));
-    m_services.cleanup.start().ignoreFailure();
+    m_services.cleanup.startCleanup().ignoreFailure();
     setError(
         QStringLiteral("The previous tunnel runtime could not be confirmed stopped. Please wait and retry."));
     return true;
@@ -365,7 +368,7 @@ void ConnectSequence::complete(bool hasChainExit) {
 }
 
 Task<bool> ConnectSequence::cleanUp(QString start) {
-    const Task<StopOutcome> cleanup = m_services.cleanup.start();
+    const Task<StopOutcome> cleanup = m_services.cleanup.startCleanup();
     cleanup.ignoreFailure();
     if (!co_await LimitedAwaiter(m_services.around.clock, cleanup, seconds(5))) {
         log(start + QStringLiteral(" is still running; retaining the operation and blocking reconnect"));

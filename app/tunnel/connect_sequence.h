@@ -48,7 +48,7 @@ private:
     bool runsUnseen();
     void subscribeKestrilFromSubscription();
     Task<bool> lockPorts();
-    Task<std::optional<TunStart::Preparation>> prepareNode(TunnelMode mode, ServerNode node);
+    Task<std::optional<TunStart::Preparation>> prepareEffectiveNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
     Task<ConnectResult> replaceTun(ConnectRequest request);
     Task<> setSystemProxy(TunnelMode mode);

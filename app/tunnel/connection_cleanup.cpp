@@ -19,7 +19,7 @@ constexpr std::chrono::seconds patience(15);
 ConnectionCleanup::ConnectionCleanup(Services services)
     : m_services(std::move(services)) {}
 
-Task<StopOutcome> ConnectionCleanup::start() {
+Task<StopOutcome> ConnectionCleanup::startCleanup() {
     const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
     StopOutcome outcome = co_await run();
     // One that began while traffic was held has left the system's settings alone. Who has let go of the hold
@@ -33,7 +33,7 @@ Task<StopOutcome> ConnectionCleanup::start() {
 
 Task<bool> ConnectionCleanup::disconnect(QString cause) {
     log(QStringLiteral("disconnect() requested by ") + cause);
-    const Task<StopOutcome> cleanup = start();
+    const Task<StopOutcome> cleanup = startCleanup();
     cleanup.ignoreFailure(); // it retries by itself
     std::exception_ptr failure;
     try {
@@ -64,7 +64,7 @@ Task<bool> ConnectionCleanup::join(std::optional<std::chrono::milliseconds> limi
         return std::max(*limit - passed, milliseconds(0));
     };
     if (m_services.control.state().isCleanupPending && !m_cleanup.running())
-        start().ignoreFailure();
+        startCleanup().ignoreFailure();
     if (const auto stop = m_services.core.runningStop()) {
         if (!limit)
             co_await stop->end();
@@ -217,7 +217,7 @@ void ConnectionCleanup::retryLater() {
         m_retry.cancel();
         // One that runs retries by itself when it fails.
         if (m_services.control.state().isCleanupPending && !m_cleanup.running())
-            start().ignoreFailure();
+            startCleanup().ignoreFailure();
     });
 }
 

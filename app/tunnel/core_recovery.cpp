@@ -16,8 +16,8 @@ constexpr seconds slowRetry(15);
 CoreRecovery::CoreRecovery(Services services)
     : m_services(std::move(services)) {}
 
-void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
-    record(trigger, error);
+void CoreRecovery::recoverCore(QString trigger, std::optional<QString> error) {
+    recordUnexpectedStop(trigger, error);
     start(std::move(trigger), std::move(error), std::nullopt);
 }
 
@@ -61,7 +61,7 @@ CoreRecovery::Wanted CoreRecovery::presentConnection() const {
             .lostMode = state.activeTunnelMode};
 }
 
-void CoreRecovery::record(const QString& trigger, const std::optional<QString>& error) {
+void CoreRecovery::recordUnexpectedStop(const QString& trigger, const std::optional<QString>& error) {
     if (std::exchange(m_isStopRecorded, true))
         return;
     const ConnectionState& state = m_services.control.state();

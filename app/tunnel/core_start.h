@@ -22,7 +22,7 @@ public:
     Task<bool> start(ServerNode node, QString configuration);
     // Refuses the connection when the service has stopped its clients.
     Task<bool> obeyService(ServerNode node);
-    void discoverListeners();
+    void queryInboundListeners();
 
     struct Health {
         HealthCheck::Result result;

@@ -400,7 +400,7 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
     co_return true;
 }
 
-void RustCoreService::checkSoon() {
+void RustCoreService::requestExpeditedLivenessProbe() {
     m_parts->liveness.expedite(QStringLiteral("system-wake"));
     m_parts->watch.checkSoon();
 }

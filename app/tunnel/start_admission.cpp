@@ -44,7 +44,7 @@ Task<bool> StartAdmission::admit(TunnelMode requestedMode) {
     const bool isTun =
         requestedMode == TunnelMode::tun || m_control.state().activeTunnelMode == TunnelMode::tun;
     if (finding.needsCleanup)
-        m_cleanup.start().ignoreFailure();
+        m_cleanup.startCleanup().ignoreFailure();
     log(QStringLiteral("previous native cleanup is still pending; joining the retained operation before "
                        "starting a new Core"));
     const bool isDone = co_await m_cleanup.join(std::chrono::seconds(isTun ? 30 : 15));

@@ -116,18 +116,18 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::run(ConnectRequest request) {
 }
 
 Task<std::optional<InPlaceSwitch::Target>> InPlaceSwitch::prepare(ConnectRequest request) {
-    if (co_await m_services.hosts.isPoolInvolved(request.node)) {
+    if (co_await m_services.hosts.entryPoolInvolved(request.node)) {
         log(QStringLiteral("transactional in-place switch refused: entry-pool member is not durably pinned; "
                            "using full restart"));
         co_return std::nullopt;
     }
     Target target{.node = request.node, .plan = {}, .outbounds = {}};
     if (m_services.control.state().isTunActive) {
-        target.plan = co_await m_services.hosts.prepare(request.node);
+        target.plan = co_await m_services.hosts.prepareSwitchHosts(request.node);
         if (!target.plan)
             co_return std::nullopt;
-        target.node = target.plan->target;
-        if (co_await m_services.hosts.isPoolInvolved(target.node)) {
+        target.node = target.plan->targetNode;
+        if (co_await m_services.hosts.entryPoolInvolved(target.node)) {
             log(QStringLiteral("transactional switch refused: entry-pool mapping changed during target "
                                "preparation; using full restart"));
             co_return std::nullopt;
@@ -145,9 +145,9 @@ bool InPlaceSwitch::isSame(const Target& target, const ConnectRequest& request) 
 
 Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request, Target target,
                                                           EgressScope scope) {
-    if (target.plan && !co_await m_services.hosts.open(*target.plan))
+    if (target.plan && !co_await m_services.hosts.applyHostBypass(*target.plan))
         co_return keepConnection();
-    if (co_await m_services.hosts.isPoolInvolved(target.node)) {
+    if (co_await m_services.hosts.entryPoolInvolved(target.node)) {
         log(QStringLiteral(
             "transactional switch aborted: entry-pool mapping changed during host preparation; "
             "using full restart"));
@@ -204,7 +204,7 @@ ConnectResult InPlaceSwitch::keepConnection() {
 
 Task<> InPlaceSwitch::giveUp(Target target, const char* reason) {
     if (target.plan)
-        co_await m_services.hosts.close(*target.plan, QString::fromLatin1(reason));
+        co_await m_services.hosts.restoreHostBypass(*target.plan, QString::fromLatin1(reason));
 }
 
 void InPlaceSwitch::adopt(const ConnectRequest& request, const Target& target) {

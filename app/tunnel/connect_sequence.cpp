@@ -195,7 +195,7 @@ void ConnectSequence::subscribeKestrilFromSubscription() {
 
 Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareEffectiveNode(TunnelMode mode,
                                                                                  ServerNode wanted) {
-    const ServerNode mapped = co_await m_services.around.nodeRoutes.mapToEntry(wanted);
+    const ServerNode mapped = co_await m_services.around.nodeRoutes.rewriteForConnect(wanted);
     TunStart::Preparation preparation{.node = mapped};
     if (mode == TunnelMode::tun) {
         preparation = co_await m_services.tunStart.prepare(mapped);

@@ -21,7 +21,7 @@ void CoreRecovery::recoverCore(QString trigger, std::optional<QString> error) {
     start(std::move(trigger), std::move(error), std::nullopt);
 }
 
-void CoreRecovery::beginForSilentNode(QString error, NodeLiveness probe) {
+void CoreRecovery::beginForSilentNode(QString error, ProbeOutcome probe) {
     m_reason = error;
     start(QStringLiteral("liveness_probe_failed"), std::move(error), std::move(probe));
 }
@@ -31,7 +31,7 @@ void CoreRecovery::goToOtherEntry() {
         run(presentConnection(), QStringLiteral("entry_pool_failback"), false).detach();
 }
 
-void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe) {
+void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe) {
     const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
         log(QStringLiteral("Crash recovery already in progress, skipping"));

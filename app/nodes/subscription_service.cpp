@@ -37,7 +37,7 @@ SubscriptionService::SubscriptionService(Services services)
 
 // --- Fetching ---
 
-Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
+Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool forceRefresh) {
     if (m_cache.isOfOtherAirport()) {
         log(QStringLiteral("airport changed in-memory: %1 -> %2, clearing subscription cache")
                 .arg(m_cache.airportId(), m_services.airport.effectiveAirportId()));
@@ -46,10 +46,10 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
     const FetchScope scope = m_cache.currentScope();
     if (m_flight && m_flight->scope == scope && !m_flight->task.isFinished()) {
         const Flight running = *m_flight;
-        if (!isForced || running.isForced) {
+        if (!forceRefresh || running.forceRefresh) {
             log(QStringLiteral("coalescing concurrent fetchNodes onto in-flight request (forceRefresh=%1, "
                                "inflightForce=%2)")
-                    .arg(jsonText(isForced), jsonText(running.isForced)));
+                    .arg(jsonText(forceRefresh), jsonText(running.forceRefresh)));
             co_return co_await running.task;
         }
         log(QStringLiteral(
@@ -58,8 +58,8 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
         scope.ensureCurrent();
         co_return co_await fetchNodes(true);
     }
-    const Task<QList<ServerNode>> task = runFetch(scope, isForced);
-    m_flight = Flight{scope, isForced, task};
+    const Task<QList<ServerNode>> task = runFetch(scope, forceRefresh);
+    m_flight = Flight{scope, forceRefresh, task};
     co_await task.end();
     // What it gave is not kept longer than others need it.
     if (m_flight && m_flight->task.isFinished())
@@ -67,7 +67,7 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
     co_return co_await task;
 }
 
-Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isForced) {
+Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool forceRefresh) {
     m_fetchFailure = {};
     if (m_backoff.isActive()) {
         const QList<ServerNode> nodes = co_await expiredNodes(scope);
@@ -80,7 +80,7 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
         co_return nodes;
     }
 
-    if (!isForced) {
+    if (!forceRefresh) {
         const QList<ServerNode> nodes = co_await getCachedNodes();
         scope.ensureCurrent();
         if (!nodes.isEmpty())
@@ -89,7 +89,7 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
     std::exception_ptr failure;
     for (bool isSecondTry = false;; isSecondTry = true) {
         try {
-            co_return co_await fetchAnew(scope, isForced);
+            co_return co_await fetchAnew(scope, forceRefresh);
         } catch (const std::exception&) {
             failure = std::current_exception();
         }
@@ -117,8 +117,8 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
     co_return nodes;
 }
 
-Task<QList<ServerNode>> SubscriptionService::fetchAnew(FetchScope scope, bool isForced) {
-    const QString source = co_await m_source.resolveSubscriptionSource(scope, isForced);
+Task<QList<ServerNode>> SubscriptionService::fetchAnew(FetchScope scope, bool forceRefresh) {
+    const QString source = co_await m_source.resolveSubscriptionSource(scope, forceRefresh);
     if (source.startsWith(rawContentPrefix))
         co_return co_await accept(scope, {.text = source.sliced(rawContentPrefix.size())});
     if (isShareLink(source))

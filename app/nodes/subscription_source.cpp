@@ -51,9 +51,9 @@ SubscriptionSource::SubscriptionSource(ReadSubscription readSubscription, Subscr
     , m_preferences(preferences)
     , m_log(std::move(log)) {}
 
-Task<QString> SubscriptionSource::resolveSubscriptionSource(FetchScope scope, bool isForced) {
+Task<QString> SubscriptionSource::resolveSubscriptionSource(FetchScope scope, bool forceRefresh) {
     scope.ensureCurrent();
-    if (!isForced) {
+    if (!forceRefresh) {
         if (const std::optional<QString> recent = m_cache.source(); recent && !recent->isEmpty()) {
             log(QStringLiteral("using memory cached subscription url"));
             co_return *recent;
@@ -64,7 +64,7 @@ Task<QString> SubscriptionSource::resolveSubscriptionSource(FetchScope scope, bo
             co_return *stored;
         }
     }
-    QString source = co_await querySubscriptionSource(scope, isForced);
+    QString source = co_await querySubscriptionSource(scope, forceRefresh);
     log(QStringLiteral("subscription url: ") + redactSubscriptionUrl(source));
     co_await persistSubscriptionSource(scope, source);
     scope.ensureCurrent();
@@ -72,11 +72,11 @@ Task<QString> SubscriptionSource::resolveSubscriptionSource(FetchScope scope, bo
     co_return source;
 }
 
-Task<QString> SubscriptionSource::querySubscriptionSource(FetchScope scope, bool isForced) {
+Task<QString> SubscriptionSource::querySubscriptionSource(FetchScope scope, bool forceRefresh) {
     // What others have read for this session will do the first time only.
     const bool wasAsked = m_asked && m_asked->isSameSession(scope);
     m_asked = scope;
-    const Json answer = co_await m_readSubscription(isForced || wasAsked || m_cache.isOutdated());
+    const Json answer = co_await m_readSubscription(forceRefresh || wasAsked || m_cache.isOutdated());
     scope.ensureCurrent();
     ServiceAnswer read = co_await onWorker([answer] { return readAnswer(answer); });
     scope.ensureCurrent();

@@ -157,7 +157,7 @@ Task<StopOutcome> ConnectionCleanup::stop() {
         outcome.stopResult = co_await core;
         outcome.isCoreStopped = m_services.core.confirmsStop(outcome.stopResult);
     } catch (const std::exception&) {
-        log((m_services.control.state().tunnelMode == TunnelMode::tun
+        log((m_services.control.state().activeTunnelMode == TunnelMode::tun
                  ? QStringLiteral("Core-owned TUN stop failed: ")
                  : QStringLiteral("Native stop failed: ")) +
             errorText(std::current_exception()));

@@ -17,7 +17,7 @@ public:
     struct Services {
         AccountBoundList& accountBound;
         // The data of "user.sub". One answer may serve several callers, unless a new one is forced.
-        std::function<Task<Json>(bool isForced)> readSubscription;
+        std::function<Task<Json>(bool forceRefresh)> readSubscription;
         // Whose session the client holds; none before the client has a key.
         std::function<Task<std::optional<KeyBundle>>()> readKeyBundle;
         HttpClient& http; // for subscriptions at an address of their own
@@ -38,7 +38,7 @@ public:
     // the network fails or the answer has none, nodes of any age are better than none. Empty when the account
     // has none. Fails with a SubscriptionUnavailable, with a SubscriptionEmpty, with a RequestScopeChanged or
     // SessionGenerationChanged (a cancellation), or with what went wrong on the way.
-    Task<QList<ServerNode>> fetchNodes(bool isForced = false);
+    Task<QList<ServerNode>> fetchNodes(bool forceRefresh = false);
 
     struct Loaded {
         QList<ServerNode> nodes;
@@ -63,21 +63,21 @@ public:
 
     struct Clearing {
         bool keepsVersion = false;
-        bool dropsStoredNodes = false; // also those for a start without network
+        bool includeSnapshot = false; // also those for a start without network
     };
     // Ends a running fetch too. Never fails.
-    Task<> clearCaches(Clearing what);
-    Task<> leaveAccount() override { return clearCaches({.dropsStoredNodes = true}); }
+    Task<> clearCache(Clearing what);
+    Task<> leaveAccount() override { return clearCache({.includeSnapshot = true}); }
 
 private:
     struct Flight {
         FetchScope scope;
-        bool isForced;
+        bool forceRefresh;
         Task<QList<ServerNode>> task;
     };
 
-    Task<QList<ServerNode>> runFetch(FetchScope scope, bool isForced);
-    Task<QList<ServerNode>> fetchAnew(FetchScope scope, bool isForced);
+    Task<QList<ServerNode>> runFetch(FetchScope scope, bool forceRefresh);
+    Task<QList<ServerNode>> fetchAnew(FetchScope scope, bool forceRefresh);
     Task<QList<ServerNode>> download(FetchScope scope, QString source);
     Task<QList<ServerNode>> accept(FetchScope scope, SubscriptionBody body);
     Task<> storeWaiting();

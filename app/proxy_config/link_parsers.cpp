@@ -84,7 +84,7 @@ std::optional<ServerNode> quietly(const QString& link, const LogLine&) {
 constexpr struct {
     QStringView prefix;
     LinkParser parse;
-} shareLinks[] = {
+} shareLinkPrefixes[] = {
     {u"vmess://", quietly<fromLinkVmess>},         {u"vless://", quietly<fromLinkVless>},
     {u"trojan://", quietly<fromLinkTrojan>},       {u"ss://", quietly<fromLinkShadowsocks>},
     {u"hysteria2://", quietly<fromLinkHysteria2>}, {u"hy2://", quietly<fromLinkHysteria2>},
@@ -106,7 +106,7 @@ QString unwrapped(const QString& text) {
 } // namespace
 
 bool isShareLink(QStringView text) {
-    return std::any_of(std::begin(shareLinks), std::end(shareLinks), [&](const auto& scheme) {
+    return std::any_of(std::begin(shareLinkPrefixes), std::end(shareLinkPrefixes), [&](const auto& scheme) {
         return text.startsWith(scheme.prefix, Qt::CaseInsensitive);
     });
 }
@@ -118,9 +118,9 @@ QList<ServerNode> parseLinkList(const QString& text, const LogLine& print) {
         for (const QStringView line : part.split(u'\r')) {
             const QString link = trimmed(line);
             const auto scheme =
-                std::find_if(std::begin(shareLinks), std::end(shareLinks),
+                std::find_if(std::begin(shareLinkPrefixes), std::end(shareLinkPrefixes),
                              [&](const auto& entry) { return link.startsWith(entry.prefix); });
-            auto node = scheme == std::end(shareLinks) ? std::nullopt : scheme->parse(link, print);
+            auto node = scheme == std::end(shareLinkPrefixes) ? std::nullopt : scheme->parse(link, print);
             if (node)
                 nodes += std::move(*node);
         }

@@ -77,7 +77,7 @@ Task<> ConnectionController::toggleConnection() {
 
 Task<> ConnectionController::disconnect() {
     const ConnectionState& core = m_around.core.state();
-    const bool isLost = core.isReconnecting || core.isHoldingTraffic;
+    const bool isLost = core.autoReconnectPending || core.isHoldingTraffic;
     if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
         co_return;
     m_around.autoConnect.cancelTicket();
@@ -458,7 +458,7 @@ void ConnectionController::settleFailure(const AttemptPtr& attempt, const Connec
         m_display.show(ConnectionStatus::disconnected, &AppLocalizations::statusDisconnected);
         return;
     }
-    const QString error = core.lastError.value_or(QString()).trimmed();
+    const QString error = core.lastErrorMessage.value_or(QString()).trimmed();
     ConnectionDisplay::Failure shown = failureOf(error);
     if (isRetained && error.isEmpty()) {
         const bool isSuperseded =

@@ -13,11 +13,11 @@ static bool tellsOfCleanup(const QString& error) {
 }
 
 std::optional<QString> cleanupObstacle(const ConnectionState& core) {
-    if (!core.isCleanupPending || !core.lastError || !tellsOfCleanup(*core.lastError))
+    if (!core.isCleanupPending || !core.lastErrorMessage || !tellsOfCleanup(*core.lastErrorMessage))
         return std::nullopt;
     // While the system's proxy leads to a core that has stopped, no page loads: he has to know at once.
-    const bool isUrgent = *core.lastError == proxyNotRestoredText();
-    return isUrgent || core.isCleanupStuck ? core.lastError : std::nullopt;
+    const bool isUrgent = *core.lastErrorMessage == proxyNotRestoredText();
+    return isUrgent || core.isCleanupStuck ? core.lastErrorMessage : std::nullopt;
 }
 
 ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
@@ -122,7 +122,7 @@ void ConnectionDisplay::follow() {
     if (m_isWorking)
         return;
     const ConnectionState& core = m_around.core.state();
-    if (core.isReconnecting) {
+    if (core.autoReconnectPending) {
         if (m_shown.status == ConnectionStatus::connecting && m_shown.isBusy)
             return;
         stopMeasuring();
@@ -159,18 +159,18 @@ void ConnectionDisplay::adoptConnection() {
         m_around.sessions.endCurrentSession(QStringLiteral("replaced_by_new_session"));
     }
     if (!m_around.nodes.shown().selected)
-        m_around.nodes.select(core.node);
+        m_around.nodes.select(core.activeNode);
     if (!m_around.sessions.currentSessionId()) {
         const QString reason = QStringLiteral("restored_existing_session");
         m_around.sessions.promote(
-            m_around.sessions.start(core.tunnelMode, core.effectiveRouteMode, core.node, reason),
+            m_around.sessions.start(core.activeTunnelMode, core.effectiveRouteMode, core.activeNode, reason),
             {.reason = reason}, {});
     }
     const bool isNew = m_coreConnectedSince != core.connectedSince;
     m_shown.isBusy = false;
     if (!m_shown.connectedSince)
         m_shown.connectedSince = core.connectedSince;
-    showConnected(&AppLocalizations::statusConnected, core.node);
+    showConnected(&AppLocalizations::statusConnected, core.activeNode);
     if (isNew)
         adopted();
 }
@@ -180,7 +180,7 @@ void ConnectionDisplay::endConnection() {
     const ConnectionStatus before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
     std::optional<QString> reason =
-        before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
+        before != disconnecting || m_isEndUnasked ? m_around.core.state().lastErrorMessage : std::nullopt;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
     recordConnectionHistory();

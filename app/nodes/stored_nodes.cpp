@@ -16,7 +16,7 @@ using Time = std::chrono::system_clock::time_point;
 constexpr int formVersion = 2; // the first one had "user_id" in place of "account_owner"
 
 // Whose nodes these are.
-struct Owner {
+struct SubscriptionCacheIdentity {
     QString airportId;
     QString account;
     QString deviceId;
@@ -25,7 +25,7 @@ struct Owner {
     bool isComplete() const { return !account.isEmpty() && !deviceId.isEmpty() && !tokenHash.isEmpty(); }
 };
 
-Owner ownerOf(const std::optional<KeyBundle>& bundle) {
+SubscriptionCacheIdentity cacheIdentity(const std::optional<KeyBundle>& bundle) {
     if (!bundle)
         return {};
     const QByteArray token = trimmed(bundle->sessionToken.value_or(QString())).toUtf8();
@@ -37,7 +37,7 @@ QString textIn(const Json& record, const char* name) {
     return textOf(member(record, name)).value_or(QString());
 }
 
-bool isWrittenFor(const Owner& owner, const Json& record) {
+bool isWrittenFor(const SubscriptionCacheIdentity& owner, const Json& record) {
     const Json* account = member(record, "account_owner");
     if (!account && intOf(member(record, "v")) == 1)
         account = member(record, "user_id");
@@ -66,7 +66,7 @@ struct Reading {
 };
 
 // On a worker.
-Reading readRecord(const QString& text, const Owner& owner, Time now, bool allowExpired,
+Reading readRecord(const QString& text, const SubscriptionCacheIdentity& owner, Time now, bool allowExpired,
                    const LogLine& print) {
     const std::optional<Json> record = parseJson(text);
     if (!record)
@@ -93,7 +93,8 @@ Reading readRecord(const QString& text, const Owner& owner, Time now, bool allow
 }
 
 // On a worker.
-QString recordText(const Owner& owner, Time now, const QString& content, const QList<ServerNode>& nodes) {
+QString recordText(const SubscriptionCacheIdentity& owner, Time now, const QString& content,
+                   const QList<ServerNode>& nodes) {
     Json maps = Json::array();
     for (const ServerNode& node : nodes)
         if (node.hasSettings())
@@ -118,7 +119,7 @@ StoredNodes::StoredNodes(ReadKeyBundle readKeyBundle, SecureStorageService& stor
     , m_log(std::move(log))
     , m_print(std::move(print)) {}
 
-Task<std::optional<StoredNodes::Record>> StoredNodes::read(FetchScope scope, bool allowExpired) {
+Task<std::optional<StoredNodes::Record>> StoredNodes::readNodeCache(FetchScope scope, bool allowExpired) {
     if (m_tried && m_tried->isCurrent())
         co_return std::nullopt;
     m_tried = scope;
@@ -126,7 +127,7 @@ Task<std::optional<StoredNodes::Record>> StoredNodes::read(FetchScope scope, boo
     scope.ensureCurrent();
     if (!text || text->isEmpty())
         co_return std::nullopt;
-    const Owner owner = ownerOf(co_await m_readKeyBundle());
+    const SubscriptionCacheIdentity owner = cacheIdentity(co_await m_readKeyBundle());
     scope.ensureCurrent();
     if (!owner.isComplete() || owner.airportId != scope.airportId()) {
         m_tried.reset();
@@ -150,9 +151,9 @@ Task<std::optional<StoredNodes::Record>> StoredNodes::read(FetchScope scope, boo
     co_return std::move(reading.record);
 }
 
-Task<> StoredNodes::write(FetchScope scope, QString content, QList<ServerNode> nodes) {
+Task<> StoredNodes::writeNodeCache(FetchScope scope, QString content, QList<ServerNode> nodes) {
     scope.ensureCurrent();
-    const Owner owner = ownerOf(co_await m_readKeyBundle());
+    const SubscriptionCacheIdentity owner = cacheIdentity(co_await m_readKeyBundle());
     scope.ensureCurrent();
     if (!owner.isComplete() || owner.airportId != scope.airportId())
         co_return;

@@ -23,9 +23,9 @@ public:
     };
     // None when there is no record that may be used. The disk is asked once for a session, unless a record
     // was only too old. Fails with a cancellation when the scope changes meanwhile.
-    Task<std::optional<Record>> read(FetchScope scope, bool allowExpired);
+    Task<std::optional<Record>> readNodeCache(FetchScope scope, bool allowExpired);
     // Nothing is written while nobody is signed in. What was there stays when the scope changes meanwhile.
-    Task<> write(FetchScope scope, QString content, QList<ServerNode> nodes);
+    Task<> writeNodeCache(FetchScope scope, QString content, QList<ServerNode> nodes);
     Task<> remove();
 
 private:

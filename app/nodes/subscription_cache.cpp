@@ -53,17 +53,17 @@ std::optional<SubscriptionBody> SubscriptionCache::body(bool allowExpired) const
     return isUsable ? std::optional(m_body->value) : std::nullopt;
 }
 
-std::optional<SubscriptionBody> SubscriptionCache::bodyOf(const QString& identity) const {
+std::optional<SubscriptionBody> SubscriptionCache::cachedBodyFor(const QString& identity) const {
     return m_body && m_body->value.identity == identity && isFresh(*m_body) ? std::optional(m_body->value)
                                                                             : std::nullopt;
 }
 
-void SubscriptionCache::storeBody(SubscriptionBody body, Time storedAt) {
+void SubscriptionCache::writeBodySlot(SubscriptionBody body, Time storedAt) {
     m_body = {std::move(body), storedAt, newLifetime()};
     m_airportId = m_airport.effectiveAirportId();
 }
 
-void SubscriptionCache::touchBody() {
+void SubscriptionCache::touchCachedBody() {
     if (m_body)
         m_body->storedAt = m_clock.now();
 }

@@ -42,10 +42,10 @@ public:
 
     std::optional<SubscriptionBody> body(bool allowExpired) const;
     // The fresh body that came from this address.
-    std::optional<SubscriptionBody> bodyOf(const QString& identity) const;
-    void storeBody(SubscriptionBody body, Time storedAt);
+    std::optional<SubscriptionBody> cachedBodyFor(const QString& identity) const;
+    void writeBodySlot(SubscriptionBody body, Time storedAt);
     // The server has confirmed the body.
-    void touchBody();
+    void touchCachedBody();
 
     // Where the subscription comes from; none while it is outdated.
     std::optional<QString> source();

@@ -26,8 +26,8 @@ SubscriptionDownload::SubscriptionDownload(HttpClient& http, SecureStorageServic
     , m_storage(storage)
     , m_log(std::move(log)) {}
 
-Task<DirectDownloadResult> SubscriptionDownload::run(FetchScope scope, QString source,
-                                                     std::optional<QString> entityTag) {
+Task<DirectDownloadResult> SubscriptionDownload::downloadDirect(FetchScope scope, QString source,
+                                                                std::optional<QString> entityTag) {
     log(QStringLiteral("downloading directly: %1%2")
             .arg(redactSubscriptionUrl(source),
                  entityTag ? QStringLiteral(" (If-None-Match present)") : QString()));

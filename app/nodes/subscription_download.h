@@ -13,7 +13,8 @@ public:
     SubscriptionDownload(HttpClient& http, SecureStorageService& storage, LogLine log);
 
     // With the cookie of the airport's panel, which the server may exchange. Fails only with a cancellation.
-    Task<DirectDownloadResult> run(FetchScope scope, QString source, std::optional<QString> entityTag);
+    Task<DirectDownloadResult> downloadDirect(FetchScope scope, QString source,
+                                              std::optional<QString> entityTag);
 
 private:
     Task<DirectDownloadResult> request(FetchScope scope, QString source, std::optional<QString> entityTag);

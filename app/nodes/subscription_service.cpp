@@ -41,7 +41,7 @@ Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
     if (m_cache.isOfOtherAirport()) {
         log(QStringLiteral("airport changed in-memory: %1 -> %2, clearing subscription cache")
                 .arg(m_cache.airportId(), m_services.airport.effectiveAirportId()));
-        co_await clearCaches({.dropsStoredNodes = true});
+        co_await clearCache({.includeSnapshot = true});
     }
     const FetchScope scope = m_cache.currentScope();
     if (m_flight && m_flight->scope == scope && !m_flight->task.isFinished()) {
@@ -99,7 +99,7 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
             break;
     }
     if (isRefusal(failure)) {
-        co_await clearCaches({.dropsStoredNodes = true});
+        co_await clearCache({.includeSnapshot = true});
         std::rethrow_exception(failure);
     }
     if (isRateLimit(failure)) {
@@ -118,7 +118,7 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool isF
 }
 
 Task<QList<ServerNode>> SubscriptionService::fetchAnew(FetchScope scope, bool isForced) {
-    const QString source = co_await m_source.resolve(scope, isForced);
+    const QString source = co_await m_source.resolveSubscriptionSource(scope, isForced);
     if (source.startsWith(rawContentPrefix))
         co_return co_await accept(scope, {.text = source.sliced(rawContentPrefix.size())});
     if (isShareLink(source))
@@ -128,20 +128,20 @@ Task<QList<ServerNode>> SubscriptionService::fetchAnew(FetchScope scope, bool is
 
 Task<QList<ServerNode>> SubscriptionService::download(FetchScope scope, QString source) {
     const QString identity = subscriptionIdentity(source, scope.airportId());
-    const std::optional<SubscriptionBody> cached = m_cache.bodyOf(identity);
+    const std::optional<SubscriptionBody> cached = m_cache.cachedBodyFor(identity);
     DirectDownloadResult result =
-        co_await m_download.run(scope, source, cached ? cached->entityTag : std::nullopt);
+        co_await m_download.downloadDirect(scope, source, cached ? cached->entityTag : std::nullopt);
     QStringView refusal = u"Rate limited";
     scope.ensureCurrent();
     if (result.isNotModified) {
         // It may have expired meanwhile.
-        if (const std::optional<SubscriptionBody> kept = m_cache.bodyOf(identity)) {
-            m_cache.touchBody();
+        if (const std::optional<SubscriptionBody> kept = m_cache.cachedBodyFor(identity)) {
+            m_cache.touchCachedBody();
             log(QStringLiteral("reusing cached subscription via 304 (%1 bytes)").arg(kept->text.size()));
             co_return co_await accept(scope, {kept->text, result.entityTag, identity});
         }
         log(QStringLiteral("warn: 304 with empty cache; retrying without If-None-Match"));
-        result = co_await m_download.run(scope, source, std::nullopt);
+        result = co_await m_download.downloadDirect(scope, source, std::nullopt);
         refusal = u"Rate limited on retry";
         scope.ensureCurrent();
     }
@@ -173,7 +173,7 @@ Task<QList<ServerNode>> SubscriptionService::accept(FetchScope scope, Subscripti
         log(QStringLiteral("subscription cached in memory (%1 bytes, identity=%2%3)")
                 .arg(text.size())
                 .arg(body.identity.first(24), body.entityTag ? QStringLiteral(", etag=present") : QString()));
-    m_cache.storeBody(std::move(body), now);
+    m_cache.writeBodySlot(std::move(body), now);
     m_cache.storeNodes(content.nodes, now);
     m_cache.markCurrent();
     // Nobody has to wait for the disk.
@@ -188,7 +188,7 @@ Task<> SubscriptionService::storeWaiting() {
     while (m_unstored) {
         const FetchScope scope = m_unstored->scope;
         const Task<> writing =
-            m_storedNodes.write(scope, std::move(m_unstored->content), std::move(m_unstored->nodes));
+            m_storedNodes.writeNodeCache(scope, std::move(m_unstored->content), std::move(m_unstored->nodes));
         m_unstored.reset();
         co_await writing.end();
         try {
@@ -253,11 +253,12 @@ Task<QList<ServerNode>> SubscriptionService::readCachedNodes(bool allowExpired) 
     }
     const FetchScope scope = m_cache.currentScope();
     if (allowExpired || !m_cache.isOutdated()) {
-        const std::optional<StoredNodes::Record> stored = co_await m_storedNodes.read(scope, allowExpired);
+        const std::optional<StoredNodes::Record> stored =
+            co_await m_storedNodes.readNodeCache(scope, allowExpired);
         scope.ensureCurrent();
         if (stored) {
             m_cache.storeNodes(stored->nodes, stored->storedAt);
-            m_cache.storeBody({.text = stored->content}, stored->storedAt);
+            m_cache.writeBodySlot({.text = stored->content}, stored->storedAt);
             co_return stored->nodes;
         }
     }
@@ -289,7 +290,7 @@ void SubscriptionService::notifySubscriptionVersion(const QString& version) {
     m_versionChanged.emit(version);
 }
 
-Task<> SubscriptionService::clearCaches(Clearing what) {
+Task<> SubscriptionService::clearCache(Clearing what) {
     m_cache.clear();
     m_flight.reset();
     m_backoff.reset();
@@ -299,7 +300,7 @@ Task<> SubscriptionService::clearCaches(Clearing what) {
 
     const Task<> source = m_source.forget();
     std::optional<Task<>> stored;
-    if (what.dropsStoredNodes)
+    if (what.includeSnapshot)
         stored = m_storedNodes.remove();
     // Files and entries of the first releases.
     const Task<bool> entry = m_services.preferences.remove(QStringLiteral("nodes_last_update"));

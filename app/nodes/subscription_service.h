@@ -63,11 +63,11 @@ public:
 
     struct Clearing {
         bool keepsVersion = false;
-        bool dropsStoredNodes = false; // also those for a start without network
+        bool includeSnapshot = false; // also those for a start without network
     };
     // Ends a running fetch too. Never fails.
-    Task<> clearCaches(Clearing what);
-    Task<> leaveAccount() override { return clearCaches({.dropsStoredNodes = true}); }
+    Task<> clearCache(Clearing what);
+    Task<> leaveAccount() override { return clearCache({.includeSnapshot = true}); }
 
 private:
     struct Flight {

@@ -51,7 +51,7 @@ SubscriptionSource::SubscriptionSource(ReadSubscription readSubscription, Subscr
     , m_preferences(preferences)
     , m_log(std::move(log)) {}
 
-Task<QString> SubscriptionSource::resolve(FetchScope scope, bool isForced) {
+Task<QString> SubscriptionSource::resolveSubscriptionSource(FetchScope scope, bool isForced) {
     scope.ensureCurrent();
     if (!isForced) {
         if (const std::optional<QString> recent = m_cache.source(); recent && !recent->isEmpty()) {
@@ -64,15 +64,15 @@ Task<QString> SubscriptionSource::resolve(FetchScope scope, bool isForced) {
             co_return *stored;
         }
     }
-    QString source = co_await askService(scope, isForced);
+    QString source = co_await querySubscriptionSource(scope, isForced);
     log(QStringLiteral("subscription url: ") + redactSubscriptionUrl(source));
-    co_await persist(scope, source);
+    co_await persistSubscriptionSource(scope, source);
     scope.ensureCurrent();
     m_cache.storeSource(source);
     co_return source;
 }
 
-Task<QString> SubscriptionSource::askService(FetchScope scope, bool isForced) {
+Task<QString> SubscriptionSource::querySubscriptionSource(FetchScope scope, bool isForced) {
     // What others have read for this session will do the first time only.
     const bool wasAsked = m_asked && m_asked->isSameSession(scope);
     m_asked = scope;
@@ -114,7 +114,7 @@ Task<std::optional<QString>> SubscriptionSource::readStored(FetchScope scope) {
     co_return std::nullopt;
 }
 
-Task<> SubscriptionSource::persist(FetchScope scope, QString source) {
+Task<> SubscriptionSource::persistSubscriptionSource(FetchScope scope, QString source) {
     if (!isPersistable(source)) {
         co_await forget();
         log(QStringLiteral("subscription URL is sensitive or not HTTPS; skipping disk persistence "

@@ -18,7 +18,7 @@ public:
 
     // An address, a link to a node, or content behind `rawContentPrefix`. Forced, it always asks the service.
     // Fails with a SubscriptionUnavailable, with a cancellation, or as the road to the service does.
-    Task<QString> resolve(FetchScope scope, bool isForced);
+    Task<QString> resolveSubscriptionSource(FetchScope scope, bool isForced);
     // The service is asked next time.
     Task<> forget();
 
@@ -29,9 +29,9 @@ private:
         bool operator==(const Stored&) const = default;
     };
 
-    Task<QString> askService(FetchScope scope, bool isForced);
+    Task<QString> querySubscriptionSource(FetchScope scope, bool isForced);
     Task<std::optional<QString>> readStored(FetchScope scope);
-    Task<> persist(FetchScope scope, QString source);
+    Task<> persistSubscriptionSource(FetchScope scope, QString source);
     Task<Stored> readPair();
     Task<> writePair(Stored pair);
     void log(const QString& line) const { m_log(QStringLiteral("[Sub] ") + line); }

@@ -31,9 +31,9 @@ Task<SupportContext> ClientServices::supportContext() {
     SupportContext context{
         .platform = QStringLiteral("windows"),
         .networkType = textOf(member(road.fingerprint.networkMembers(), "network_type")).value_or(QString()),
-        .nodeName = failure      ? failure->node
-                    : state.node ? state.node->name()
-                                 : QString(),
+        .nodeName = failure            ? failure->node
+                    : state.activeNode ? state.activeNode->name()
+                                       : QString(),
         .connectionStatus = failure ? name(ConnectionPhase::disconnected) : name(state.phase())};
     if (failure) {
         context.errorClass = failure->diagnosis.key;
@@ -101,9 +101,9 @@ Task<bool> ClientReportContext::isTunnelConnected() {
 
 Json ClientReportContext::connection() const {
     const ConnectionState& state = m_services.tunnel.coreService.state();
-    return {{"protocol", state.node ? state.node->type() : QStringLiteral("none")},
+    return {{"protocol", state.activeNode ? state.activeNode->type() : QStringLiteral("none")},
             {"route_mode", name(state.routeMode)},
-            {"tunnel_mode", storedText(state.tunnelMode)},
+            {"tunnel_mode", storedText(state.activeTunnelMode)},
             {"tunnel_running", state.isRunning}};
 }
 

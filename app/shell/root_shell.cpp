@@ -39,7 +39,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
         const bool isConnected =
             m_services.connection.controller.shown().status == ConnectionStatus::connected;
         m_services.tray.setConnection(isConnected,
-                                      isConnected || core.isReconnecting || core.isHoldingTraffic);
+                                      isConnected || core.autoReconnectPending || core.isHoldingTraffic);
     };
     showInTray(services.connection.controller.shown());
     m_changes.push_back(services.connection.controller.observe(showInTray));

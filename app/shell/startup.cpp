@@ -228,7 +228,7 @@ void Startup::listenForPowerEvents() {
     MethodChannel(m_engine.messenger(), "com.tolvenarx.app/desktop_power")
         .setMethodCallHandler([this](const MethodCall& call, MethodResult& result) {
             if (call.method == "systemDidWake") {
-                m_services.tunnel.coreService.checkSoon();
+                m_services.tunnel.coreService.requestExpeditedLivenessProbe();
                 m_services.tunnel.entryPool.startAfresh();
             }
             result.success();

@@ -18,9 +18,10 @@ BypassReconcile::BypassReconcile(Services services)
     : m_services(std::move(services)) {}
 
 void BypassReconcile::start() {
-    m_changes = m_services.hosts.observe([this](const QString& source) { schedule(source, false); });
+    m_changes =
+        m_services.hosts.observe([this](const QString& source) { scheduleBypassRetry(source, false); });
     m_first = m_services.clock.after(
-        seconds(2), [this] { reconcile(QStringLiteral("initial_full_control_plane")).detach(); });
+        seconds(2), [this] { reconcileBypass(QStringLiteral("initial_full_control_plane")).detach(); });
 }
 
 void BypassReconcile::stop() {
@@ -30,7 +31,7 @@ void BypassReconcile::stop() {
     m_retries = 0;
 }
 
-void BypassReconcile::schedule(QString reason, bool escalates) {
+void BypassReconcile::scheduleBypassRetry(QString reason, bool escalates) {
     if (!m_services.control.state().isRunning)
         return;
     const seconds delay = escalates ? retryDelays[std::min(m_retries, retryDelays.size() - 1)] : seconds(30);
@@ -40,7 +41,7 @@ void BypassReconcile::schedule(QString reason, bool escalates) {
             QStringLiteral("[NativeCore] Bypass reconcile (%1): scheduling zero-disruption retry in %2s")
                 .arg(reason)
                 .arg(delay.count()));
-    m_retry = m_services.clock.after(delay, [this, reason] { reconcile(reason).detach(); });
+    m_retry = m_services.clock.after(delay, [this, reason] { reconcileBypass(reason).detach(); });
 }
 
 bool BypassReconcile::isStale(const Run& run, const char* stage) {
@@ -58,11 +59,11 @@ bool BypassReconcile::isStale(const Run& run, const char* stage) {
             .arg(session.generation)
             .arg(jsonText(isCurrent)));
     if (isRunning && isCurrent)
-        schedule(run.reason, false);
+        scheduleBypassRetry(run.reason, false);
     return true;
 }
 
-Task<> BypassReconcile::reconcile(QString reason) {
+Task<> BypassReconcile::reconcileBypass(QString reason) {
     const TunSession& session = m_services.session;
     const ConnectionState& state = m_services.control.state();
     if (!state.isRunning || !state.effectiveNode || !session.baseline)
@@ -76,7 +77,7 @@ Task<> BypassReconcile::reconcile(QString reason) {
                        errorText(std::current_exception()));
     }
     if (!isStale(run, "exception handling"))
-        schedule(reason, true);
+        scheduleBypassRetry(reason, true);
 }
 
 Task<> BypassReconcile::reconcileRun(Run run) {
@@ -146,7 +147,7 @@ Task<> BypassReconcile::apply(Run run, Lists lists) {
     log(run,
         QStringLiteral("live update failed, keeping the last confirmed bypass set (active tunnel preserved); "
                        "scheduling a bounded zero-disruption retry"));
-    schedule(run.reason, true);
+    scheduleBypassRetry(run.reason, true);
 }
 
 Task<bool> BypassReconcile::update(QString reason, QStringList addresses) {
@@ -190,7 +191,7 @@ Task<std::shared_ptr<const void>> BypassReconcile::openForBatch(QStringList host
                        .arg(session.batchExtras.size())
                        .arg(session.baseline->size()));
     std::shared_ptr<const void> opening(this, [this, added](const void*) { closeBatch(added); });
-    co_await reconcile(QStringLiteral("latency-batch-enter"));
+    co_await reconcileBypass(QStringLiteral("latency-batch-enter"));
     co_return opening;
 }
 
@@ -202,7 +203,7 @@ void BypassReconcile::closeBatch(const QStringList& addresses) {
         QStringLiteral("[NativeCore] latency-batch bypass extension exit: -%1 IPs (remaining extras=%2)")
             .arg(addresses.size())
             .arg(session.batchExtras.size()));
-    reconcile(QStringLiteral("latency-batch-exit")).detach();
+    reconcileBypass(QStringLiteral("latency-batch-exit")).detach();
 }
 
 } // namespace vossik

@@ -30,9 +30,9 @@ public:
     void stop();
 
     // Never fails. What has become out of date while it ran changes nothing.
-    Task<> reconcile(QString reason);
+    Task<> reconcileBypass(QString reason);
     // Escalating ones come after 30, 60, 120, 240 and then every 300 s; the others after 30 s.
-    void schedule(QString reason, bool escalates);
+    void scheduleBypassRetry(QString reason, bool escalates);
 
     // Lets a latency test reach its nodes past the tunnel, for as long as it holds the result.
     Task<std::shared_ptr<const void>> openForBatch(QStringList hosts);

@@ -9,11 +9,13 @@ namespace vossik {
 ConnectConfiguration::ConnectConfiguration(Services services)
     : m_services(std::move(services)) {}
 
-Task<ConnectConfiguration::Result> ConnectConfiguration::build(ServerNode node, QString connectionSessionId,
-                                                               std::optional<RoutingRulesPack> rules) {
+Task<ConnectConfiguration::Result>
+ConnectConfiguration::buildConnectConfiguration(ServerNode node, QString connectionSessionId,
+                                                std::optional<RoutingRulesPack> rules) {
     const std::optional<LanCredentials> lan = co_await lanCredentials();
     const std::optional<Json> capabilities = m_services.capabilities.runtimeCapabilities(false);
-    RoutingSettings routingSettings = routing(std::move(rules), co_await userGroups(), capabilities);
+    RoutingSettings routingSettings =
+        routing(std::move(rules), co_await activeRuleSubscriptions(), capabilities);
 
     const std::optional<ServerNode> exit =
         co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(capabilities));
@@ -63,7 +65,7 @@ Task<std::optional<LanCredentials>> ConnectConfiguration::lanCredentials() {
     co_return credentials;
 }
 
-Task<QList<UserRuleGroup>> ConnectConfiguration::userGroups() {
+Task<QList<UserRuleGroup>> ConnectConfiguration::activeRuleSubscriptions() {
     std::exception_ptr failure;
     try {
         co_return co_await m_services.rules.userGroups();

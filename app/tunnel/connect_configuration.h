@@ -28,12 +28,13 @@ public:
     };
     // For the ports and the route mode in the connection's state. Fails with a ConnectError when the node
     // cannot carry the user's own exit, else with what the rules or the sections fail with.
-    Task<Result> build(ServerNode node, QString connectionSessionId, std::optional<RoutingRulesPack> rules);
+    Task<Result> buildConnectConfiguration(ServerNode node, QString connectionSessionId,
+                                           std::optional<RoutingRulesPack> rules);
 
     // The part that decides which traffic goes where, out of the airport's rules and those of the user.
     RoutingSettings routing(std::optional<RoutingRulesPack> rules, QList<UserRuleGroup> groups,
                             const std::optional<Json>& capabilities) const;
-    Task<QList<UserRuleGroup>> userGroups();
+    Task<QList<UserRuleGroup>> activeRuleSubscriptions();
 
 private:
     Task<std::optional<LanCredentials>> lanCredentials();

@@ -25,18 +25,18 @@ struct ConnectRequest {
     std::optional<RouteMode> routeMode; // none: as it is
     QString traceId;                    // names the attempt in reports, and a switch for the core
     // The client gets a lost connection back: the user has asked for nothing.
-    bool isRecovery = false;
+    bool forceRestart = false;
 };
 
 struct ConnectResult {
-    // Traffic goes through the node asked for. If not, `ConnectionState::lastError` tells why.
+    // Traffic goes through the node asked for. If not, `ConnectionState::lastErrorMessage` tells why.
     bool targetActivated = false;
     // Given up before it began, because the user has disconnected or asked for another connect.
     bool isOvertaken = false;
     // The new node could not be had, and the connection before it stands.
-    bool keepsConnection = false;
+    bool switchFailed = false;
     // In a running connection, which began anew without it.
-    std::optional<SwitchResult> switched;
+    std::optional<SwitchResult> switchOutcome;
     // What the user must know although it worked.
     std::optional<QString> message;
 };

@@ -34,7 +34,7 @@ Task<ConnectResult> ConnectSequence::run(ConnectRequest request) {
 bool ConnectSequence::followsSettings() const {
     const ConnectionState& state = m_services.control.state();
     const Settings& settings = m_services.around.settings.current();
-    const TunnelMode chosenMode = state.standsInForTun ? TunnelMode::tun : state.tunnelMode;
+    const TunnelMode chosenMode = state.standsInForTun ? TunnelMode::tun : state.activeTunnelMode;
     return chosenMode == settings.tunnelMode && m_ports == settings.localProxyPorts();
 }
 
@@ -43,20 +43,20 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
     log(QStringLiteral("connect() ENTRY: node=%1 %2 isRunning=%3 activeMode=%4")
             .arg(request.node.name(), addressOf(request.node),
                  control.state().isRunning ? QStringLiteral("true") : QStringLiteral("false"),
-                 storedText(control.state().tunnelMode)));
+                 storedText(control.state().activeTunnelMode)));
     if (!co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
     const RouteMode routeMode =
         co_await resolveRouteMode(mode, request.routeMode.value_or(control.state().routeMode));
     control.change([routeMode](ConnectionState& state) {
-        state.lastError.reset();
-        state.systemProxyError.reset();
+        state.lastErrorMessage.reset();
+        state.systemProxyDegradedError.reset();
         state.lostProxyEntries.clear();
         state.routeMode = routeMode;
     });
     if (control.state().isRunning) {
-        const bool canStay = followsSettings() && control.state().tunnelMode == mode && !request.isRecovery &&
-                             routeMode == control.state().effectiveRouteMode;
+        const bool canStay = followsSettings() && control.state().activeTunnelMode == mode &&
+                             !request.forceRestart && routeMode == control.state().effectiveRouteMode;
         if (canStay)
             if (const auto result = co_await switchNode(mode, request))
                 co_return *result;
@@ -78,7 +78,7 @@ Task<std::optional<ConnectResult>> ConnectSequence::switchNode(TunnelMode mode, 
     else if (mode == TunnelMode::tun && co_await m_services.tunSwap.run(request))
         result = ConnectResult{.targetActivated = true};
     if (result && result->targetActivated) {
-        m_services.control.recoveryAttempts = 0;
+        m_services.control.reconnectAttempts = 0;
         m_services.coreStart.identify(*m_services.control.state().effectiveNode);
         m_services.startWatching();
     }
@@ -99,11 +99,12 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
         "connect() requested while core is already running; disconnecting current session first "
         "(in-place swap not applicable)"));
     const QString before = name(m_services.control.state().effectiveRouteMode);
-    const bool isTun = mode == TunnelMode::tun || m_services.control.state().tunnelMode == TunnelMode::tun;
+    const bool isTun =
+        mode == TunnelMode::tun || m_services.control.state().activeTunnelMode == TunnelMode::tun;
     // Until the next connection stands, and if it fails, until the user connects or disconnects.
     if (m_services.around.settings.current().killSwitch && mode != TunnelMode::proxyOnly)
         co_await m_services.hold.begin(
-            m_services.control.state().tunnelMode,
+            m_services.control.state().activeTunnelMode,
             QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
@@ -134,23 +135,25 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
 
     std::optional<RoutingRulesPack> rules = co_await around.rules.load();
     log(QStringLiteral("connect(): routing rules loaded"));
-    const std::optional<TunStart::Preparation> preparation = co_await prepareNode(mode, request.node);
+    const std::optional<TunStart::Preparation> preparation =
+        co_await prepareEffectiveNode(mode, request.node);
     if (!preparation)
         co_return ConnectResult{};
     const ServerNode node = preparation->node;
     const ConnectConfiguration::Result configuration =
-        co_await m_services.configuration.build(node, request.connectionSessionId, std::move(rules));
+        co_await m_services.configuration.buildConnectConfiguration(node, request.connectionSessionId,
+                                                                    std::move(rules));
 
     if (m_services.control.state().isDisconnecting)
         co_return ConnectResult{.isOvertaken = true};
     if (!co_await m_services.coreStart.start(node, configuration.text) ||
         !co_await m_services.coreStart.obeyService(node))
         co_return ConnectResult{};
-    m_services.coreStart.discoverListeners();
+    m_services.coreStart.queryInboundListeners();
     // Both at once, since either takes its time.
     std::optional<Task<bool>> tun;
     if (mode == TunnelMode::tun)
-        tun = m_services.tunStart.start(*preparation, request.epoch);
+        tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.epoch);
     const CoreStart::Health health = co_await m_services.coreStart.checkHealth();
     if (tun)
         co_await tun->end();
@@ -190,7 +193,8 @@ void ConnectSequence::subscribeKestrilFromSubscription() {
         log(QStringLiteral("Kestril subscription initialized: ") + redactSensitiveText(jsonText(*status)));
 }
 
-Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareNode(TunnelMode mode, ServerNode wanted) {
+Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareEffectiveNode(TunnelMode mode,
+                                                                                 ServerNode wanted) {
     const ServerNode mapped = co_await m_services.around.nodeRoutes.rewriteForConnect(wanted);
     TunStart::Preparation preparation{.node = mapped};
     if (mode == TunnelMode::tun) {
@@ -214,7 +218,7 @@ bool ConnectSequence::runsUnseen() {
         return false;
     log(QStringLiteral("connect(): kernel still reports running while client is idle (_isRunning=false); "
                        "scheduling the same ordered fail-closed cleanup before port pre-check"));
-    m_services.cleanup.start().ignoreFailure();
+    m_services.cleanup.startCleanup().ignoreFailure();
     setError(
         QStringLiteral("The previous tunnel runtime could not be confirmed stopped. Please wait and retry."));
     return true;
@@ -269,15 +273,15 @@ void ConnectSequence::commit(const ConnectRequest& request, const ServerNode& ef
     m_services.coreStart.identify(effectiveNode);
     const bool wasHolding = control.state().isHoldingTraffic;
     control.change([&](ConnectionState& state) {
-        state.node = mode == TunnelMode::tun ? effectiveNode : request.node;
+        state.activeNode = mode == TunnelMode::tun ? effectiveNode : request.node;
         state.effectiveNode = effectiveNode;
         state.connectionSessionId = request.connectionSessionId;
-        state.tunnelMode = mode;
+        state.activeTunnelMode = mode;
         state.isHoldingTraffic = false;
-        state.isReconnecting = state.isReconnecting && request.isRecovery;
+        state.autoReconnectPending = state.autoReconnectPending && request.forceRestart;
     });
-    if (!request.isRecovery)
-        control.recoveryAttempts = 0;
+    if (!request.forceRestart)
+        control.reconnectAttempts = 0;
     if (wasHolding)
         log(QStringLiteral("fail-closed cleared: tunnel restored"));
     m_services.around.traffic.reset();
@@ -332,7 +336,7 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
         QStringLiteral("System proxy injection failed: %1 (degraded-success; %2)").arg(error, ports));
     // A TUN takes what goes to our ports too, until the disconnect gives the settings back.
     if (mode != TunnelMode::tun)
-        control.set(&ConnectionState::systemProxyError, summarizeError(failure));
+        control.set(&ConnectionState::systemProxyDegradedError, summarizeError(failure));
 }
 
 // Tried three times, since nothing else does it before the disconnect.
@@ -354,9 +358,9 @@ void ConnectSequence::complete(bool hasChainExit) {
     m_services.control.change([&](ConnectionState& state) {
         state.isRunning = true;
         state.effectiveRouteMode = state.routeMode;
-        state.hasChainExit = hasChainExit;
+        state.chainExitActive = hasChainExit;
         state.connectedSince = around.clock.now();
-        state.lastError.reset();
+        state.lastErrorMessage.reset();
     });
     if (!around.capabilities.presentCapabilities())
         log(QStringLiteral("Post-start capability refresh unavailable"));
@@ -364,7 +368,7 @@ void ConnectSequence::complete(bool hasChainExit) {
 }
 
 Task<bool> ConnectSequence::cleanUp(QString start) {
-    const Task<StopOutcome> cleanup = m_services.cleanup.start();
+    const Task<StopOutcome> cleanup = m_services.cleanup.startCleanup();
     cleanup.ignoreFailure();
     if (!co_await LimitedAwaiter(m_services.around.clock, cleanup, seconds(5))) {
         log(start + QStringLiteral(" is still running; retaining the operation and blocking reconnect"));

@@ -48,7 +48,7 @@ private:
     bool runsUnseen();
     void subscribeKestrilFromSubscription();
     Task<bool> lockPorts();
-    Task<std::optional<TunStart::Preparation>> prepareNode(TunnelMode mode, ServerNode node);
+    Task<std::optional<TunStart::Preparation>> prepareEffectiveNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
     Task<ConnectResult> replaceTun(ConnectRequest request);
     Task<> setSystemProxy(TunnelMode mode);
@@ -58,7 +58,7 @@ private:
 
     // Whether a clean-up has undone everything within 5 s.
     Task<bool> cleanUp(QString start);
-    void setError(const QString& text) { m_services.control.set(&ConnectionState::lastError, text); }
+    void setError(const QString& text) { m_services.control.set(&ConnectionState::lastErrorMessage, text); }
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;

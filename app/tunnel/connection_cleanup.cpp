@@ -19,7 +19,7 @@ constexpr std::chrono::seconds patience(15);
 ConnectionCleanup::ConnectionCleanup(Services services)
     : m_services(std::move(services)) {}
 
-Task<StopOutcome> ConnectionCleanup::start() {
+Task<StopOutcome> ConnectionCleanup::startCleanup() {
     const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
     StopOutcome outcome = co_await run();
     // One that began while traffic was held has left the system's settings alone. Who has let go of the hold
@@ -33,7 +33,7 @@ Task<StopOutcome> ConnectionCleanup::start() {
 
 Task<bool> ConnectionCleanup::disconnect(QString cause) {
     log(QStringLiteral("disconnect() requested by ") + cause);
-    const Task<StopOutcome> cleanup = start();
+    const Task<StopOutcome> cleanup = startCleanup();
     cleanup.ignoreFailure(); // it retries by itself
     std::exception_ptr failure;
     try {
@@ -64,7 +64,7 @@ Task<bool> ConnectionCleanup::join(std::optional<std::chrono::milliseconds> limi
         return std::max(*limit - passed, milliseconds(0));
     };
     if (m_services.control.state().isCleanupPending && !m_cleanup.running())
-        start().ignoreFailure();
+        startCleanup().ignoreFailure();
     if (const auto stop = m_services.core.runningStop()) {
         if (!limit)
             co_await stop->end();
@@ -104,7 +104,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
             finish();
             co_return outcome;
         }
-        m_services.control.set(&ConnectionState::lastError,
+        m_services.control.set(&ConnectionState::lastErrorMessage,
                                outcome.isCoreStopped
                                    ? proxyNotRestoredText()
                                    : QStringLiteral("Tunnel cleanup did not finish safely. Retry cleanup "
@@ -118,7 +118,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    m_services.control.set(&ConnectionState::lastError,
+    m_services.control.set(&ConnectionState::lastErrorMessage,
                            QStringLiteral("Tunnel cleanup raised an unexpected error. The client will remain "
                                           "fail-closed and retry."));
     log(QStringLiteral("Disconnect cleanup threw: ") + errorText(failure));
@@ -134,7 +134,7 @@ void ConnectionCleanup::tellOfSilence() {
             .arg(jsonText(!isProxyOurs)));
     m_services.control.change([isProxyOurs](ConnectionState& state) {
         state.isCleanupStuck = true;
-        state.lastError = isProxyOurs ? proxyNotRestoredText() : coreSilentText();
+        state.lastErrorMessage = isProxyOurs ? proxyNotRestoredText() : coreSilentText();
     });
 }
 
@@ -157,7 +157,7 @@ Task<StopOutcome> ConnectionCleanup::stop() {
         outcome.stopResult = co_await core;
         outcome.isCoreStopped = m_services.core.confirmsStop(outcome.stopResult);
     } catch (const std::exception&) {
-        log((m_services.control.state().tunnelMode == TunnelMode::tun
+        log((m_services.control.state().activeTunnelMode == TunnelMode::tun
                  ? QStringLiteral("Core-owned TUN stop failed: ")
                  : QStringLiteral("Native stop failed: ")) +
             errorText(std::current_exception()));
@@ -174,8 +174,8 @@ Task<int> ConnectionCleanup::stopCore() {
 Task<> ConnectionCleanup::restoreNetworking() {
     const ConnectionState& state = m_services.control.state();
     // Native TUN ends with the core.
-    const bool isProxyMode = state.tunnelMode == TunnelMode::systemProxy;
-    if (state.tunnelMode == TunnelMode::proxyOnly)
+    const bool isProxyMode = state.activeTunnelMode == TunnelMode::systemProxy;
+    if (state.activeTunnelMode == TunnelMode::proxyOnly)
         log(QStringLiteral("proxyOnly mode — skipping system route teardown"));
     if (!isProxyMode && !m_services.control.isSystemProxySet)
         co_return;
@@ -195,16 +195,16 @@ void ConnectionCleanup::finish() {
         state.isRunning = false;
         state.isCleanupPending = false;
         state.isCleanupStuck = false;
-        state.tunnelMode = TunnelMode::systemProxy;
+        state.activeTunnelMode = TunnelMode::systemProxy;
         state.standsInForTun = false;
         state.effectiveRouteMode = state.routeMode;
         state.isTunActive = false;
-        state.hasChainExit = false;
-        state.node.reset();
+        state.chainExitActive = false;
+        state.activeNode.reset();
         state.effectiveNode.reset();
         state.connectionSessionId.clear();
         state.connectedSince.reset();
-        state.systemProxyError.reset();
+        state.systemProxyDegradedError.reset();
     });
     log(QStringLiteral("Disconnected"));
 }
@@ -220,7 +220,7 @@ void ConnectionCleanup::retryLater() {
         m_retry.cancel();
         // One that runs retries by itself when it fails.
         if (m_services.control.state().isCleanupPending && !m_cleanup.running())
-            start().ignoreFailure();
+            startCleanup().ignoreFailure();
     });
 }
 
@@ -233,7 +233,7 @@ void ConnectionCleanup::reportExhausted() {
     m_services.breadcrumbs.error(QStringLiteral("tunnel_cleanup_retry_exhausted"));
     const ConnectionState& state = m_services.control.state();
     m_services.reports.recoveryEvent(QStringLiteral("tunnel_cleanup_failure"),
-                                     redactSensitiveText(state.lastError.value_or(
+                                     redactSensitiveText(state.lastErrorMessage.value_or(
                                          QStringLiteral("Tunnel cleanup retry budget exhausted"))),
                                      connectionFacts(state, m_services.core));
 }
@@ -254,8 +254,8 @@ Json connectionFacts(const ConnectionState& state, const CoreRuntime& core) {
     const std::optional<std::int64_t> memory = residentMemory();
     return {{"platform", "windows"},
             {"route_mode", name(state.routeMode)},
-            {"tunnel_mode", storedText(state.tunnelMode)},
-            {"protocol", state.node ? state.node->type() : QStringLiteral("unknown")},
+            {"tunnel_mode", storedText(state.activeTunnelMode)},
+            {"protocol", state.activeNode ? state.activeNode->type() : QStringLiteral("unknown")},
             {"native_tun_active", state.isTunActive},
             {"cleanup_pending", state.isCleanupPending},
             {"ffi_loaded", state.isCoreReady},

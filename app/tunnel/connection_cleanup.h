@@ -36,7 +36,7 @@ public:
     explicit ConnectionCleanup(Services services);
 
     // Takes part in a clean-up that runs.
-    Task<StopOutcome> start();
+    Task<StopOutcome> startCleanup();
     // Waits at most 5 s for it; then it goes on. Never fails. `cause` is for the log.
     Task<bool> disconnect(QString cause);
     // Waits for all that still stops, beginning with a clean-up that is due. True when nothing is left. Never

@@ -40,9 +40,9 @@ public:
     // another connect.
     std::uint64_t refusals = 0;
     // Grows with each connect but those of the recovery, which ends when it moves.
-    std::uint64_t userAttempts = 0;
+    std::uint64_t userAttemptCounter = 0;
     // Of the recovery, since a connection last worked.
-    int recoveryAttempts = 0;
+    int reconnectAttempts = 0;
     // The system's proxy settings are ours, at least in part.
     bool isSystemProxySet = false;
 

@@ -22,7 +22,7 @@ struct ConnectionState {
     bool isCleanupPending = false;
     bool isCleanupStuck = false; // it has failed so often that only the user has it tried again
     // The client itself tries to get a lost connection back.
-    bool isReconnecting = false;
+    bool autoReconnectPending = false;
     // The user's kill switch: the connection is lost, and traffic stays blocked until it is back or the user
     // disconnects.
     bool isHoldingTraffic = false;
@@ -31,19 +31,19 @@ struct ConnectionState {
 
     RouteMode routeMode = RouteMode::rule; // as asked for last
     // Of the running connection
-    TunnelMode tunnelMode = TunnelMode::systemProxy;
+    TunnelMode activeTunnelMode = TunnelMode::systemProxy;
     bool standsInForTun = false; // the user has chosen TUN, which would not start
     RouteMode effectiveRouteMode = RouteMode::rule;
     bool isTunActive = false;
-    bool hasChainExit = false;
-    std::optional<ServerNode> node;          // as shown
+    bool chainExitActive = false;
+    std::optional<ServerNode> activeNode;    // as shown
     std::optional<ServerNode> effectiveNode; // as dialled, at a resolved address in TUN mode
     QString connectionSessionId;
     std::optional<std::chrono::system_clock::time_point> connectedSince;
     // The core runs, but the node has stopped to answer, and has not begun again.
     bool isNodeSilent = false;
     // Why the system does not use our proxy although the core runs.
-    std::optional<QString> systemProxyError;
+    std::optional<QString> systemProxyDegradedError;
 
     // The ports that the connection listens on, or did last
     int socksPort = 0;
@@ -53,11 +53,11 @@ struct ConnectionState {
     QStringList lostProxyEntries;
 
     // Why the last connect or disconnect failed, for the user.
-    std::optional<QString> lastError;
+    std::optional<QString> lastErrorMessage;
 
     ConnectionPhase phase() const {
         // A connect may have to clean up first.
-        if (isConnecting || isReconnecting)
+        if (isConnecting || autoReconnectPending)
             return isDisconnecting ? ConnectionPhase::disconnecting : ConnectionPhase::connecting;
         if (isDisconnecting || isCleanupPending)
             return ConnectionPhase::disconnecting;

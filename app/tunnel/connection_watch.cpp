@@ -14,7 +14,7 @@ void ConnectionWatch::start() {
     stop();
     m_services.liveness.reset();
     m_timer = m_services.around.clock.every(seconds(30), [this] {
-        if (check())
+        if (checkUnexpectedStop())
             m_services.liveness.tick();
     });
     // It holds a thread for good, so only who needs it starts it.
@@ -39,25 +39,25 @@ void ConnectionWatch::requestImmediateCheck() {
                 m_soon.cancel();
                 requestImmediateCheck();
             });
-        else if (check())
+        else if (checkUnexpectedStop())
             m_services.liveness.askFirst();
     });
 }
 
-bool ConnectionWatch::check() {
+bool ConnectionWatch::checkUnexpectedStop() {
     const ConnectionState& state = m_services.control.state();
     if (!state.isRunning || m_services.control.lock.isHeld() || m_services.recovery.isActive())
         return false;
     const LogLine& log = m_services.around.log;
     if (!m_services.core.reportsRunning()) {
         log(QStringLiteral("[NativeCore] Core engine stopped unexpectedly"));
-        m_services.recovery.begin(QStringLiteral("vlk_state_stopped"), std::nullopt);
+        m_services.recovery.recoverCore(QStringLiteral("vlk_state_stopped"), std::nullopt);
         return false;
     }
     const std::optional<QString> failure = state.isTunActive ? tunFailure() : std::nullopt;
     if (failure) {
         log(QStringLiteral("[NativeCore] TUN data plane failed: ") + *failure);
-        m_services.recovery.begin(QStringLiteral("tun_data_plane_failed"), failure);
+        m_services.recovery.recoverCore(QStringLiteral("tun_data_plane_failed"), failure);
     }
     return !failure;
 }

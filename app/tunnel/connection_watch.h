@@ -26,7 +26,7 @@ public:
 
 private:
     // True when all is well. Begins the recovery when it is not.
-    bool check();
+    bool checkUnexpectedStop();
     std::optional<QString> tunFailure() const;
     Task<> followFaults();
 

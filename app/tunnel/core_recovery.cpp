@@ -16,8 +16,8 @@ constexpr seconds slowRetry(15);
 CoreRecovery::CoreRecovery(Services services)
     : m_services(std::move(services)) {}
 
-void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
-    record(trigger, error);
+void CoreRecovery::recoverCore(QString trigger, std::optional<QString> error) {
+    recordUnexpectedStop(trigger, error);
     start(std::move(trigger), std::move(error), std::nullopt);
 }
 
@@ -41,9 +41,9 @@ void CoreRecovery::start(QString trigger, std::optional<QString> error, std::opt
                                               .error = error,
                                               .traceId = {},
                                               .duration = {},
-                                              .tunnelMode = storedText(state.tunnelMode),
+                                              .tunnelMode = storedText(state.activeTunnelMode),
                                               .coreVersion = m_services.coreVersion(),
-                                              .node = *state.node,
+                                              .node = *state.activeNode,
                                               .effectiveNode = state.effectiveNode,
                                               .probe = std::move(probe)});
     run(presentConnection(), std::move(trigger), true).detach();
@@ -51,26 +51,26 @@ void CoreRecovery::start(QString trigger, std::optional<QString> error, std::opt
 
 CoreRecovery::Wanted CoreRecovery::presentConnection() const {
     const ConnectionState& state = m_services.control.state();
-    return {.request = {.node = *state.node,
+    return {.request = {.node = *state.activeNode,
                         .connectionSessionId = state.connectionSessionId,
                         .epoch = m_services.around.epoch.current(),
                         .routeMode = state.routeMode,
                         .traceId = {},
-                        .isRecovery = true},
-            .userAttempts = m_services.control.userAttempts,
-            .lostMode = state.tunnelMode};
+                        .forceRestart = true},
+            .userAttempts = m_services.control.userAttemptCounter,
+            .lostMode = state.activeTunnelMode};
 }
 
-void CoreRecovery::record(const QString& trigger, const std::optional<QString>& error) {
+void CoreRecovery::recordUnexpectedStop(const QString& trigger, const std::optional<QString>& error) {
     if (std::exchange(m_isStopRecorded, true))
         return;
     const ConnectionState& state = m_services.control.state();
     std::optional<QString> message = error ? error : m_services.core.lastError();
     if (!message)
-        message = state.lastError;
+        message = state.lastErrorMessage;
     Json facts = {{"trigger", trigger}};
     facts.update(connectionFacts(state, m_services.core));
-    facts["recovery_attempt_before"] = m_services.control.recoveryAttempts;
+    facts["recovery_attempt_before"] = m_services.control.reconnectAttempts;
     m_services.around.breadcrumbs.state(QStringLiteral("core_unexpected_stop:") + trigger);
     const QString reason =
         redactSensitiveText(message.value_or(QStringLiteral("Core stopped without a reported error")));
@@ -79,15 +79,15 @@ void CoreRecovery::record(const QString& trigger, const std::optional<QString>& 
 }
 
 bool CoreRecovery::isWanted(const Wanted& wanted) const {
-    return m_services.control.state().isReconnecting &&
-           m_services.control.userAttempts == wanted.userAttempts &&
+    return m_services.control.state().autoReconnectPending &&
+           m_services.control.userAttemptCounter == wanted.userAttempts &&
            m_services.around.epoch.isCurrent(wanted.request.epoch);
 }
 
 Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     ConnectionControl& control = m_services.control;
     m_isActive = true;
-    control.set(&ConnectionState::isReconnecting, true);
+    control.set(&ConnectionState::autoReconnectPending, true);
     bool isConnected = !isLost && co_await retry(wanted, seconds(0));
     while (!isConnected && isWanted(wanted)) {
         const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
@@ -97,9 +97,9 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
         const bool hasNetwork = co_await awaitNetwork(wanted);
         if (!isWanted(wanted))
             break;
-        if (hasNetwork || control.recoveryAttempts == 0)
-            ++control.recoveryAttempts;
-        const int attempt = control.recoveryAttempts;
+        if (hasNetwork || control.reconnectAttempts == 0)
+            ++control.reconnectAttempts;
+        const int attempt = control.reconnectAttempts;
         m_services.around.breadcrumbs.state(QStringLiteral("core_recovery_started:") + trigger);
         log(QStringLiteral("Core crashed, recovery attempt %1/3").arg(attempt));
         if (attempt <= fastRetries) {
@@ -107,7 +107,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
             log(QStringLiteral("Retrying in %1s (exponential backoff)...").arg(delay.count()));
             isConnected = co_await retry(wanted, delay);
         } else if (hasKillSwitch) {
-            control.recoveryAttempts = 0;
+            control.reconnectAttempts = 0;
             isConnected = co_await retry(wanted, slowRetry);
         } else {
             log(QStringLiteral("Max recovery attempts reached, giving up"));
@@ -118,8 +118,8 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     if (isConnected)
         log(QStringLiteral("Recovery connect completed (local checks only)"));
     // A connect of the user keeps its own account of this.
-    if (control.userAttempts == wanted.userAttempts)
-        control.set(&ConnectionState::isReconnecting, false);
+    if (control.userAttemptCounter == wanted.userAttempts)
+        control.set(&ConnectionState::autoReconnectPending, false);
     m_isActive = false;
 }
 
@@ -161,8 +161,8 @@ Task<> CoreRecovery::giveUp(Wanted wanted) {
     if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))
         co_await m_services.cleanup.join();
     // The core may have died again after each good start.
-    if (!m_services.control.state().lastError)
-        m_services.control.set(&ConnectionState::lastError, m_reason);
+    if (!m_services.control.state().lastErrorMessage)
+        m_services.control.set(&ConnectionState::lastErrorMessage, m_reason);
 }
 
 } // namespace vossik

@@ -23,7 +23,7 @@ public:
     // Tries after 2, 4 and 8 s and then gives up, unless the computer has no network. With the user's kill
     // switch on it holds traffic back meanwhile, and goes on after another 15 s. A connect or disconnect of
     // the user ends it without a word.
-    void begin(QString trigger, std::optional<QString> error);
+    void recoverCore(QString trigger, std::optional<QString> error);
     // The same when the core runs on but its node does not answer.
     void beginForSilentNode(QString error, ProbeOutcome probe);
     // To another entry of the node, at once. When that fails, the connection is got back like a lost one.
@@ -38,7 +38,7 @@ private:
         std::uint64_t userAttempts;
         TunnelMode lostMode;
     };
-    void record(const QString& trigger, const std::optional<QString>& error);
+    void recordUnexpectedStop(const QString& trigger, const std::optional<QString>& error);
     void start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe);
     Wanted presentConnection() const;
     Task<> run(Wanted wanted, QString trigger, bool isLost);

@@ -27,7 +27,7 @@ Task<bool> CoreRuntime::ensureInitialized() {
 Task<bool> CoreRuntime::initialize() {
     if (!co_await m_services.core.initialize()) {
         log(QStringLiteral("Failed to load Rust FFI library"));
-        m_services.control.set(&ConnectionState::lastError,
+        m_services.control.set(&ConnectionState::lastErrorMessage,
                                QStringLiteral("Failed to load Rust core library"));
         co_return false;
     }
@@ -50,7 +50,7 @@ Task<bool> CoreRuntime::initialize() {
                        .arg(folder));
     if (result != 0) {
         log(QStringLiteral("Rust runtime initialization failed"));
-        m_services.control.set(&ConnectionState::lastError,
+        m_services.control.set(&ConnectionState::lastErrorMessage,
                                QStringLiteral("Rust runtime initialization failed"));
         co_return false;
     }

@@ -123,7 +123,7 @@ void CoreStart::identify(const ServerNode& node, QStringView failure) {
     }
 }
 
-void CoreStart::discoverListeners() {
+void CoreStart::queryInboundListeners() {
     QStringList shown;
     QList<int> ports;
     const std::optional<Json> capabilities = m_services.around.capabilities.cachedCapabilities();
@@ -178,7 +178,7 @@ Task<> CoreStart::giveUp(Health health, ServerNode node) {
 Task<> CoreStart::stopCore() {
     if (m_services.control.state().isTunActive) {
         // More than the core has to go.
-        const Task<StopOutcome> cleanup = m_services.cleanup.start();
+        const Task<StopOutcome> cleanup = m_services.cleanup.startCleanup();
         cleanup.ignoreFailure();
         co_await LimitedAwaiter(m_services.around.clock, cleanup, seconds(5));
         co_return;

@@ -22,7 +22,7 @@ public:
     Task<bool> start(ServerNode node, QString configuration);
     // Refuses the connection when the service has stopped its clients.
     Task<bool> obeyService(ServerNode node);
-    void discoverListeners();
+    void queryInboundListeners();
 
     struct Health {
         HealthCheck::Result result;
@@ -43,7 +43,7 @@ private:
     Task<> reportTimeout(ServerNode node);
     Task<> reportStatus(int status, ServerNode node);
     Task<> stopCore();
-    void setError(const QString& text) { m_services.control.set(&ConnectionState::lastError, text); }
+    void setError(const QString& text) { m_services.control.set(&ConnectionState::lastErrorMessage, text); }
     void report(const char* kind, const QString& text) {
         m_services.around.reports.coreFailure(QString::fromLatin1(kind), text);
     }

@@ -32,13 +32,13 @@ void FakeIpGuard::onCoreLogLine(const QString& line) {
         QStringLiteral("TUN fake-IP allocator assigned reserved address %1; disconnected to prevent a "
                        "routing loop.")
             .arg(*address);
-    m_control.set(&ConnectionState::lastError, text);
+    m_control.set(&ConnectionState::lastErrorMessage, text);
     m_around.log(QStringLiteral("[NativeCore] %1 line=\"%2\"").arg(text, line));
     m_around.reports.crash(QStringLiteral("tun_fake_ip_gateway_collision"), text, line,
                            {{"reserved_fake_ip", *address},
                             {"platform", "windows"},
                             {"route_mode", name(state.routeMode)},
-                            {"tunnel_mode", storedText(state.tunnelMode)}});
+                            {"tunnel_mode", storedText(state.activeTunnelMode)}});
     m_disconnect();
 }
 

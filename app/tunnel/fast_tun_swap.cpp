@@ -44,44 +44,45 @@ bool FastTunSwap::coreCanSwap() {
 
 bool FastTunSwap::isPossible() {
     const ConnectionState& state = m_services.control.state();
-    return state.isRunning && state.isTunActive && state.tunnelMode == TunnelMode::tun &&
-           !state.hasChainExit && state.node && !state.connectionSessionId.isEmpty() &&
+    return state.isRunning && state.isTunActive && state.activeTunnelMode == TunnelMode::tun &&
+           !state.chainExitActive && state.activeNode && !state.connectionSessionId.isEmpty() &&
            m_services.session.isCertain() && coreCanSwap();
 }
 
 Task<bool> FastTunSwap::run(ConnectRequest request) {
-    std::optional<SwitchHosts::Plan> plan;
+    std::optional<SwitchHostPlan> plan;
     Json target;
     Json current;
     try {
         if (!isPossible() || co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(
                                  m_services.capabilities.runtimeCapabilities(false))))
             co_return false;
-        if (co_await m_services.hosts.isPoolInvolved(request.node)) {
+        if (co_await m_services.hosts.entryPoolInvolved(request.node)) {
             log(QStringLiteral(
                 "fast TUN swap refused: entry-pool member is not durably pinned; using full restart"));
             co_return false;
         }
-        plan = co_await m_services.hosts.prepare(request.node);
+        plan = co_await m_services.hosts.prepareSwitchHosts(request.node);
         if (!plan)
             co_return false;
-        target = outboundOf(plan->target);
-        current = outboundOf(*m_services.control.state().node);
+        target = outboundOf(plan->targetNode);
+        current = outboundOf(*m_services.control.state().activeNode);
     } catch (const std::exception&) {
         log(QStringLiteral("fast TUN preparation failed: ") + errorTypeName(std::current_exception()));
         co_return false;
     }
-    if (!m_services.epoch.isCurrent(request.epoch) || !co_await m_services.hosts.open(*plan))
+    if (!m_services.epoch.isCurrent(request.epoch) || !co_await m_services.hosts.applyHostBypass(*plan))
         co_return false;
     if (!m_services.epoch.isCurrent(request.epoch)) {
-        co_await m_services.hosts.close(*plan, QStringLiteral("fast-swap-epoch-changed"));
+        co_await m_services.hosts.restoreHostBypass(*plan, QStringLiteral("fast-swap-epoch-changed"));
         co_return false;
     }
-    if (co_await m_services.hosts.isPoolInvolved(plan->target)) {
+    if (co_await m_services.hosts.entryPoolInvolved(plan->targetNode)) {
         log(QStringLiteral(
             "fast TUN swap aborted: entry-pool mapping changed during host preparation; restoring "
             "routes and using full restart"));
-        co_await m_services.hosts.close(*plan, QStringLiteral("fast-swap-entry-pool-mapping-changed"));
+        co_await m_services.hosts.restoreHostBypass(*plan,
+                                                    QStringLiteral("fast-swap-entry-pool-mapping-changed"));
         co_return false;
     }
     m_services.hosts.keep(*plan);
@@ -89,20 +90,20 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
     const QString session = request.connectionSessionId.isEmpty()
                                 ? m_services.control.state().connectionSessionId
                                 : request.connectionSessionId;
-    if (!co_await swap(target, session, current)) {
+    if (!co_await swapWithRollback(target, session, current)) {
         log(QStringLiteral("fast TUN swap not confirmed; using owned full restart"));
         co_return false;
     }
     m_services.control.change([&](ConnectionState& state) {
-        state.node = state.effectiveNode = plan->target;
+        state.activeNode = state.effectiveNode = plan->targetNode;
         state.connectionSessionId = session;
-        state.lastError.reset();
+        state.lastErrorMessage.reset();
     });
     log(QStringLiteral("fast TUN swap committed; adapter/routes/rules preserved"));
     co_return true;
 }
 
-Task<bool> FastTunSwap::swap(Json target, QString targetSession, Json current) {
+Task<bool> FastTunSwap::swapWithRollback(Json target, QString targetSession, Json current) {
     try {
         if (co_await send(std::move(target), std::move(targetSession)) == 0)
             co_return true;

@@ -32,7 +32,7 @@ public:
 private:
     bool isPossible();
     bool coreCanSwap();
-    Task<bool> swap(Json target, QString targetSession, Json current);
+    Task<bool> swapWithRollback(Json target, QString targetSession, Json current);
     Task<int> send(Json outbound, QString session);
     void log(const QString& line) const { m_services.log(QStringLiteral("[NativeCore] ") + line); }
 

@@ -83,7 +83,7 @@ bool LivenessProbe::isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epo
 
 std::optional<EgressTrafficCheckpoint> LivenessProbe::traffic() const {
     const ConnectionState& state = m_services.control.state();
-    return m_services.around.traffic.queryEgressTraffic(state.connectionSessionId, state.hasChainExit);
+    return m_services.around.traffic.queryEgressTraffic(state.connectionSessionId, state.chainExitActive);
 }
 
 Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
@@ -140,14 +140,14 @@ Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
 
 void LivenessProbe::noteAlive() {
     ConnectionControl& control = m_services.control;
-    if (const int used = std::exchange(control.recoveryAttempts, 0); used > 0)
+    if (const int used = std::exchange(control.reconnectAttempts, 0); used > 0)
         log(QStringLiteral("Node answered — refunding recovery budget (was %1/3)").arg(used));
     control.set(&ConnectionState::isNodeSilent, false);
-    m_services.around.nodeRoutes.noteHealthy(*control.state().node, *control.state().effectiveNode);
+    m_services.around.nodeRoutes.noteHealthy(*control.state().activeNode, *control.state().effectiveNode);
 }
 
 Task<> LivenessProbe::goBack(std::shared_ptr<Run> run, std::uint64_t epoch) {
-    const ServerNode node = *m_services.control.state().node;
+    const ServerNode node = *m_services.control.state().activeNode;
     std::optional<QString> entry;
     try {
         entry = co_await m_services.around.nodeRoutes.failBack(node);
@@ -186,14 +186,14 @@ void LivenessProbe::noteFailure(Run& run, const ProbeOutcome& result, const QStr
     Json facts = {{"trigger", "liveness_probe_failed"},
                   {"platform", "windows"},
                   {"route_mode", name(state.routeMode)},
-                  {"tunnel_mode", storedText(state.tunnelMode)},
-                  {"protocol", state.node->type()},
+                  {"tunnel_mode", storedText(state.activeTunnelMode)},
+                  {"protocol", state.activeNode->type()},
                   {"probe_failure_kind", kind},
                   {"probe_returned_ms", time.count()},
                   {"probe_wake_armed", !wakeReason.isEmpty()},
                   {"consecutive_probe_failures", tolerated},
                   {"native_tun_active", state.isTunActive},
-                  {"recovery_attempt_before", m_services.control.recoveryAttempts}};
+                  {"recovery_attempt_before", m_services.control.reconnectAttempts}};
     if (!wakeReason.isEmpty())
         facts["probe_wake_arm_reason"] = wakeReason;
     around.breadcrumbs.error(QStringLiteral("tunnel_stale_recovery:") + kind);
@@ -203,7 +203,7 @@ void LivenessProbe::noteFailure(Run& run, const ProbeOutcome& result, const QStr
         std::move(facts));
     m_services.recovery.beginForSilentNode(
         QStringLiteral("Connection timed out: the node \"%1\" does not answer any more")
-            .arg(state.node->name()),
+            .arg(state.activeNode->name()),
         result);
 }
 

@@ -29,14 +29,14 @@ void MemoryWatchdog::start() {
 
 void MemoryWatchdog::sample() {
     const ConnectionState& state = m_control.state();
-    if (!state.isRunning || !state.isTunActive || !state.node)
+    if (!state.isRunning || !state.isTunActive || !state.activeNode)
         return;
     const std::optional<std::int64_t> bytes = m_around.readMemory();
     if (!bytes)
         return;
     if (*bytes >= noteworthy)
         m_around.log(QStringLiteral("[NativeCore] TUN memory watchdog: rss=%1MB platform=windows protocol=%2")
-                         .arg(mebibytes(*bytes), state.node->type()));
+                         .arg(mebibytes(*bytes), state.activeNode->type()));
     m_strikes = *bytes >= hardLimit ? m_strikes + 1 : 0;
     if (m_strikes == 2)
         trip(*bytes);
@@ -49,15 +49,15 @@ void MemoryWatchdog::trip(std::int64_t bytes) {
         QStringLiteral("TUN memory usage exceeded %1MB; disconnected to protect the system from an "
                        "out-of-memory condition.")
             .arg(mebibytes(bytes));
-    m_control.set(&ConnectionState::lastError, text);
+    m_control.set(&ConnectionState::lastErrorMessage, text);
     m_around.reports.crash(QStringLiteral("tun_memory_hard_limit"), text, {},
                            {{"rss_bytes", bytes},
                             {"rss_mb", mebibytes(bytes)},
                             {"hard_limit_bytes", hardLimit},
                             {"platform", "windows"},
                             {"route_mode", name(state.routeMode)},
-                            {"tunnel_mode", storedText(state.tunnelMode)},
-                            {"protocol", state.node->type()}});
+                            {"tunnel_mode", storedText(state.activeTunnelMode)},
+                            {"protocol", state.activeNode->type()}});
     m_around.log(QStringLiteral("[NativeCore] ") + text);
     m_disconnect();
 }

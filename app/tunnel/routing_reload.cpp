@@ -44,7 +44,7 @@ Task<bool> RoutingReload::reload() {
     // The rules may have to be fetched, and nobody who disconnects meanwhile may wait for that.
     const RequestScope scope(m_around.session, m_around.airport);
     std::optional<RoutingRulesPack> rules = co_await m_around.rules.load();
-    QList<UserRuleGroup> groups = co_await m_configuration.userGroups();
+    QList<UserRuleGroup> groups = co_await m_configuration.activeRuleSubscriptions();
     const Lock::Guard guard = co_await m_control.lock.acquire();
     if (!m_control.state().isRunning)
         co_return true;
@@ -61,7 +61,7 @@ Task<bool> RoutingReload::reload() {
     }
     const RoutingSettings settings =
         m_configuration.routing(std::move(rules), std::move(groups), capabilities);
-    const bool hasChainExit = m_control.state().hasChainExit;
+    const bool hasChainExit = m_control.state().chainExitActive;
     const QString routing = co_await onWorker([settings, hasChainExit] {
         return jsonText({{"R", buildRouting(settings, hasChainExit, [](const QString&) {})}});
     });

@@ -188,7 +188,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                             [this] { return isProxyObservable(); }, around.log};
     Subscription proxyDegradation =
         proxyObservation.degradation().observe([this](const std::optional<QString>& reason) {
-            control.set(&ConnectionState::systemProxyError, reason);
+            control.set(&ConnectionState::systemProxyDegradedError, reason);
         });
 };
 
@@ -212,9 +212,9 @@ void RustCoreService::Parts::stopWatching() {
 }
 
 void RustCoreService::Parts::startSession() {
-    const TunnelMode mode = control.state().tunnelMode;
+    const TunnelMode mode = control.state().activeTunnelMode;
     if (mode == TunnelMode::systemProxy)
-        proxyObservation.start(control.state().systemProxyError);
+        proxyObservation.start(control.state().systemProxyDegradedError);
     if (mode == TunnelMode::tun) {
         memoryWatchdog.start();
         reconcile.start();
@@ -241,14 +241,14 @@ void RustCoreService::Parts::refreshOutboundFamily() {
 
 bool RustCoreService::Parts::isProxyObservable() const {
     const ConnectionState& state = control.state();
-    return state.isRunning && state.tunnelMode == TunnelMode::systemProxy && !control.lock.isHeld() &&
+    return state.isRunning && state.activeTunnelMode == TunnelMode::systemProxy && !control.lock.isHeld() &&
            !recovery.isActive();
 }
 
 // The user has switched his kill switch off, and nothing gets the connection back.
 bool RustCoreService::Parts::isHoldUnwanted() const {
     const ConnectionState& state = control.state();
-    return state.isHoldingTraffic && !state.isReconnecting && !around.settings.current().killSwitch;
+    return state.isHoldingTraffic && !state.autoReconnectPending && !around.settings.current().killSwitch;
 }
 
 RustCoreService::RustCoreService(TunnelSurroundings surroundings)
@@ -267,10 +267,10 @@ Subscription RustCoreService::observe(std::function<void(const ConnectionState&)
 Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     ConnectionControl& control = m_parts->control;
     const TunnelSurroundings& around = m_parts->around;
-    if (!request.isRecovery) {
-        ++control.userAttempts;
+    if (!request.forceRestart) {
+        ++control.userAttemptCounter;
         control.change([](ConnectionState& state) {
-            state.isReconnecting = false;
+            state.autoReconnectPending = false;
             state.isNodeSilent = false;
         });
     }
@@ -278,7 +278,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     const Lock::Guard guard = co_await control.lock.acquire();
     if (refusals != control.refusals) {
         if (!control.state().isRunning) // that connection has not failed
-            control.set(&ConnectionState::lastError,
+            control.set(&ConnectionState::lastErrorMessage,
                         QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
         co_return ConnectResult{.isOvertaken = true};
     }
@@ -295,7 +295,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
         co_await m_parts->cleanup.disconnect(QStringLiteral("the service's kill switch"));
         control.change([&around](ConnectionState& state) {
             state.isPausedByService = true;
-            state.lastError = pausedByServiceText(around.serviceKillSwitch.reason());
+            state.lastErrorMessage = pausedByServiceText(around.serviceKillSwitch.reason());
         });
     }
     if (m_parts->isHoldUnwanted()) {
@@ -311,7 +311,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
 void RustCoreService::Parts::reportFailure(const ConnectRequest& request, std::chrono::nanoseconds duration) {
     around.reports.connectFailure(
         {.kind = QStringLiteral("connect_failed"),
-         .error = control.state().lastError,
+         .error = control.state().lastErrorMessage,
          .traceId = request.traceId,
          .duration = std::chrono::duration_cast<std::chrono::milliseconds>(duration),
          .tunnelMode = storedText(around.settings.current().tunnelMode),
@@ -349,7 +349,7 @@ Task<bool> RustCoreService::disconnect() {
 Task<bool> RustCoreService::Parts::disconnect() {
     ++control.refusals;
     control.change([](ConnectionState& state) {
-        state.isReconnecting = false;
+        state.autoReconnectPending = false;
         state.isDisconnecting = true;
     });
 
@@ -367,7 +367,7 @@ Task<bool> RustCoreService::Parts::disconnect() {
 // The user has not asked for it, so his kill switch holds his traffic all the same.
 void RustCoreService::Parts::endBadTun() {
     if (around.settings.current().killSwitch)
-        hold.begin(control.state().tunnelMode,
+        hold.begin(control.state().activeTunnelMode,
                    QStringLiteral("kill-switch ON: holding traffic blocked, since the client itself ends the "
                                   "connection"))
             .detach();
@@ -400,7 +400,7 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
     co_return true;
 }
 
-void RustCoreService::checkSoon() {
+void RustCoreService::requestExpeditedLivenessProbe() {
     m_parts->liveness.expedite(QStringLiteral("system-wake"));
     m_parts->watch.requestImmediateCheck();
 }

@@ -45,7 +45,7 @@ public:
     Task<bool> requestRoutingUpdate();
     // After the computer has slept: looks after a running connection at once, and soon whether its node
     // answers.
-    void checkSoon();
+    void requestExpeditedLivenessProbe();
 
     // In TUN mode a latency test must reach its nodes past the tunnel: they do while it holds the result.
     Task<std::shared_ptr<const void>> openForLatencyBatch(QStringList hosts);

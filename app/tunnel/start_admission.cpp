@@ -31,7 +31,7 @@ Task<bool> StartAdmission::admit(TunnelMode requestedMode) {
     const std::optional<int> lifecycle = m_core.lifecycleState();
     if (lifecycle && (*lifecycle < idle || *lifecycle > stopping)) {
         m_control.set(
-            &ConnectionState::lastError,
+            &ConnectionState::lastErrorMessage,
             QStringLiteral("The tunnel runtime reported an invalid lifecycle state. Restart the app "
                            "before connecting again."));
         log(QStringLiteral("invalid lifecycle=%1; remaining fail-closed").arg(*lifecycle));
@@ -41,9 +41,10 @@ Task<bool> StartAdmission::admit(TunnelMode requestedMode) {
     if (finding.isClear)
         co_return true;
 
-    const bool isTun = requestedMode == TunnelMode::tun || m_control.state().tunnelMode == TunnelMode::tun;
+    const bool isTun =
+        requestedMode == TunnelMode::tun || m_control.state().activeTunnelMode == TunnelMode::tun;
     if (finding.needsCleanup)
-        m_cleanup.start().ignoreFailure();
+        m_cleanup.startCleanup().ignoreFailure();
     log(QStringLiteral("previous native cleanup is still pending; joining the retained operation before "
                        "starting a new Core"));
     const bool isDone = co_await m_cleanup.join(std::chrono::seconds(isTun ? 30 : 15));
@@ -52,7 +53,7 @@ Task<bool> StartAdmission::admit(TunnelMode requestedMode) {
         co_return true;
 
     m_control.set(
-        &ConnectionState::lastError,
+        &ConnectionState::lastErrorMessage,
         QStringLiteral("Previous tunnel session is still shutting down. Please wait a few seconds and "
                        "try again."));
     log(QStringLiteral("fail-closed while prior cleanup is pending (lifecycle=%1)")

@@ -26,7 +26,7 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
         if (co_await around.systemProxy.recover({.http = state.httpPort, .socks = state.socksPort}))
             log(QStringLiteral("Recovering desktop proxy state from previous session"));
         m_services.control.change([&around](ConnectionState& state) {
-            state.lastError.reset();
+            state.lastErrorMessage.reset();
             state.lostProxyEntries = around.systemProxy.takeLostEntries();
         });
         co_return;
@@ -36,7 +36,7 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
     const bool isMacTun = errorText(failure).toLower().contains(
         QStringLiteral("macos tun route/dns cleanup was not confirmed"));
     m_services.control.isSystemProxySet = true;
-    m_services.control.set(&ConnectionState::lastError,
+    m_services.control.set(&ConnectionState::lastErrorMessage,
                            isMacTun ? QStringLiteral("Stale macOS TUN route/DNS cleanup was not confirmed")
                                     : proxyNotRestoredText());
     m_services.cleanup.schedule();

@@ -7,12 +7,12 @@ namespace vossik {
 SwitchHosts::SwitchHosts(Services services)
     : m_services(std::move(services)) {}
 
-Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
+Task<std::optional<SwitchHostPlan>> SwitchHosts::prepareSwitchHosts(ServerNode node) {
     const ServerNode target =
         co_await m_services.addresses.resolveNode(co_await m_services.nodeRoutes.rewriteForConnect(node));
     const QStringList addresses = co_await m_services.addresses.ofNode(target);
     if (!m_services.session.baseline || addresses.isEmpty()) {
-        m_services.control.set(&ConnectionState::lastError,
+        m_services.control.set(&ConnectionState::lastErrorMessage,
                                QStringLiteral("transactional_tun_target_unresolved"));
         log(QStringLiteral(
             "TUN in-place switch refused: target endpoint could not be resolved without releasing the "
@@ -20,7 +20,7 @@ Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
         co_return std::nullopt;
     }
     const QStringList before = *m_services.session.baseline;
-    co_return Plan{target, addresses, before, together(before, addresses)};
+    co_return SwitchHostPlan{target, addresses, before, together(before, addresses)};
 }
 
 Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stage) {
@@ -37,11 +37,11 @@ Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stag
     co_return status;
 }
 
-Task<bool> SwitchHosts::open(Plan plan) {
+Task<bool> SwitchHosts::applyHostBypass(SwitchHostPlan plan) {
     const qsizetype additions = plan.additions().size();
     if (additions == 0)
         co_return true;
-    const std::optional<int> status = co_await update(plan.after, QStringLiteral("apply"));
+    const std::optional<int> status = co_await update(plan.plannedBaseline, QStringLiteral("apply"));
     if (status != 0) {
         if (status)
             log(QStringLiteral("TUN in-place bypass apply returned %1 (may_have_mutated=%2)")
@@ -53,40 +53,41 @@ Task<bool> SwitchHosts::open(Plan plan) {
                 .arg(additions));
         co_return false;
     }
-    m_services.session.baseline = std::make_shared<const QStringList>(plan.after);
+    m_services.session.baseline = std::make_shared<const QStringList>(plan.plannedBaseline);
     ++m_services.session.generation;
     log(QStringLiteral("TUN in-place switch prepared host bypass routes (additions=%1, total=%2)")
             .arg(additions)
-            .arg(plan.after.size()));
+            .arg(plan.plannedBaseline.size()));
     co_return true;
 }
 
-Task<> SwitchHosts::close(Plan plan, QString reason) {
+Task<> SwitchHosts::restoreHostBypass(SwitchHostPlan plan, QString reason) {
     const qsizetype additions = plan.additions().size();
     if (additions == 0)
         co_return;
-    if (co_await update(plan.before, QStringLiteral("restore (%1)").arg(reason)) != 0) {
+    if (co_await update(plan.previousBaseline, QStringLiteral("restore (%1)").arg(reason)) != 0) {
         log(QStringLiteral(
                 "TUN in-place bypass restore (%1) could not be confirmed; the data plane is no longer "
                 "trusted")
                 .arg(reason));
         co_return;
     }
-    m_services.session.baseline = std::make_shared<const QStringList>(plan.before);
+    m_services.session.baseline = std::make_shared<const QStringList>(plan.previousBaseline);
     ++m_services.session.generation;
     log(QStringLiteral("TUN in-place bypass restored after %1 (removed=%2, total=%3)")
             .arg(reason)
             .arg(additions)
-            .arg(plan.before.size()));
+            .arg(plan.previousBaseline.size()));
 }
 
-void SwitchHosts::keep(const Plan& plan) {
-    m_services.session.nodeAddresses = together(m_services.session.nodeAddresses, plan.addresses);
+void SwitchHosts::keep(const SwitchHostPlan& plan) {
+    m_services.session.nodeAddresses = together(m_services.session.nodeAddresses, plan.targetAddresses);
 }
 
-Task<bool> SwitchHosts::isPoolInvolved(ServerNode target) {
+Task<bool> SwitchHosts::entryPoolInvolved(ServerNode target) {
     const ConnectionState state = m_services.control.state();
-    for (const std::optional<ServerNode>& node : {state.node, state.effectiveNode, std::optional(target)})
+    for (const std::optional<ServerNode>& node :
+         {state.activeNode, state.effectiveNode, std::optional(target)})
         if (node && co_await m_services.nodeRoutes.isPoolMember(*node))
             co_return true;
     co_return false;

@@ -8,6 +8,14 @@
 
 namespace vossik {
 
+struct SwitchHostPlan {
+    ServerNode targetNode; // as it will be dialled
+    QStringList targetAddresses;
+    QStringList previousBaseline;
+    QStringList plannedBaseline;
+    QStringList additions() const { return without(plannedBaseline, previousBaseline); }
+};
+
 class SwitchHosts {
 public:
     struct Services {
@@ -21,25 +29,18 @@ public:
     };
     explicit SwitchHosts(Services services);
 
-    struct Plan {
-        ServerNode target; // as it will be dialled
-        QStringList addresses;
-        QStringList before;
-        QStringList after;
-        QStringList additions() const { return without(after, before); }
-    };
     // None when the target has no address that could be led past the tunnel.
-    Task<std::optional<Plan>> prepare(ServerNode node);
+    Task<std::optional<SwitchHostPlan>> prepareSwitchHosts(ServerNode node);
     // False when the core refuses; then the session's routes are as they were.
-    Task<bool> open(Plan plan);
+    Task<bool> applyHostBypass(SwitchHostPlan plan);
     // Takes that back, as far as the core lets it.
-    Task<> close(Plan plan, QString reason);
+    Task<> restoreHostBypass(SwitchHostPlan plan, QString reason);
     // The switch is done, or cannot be taken back.
-    void keep(const Plan& plan);
+    void keep(const SwitchHostPlan& plan);
 
     // The pool of a node may go over to another entry at any time, so its members are never switched in
     // place.
-    Task<bool> isPoolInvolved(ServerNode target);
+    Task<bool> entryPoolInvolved(ServerNode target);
 
 private:
     Task<std::optional<int>> update(QStringList addresses, QString stage);

@@ -171,7 +171,7 @@ Task<QStringList> TunAddresses::lookUpInUse(QString host) {
     co_return QStringList();
 }
 
-Task<QStringList> TunAddresses::ofServiceInUse() {
+Task<QStringList> TunAddresses::initialControlPlaneBypass() {
     QStringList hosts;
     for (const ServiceHosts::Manager& manager : m_hosts.managers())
         hosts = together(hosts, {hostOf(manager.current)});
@@ -200,7 +200,7 @@ Task<QStringList> TunAddresses::ofServiceInUse() {
     co_return addresses;
 }
 
-QString TunAddresses::fingerprint() const {
+QString TunAddresses::controlPlaneFingerprint() const {
     Json parts = Json::array({Json(m_hosts.builtInUrls()), Json(m_hosts.knownEntryHosts())});
     for (const ServiceHosts::Manager& manager : m_hosts.managers())
         parts.push_back({Json(manager.urls), Json(manager.current)});

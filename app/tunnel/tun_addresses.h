@@ -25,9 +25,9 @@ public:
     // All that the client may talk to.
     Task<Result> ofService();
     // What it talks to right now, which is found sooner.
-    Task<QStringList> ofServiceInUse();
+    Task<QStringList> initialControlPlaneBypass();
     // Changes with all that these depend on.
-    QString fingerprint() const;
+    QString controlPlaneFingerprint() const;
 
 private:
     using Resolve = Task<QStringList> (ServiceHosts::*)(QString host);

@@ -16,9 +16,9 @@ TunStart::TunStart(Services services)
 
 Task<TunStart::Preparation> TunStart::prepare(ServerNode node) {
     const auto begin = m_services.clock.steady();
-    const QString fingerprint = m_services.addresses.fingerprint();
+    const QString fingerprint = m_services.addresses.controlPlaneFingerprint();
     const Task<ServerNode> resolving = m_services.addresses.resolveNode(node);
-    const QStringList serviceAddresses = co_await m_services.addresses.ofServiceInUse();
+    const QStringList serviceAddresses = co_await m_services.addresses.initialControlPlaneBypass();
     co_return Preparation{co_await resolving, serviceAddresses, fingerprint, begin};
 }
 
@@ -39,17 +39,18 @@ std::optional<QString> TunStart::refusal(const ServerNode& wanted, const Prepara
 }
 
 void TunStart::fail(const QString& error, const QString& line) {
-    m_services.control.set(&ConnectionState::lastError, error);
+    m_services.control.set(&ConnectionState::lastErrorMessage, error);
     log(line);
 }
 
 Task<QStringList> TunStart::serviceAddresses(Preparation preparation) {
     const bool isFresh = m_services.clock.steady() - preparation.begin <= seconds(5) &&
-                         m_services.addresses.fingerprint() == preparation.fingerprint;
-    co_return isFresh ? preparation.serviceAddresses : co_await m_services.addresses.ofServiceInUse();
+                         m_services.addresses.controlPlaneFingerprint() == preparation.fingerprint;
+    co_return isFresh ? preparation.serviceAddresses
+                      : co_await m_services.addresses.initialControlPlaneBypass();
 }
 
-Task<bool> TunStart::start(Preparation preparation, std::uint64_t epoch) {
+Task<bool> TunStart::startNativeDesktopTun(Preparation preparation, std::uint64_t epoch) {
     const CoreFunctions& core = m_services.bindings.functions();
     if (!core.vlk_tun_native_start || !core.vlk_tun_native_stop) {
         fail(
@@ -72,7 +73,7 @@ Task<bool> TunStart::start(Preparation preparation, std::uint64_t epoch) {
 
     const QString target =
         QStringLiteral("%1://%2:%3").arg(node.type(), node.server(), QString::number(node.port()));
-    const Outcome outcome = co_await startNative(list, target);
+    const Outcome outcome = co_await startNativeTunWithTimeout(list, target);
     if (outcome.status == 0) {
         m_services.session.begin(list, ofNode, ofService, epoch);
         m_services.control.set(&ConnectionState::isTunActive, true);
@@ -87,7 +88,7 @@ Task<bool> TunStart::start(Preparation preparation, std::uint64_t epoch) {
     co_return false;
 }
 
-Task<TunStart::Outcome> TunStart::startNative(QStringList addresses, QString target) {
+Task<TunStart::Outcome> TunStart::startNativeTunWithTimeout(QStringList addresses, QString target) {
     const CoreFunctions& core = m_services.bindings.functions();
     const bool canPoll = core.vlk_tun_probe && core.vlk_tun_native_start_async &&
                          core.vlk_tun_native_start_status && core.vlk_tun_native_start_forget;

@@ -34,7 +34,7 @@ public:
     std::optional<QString> refusal(const ServerNode& wanted, const Preparation& preparation) const;
 
     // False with the state's last error set, or with the failure of a call.
-    Task<bool> start(Preparation preparation, std::uint64_t epoch);
+    Task<bool> startNativeDesktopTun(Preparation preparation, std::uint64_t epoch);
 
 private:
     struct Outcome {
@@ -42,7 +42,7 @@ private:
         std::optional<QString> coreError;
     };
     Task<QStringList> serviceAddresses(Preparation preparation);
-    Task<Outcome> startNative(QStringList addresses, QString target);
+    Task<Outcome> startNativeTunWithTimeout(QStringList addresses, QString target);
     Task<Outcome> startBlocking(QStringList addresses, QString target);
     bool isBlockedByProbe(const QString& target);
     Task<Outcome> startPolled(QStringList addresses, QString target);

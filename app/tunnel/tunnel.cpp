@@ -55,8 +55,8 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
          .routeMode = request.routeMode,
          .traceId = QStringLiteral("quivel-") + randomUuid(m_services.random)});
     if (!result.targetActivated)
-        co_return ConnectOutcome{.isFinal = result.keepsConnection,
-                                 .switched = result.switched,
+        co_return ConnectOutcome{.isFinal = result.switchFailed,
+                                 .switched = result.switchOutcome,
                                  .message = result.message,
                                  .isSuperseded = result.isOvertaken};
     if (!co_await confirm(prepared.epoch,
@@ -64,11 +64,11 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
                           QStringLiteral("Desktop stale-connect teardown failed: ")))
         co_return ConnectOutcome{.isSuperseded = true};
 
-    noteNode(request.node, !result.switched).detach(); // the user need not wait for the disk
+    noteNode(request.node, !result.switchOutcome).detach(); // the user need not wait for the disk
     m_lastConnectedNode = request.node;
     if (prepared.number != m_requests)
         co_return ConnectOutcome{.isFinal = true, .isSuperseded = true};
-    co_return ConnectOutcome{.succeeded = true, .switched = result.switched, .message = result.message};
+    co_return ConnectOutcome{.succeeded = true, .switched = result.switchOutcome, .message = result.message};
 }
 
 Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {

@@ -400,7 +400,7 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
     };
     const Case cases[] = {
         {"mode", [&] { await(controller->changeTunnelMode(TunnelMode::proxyOnly)); },
-         [&] { return state.tunnelMode == TunnelMode::proxyOnly && !system.ourPort; }},
+         [&] { return state.activeTunnelMode == TunnelMode::proxyOnly && !system.ourPort; }},
         {"ports",
          [&] {
              std::swap(socksPort, httpPort);
@@ -624,7 +624,7 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));
     finish(startClient());
     EXPECT_EQ(shown().status, connected);
-    EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(outcomes().last(), QStringLiteral("connected: startup_auto_connect"));
 }
 

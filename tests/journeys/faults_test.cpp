@@ -19,7 +19,7 @@ struct Fault : ClientLife {
 
 TEST_F(Fault, ADeadCoreComesBack) {
     await(client->services.core.bindings.callOnWorker({"vlk_end"}));
-    client->services.tunnel.coreService.checkSoon();
+    client->services.tunnel.coreService.requestExpeditedLivenessProbe();
     person->waitForText(QStringLiteral("Connecting"));
     person->takePicture(QStringLiteral("fault core died"));
     person->waitForText(QStringLiteral("Connected"));
@@ -32,7 +32,7 @@ TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
     await(client->services.core.bindings.callOnWorker({"vlk_end"}));
     QTcpServer other; // keeps the core from coming back
     EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(ports.http)));
-    client->services.tunnel.coreService.checkSoon();
+    client->services.tunnel.coreService.requestExpeditedLivenessProbe();
     person->waitForText(QStringLiteral("Kill switch active"));
     person->takePicture(QStringLiteral("fault kill switch"));
     person->clickText(QStringLiteral("Disconnect (go online)"));

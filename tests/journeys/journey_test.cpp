@@ -48,7 +48,7 @@ TEST_P(Journey, FromTheFirstStartToTheLast) {
     person->clickText(QStringLiteral("Tokyo 02"));
     runUntil([this] {
         const ConnectionState& state = client->services.tunnel.coreService.state();
-        return state.phase() == ConnectionPhase::connected && state.node->name().contains(u"Tokyo 02");
+        return state.phase() == ConnectionPhase::connected && state.activeNode->name().contains(u"Tokyo 02");
     });
     person->waitForText(QStringLiteral("Connected"));
     checkConnected();

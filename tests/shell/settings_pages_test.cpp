@@ -56,7 +56,7 @@ TEST_F(SettingsPagesTest, ReachTheConnection) {
     openSettings();
     press("settings_tunnel_mode_proxyOnly");
     waitUntilConnected();
-    EXPECT_EQ(client->services.tunnel.coreService.state().tunnelMode, TunnelMode::proxyOnly);
+    EXPECT_EQ(client->services.tunnel.coreService.state().activeTunnelMode, TunnelMode::proxyOnly);
     EXPECT_FALSE(usesSystemProxy());
 
     const FreePorts others;

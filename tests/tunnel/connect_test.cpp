@@ -20,7 +20,7 @@ TEST_F(ConnectTest, ConnectsAndGivesEverythingBack) {
     EXPECT_EQ(system.ourPort, httpPort);
     EXPECT_TRUE(isListening(httpPort) && isListening(socksPort));
     EXPECT_TRUE(hasLine("Connected successfully via Rust FFI (total "));
-    EXPECT_TRUE(hasLine("Kestril subscription initialized: {"));
+    EXPECT_TRUE(hasLine("Kestril subscription initialized: "));
 
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
@@ -105,7 +105,7 @@ TEST_F(ConnectTest, WaitsForACoreThatStopsSlowly) {
 TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
     ASSERT_TRUE(connect());
     ASSERT_TRUE(connect("Bergen"));
-    EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     ConnectRequest global = request();
     global.routeMode = RouteMode::global;
     ASSERT_TRUE(finish(service->connect(global)).targetActivated);
@@ -118,7 +118,8 @@ TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
 TEST_F(ConnectTest, IsConnectedWithoutTheSystemsProxyToo) {
     system.failures = 1;
     EXPECT_TRUE(connect());
-    EXPECT_EQ(service->state().systemProxyError, QStringLiteral("The registry is locked by a policy"));
+    EXPECT_EQ(service->state().systemProxyDegradedError,
+              QStringLiteral("The registry is locked by a policy"));
     ASSERT_EQ(journalled.size(), 1);
     EXPECT_TRUE(journalled[0].startsWith(QStringLiteral("proxy-inject: System proxy injection failed: ")));
     EXPECT_TRUE(finish(service->disconnect()));
@@ -129,11 +130,11 @@ TEST_F(ConnectTest, IsConnectedWithoutTheSystemsProxyToo) {
     const auto begin = clock.steady();
     EXPECT_TRUE(connect());
     EXPECT_LT(clock.steady() - begin, 42s);
-    EXPECT_TRUE(service->state().systemProxyError);
+    EXPECT_TRUE(service->state().systemProxyDegradedError);
     end.complete();
     clock.advance(31s);
     EXPECT_EQ(system.ourPort, httpPort);
-    EXPECT_EQ(service->state().systemProxyError, std::nullopt) << "it was only late";
+    EXPECT_EQ(service->state().systemProxyDegradedError, std::nullopt) << "it was only late";
 }
 
 TEST_F(ConnectTest, RetriesTheCleanupAndReportsOnceThatItCannot) {

@@ -57,8 +57,8 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
     const int starts = calls("vlk_begin");
     for (const char* name : {"Bergen", "Tromsø", "Oslo"}) {
         const ConnectResult result = connectTo(morvane(name));
-        ASSERT_TRUE(result.targetActivated && result.switched);
-        EXPECT_EQ(service->state().node->name(), QString::fromUtf8(name));
+        ASSERT_TRUE(result.targetActivated && result.switchOutcome);
+        EXPECT_EQ(service->state().activeNode->name(), QString::fromUtf8(name));
         EXPECT_EQ(killSwitch.node, QString::fromUtf8(name));
         EXPECT_FALSE(hasOpenSwitches());
     }
@@ -67,7 +67,7 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
     use(TunnelMode::tun);
     ASSERT_TRUE(connectTo(morvane("Bergen")).targetActivated);
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
-    ASSERT_TRUE(connectTo(morvane("Oslo")).switched);
+    ASSERT_TRUE(connectTo(morvane("Oslo")).switchOutcome);
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
 }
 
@@ -138,7 +138,7 @@ TEST_F(InPlaceSwitchTest, LetsADownloadRunOn) {
     runUntil([&] { return download.received > 0; });
     for (int changes = 1; changes <= 10; ++changes) {
         download.goOnTo(download.size / 12 * (changes + 1));
-        ASSERT_TRUE(connectTo(morvane(changes % 2 ? "Bergen" : "Oslo")).switched);
+        ASSERT_TRUE(connectTo(morvane(changes % 2 ? "Bergen" : "Oslo")).switchOutcome);
     }
     EXPECT_FALSE(download.isFinished());
     download.goOnTo(download.size);
@@ -214,8 +214,8 @@ TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
     for (const char* status : {"failed", "superseded"}) {
         useSwitch({{"switch_status", status}});
         const ConnectResult result = connectTo(morvane("Bergen"));
-        EXPECT_TRUE(!result.targetActivated && result.keepsConnection && result.switched) << status;
-        EXPECT_EQ(service->state().node->name(), QStringLiteral("Oslo"));
+        EXPECT_TRUE(!result.targetActivated && result.switchFailed && result.switchOutcome) << status;
+        EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Oslo"));
         EXPECT_FALSE(hasOpenSwitches());
     }
     useSwitch({{"switch_status", "committed_but_not_persisted"}});
@@ -228,7 +228,7 @@ TEST_F(InPlaceSwitchTest, TellsEachOutcomeApart) {
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
     EXPECT_FALSE(hasOpenSwitches()) << "settled before the connection began anew";
     useSwitch(Json::object());
-    EXPECT_TRUE(connectTo(morvane("Bergen")).switched);
+    EXPECT_TRUE(connectTo(morvane("Bergen")).switchOutcome);
 }
 
 TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
@@ -259,7 +259,7 @@ TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
     useSwitch(Json::object(),
               {{"vlk_transactional_egress_identity", {{"result", {{"ok", true}, {"result", identity}}}}}});
     const ConnectResult refused = connectTo(morvane("Bergen"));
-    EXPECT_TRUE(!refused.targetActivated && refused.keepsConnection) << "nothing has begun yet";
+    EXPECT_TRUE(!refused.targetActivated && refused.switchFailed) << "nothing has begun yet";
     EXPECT_TRUE(hasLine("cause=FormatError"));
     EXPECT_EQ(lastError(), switchNotPreparedText()) << "it is not the node's fault";
     EXPECT_TRUE(connectTo(morvane("Bergen")).targetActivated);

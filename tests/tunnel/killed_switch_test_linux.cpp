@@ -65,7 +65,7 @@ struct SwitchingClient final : TunnelBench {
                                                                   .traceId = randomUuid(random)}));
             if (i == 0)
                 await(service->writeDurableSelection(node));
-            std::cout << (result.switched || i == 0 ? "switched" : "began anew") << std::endl;
+            std::cout << (result.switchOutcome || i == 0 ? "switched" : "began anew") << std::endl;
         }
     }
 };

@@ -123,7 +123,7 @@ TEST_F(LivenessTest, AsksWithTheNextLookAfterASleep) {
     EXPECT_EQ(probes, 3);
     clock.advance(30s);
     EXPECT_EQ(probes, 3);
-    service->checkSoon();
+    service->requestExpeditedLivenessProbe();
     clock.advance(30s);
     EXPECT_EQ(probes, 4);
 }

@@ -146,7 +146,8 @@ TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
     control(Json::object());
     clock.advance(20s);
     EXPECT_TRUE(service->state().isTunActive);
-    EXPECT_FALSE(service->state().systemProxyError) << "everything goes through the tunnel all the same";
+    EXPECT_FALSE(service->state().systemProxyDegradedError)
+        << "everything goes through the tunnel all the same";
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
@@ -217,7 +218,7 @@ TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
     ASSERT_TRUE(connect("Bergen"));
     clock.advance(60s);
     EXPECT_EQ(attempts(), 1);
-    EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
 }
 
 TEST_F(RecoveryTest, GivesBackWhatAFormerRunLeft) {

@@ -30,7 +30,7 @@ TEST_F(TunTest, LeadsNodeAndServicePastTheTunnel) {
                                                        QStringLiteral("198.51.100.7")};
     ASSERT_TRUE(connectTo("oslo.example")) << lastError().toStdString();
     EXPECT_TRUE(service->state().isTunActive);
-    EXPECT_EQ(service->state().node->server(), QStringLiteral("198.51.100.7"));
+    EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("198.51.100.7"));
     EXPECT_EQ(system.applied, 0);
     EXPECT_TRUE(bypass().contains(QStringLiteral("198.51.100.7")) &&
                 bypass().contains(QStringLiteral("203.0.113.1")));
@@ -63,7 +63,7 @@ TEST_F(TunTest, TakesTheSystemsProxyWhereNoTunnelStarts) {
           {{"vlk_tun_probe", {{"result", {{"can_start", false}, {"errors", {"no driver", "no right"}}}}}}}}});
     EXPECT_TRUE(connectTo("198.51.100.7"));
     EXPECT_TRUE(service->state().standsInForTun);
-    EXPECT_EQ(service->state().tunnelMode, TunnelMode::systemProxy);
+    EXPECT_EQ(service->state().activeTunnelMode, TunnelMode::systemProxy);
     EXPECT_EQ(system.ourPort, httpPort);
     EXPECT_TRUE(hasLine("TUN pre-flight failed: no driver; no right"));
     EXPECT_TRUE(hasLine("Native desktop TUN start failed: -1"));
@@ -166,7 +166,7 @@ TEST_F(TunTest, GoesOverToAnotherNodeWhileTheTunnelStands) {
     const int starts = calls("vlk_begin");
     ASSERT_TRUE(connectTo("198.51.100.8", "Bergen"));
     EXPECT_EQ(calls("vlk_begin"), starts);
-    EXPECT_EQ(service->state().node->name(), QStringLiteral("Bergen"));
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(killSwitch.node, QStringLiteral("Bergen"));
     EXPECT_TRUE(bypass().contains(QStringLiteral("198.51.100.8")));
 

@@ -230,7 +230,7 @@ protected:
     bool hasLine(const char* part) const { return !lines.filter(QString::fromUtf8(part)).isEmpty(); }
     qsizetype count(const char* part) const { return lines.filter(QString::fromUtf8(part)).size(); }
     bool isListening(int port) const;
-    QString lastError() const { return service->state().lastError.value_or(QString()); }
+    QString lastError() const { return service->state().lastErrorMessage.value_or(QString()); }
 
     const TaskLife life;
     QTemporaryDir folder;

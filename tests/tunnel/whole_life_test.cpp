@@ -125,8 +125,9 @@ void WholeLifeTest::checkRest() {
     switch (state.phase()) {
     case ConnectionPhase::connected:
         EXPECT_TRUE(isRunning);
-        EXPECT_EQ(system.ourPort,
-                  state.tunnelMode == TunnelMode::systemProxy ? std::optional(state.httpPort) : std::nullopt);
+        EXPECT_EQ(system.ourPort, state.activeTunnelMode == TunnelMode::systemProxy
+                                      ? std::optional(state.httpPort)
+                                      : std::nullopt);
         break;
     case ConnectionPhase::disconnected:
         EXPECT_FALSE(isRunning);

@@ -57,16 +57,16 @@ QString InPlaceSwitch::obstacle(const ServerNode& node, RouteMode routeMode) con
         return QStringLiteral("ffi_replay_abi_unavailable");
     if (!m_services.recovery.isConnectGateArmed())
         return QStringLiteral("startup_recovery_incomplete");
-    if (state.tunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.isCertain()))
+    if (state.activeTunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.isCertain()))
         return QStringLiteral("native_tun_host_state_unavailable");
-    if (around.settings.current().tunnelMode != state.tunnelMode)
+    if (around.settings.current().tunnelMode != state.activeTunnelMode)
         return QStringLiteral("tunnel_mode_changed");
     if (routeMode != state.effectiveRouteMode)
         return QStringLiteral("route_mode_changed");
     const std::optional<bool> hasChainExit = around.nodeRoutes.isChainExitActive();
     if (!hasChainExit)
         return QStringLiteral("subscription_state_uninitialized");
-    if (*hasChainExit || state.hasChainExit)
+    if (*hasChainExit || state.chainExitActive)
         return QStringLiteral("chain_exit_is_host_owned");
     if (const QString reason = capabilityObstacle(); !reason.isEmpty())
         return reason;
@@ -119,18 +119,18 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::run(ConnectRequest request) {
 }
 
 Task<std::optional<InPlaceSwitch::Target>> InPlaceSwitch::prepare(ConnectRequest request) {
-    if (co_await m_services.hosts.isPoolInvolved(request.node)) {
+    if (co_await m_services.hosts.entryPoolInvolved(request.node)) {
         log(QStringLiteral("transactional in-place switch refused: entry-pool member is not durably pinned; "
                            "using full restart"));
         co_return std::nullopt;
     }
     Target target{.node = request.node, .plan = {}, .outbounds = {}};
     if (m_services.control.state().isTunActive) {
-        target.plan = co_await m_services.hosts.prepare(request.node);
+        target.plan = co_await m_services.hosts.prepareSwitchHosts(request.node);
         if (!target.plan)
             co_return std::nullopt;
-        target.node = target.plan->target;
-        if (co_await m_services.hosts.isPoolInvolved(target.node)) {
+        target.node = target.plan->targetNode;
+        if (co_await m_services.hosts.entryPoolInvolved(target.node)) {
             log(QStringLiteral("transactional switch refused: entry-pool mapping changed during target "
                                "preparation; using full restart"));
             co_return std::nullopt;
@@ -148,9 +148,9 @@ bool InPlaceSwitch::isSame(const Target& target, const ConnectRequest& request) 
 
 Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request, Target target,
                                                           EgressScope scope) {
-    if (target.plan && !co_await m_services.hosts.open(*target.plan))
+    if (target.plan && !co_await m_services.hosts.applyHostBypass(*target.plan))
         co_return keepConnection();
-    if (co_await m_services.hosts.isPoolInvolved(target.node)) {
+    if (co_await m_services.hosts.entryPoolInvolved(target.node)) {
         log(QStringLiteral(
             "transactional switch aborted: entry-pool mapping changed during host preparation; "
             "using full restart"));
@@ -187,35 +187,35 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request
     const bool isSaved = switched->status == EgressSwitchStatus::committed;
     if (!isSaved && switched->status != EgressSwitchStatus::committedButNotPersisted) {
         co_await giveUp(target, "transactional-switch-not-committed");
-        co_return ConnectResult{.keepsConnection = true, .switched = switched};
+        co_return ConnectResult{.switchFailed = true, .switchOutcome = switched};
     }
     adopt(request, target);
     co_await m_services.recovery.acknowledgeAppliedSwitch(*switched);
     co_return ConnectResult{.targetActivated = true,
-                            .switched = switched,
+                            .switchOutcome = switched,
                             .message = isSaved ? std::nullopt : std::optional(notSavedText(*switched))};
 }
 
 // The next wish for another node gets a connection that begins anew.
 ConnectResult InPlaceSwitch::keepConnection() {
-    m_services.control.set(&ConnectionState::lastError, switchNotPreparedText());
+    m_services.control.set(&ConnectionState::lastErrorMessage, switchNotPreparedText());
     m_services.recovery.disarmConnectGate();
-    return {.keepsConnection = true};
+    return {.switchFailed = true};
 }
 
 Task<> InPlaceSwitch::giveUp(Target target, const char* reason) {
     if (target.plan)
-        co_await m_services.hosts.close(*target.plan, QString::fromLatin1(reason));
+        co_await m_services.hosts.restoreHostBypass(*target.plan, QString::fromLatin1(reason));
 }
 
 void InPlaceSwitch::adopt(const ConnectRequest& request, const Target& target) {
     if (target.plan)
         m_services.hosts.keep(*target.plan);
     m_services.control.change([&](ConnectionState& state) {
-        state.node = target.plan ? target.node : request.node;
+        state.activeNode = target.plan ? target.node : request.node;
         state.effectiveNode = target.node;
         state.connectionSessionId = request.connectionSessionId;
-        state.lastError.reset();
+        state.lastErrorMessage.reset();
     });
 }
 

@@ -30,8 +30,8 @@ private:
     QString obstacle(const ServerNode& node, RouteMode routeMode) const;
     QString capabilityObstacle() const;
     struct Target {
-        ServerNode node;                       // as it will be dialled
-        std::optional<SwitchHosts::Plan> plan; // in TUN mode
+        ServerNode node;                    // as it will be dialled
+        std::optional<SwitchHostPlan> plan; // in TUN mode
         Json outbounds;
     };
     Task<std::optional<Target>> prepare(ConnectRequest request);

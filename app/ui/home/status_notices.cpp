@@ -32,11 +32,11 @@ static void showWhile(const QWidget* context, bool isWanted, QPointer<Banner>& b
 void StatusNotices::show() {
     const ConnectionState& state = m_connection.value();
     // While the user connects, the page says so.
-    const bool isBlocked = state.isHoldingTraffic && !state.isReconnecting && !state.isConnecting;
+    const bool isBlocked = state.isHoldingTraffic && !state.autoReconnectPending && !state.isConnecting;
     showWhile(m_context, isBlocked, m_blocked, [this] { return killSwitchBanner(false, m_disconnect); });
-    showWhile(m_context, state.isHoldingTraffic && state.isReconnecting, m_killSwitch,
+    showWhile(m_context, state.isHoldingTraffic && state.autoReconnectPending, m_killSwitch,
               [this] { return killSwitchBanner(true, m_disconnect); });
-    showWhile(m_context, state.isReconnecting && !state.isHoldingTraffic, m_reconnecting,
+    showWhile(m_context, state.autoReconnectPending && !state.isHoldingTraffic, m_reconnecting,
               [this] { return reconnectingBanner(m_disconnect); });
     const bool isConnected = state.phase() == ConnectionPhase::connected;
     showWhile(m_context, isConnected && !m_isOnline.value(), m_noNetwork, noNetworkBanner);
@@ -54,9 +54,9 @@ void StatusNotices::show() {
 // It can hold for the whole connection, so the user can close it. He is told again when it happens again, but
 // not when the client gets back a lost connection.
 void StatusNotices::showManualProxy(const ConnectionState& state) {
-    const bool isWanted = state.isRunning && state.systemProxyError && !state.isHoldingTraffic;
+    const bool isWanted = state.isRunning && state.systemProxyDegradedError && !state.isHoldingTraffic;
     if (isWanted) {
-        const ManualProxy proxy{state.httpPort, state.socksPort, *state.systemProxyError};
+        const ManualProxy proxy{state.httpPort, state.socksPort, *state.systemProxyDegradedError};
         if (proxy != m_toldProxy) {
             delete m_manualProxy;
             showAbovePages(m_context, m_manualProxy = manualProxyNotice(proxy));

@@ -100,7 +100,7 @@ void RandomLife::checkNetwork() {
     if (!core.isRunning && !core.isHoldingTraffic)
         expect(now.sameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
                QStringLiteral("the user has lost his network settings, and has ") + found);
-    if (core.isRunning && core.tunnelMode == TunnelMode::systemProxy && !core.systemProxyError)
+    if (core.isRunning && core.activeTunnelMode == TunnelMode::systemProxy && !core.systemProxyDegradedError)
         expect(now.server.contains(QString::number(core.httpPort)) ||
                    now.sameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
                QStringLiteral("connected, but the system goes past it: ") + found);

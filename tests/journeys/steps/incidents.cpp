@@ -121,7 +121,7 @@ RandomLife::Incidents RandomLife::troublesOfComputer() {
                  if (!services().tunnel.coreService.state().isCoreReady)
                      return;
                  await(services().core.bindings.callOnWorker({"vlk_end"}));
-                 services().tunnel.coreService.checkSoon();
+                 services().tunnel.coreService.requestExpeditedLivenessProbe();
              }},
             {"the core does what it wants", [this] { scriptCore(); },
              [this] { writeFileDurably(path("core.json"), "{}"); }},

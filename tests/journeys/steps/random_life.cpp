@@ -319,12 +319,12 @@ void RandomLife::rest() {
         for (QTimer* end : notice->findChildren<QTimer*>())
             end->stop();
     const ConnectionState& core = services().tunnel.coreService.state();
-    expect(halfSeconds < longest || core.isReconnecting,
+    expect(halfSeconds < longest || core.autoReconnectPending,
            QStringLiteral("nothing comes to rest: screen %1, phase %2, clean-up %3, %4")
                .arg(int(m_client->startup->gate().state().screen))
                .arg(name(core.phase()))
                .arg(core.isCleanupPending)
-               .arg(core.lastError.value_or(QString())));
+               .arg(core.lastErrorMessage.value_or(QString())));
 }
 
 // --- His story ---

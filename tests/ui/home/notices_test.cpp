@@ -60,7 +60,7 @@ TEST_F(Notices, FollowTheConnection) {
     EXPECT_THAT(seen(), IsEmpty());
 
     ConnectionState state{.isRunning = true,
-                          .systemProxyError = QStringLiteral("policy"),
+                          .systemProxyDegradedError = QStringLiteral("policy"),
                           .socksPort = 21080,
                           .httpPort = 21081};
     core.set(state);
@@ -70,15 +70,15 @@ TEST_F(Notices, FollowTheConnection) {
                                     "SOCKS\u00a0127.0.0.1:21080\nReason: policy"));
 
     window.findChild<Banner*>()->findChild<QPushButton*>()->click();
-    state.node = ServerNode({.name = QStringLiteral("Tokyo")});
+    state.activeNode = ServerNode({.name = QStringLiteral("Tokyo")});
     core.set(state);
     EXPECT_THAT(seen(), IsEmpty()) << "closed for this connection";
     core.set({});
-    state.systemProxyError = QStringLiteral("system proxy observation=mismatch");
+    state.systemProxyDegradedError = QStringLiteral("system proxy observation=mismatch");
     core.set(state);
     EXPECT_THAT(seen().back(), testing::EndsWith("Reason: the system's proxy settings were changed"));
 
-    state.isReconnecting = true;
+    state.autoReconnectPending = true;
     state.isHoldingTraffic = true;
     core.set(state);
     EXPECT_THAT(seen(),
@@ -98,7 +98,7 @@ TEST_F(Notices, FollowTheConnection) {
     EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
     isOnline.set(false);
     EXPECT_THAT(seen(), ElementsAre("Not connected to the internet"));
-    core.set({.isReconnecting = true});
+    core.set({.autoReconnectPending = true});
     EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
     showInLocale(window, {QStringLiteral("zh"), {}});
     EXPECT_THAT(seen(), ElementsAre("连接已断开，正在自动重连…"));
@@ -157,7 +157,7 @@ TEST_F(Notices, APauseOfTheServiceLeavesTheWaysOut) {
     Notifier<ConnectionState> core;
     StatusNotices notices(&window, core, isOnline, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud")});
-    core.set({.isReconnecting = true, .isHoldingTraffic = true});
+    core.set({.autoReconnectPending = true, .isHoldingTraffic = true});
     settle();
     const QWidget* disconnect = window.findChild<Banner*>()->findChild<QPushButton*>();
     EXPECT_EQ(window.childAt(disconnect->mapTo(&window, disconnect->rect().center())), disconnect);

@@ -20,7 +20,7 @@ struct ConnectionSurroundings {
     LogLine log;
     RustCoreService& core;
     Tunnel& tunnel;
-    TunPreflight& tunPreflight;
+    WindowsTunPreflight& tunPreflight;
     ConnectionSessions& sessions;
     AutoConnect& autoConnect;
     NodeList& nodes;

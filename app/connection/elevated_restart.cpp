@@ -20,12 +20,12 @@ Task<> ConnectionController::offerElevation(ServerNode node, QString traceId) {
                                                 .cancelLabel = &AppLocalizations::cancel}))
         co_return;
     co_await rememberForRestart(node);
-    const ElevatedRestart result = co_await m_around.tunPreflight.restartElevated(m_around.quit);
-    if (result == ElevatedRestart::spawned)
+    const ElevatedRestartOutcome result = co_await m_around.tunPreflight.restartElevated(m_around.quit);
+    if (result == ElevatedRestartOutcome::spawned)
         co_return;
     co_await m_around.preferences.remove(pendingTunReconnectKey());
     const UiText outcome =
-        result == ElevatedRestart::cancelled
+        result == ElevatedRestartOutcome::cancelled
             ? UiText(u"UAC 提权已取消;TUN 未启动", u"Elevation cancelled; TUN not started")
             : UiText(u"无法触发管理员重启,请右键以管理员身份运行,或改用系统代理模式",
                      u"Failed to trigger admin restart — right-click and \"Run as administrator\", or use "

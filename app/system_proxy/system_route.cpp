@@ -73,14 +73,15 @@ Task<bool> SystemRoute::sweepStaleProxies() {
 
 Task<bool> SystemRoute::sweep() {
     if (m_services.system == System::windows) {
-        if (!co_await hasBackup(windowsMarker))
+        if (!co_await readBackupMarker(windowsMarker))
             co_return false;
         m_services.log(QStringLiteral("[SystemRoute] Startup sweep restoring Windows proxy backup"));
-        co_await restoreBackup({QStringLiteral("Windows"), windowsMarker,
-                                withPrefix(windowsPrefix, {QStringLiteral("enable"), QStringLiteral("server"),
-                                                           QStringLiteral("override")}),
-                                &SystemRoute::restoreWindows, &SystemRoute::turnWindowsProxyOff,
-                                QLatin1StringView("recovery"), QLatin1StringView("state")});
+        co_await restoreFromBackup(
+            {QStringLiteral("Windows"), windowsMarker,
+             withPrefix(windowsPrefix,
+                        {QStringLiteral("enable"), QStringLiteral("server"), QStringLiteral("override")}),
+             &SystemRoute::restoreWindowsBackup, &SystemRoute::turnWindowsProxyOff,
+             QLatin1StringView("recovery"), QLatin1StringView("state")});
         co_return true;
     }
 
@@ -93,14 +94,14 @@ Task<bool> SystemRoute::sweep() {
             errorText(std::current_exception()));
     }
     bool isRestored = false;
-    if (co_await hasBackup(gnomeMarker)) {
+    if (co_await readBackupMarker(gnomeMarker)) {
         m_services.log(QStringLiteral("[SystemRoute] Startup sweep restoring GNOME proxy backup"));
-        co_await restoreBackup({QStringLiteral("GNOME"), gnomeMarker, gnomePayload(),
-                                &SystemRoute::restoreGnome, &SystemRoute::turnGnomeProxyOff,
-                                QLatin1StringView("startup recovery"), QLatin1StringView("settings")});
+        co_await restoreFromBackup({QStringLiteral("GNOME"), gnomeMarker, gnomePayload(),
+                                    &SystemRoute::restoreGnomeBackup, &SystemRoute::resetGnomeMode,
+                                    QLatin1StringView("startup recovery"), QLatin1StringView("settings")});
         isRestored = true;
     }
-    if (!co_await hasBackup(kdeMarker))
+    if (!co_await readBackupMarker(kdeMarker))
         co_return isRestored;
     m_kwriteconfig = co_await findKwriteconfig();
     if (m_kwriteconfig.isEmpty()) {
@@ -110,14 +111,14 @@ Task<bool> SystemRoute::sweep() {
         co_return isRestored;
     }
     m_services.log(QStringLiteral("[SystemRoute] Startup sweep restoring KDE proxy backup"));
-    co_await restoreBackup({QStringLiteral("KDE"), kdeMarker, withPrefix(kdePrefix, kdeKeys),
-                            &SystemRoute::restoreKde, &SystemRoute::turnKdeProxyOff,
-                            QLatin1StringView("startup recovery"), QLatin1StringView("settings")});
+    co_await restoreFromBackup({QStringLiteral("KDE"), kdeMarker, withPrefix(kdePrefix, kdeKeys),
+                                &SystemRoute::restoreKdeBackup, &SystemRoute::resetKdeProxyType,
+                                QLatin1StringView("startup recovery"), QLatin1StringView("settings")});
     co_await notifyKdeProxyChanged();
     co_return true;
 }
 
-Task<bool> SystemRoute::hasBackup(StoredName marker) {
+Task<bool> SystemRoute::readBackupMarker(StoredName marker) {
     try {
         co_return co_await m_services.storage.read(marker) == QStringLiteral("1");
     } catch (const std::exception&) {
@@ -131,7 +132,7 @@ Task<QString> SystemRoute::payload(QString name) {
     co_return (co_await m_services.storage.read({name})).value_or(QString());
 }
 
-Task<> SystemRoute::restoreBackup(Backup backup) {
+Task<> SystemRoute::restoreFromBackup(Backup backup) {
     const auto report = [this](const QString& text) {
         m_services.log(QStringLiteral("[SystemRoute] ") + text);
         m_services.journal(QStringLiteral("proxy-restore"), text);
@@ -172,7 +173,7 @@ Task<> SystemRoute::restoreBackup(Backup backup) {
         QStringLiteral("[SystemRoute] Restored %1 proxy %2 from backup").arg(backup.desktop, backup.subject));
 }
 
-Task<> SystemRoute::restoreWindows() {
+Task<> SystemRoute::restoreWindowsBackup() {
     const QString enable = trimmed(co_await payload(windowsPrefix + QStringLiteral("enable")));
     if (enable.isEmpty()) {
         co_await deleteRegistryValue(QStringLiteral("ProxyEnable"));
@@ -182,10 +183,10 @@ Task<> SystemRoute::restoreWindows() {
             throw FormatError(QStringLiteral("Windows ProxyEnable backup is not a valid REG_DWORD"));
         co_await writeProxyEnable(*number);
     }
-    co_await writeRegistryText(QStringLiteral("ProxyServer"),
-                               co_await payload(windowsPrefix + QStringLiteral("server")));
-    co_await writeRegistryText(QStringLiteral("ProxyOverride"),
-                               co_await payload(windowsPrefix + QStringLiteral("override")));
+    co_await writeRegistryString(QStringLiteral("ProxyServer"),
+                                 co_await payload(windowsPrefix + QStringLiteral("server")));
+    co_await writeRegistryString(QStringLiteral("ProxyOverride"),
+                                 co_await payload(windowsPrefix + QStringLiteral("override")));
 }
 
 Task<> SystemRoute::turnWindowsProxyOff() {
@@ -206,7 +207,7 @@ Task<> SystemRoute::writeProxyEnable(std::int64_t number) {
                   QStringLiteral("write Windows registry DWORD ProxyEnable"));
 }
 
-Task<> SystemRoute::writeRegistryText(QString name, QString text) {
+Task<> SystemRoute::writeRegistryString(QString name, QString text) {
     if (text.isEmpty())
         return deleteRegistryValue(name);
     return runReg({QStringLiteral("add"), registryKey, QStringLiteral("/v"), name, QStringLiteral("/t"),
@@ -262,7 +263,7 @@ Task<CommandResult> SystemRoute::runNetworksetup(QStringList arguments) {
     co_return result;
 }
 
-Task<> SystemRoute::restoreGnome() {
+Task<> SystemRoute::restoreGnomeBackup() {
     for (const GnomeSetting& setting : gnomeSettings) {
         const QString value = co_await payload(gnomePrefix + setting.name);
         if (!value.isEmpty())
@@ -272,7 +273,7 @@ Task<> SystemRoute::restoreGnome() {
     }
 }
 
-Task<> SystemRoute::turnGnomeProxyOff() {
+Task<> SystemRoute::resetGnomeMode() {
     try {
         co_await runAsDesktopUser(QStringLiteral("gsettings"),
                                   {QStringLiteral("set"), QStringLiteral("org.gnome.system.proxy"),
@@ -292,7 +293,7 @@ QStringList SystemRoute::kdeArguments(const QString& key, const QString& value) 
             value};
 }
 
-Task<> SystemRoute::restoreKde() {
+Task<> SystemRoute::restoreKdeBackup() {
     for (const QString& key : kdeKeys) {
         const QString value = co_await payload(kdePrefix + key);
         const bool isSet = !value.isEmpty();
@@ -302,7 +303,7 @@ Task<> SystemRoute::restoreKde() {
     }
 }
 
-Task<> SystemRoute::turnKdeProxyOff() {
+Task<> SystemRoute::resetKdeProxyType() {
     try {
         co_await runAsDesktopUser(m_kwriteconfig,
                                   kdeArguments(QStringLiteral("ProxyType"), QStringLiteral("0")));

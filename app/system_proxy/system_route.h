@@ -49,21 +49,21 @@ private:
     };
 
     Task<bool> sweep();
-    Task<bool> hasBackup(StoredName marker);
-    Task<> restoreBackup(Backup backup);
+    Task<bool> readBackupMarker(StoredName marker);
+    Task<> restoreFromBackup(Backup backup);
     Task<QString> payload(QString name);
 
-    Task<> restoreWindows();
+    Task<> restoreWindowsBackup();
     Task<> turnWindowsProxyOff();
     Task<> writeProxyEnable(std::int64_t number);
-    Task<> writeRegistryText(QString name, QString text);
+    Task<> writeRegistryString(QString name, QString text);
     Task<> deleteRegistryValue(QString name);
     Task<> runReg(QStringList arguments, QString label);
 
-    Task<> restoreGnome();
-    Task<> turnGnomeProxyOff();
-    Task<> restoreKde();
-    Task<> turnKdeProxyOff();
+    Task<> restoreGnomeBackup();
+    Task<> resetGnomeMode();
+    Task<> restoreKdeBackup();
+    Task<> resetKdeProxyType();
     Task<QString> findKwriteconfig();
     Task<> notifyKdeProxyChanged();
     QStringList kdeArguments(const QString& key, const QString& value) const;

@@ -45,9 +45,9 @@ Task<> WindowsProxySequences::restoreNetwork(WindowsProxyRestorePlanner planner)
         // A full disk must not keep the user from his settings. It only matters if this run is killed now.
     }
     if (plan.record) {
-        if (!(co_await m_proxy.registry().readValues()).isSameAs(values))
+        if (!(co_await m_proxy.registry().readValues()).sameAs(values))
             throw StateError(QStringLiteral("Legacy configuration changed during native restore planning"));
-        if (!(co_await m_proxy.readConnection(std::nullopt)).isSameAs(live))
+        if (!(co_await m_proxy.readConnection(std::nullopt)).sameAs(live))
             throw StateError(QStringLiteral("WinInet configuration changed during restore"));
         co_await m_proxy.applyConnectionVerified(*plan.record);
     }
@@ -97,7 +97,7 @@ Task<> WindowsProxySequences::restoreLegacyValues(RegistryValues plan, RegistryV
     bool hasConflict = false;
     for (const InternetSetting setting :
          {AutoConfigURL, AutoDetect, ProxyServer, ProxyOverride, ProxyEnable}) {
-        if (current[setting].isSameAs(plan[setting]))
+        if (current[setting].sameAs(plan[setting]))
             continue;
         if (isUnchanged(setting))
             co_await m_proxy.registry().writeValue(setting, plan[setting]);

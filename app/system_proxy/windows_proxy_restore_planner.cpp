@@ -41,7 +41,7 @@ Config WindowsProxyRestorePlanner::savedOf(const Config& live) const {
 
 Config WindowsProxyRestorePlanner::appliedOf(const Config& saved) const {
     const Config* applied = findConnection(m_snapshot.applied, saved.connection);
-    return applied ? *applied : m_snapshot.appliedFor(saved, m_ports, m_apiUrls);
+    return applied ? *applied : m_snapshot.appliedConnectionFor(saved, m_ports, m_apiUrls);
 }
 
 bool WindowsProxyRestorePlanner::isOwnAddress(const QString& server) const {
@@ -96,7 +96,7 @@ WindowsProxyRestorePlanner::planLanRestore(const Config& live, const RegistryVal
     std::optional<Config> record = planConnectionRestore(live);
     if (!record) {
         // The values follow what the user has chosen for the network. What he had before they tell exactly.
-        if (legacyPlan && !live.isSameAs(saved)) {
+        if (legacyPlan && !live.sameAs(saved)) {
             const RegistryValues view = registryViewOf(live);
             plan[ProxyEnable] = view[ProxyEnable];
             plan[ProxyServer] = view[ProxyServer];
@@ -160,7 +160,7 @@ Config WindowsProxyRestorePlanner::withoutLeftovers(const Config& live, bool isS
     Config applied = appliedOf(saved);
     if (isOurs)
         applied.server = live.server;
-    const bool isHalfTakenOver = interrupted == InterruptedWrite::values && !live.isSameAs(applied);
+    const bool isHalfTakenOver = interrupted == InterruptedWrite::values && !live.sameAs(applied);
     Config result = live;
     if (isOurs) {
         result.server = saved.server;
@@ -209,7 +209,7 @@ WindowsProxyRestorePlanner::planLeftovers(const Config& live, const RegistryValu
             former(AutoConfigURL, hasSameFlag(Config::autoProxyUrl) && record.autoUrl == saved.autoUrl);
     if (isDetectionOff(liveValues))
         plan[AutoDetect] = former(AutoDetect, hasSameFlag(Config::autoDetect));
-    return {plan, record.isSameAs(live) ? std::nullopt : std::optional(record)};
+    return {plan, record.sameAs(live) ? std::nullopt : std::optional(record)};
 }
 
 WindowsProxyRestorePlanner::LanPlan WindowsProxyRestorePlanner::planRest(const NetworkRestore& interrupted,
@@ -247,7 +247,7 @@ WindowsProxyRestorePlanner::LanPlan WindowsProxyRestorePlanner::planRest(const N
     finish(ProxyOverride, isHis(&Config::bypass));
     finish(AutoConfigURL, isScriptHis);
     finish(AutoDetect, hasSwitched(Config::autoDetect));
-    return {values, config.isSameAs(live) ? std::nullopt : std::optional(config)};
+    return {values, config.sameAs(live) ? std::nullopt : std::optional(config)};
 }
 
 static Json stateJson(const NetworkRestore::State& state) {
@@ -280,7 +280,7 @@ bool legacyValueUnchanged(const RegistryValueState& current, const RegistryValue
                           const RegistryValueState& whenPlanned, const RegistryValueState* lanView) {
     const auto isSame = [&current](const RegistryValueState& other) {
         // WinINet may delete a value in place of writing an empty text.
-        return current.isSameAs(other) || (current.trimmedText().isEmpty() && other.trimmedText().isEmpty());
+        return current.sameAs(other) || (current.trimmedText().isEmpty() && other.trimmedText().isEmpty());
     };
     return isSame(planned) || isSame(whenPlanned) || (lanView && isSame(*lanView));
 }

@@ -49,7 +49,7 @@ Task<InternetSettingsSnapshot> WindowsProxySequences::captureSettings(LocalPorts
     snapshot.connections = std::move(connections.configs);
     snapshot.isIncomplete = connections.isIncomplete;
     for (const Config& config : snapshot.connections)
-        snapshot.applied += snapshot.appliedFor(config, ports, m_apiUrls());
+        snapshot.applied += snapshot.appliedConnectionFor(config, ports, m_apiUrls());
     co_return snapshot;
 }
 
@@ -59,7 +59,7 @@ Task<> WindowsProxySequences::apply(InternetSettingsSnapshot snapshot, LocalPort
     m_applied.clear();
     for (const Config& saved : snapshot.connections) {
         const Config* applied = findConnection(snapshot.applied, saved.connection);
-        m_applied += applied ? *applied : snapshot.appliedFor(saved, ports, m_apiUrls());
+        m_applied += applied ? *applied : snapshot.appliedConnectionFor(saved, ports, m_apiUrls());
     }
     const Config network = *findConnection(m_applied, std::nullopt);
     bool isPartial = snapshot.isIncomplete;
@@ -163,7 +163,7 @@ Task<QStringList> WindowsProxySequences::valueMismatches() {
 
 Task<bool> WindowsProxySequences::hasConnectionMismatch() {
     for (const Config& applied : QList(m_applied))
-        if (!(co_await m_proxy.readConnection(applied.connection)).isSameAs(applied))
+        if (!(co_await m_proxy.readConnection(applied.connection)).sameAs(applied))
             co_return true;
     co_return false;
 }
@@ -194,7 +194,7 @@ Task<bool> WindowsProxySequences::isNetworkChanged() {
         co_return false;
     const Config network = *findConnection(m_applied, std::nullopt);
     co_return !(co_await valueMismatches()).isEmpty() ||
-        !(co_await m_proxy.readConnection(std::nullopt)).isSameAs(network);
+        !(co_await m_proxy.readConnection(std::nullopt)).sameAs(network);
 }
 
 Task<SystemProxyState> WindowsProxySequences::observe() {
@@ -205,7 +205,7 @@ Task<SystemProxyState> WindowsProxySequences::observe() {
     const Connections live = co_await readAllConnections();
     for (const Config& config : live.configs) {
         const Config* applied = findConnection(m_applied, config.connection);
-        if (!applied || !config.isSameAs(*applied))
+        if (!applied || !config.sameAs(*applied))
             co_return SystemProxyState::mismatch;
     }
     co_return live.isIncomplete ? SystemProxyState::unknown : SystemProxyState::healthy;

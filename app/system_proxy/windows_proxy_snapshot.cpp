@@ -87,8 +87,8 @@ void InternetSettingsSnapshot::moveOwnedProxy(LocalPorts ports) {
         config = config.forOwnedProxy(ports.http, config.bypass);
 }
 
-Config InternetSettingsSnapshot::appliedFor(const Config& saved, LocalPorts ports,
-                                            const QStringList& apiUrls) const {
+Config InternetSettingsSnapshot::appliedConnectionFor(const Config& saved, LocalPorts ports,
+                                                      const QStringList& apiUrls) const {
     const QString existing = saved.connection
                                  ? saved.bypass
                                  : values[InternetSetting::ProxyOverride].trimmedText() + u';' + saved.bypass;

@@ -23,8 +23,8 @@ struct InternetSettingsSnapshot {
     // The same, for a proxy of ours that goes from one port to another.
     void moveOwnedProxy(LocalPorts ports);
     // What setting our proxy writes for this connection.
-    WinInetConnectionConfig appliedFor(const WinInetConnectionConfig& saved, LocalPorts ports,
-                                       const QStringList& apiUrls) const;
+    WinInetConnectionConfig appliedConnectionFor(const WinInetConnectionConfig& saved, LocalPorts ports,
+                                                 const QStringList& apiUrls) const;
 };
 
 const WinInetConnectionConfig* findConnection(const QList<WinInetConnectionConfig>& configs,

@@ -36,7 +36,7 @@ std::optional<std::int64_t> RegistryValueState::asNumber() const {
     return exists ? parseRegistryNumber(data) : std::nullopt;
 }
 
-bool RegistryValueState::isSameAs(const RegistryValueState& other) const {
+bool RegistryValueState::sameAs(const RegistryValueState& other) const {
     if (!exists || !other.exists)
         return exists == other.exists;
     if (type != other.type)
@@ -53,9 +53,9 @@ std::optional<std::int64_t> parseRegistryNumber(QStringView text) {
     return isNumber ? std::optional<std::int64_t>(number) : std::nullopt;
 }
 
-bool RegistryValues::isSameAs(const RegistryValues& other) const {
+bool RegistryValues::sameAs(const RegistryValues& other) const {
     return std::equal(m_values.begin(), m_values.end(), other.m_values.begin(),
-                      [](const auto& a, const auto& b) { return a.isSameAs(b); });
+                      [](const auto& a, const auto& b) { return a.sameAs(b); });
 }
 
 WinInetConnectionConfig WinInetConnectionConfig::fromJson(const Json& value) {
@@ -81,7 +81,7 @@ Json WinInetConnectionConfig::toJson() const {
             {"autoUrl", autoUrl}};
 }
 
-bool WinInetConnectionConfig::isSameAs(const WinInetConnectionConfig& other) const {
+bool WinInetConnectionConfig::sameAs(const WinInetConnectionConfig& other) const {
     return connection == other.connection && flags == other.flags &&
            server.compare(other.server, Qt::CaseInsensitive) == 0 && bypass == other.bypass &&
            autoUrl == other.autoUrl;

@@ -27,7 +27,7 @@ struct RegistryValueState {
     QString trimmedText() const;
     std::optional<std::int64_t> asNumber() const;
     // Numbers by their value, all else as it is written.
-    bool isSameAs(const RegistryValueState& other) const;
+    bool sameAs(const RegistryValueState& other) const;
 };
 
 // "0x1f" or "31".
@@ -39,7 +39,7 @@ public:
     const RegistryValueState& operator[](InternetSetting setting) const {
         return m_values[std::size_t(setting)];
     }
-    bool isSameAs(const RegistryValues& other) const;
+    bool sameAs(const RegistryValues& other) const;
 
 private:
     std::array<RegistryValueState, 5> m_values;
@@ -58,7 +58,7 @@ struct WinInetConnectionConfig {
     static WinInetConnectionConfig fromJson(const Json& value);
     Json toJson() const;
 
-    bool isSameAs(const WinInetConnectionConfig& other) const;
+    bool sameAs(const WinInetConnectionConfig& other) const;
     WinInetConnectionConfig withoutProxy() const;
     // What setting our proxy writes for this connection.
     WinInetConnectionConfig forOwnedProxy(int httpPort, QString ownedBypass) const;

@@ -61,7 +61,7 @@ Task<> WindowsSystemProxy::applyConnection(Config config) {
 Task<> WindowsSystemProxy::applyConnectionVerified(Config config) {
     co_await applyConnection(config);
     const Config effective = co_await readConnection(config.connection);
-    if (!effective.isSameAs(config))
+    if (!effective.sameAs(config))
         throw StateError(QStringLiteral("WinInet effective configuration did not read back as applied"));
 }
 

@@ -56,7 +56,7 @@ bool ConnectionSessions::isPending(const ConnectionSessionPtr& session) const {
 bool ConnectionSessions::attachNode(const ConnectionSessionPtr& session, const ServerNode& node) {
     if (!isPending(session))
         return false;
-    session->nodeReference = vossik::nodeReference(node);
+    session->nodeReference = nodeIdentityKey(node);
     session->protocol = normalizeSessionField(node.type(), 32);
     return true;
 }

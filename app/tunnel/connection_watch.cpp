@@ -21,7 +21,7 @@ void ConnectionWatch::start() {
     if (m_services.control.state().isTunActive && m_services.around.core.functions().hasTunHealthWait &&
         !std::exchange(m_followsFaults, true))
         followFaults().detach();
-    checkSoon();
+    requestImmediateCheck();
 }
 
 void ConnectionWatch::stop() {
@@ -29,7 +29,7 @@ void ConnectionWatch::stop() {
     m_soon.cancel();
 }
 
-void ConnectionWatch::checkSoon() {
+void ConnectionWatch::requestImmediateCheck() {
     if (!m_timer.isActive() || m_soon.isActive())
         return;
     m_soon = m_services.around.clock.after(milliseconds(0), [this] {
@@ -37,7 +37,7 @@ void ConnectionWatch::checkSoon() {
         if (m_services.control.lock.isHeld() || m_services.recovery.isActive())
             m_soon = m_services.around.clock.after(milliseconds(250), [this] {
                 m_soon.cancel();
-                checkSoon();
+                requestImmediateCheck();
             });
         else if (checkUnexpectedStop())
             m_services.liveness.askFirst();
@@ -75,8 +75,8 @@ std::optional<QString> ConnectionWatch::tunFailure() const {
 // Once; without it the look every 30 seconds remains.
 Task<> ConnectionWatch::followFaults() {
     try {
-        co_await m_services.around.waitForTunFaults(m_services.around.core.libraryPath(),
-                                                    m_faults.get_token(), [this] { checkSoon(); });
+        co_await m_services.around.waitForTunFaults(
+            m_services.around.core.libraryPath(), m_faults.get_token(), [this] { requestImmediateCheck(); });
     } catch (const std::exception&) {
         m_services.around.log(
             QStringLiteral("[NativeCore] TUN notifications unavailable; polling retained: ") +

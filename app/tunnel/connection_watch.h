@@ -22,7 +22,7 @@ public:
     void start();
     void stop();
     // As soon as nobody changes the connection.
-    void checkSoon();
+    void requestImmediateCheck();
 
 private:
     // True when all is well. Begins the recovery when it is not.

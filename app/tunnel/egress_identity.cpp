@@ -79,7 +79,7 @@ QString stableNodeId(const ServerNode& node, const EgressScope& scope) {
     return keyedDigest(scope.installationKey, "tolvenar-egress-stable-node-id-v1", trimmed(name));
 }
 
-QString nodeReference(const ServerNode& node) {
+QString nodeIdentityKey(const ServerNode& node) {
     static const QRegularExpression plain(QStringLiteral("\\A[A-Za-z0-9.:_-]{1,112}\\z"));
     for (const char* key : {"cored_id", "node_id", "nodeId", "id"})
         if (const std::optional<QString> id = panelId(node, key); id && plain.match(*id).hasMatch())

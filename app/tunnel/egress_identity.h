@@ -24,6 +24,6 @@ std::optional<EgressScope> deriveEgressScope(const std::optional<QString>& accou
 QString stableNodeId(const ServerNode& node, const EgressScope& scope);
 
 // A short name for a node in reports: "cored_id:ab-12", or "sha256:" and a digest.
-QString nodeReference(const ServerNode& node);
+QString nodeIdentityKey(const ServerNode& node);
 
 } // namespace vossik

@@ -4,7 +4,7 @@ namespace vossik {
 
 namespace {
 
-bool isFree(int port, const LogLine& log) {
+bool isLocalPortAvailable(int port, const LogLine& log) {
     for (const char* address : {"127.0.0.1", "0.0.0.0"})
         if (const int error = tryToBind(address, port)) {
             log(QStringLiteral("[NativeCore] bind check failed for loopback:%1 — errno=%2 msg=%3")
@@ -26,7 +26,7 @@ bool isFree(int port, const LogLine& log) {
 QList<int> occupiedPorts(const QList<int>& ports, const LogLine& log) {
     QList<int> occupied;
     for (const int port : ports)
-        if (!isFree(port, log))
+        if (!isLocalPortAvailable(port, log))
             occupied += port;
     return occupied;
 }

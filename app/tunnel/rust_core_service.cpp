@@ -402,7 +402,7 @@ Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limi
 
 void RustCoreService::requestExpeditedLivenessProbe() {
     m_parts->liveness.expedite(QStringLiteral("system-wake"));
-    m_parts->watch.checkSoon();
+    m_parts->watch.requestImmediateCheck();
 }
 
 bool RustCoreService::followsSettings() const {

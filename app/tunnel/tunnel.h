@@ -4,8 +4,8 @@
 
 #include "tunnel/connection_sessions.h"
 #include "tunnel/rust_core_service.h"
-#include "tunnel/tun_preflight.h"
 #include "tunnel/tunnel_operation_queue.h"
+#include "tunnel/windows_tun_preflight.h"
 
 namespace vossik {
 
@@ -22,7 +22,7 @@ public:
     struct Services {
         RustCoreService& core;
         ConnectionEpoch& epoch;
-        TunPreflight& preflight;
+        WindowsTunPreflight& preflight;
         SettingsService& settings;
         RandomSource& random;
         LogLine log;
@@ -45,7 +45,7 @@ public:
         std::uint64_t ticket = 0;
     };
     // What TUN mode needs, which may take a minute when the driver has to be installed. None when the
-    // connection's life has changed meanwhile. Fails as TunPreflight::run does.
+    // connection's life has changed meanwhile. Fails as WindowsTunPreflight::run does.
     Task<std::optional<Prepared>> prepare(Request request);
     Task<ConnectOutcome> connect(Prepared prepared);
 

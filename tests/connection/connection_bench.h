@@ -11,14 +11,14 @@ public:
     bool isArm = false;
     bool isAdmin = true;
     bool hasDriver = true;
-    ElevatedRestart answer = ElevatedRestart::spawned;
+    ElevatedRestartOutcome answer = ElevatedRestartOutcome::spawned;
     std::vector<std::pair<QString, QString>> started;
     bool isSuccessorWaiting = false;
 
-    bool isArm64() override { return isArm; }
+    bool isArm64Host() override { return isArm; }
     bool isAdministrator() override { return isAdmin; }
-    bool isDriverRegistered() override { return hasDriver; }
-    ElevatedRestart startElevated(const QString& program, const QString& arguments) override {
+    bool isWintunServiceRegistered() override { return hasDriver; }
+    ElevatedRestartOutcome startElevated(const QString& program, const QString& arguments) override {
         started.emplace_back(program, arguments);
         isSuccessorWaiting = true;
         return answer;
@@ -162,13 +162,14 @@ protected:
                                   .clock = clock,
                                   .probeTunRules = [this] { return service->tunRuleRoutingSupported(); },
                                   .log = log}};
-    TunPreflight preflight{{.platform = platform,
-                            .commands = runner,
-                            .clock = clock,
-                            .program = folder.filePath(QStringLiteral("vossik.exe")),
-                            .arguments = {QStringLiteral("--token=secret-of-anna"), QStringLiteral("a b")},
-                            .tunnelMode = [this] { return settings.current().tunnelMode; },
-                            .log = log}};
+    WindowsTunPreflight preflight{
+        {.platform = platform,
+         .commands = runner,
+         .clock = clock,
+         .program = folder.filePath(QStringLiteral("vossik.exe")),
+         .arguments = {QStringLiteral("--token=secret-of-anna"), QStringLiteral("a b")},
+         .tunnelMode = [this] { return settings.current().tunnelMode; },
+         .log = log}};
     ConnectionSessions sessions{{.clock = clock,
                                  .random = random,
                                  .send = [this](ClientEvent event) { events.push_back(std::move(event)); },

@@ -515,7 +515,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
 TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) {
     finish(controller->toggleConnection());
     platform.isAdmin = false;
-    platform.answer = ElevatedRestart::cancelled;
+    platform.answer = ElevatedRestartOutcome::cancelled;
     finish(controller->changeTunnelMode(TunnelMode::tun));
     clock.advance(1s);
     EXPECT_EQ(view.questions, QStringList(QStringLiteral("Administrator required")));
@@ -526,7 +526,7 @@ TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) 
     EXPECT_FALSE(platform.isSuccessorWaiting);
 
     // Windows has started the new one, but the connection does not end.
-    platform.answer = ElevatedRestart::spawned;
+    platform.answer = ElevatedRestartOutcome::spawned;
     core.delays["vlk_end"] = 12s;
     finish(controller->connectNode(node()));
     clock.advance(7s);

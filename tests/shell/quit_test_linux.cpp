@@ -34,7 +34,7 @@ struct QuitTest : WholeClientTest {
     static WinInetConnectionConfig settingsOfUser() {
         return {{}, 3, QStringLiteral("proxy.office:8080"), QStringLiteral("*.office"), {}};
     }
-    bool isProxySet() const { return !client->windowsSettings.network().isSameAs(settingsOfUser()); }
+    bool isProxySet() const { return !client->windowsSettings.network().sameAs(settingsOfUser()); }
 
     // Time goes by as it does, also while something is under way.
     void liveUntil(const std::function<bool()>& condition) {

@@ -177,7 +177,7 @@ private:
         return values;
     }
     void importValues() {
-        if (!isLinked || machine.values.isSameAs(machine.imported))
+        if (!isLinked || machine.values.sameAs(machine.imported))
             return;
         const RegistryValues& values = machine.values;
         machine.network.server = values[InternetSetting::ProxyServer].trimmedText();

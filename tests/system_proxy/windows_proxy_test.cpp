@@ -27,7 +27,7 @@ protected:
         };
     }
     void expectOwnSettings() const {
-        EXPECT_TRUE(windows.machine.network.isSameAs(own))
+        EXPECT_TRUE(windows.machine.network.sameAs(own))
             << jsonText(windows.machine.network.toJson()).toStdString();
         EXPECT_EQ(value(ProxyServer).trimmedText(), own.server);
         EXPECT_EQ(value(AutoConfigURL).trimmedText(), own.autoUrl);
@@ -114,7 +114,7 @@ TEST_F(WindowsProxyTest, AFailedWritePutsAllValuesBack) {
     ProxiedComputer::Run run(computer);
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
               QStringLiteral("Write Windows proxy registry value ProxyServer, exit=1, stderr=denied"));
-    EXPECT_TRUE(windows.machine.values.isSameAs(before));
+    EXPECT_TRUE(windows.machine.values.sameAs(before));
 }
 
 TEST_F(WindowsProxyTest, ADiskThatTakesNothingKeepsNobodyFromHisSettings) {
@@ -131,7 +131,7 @@ TEST_F(WindowsProxyTest, ADiskThatTakesNothingKeepsNobodyFromHisSettings) {
     windows.userSets(newer);
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    EXPECT_TRUE(windows.machine.network.isSameAs(newer));
+    EXPECT_TRUE(windows.machine.network.sameAs(newer));
     EXPECT_TRUE(run.preferences.keys().isEmpty());
 }
 
@@ -191,7 +191,7 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     EXPECT_EQ(windows.machine.entries[0].server, QStringLiteral("127.0.0.1:21081"));
     windows.machine.entries.removeLast();
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    EXPECT_TRUE(windows.machine.entries[0].isSameAs(vpn));
+    EXPECT_TRUE(windows.machine.entries[0].sameAs(vpn));
     expectOwnSettings();
 
     failCalls(QStringLiteral("list entries"));
@@ -223,8 +223,8 @@ TEST_F(WindowsProxyTest, APowerCutAfterTheDisconnectTakesNothing) {
                 << "the record has gone first";
     };
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    EXPECT_TRUE(windows.onDisk.network.isSameAs(own));
-    EXPECT_TRUE(windows.onDisk.values.isSameAs(windows.machine.values));
+    EXPECT_TRUE(windows.onDisk.network.sameAs(own));
+    EXPECT_TRUE(windows.onDisk.values.sameAs(windows.machine.values));
 }
 
 // The client is killed while connected by ports of the user's choice, and the preferences are torn.
@@ -300,7 +300,7 @@ TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {
     ProxiedComputer::Run run(computer);
     EXPECT_FALSE(await(run.proxy.recover({})));
     EXPECT_TRUE(computer.hasLogged("proxy_restore_skipped_foreign"));
-    EXPECT_TRUE(windows.machine.values.isSameAs(before.values));
+    EXPECT_TRUE(windows.machine.values.sameAs(before.values));
     expectOwnSettings();
 }
 

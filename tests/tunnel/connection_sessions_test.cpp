@@ -36,9 +36,9 @@ TEST(EgressIdentity, NamesANodeTheSameAfterARefresh) {
 }
 
 TEST(EgressIdentity, RefersToANodeByWhatFitsAReport) {
-    EXPECT_EQ(nodeReference(nodeWith({{"cored_id", "ab-12"}})), QStringLiteral("cored_id:ab-12"));
-    EXPECT_EQ(nodeReference(nodeWith({{"cored_id", "a/b"}, {"nodeId", 7}})), QStringLiteral("nodeId:7"));
-    EXPECT_TRUE(nodeReference(nodeWith({{"id", "shared"}})).startsWith(QStringLiteral("sha256:")));
+    EXPECT_EQ(nodeIdentityKey(nodeWith({{"cored_id", "ab-12"}})), QStringLiteral("cored_id:ab-12"));
+    EXPECT_EQ(nodeIdentityKey(nodeWith({{"cored_id", "a/b"}, {"nodeId", 7}})), QStringLiteral("nodeId:7"));
+    EXPECT_TRUE(nodeIdentityKey(nodeWith({{"id", "shared"}})).startsWith(QStringLiteral("sha256:")));
 }
 
 TEST(ConnectionSessions, EachEndsOnceAndCountsItsEvents) {

@@ -48,13 +48,14 @@ public:
          .send = [this](ClientEvent event) { sendEvent(std::move(event)); },
          .recentFlows = [this](const auto& time) { return m_core.flows.summarizeRecentFlows(time); },
          .sendFlows = [this] { m_tunnel.flowReports.runUploadCycle().detach(); }}};
-    TunPreflight tunPreflight{{.platform = systemTunPlatform(),
-                               .commands = m_storage.commands,
-                               .clock = m_clock,
-                               .program = QCoreApplication::applicationFilePath(),
-                               .arguments = QCoreApplication::arguments().mid(1),
-                               .tunnelMode = [this] { return m_storage.settings.current().tunnelMode; },
-                               .log = m_log}};
+    WindowsTunPreflight tunPreflight{
+        {.platform = systemTunPlatform(),
+         .commands = m_storage.commands,
+         .clock = m_clock,
+         .program = QCoreApplication::applicationFilePath(),
+         .arguments = QCoreApplication::arguments().mid(1),
+         .tunnelMode = [this] { return m_storage.settings.current().tunnelMode; },
+         .log = m_log}};
     Tunnel tunnel{{.core = m_tunnel.coreService,
                    .epoch = m_tunnel.epoch,
                    .preflight = tunPreflight,

@@ -60,9 +60,9 @@ std::wstring currentUserSid() {
 }
 
 // Full access for the system and for this user, and none for anybody else.
-class PrivateAccess {
+class PrivateAcl {
 public:
-    PrivateAccess() {
+    PrivateAcl() {
         const std::wstring text = L"D:P(A;OICI;FA;;;SY)(A;OICI;FA;;;" + currentUserSid() + L")";
         PSECURITY_DESCRIPTOR descriptor = nullptr;
         if (!ConvertStringSecurityDescriptorToSecurityDescriptorW(text.c_str(), SDDL_REVISION_1, &descriptor,
@@ -72,7 +72,7 @@ public:
         m_attributes = {sizeof(SECURITY_ATTRIBUTES), descriptor, FALSE};
     }
     SECURITY_ATTRIBUTES* attributes() { return &m_attributes; }
-    void giveTo(const QString& path) const {
+    void apply(const QString& path) const {
         if (!SetFileSecurityW(native(path).c_str(),
                               PROTECTED_DACL_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION,
                               m_descriptor.get()))
@@ -85,7 +85,7 @@ private:
     SECURITY_ATTRIBUTES m_attributes{};
 };
 
-DWORD attributesOf(HANDLE handle, const QString& path) {
+DWORD handleAttributes(HANDLE handle, const QString& path) {
     FILE_ATTRIBUTE_TAG_INFO info{};
     if (!GetFileInformationByHandleEx(handle, FileAttributeTagInfo, &info, sizeof info))
         throw FileSystemError(QStringLiteral("transactional egress handle attributes unavailable"), path,
@@ -102,7 +102,7 @@ std::intptr_t checkedFile(HANDLE handle, const char* message, const QString& pat
     if (handle == INVALID_HANDLE_VALUE)
         throw FileSystemError(QString::fromLatin1(message), path, "CreateFileW", int(GetLastError()));
     std::unique_ptr<HANDLE, Closer> file(handle);
-    if (attributesOf(handle, path) & FILE_ATTRIBUTE_REPARSE_POINT)
+    if (handleAttributes(handle, path) & FILE_ATTRIBUTE_REPARSE_POINT)
         throw FileSystemError(QStringLiteral("transactional egress handle must not be a reparse point"),
                               path);
     return reinterpret_cast<std::intptr_t>(file.release());
@@ -178,14 +178,14 @@ bool OpenFile::tryToLock() const {
 
 GuardedFolder::GuardedFolder(const QString& path)
     : m_path(QDir::cleanPath(path)) {
-    PrivateAccess access;
+    PrivateAcl acl;
     for (const QString& folder : folderChain(path)) {
         HANDLE handle = openFolder(folder);
         if (handle == INVALID_HANDLE_VALUE && isMissing(GetLastError())) {
             if (m_chain.empty())
                 throw FileSystemError(
                     QStringLiteral("transactional egress directory has no existing ancestor"), m_path);
-            if (!CreateDirectoryW(native(folder).c_str(), access.attributes()) &&
+            if (!CreateDirectoryW(native(folder).c_str(), acl.attributes()) &&
                 GetLastError() != ERROR_ALREADY_EXISTS)
                 throw FileSystemError(
                     QStringLiteral("transactional egress private directory creation failed"), folder,
@@ -196,7 +196,7 @@ GuardedFolder::GuardedFolder(const QString& path)
             throw FileSystemError(QStringLiteral("transactional egress directory guard open failed"), folder,
                                   "CreateFileW", int(GetLastError()));
         m_chain.emplace_back(reinterpret_cast<std::intptr_t>(handle), folder);
-        const DWORD attributes = attributesOf(handle, folder);
+        const DWORD attributes = handleAttributes(handle, folder);
         if (!(attributes & FILE_ATTRIBUTE_DIRECTORY))
             throw FileSystemError(QStringLiteral("transactional egress path component is not a directory"),
                                   folder);
@@ -204,7 +204,7 @@ GuardedFolder::GuardedFolder(const QString& path)
             throw FileSystemError(
                 QStringLiteral("transactional egress directory chain contains a reparse point"), folder);
     }
-    access.giveTo(m_path);
+    acl.apply(m_path);
 }
 
 std::optional<OpenFile> GuardedFolder::open(const QString& name) const {
@@ -219,20 +219,20 @@ std::optional<OpenFile> GuardedFolder::open(const QString& name) const {
 
 OpenFile GuardedFolder::create(const QString& name) const {
     const QString path = pathOf(name);
-    PrivateAccess access;
-    const HANDLE handle = CreateFileW(native(path).c_str(), GENERIC_READ | GENERIC_WRITE, 0,
-                                      access.attributes(), CREATE_NEW, plainFile, nullptr);
+    PrivateAcl acl;
+    const HANDLE handle = CreateFileW(native(path).c_str(), GENERIC_READ | GENERIC_WRITE, 0, acl.attributes(),
+                                      CREATE_NEW, plainFile, nullptr);
     return {checkedFile(handle, "transactional egress file create-new failed", path), path};
 }
 
 OpenFile GuardedFolder::openLock(const QString& name) const {
     const QString path = pathOf(name);
-    PrivateAccess access;
+    PrivateAcl acl;
     const HANDLE handle =
         CreateFileW(native(path).c_str(), GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE,
-                    access.attributes(), OPEN_ALWAYS, plainFile, nullptr);
+                    acl.attributes(), OPEN_ALWAYS, plainFile, nullptr);
     OpenFile file(checkedFile(handle, "transactional egress lock file open failed", path), path);
-    access.giveTo(path);
+    acl.apply(path);
     return file;
 }
 

@@ -99,11 +99,11 @@ void RandomLife::checkNetwork() {
     const WinInetConnectionConfig now = m_client->windowsSettings.network();
     const QString found = QString::fromStdString(now.toJson().dump());
     if (!core.isRunning && !core.isHoldingTraffic)
-        expect(now.isSameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
+        expect(now.sameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
                QStringLiteral("the user has lost his network settings, and has ") + found);
     if (core.isRunning && core.activeTunnelMode == TunnelMode::systemProxy && !core.systemProxyDegradedError)
         expect(now.server.contains(QString::number(core.httpPort)) ||
-                   now.isSameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
+                   now.sameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
                QStringLiteral("connected, but the system goes past it: ") + found);
     QTcpSocket program;
     program.connectToHost(QHostAddress::LocalHost, quint16(core.httpPort));

@@ -216,7 +216,7 @@ void RandomLife::signIn() {
 
 void RandomLife::finish() {
     tell(QStringLiteral("the client has ended"));
-    expect(m_areWindowsSettingsLocked || m_client->windowsSettings.network().isSameAs(
+    expect(m_areWindowsSettingsLocked || m_client->windowsSettings.network().sameAs(
                                              WinInetConnectionConfig::fromJson(m_memory["network"])),
            QStringLiteral("the user has lost his network settings"));
     m_disk->end(FrailDisk::End::killed);

@@ -5,7 +5,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(TunPreflightTest, QuotesArgumentsAsWindowsReadsThem) {
+TEST(WindowsTunPreflightTest, QuotesArgumentsAsWindowsReadsThem) {
     const std::pair<QStringList, const char16_t*> cases[] = {
         {{}, u""},
         {{QString(), QStringLiteral("plain")}, u"\"\" plain"},
@@ -45,10 +45,10 @@ TEST_F(DriverTest, IsInstalledBeforeTheConnect) {
 // A client that is told to stay by one of them would send away the successor of the other.
 TEST_F(DriverTest, TwoRestartsAreOne) {
     const auto quit = []() -> Task<bool> { co_return true; };
-    const Task<ElevatedRestart> first = preflight.restartElevated(quit);
-    const Task<ElevatedRestart> second = preflight.restartElevated(quit);
-    EXPECT_EQ(finish(first), ElevatedRestart::spawned);
-    EXPECT_EQ(finish(second), ElevatedRestart::spawned);
+    const Task<ElevatedRestartOutcome> first = preflight.restartElevated(quit);
+    const Task<ElevatedRestartOutcome> second = preflight.restartElevated(quit);
+    EXPECT_EQ(finish(first), ElevatedRestartOutcome::spawned);
+    EXPECT_EQ(finish(second), ElevatedRestartOutcome::spawned);
     EXPECT_EQ(platform.started.size(), 1u);
 }
 

@@ -1,4 +1,4 @@
-#include "tunnel/tun_preflight.h"
+#include "tunnel/tun_platform.h"
 
 namespace vossik {
 
@@ -7,10 +7,12 @@ namespace {
 // Here the core itself asks for what it needs.
 class LinuxTunPlatform final : public TunPlatform {
 public:
-    bool isArm64() override { return false; }
+    bool isArm64Host() override { return false; }
     bool isAdministrator() override { return true; }
-    bool isDriverRegistered() override { return true; }
-    ElevatedRestart startElevated(const QString&, const QString&) override { return ElevatedRestart::failed; }
+    bool isWintunServiceRegistered() override { return true; }
+    ElevatedRestartOutcome startElevated(const QString&, const QString&) override {
+        return ElevatedRestartOutcome::failed;
+    }
     void stay() override {}
 };
 

@@ -1,4 +1,4 @@
-#include "tunnel/tun_preflight.h"
+#include "tunnel/windows_tun_preflight.h"
 
 #include "base/async/flow.h"
 #include "base/async/worker.h"
@@ -43,31 +43,31 @@ QString quoteWindowsArguments(const QStringList& arguments) {
     return parts.join(u' ');
 }
 
-TunPreflight::TunPreflight(Services services)
+WindowsTunPreflight::WindowsTunPreflight(Services services)
     : m_services(std::move(services)) {}
 
-WindowsTunPreflightStatus TunPreflight::readiness() const {
+WindowsTunPreflightStatus WindowsTunPreflight::readiness() const {
     using enum WindowsTunPreflightStatus;
     TunPlatform& platform = m_services.platform;
     if (m_services.tunnelMode() != TunnelMode::tun)
         return notApplicable;
-    if (platform.isArm64())
+    if (platform.isArm64Host())
         return arm64Unsupported;
     if (!platform.isAdministrator())
         return needsAdmin;
-    return platform.isDriverRegistered() ? ready : wintunDriverMissing;
+    return platform.isWintunServiceRegistered() ? ready : wintunDriverMissing;
 }
 
-Task<> TunPreflight::run() {
+Task<> WindowsTunPreflight::run() {
     TunPlatform& platform = m_services.platform;
-    if (platform.isArm64())
+    if (platform.isArm64Host())
         throw WindowsTunArm64UnsupportedException();
     if (!platform.isAdministrator())
         throw WindowsTunRequiresAdminException();
-    if (platform.isDriverRegistered())
+    if (platform.isWintunServiceRegistered())
         co_return;
     log(QStringLiteral("Wintun driver service not registered in SCM; invoking bundled pre-installer"));
-    const int result = co_await runInstaller();
+    const int result = co_await runWintunInstaller();
     if (result == 0)
         log(QStringLiteral("Wintun pre-installer succeeded (exit=0)"));
     else
@@ -77,7 +77,7 @@ Task<> TunPreflight::run() {
                 .arg(result));
 }
 
-Task<int> TunPreflight::runInstaller() const {
+Task<int> WindowsTunPreflight::runWintunInstaller() const {
     const QString installer =
         QFileInfo(m_services.program).absolutePath() + QStringLiteral("/wintun_installer.exe");
     if (!QFileInfo::exists(installer))
@@ -95,28 +95,28 @@ Task<int> TunPreflight::runInstaller() const {
     }
 }
 
-Task<ElevatedRestart> TunPreflight::restartElevated(std::function<Task<bool>()> quit) {
+Task<ElevatedRestartOutcome> WindowsTunPreflight::restartElevated(std::function<Task<bool>()> quit) {
     return m_restart.run([this, quit = std::move(quit)] { return restart(quit); });
 }
 
-Task<ElevatedRestart> TunPreflight::restart(std::function<Task<bool>()> quit) {
+Task<ElevatedRestartOutcome> WindowsTunPreflight::restart(std::function<Task<bool>()> quit) {
     const QString arguments = quoteWindowsArguments(m_services.arguments);
     log(QStringLiteral("Triggering UAC self-restart: %1 (args=%2)")
             .arg(m_services.program,
                  arguments.isEmpty() ? QStringLiteral("<none>") : redactSensitiveText(arguments)));
     // It returns when the user has answered.
-    ElevatedRestart result =
+    ElevatedRestartOutcome result =
         co_await onWorker([platform = &m_services.platform, program = m_services.program, arguments] {
             return platform->startElevated(program, arguments);
         });
-    if (result == ElevatedRestart::spawned) {
+    if (result == ElevatedRestartOutcome::spawned) {
         log(QStringLiteral(
             "Elevated instance spawned; delaying 250ms before exit to narrow mutex race window"));
         co_await m_services.clock.sleep(250ms);
         log(QStringLiteral("Exiting current process now"));
         if (co_await quit())
             co_return result;
-        result = ElevatedRestart::failed;
+        result = ElevatedRestartOutcome::failed;
     }
     m_services.platform.stay();
     co_return result;

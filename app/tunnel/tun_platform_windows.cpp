@@ -1,5 +1,5 @@
 #include "base/succession.h"
-#include "tunnel/tun_preflight.h"
+#include "tunnel/tun_platform.h"
 
 #include <QDir>
 #include <windows.h>
@@ -23,7 +23,7 @@ using ServiceHandle = std::unique_ptr<SC_HANDLE, CloseService>;
 
 class WindowsTunPlatform final : public TunPlatform {
 public:
-    bool isArm64() override {
+    bool isArm64Host() override {
         // Older versions of Windows lack it, and there are none of them for this processor.
         const auto isWow64Process2 = reinterpret_cast<BOOL(WINAPI*)(HANDLE, USHORT*, USHORT*)>(
             reinterpret_cast<void*>(GetProcAddress(GetModuleHandleW(L"kernel32.dll"), "IsWow64Process2")));
@@ -35,12 +35,12 @@ public:
 
     bool isAdministrator() override { return IsUserAnAdmin(); }
 
-    bool isDriverRegistered() override {
+    bool isWintunServiceRegistered() override {
         const ServiceHandle manager(OpenSCManagerW(nullptr, nullptr, SC_MANAGER_CONNECT));
         return manager && ServiceHandle(OpenServiceW(manager.get(), L"Wintun", SERVICE_QUERY_STATUS));
     }
 
-    ElevatedRestart startElevated(const QString& program, const QString& arguments) override {
+    ElevatedRestartOutcome startElevated(const QString& program, const QString& arguments) override {
         m_succession.emplace();
         const bool hasCom = SUCCEEDED(CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED));
         const QString path = QDir::toNativeSeparators(program);
@@ -49,8 +49,9 @@ public:
         if (hasCom)
             CoUninitialize();
         if (result > 32)
-            return ElevatedRestart::spawned;
-        return result == SE_ERR_ACCESSDENIED ? ElevatedRestart::cancelled : ElevatedRestart::failed;
+            return ElevatedRestartOutcome::spawned;
+        return result == SE_ERR_ACCESSDENIED ? ElevatedRestartOutcome::cancelled
+                                             : ElevatedRestartOutcome::failed;
     }
     void stay() override { m_succession.reset(); }
 

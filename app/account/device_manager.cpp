@@ -30,25 +30,25 @@ DeviceManager::DeviceManager(Services services)
 Task<> DeviceManager::initialize() {
     co_await m_services.installation.get();
     const std::optional<QString> userId = co_await m_services.storage.read(storedNames::userId);
-    if (!m_userId && userId && !userId->isEmpty())
-        m_userId = userId;
+    if (!m_currentUserId && userId && !userId->isEmpty())
+        m_currentUserId = userId;
 }
 
 // --- Whose device it is ---
 
 DeviceManager::Session DeviceManager::beginSession(std::optional<QString> userId) {
-    if (userId != m_userId) {
+    if (userId != m_currentUserId) {
         m_heartbeat.cancel();
-        ++m_generation;
+        ++m_sessionGeneration;
         m_isRegistered = false;
         m_isLimitExceeded = false;
-        m_userId = std::move(userId);
+        m_currentUserId = std::move(userId);
     }
     return session();
 }
 
 // Whoever changes the user meanwhile writes too, so the last one to write has the present user.
-Task<> DeviceManager::persistUserId() {
+Task<> DeviceManager::persistCurrentUserId() {
     for (std::optional<Session> written; written != session();) {
         written = session();
         if (written->userId)
@@ -64,7 +64,7 @@ Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurr
     const Session begun = beginSession(userId);
     std::exception_ptr failure;
     try {
-        co_await persistUserId();
+        co_await persistCurrentUserId();
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -75,23 +75,23 @@ Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurr
     }
     if (begun == session()) {
         beginSession(std::nullopt);
-        co_await persistUserId();
+        co_await persistCurrentUserId();
     }
     co_return false;
 }
 
 Task<> DeviceManager::unregister() {
     m_heartbeat.cancel();
-    ++m_generation;
+    ++m_sessionGeneration;
     m_isRegistered = false;
     m_isLimitExceeded = false;
-    m_userId.reset();
-    co_await persistUserId();
+    m_currentUserId.reset();
+    co_await persistCurrentUserId();
     co_await m_services.storage.remove(storedNames::deviceRegisteredAt);
 }
 
 Task<bool> DeviceManager::unregisterForUser(QString userId) {
-    if (userId != m_userId)
+    if (userId != m_currentUserId)
         co_return false;
     co_await unregister();
     co_return true;
@@ -102,10 +102,10 @@ Task<bool> DeviceManager::unregisterForUser(QString userId) {
 Task<RegistrationResult> DeviceManager::registerDevice(QString userId) {
     print("registerDevice called");
     if (trimmed(userId).isEmpty())
-        co_return RegistrationResult{.failure = RegistrationFailure::invalidDevice,
+        co_return RegistrationResult{.failure = DeviceRegisterError::invalidDevice,
                                      .message = QStringLiteral("用户标识为空")};
     const Session begun = beginSession(userId);
-    co_await persistUserId();
+    co_await persistCurrentUserId();
     if (begun != session())
         co_return cancelled();
     const Json parameters = co_await registrationParameters(userId);
@@ -134,8 +134,8 @@ Task<RegistrationResult> DeviceManager::registerDevice(QString userId) {
 
 Task<RegistrationResult> DeviceManager::reRegister() {
     return m_reRegistration.run([this]() -> Task<RegistrationResult> {
-        if (m_userId)
-            return registerDevice(*m_userId);
+        if (m_currentUserId)
+            return registerDevice(*m_currentUserId);
         const Completer<RegistrationResult> result;
         result.complete(dropped(u"当前会话没有用户标识"));
         return result.task();
@@ -149,12 +149,12 @@ Task<> DeviceManager::writeMarker() {
 }
 
 Task<Json> DeviceManager::registrationParameters(QString userId) {
-    Json parameters = {{"device_id", co_await deviceId()},
-                       {"device_name", co_await deviceName()},
+    Json parameters = {{"device_id", co_await getDeviceId()},
+                       {"device_name", co_await getDeviceName()},
                        {"device_type", "windows"},
                        {"user_id", userId},
                        {"client_version", product::version.toString()}};
-    parameters.update(co_await m_services.fingerprint.registrationMembers());
+    parameters.update(co_await m_services.fingerprint.fingerprintMembers());
     co_return parameters;
 }
 
@@ -186,12 +186,12 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
         if (limit) {
             if (begun != session())
                 co_return dropped(u"会话已变化，设备上限结果已丢弃");
-            handleLimit(*limit);
-            co_return RegistrationResult{.failure = RegistrationFailure::limitExceeded, .message = *limit};
+            handleDeviceLimit(*limit);
+            co_return RegistrationResult{.failure = DeviceRegisterError::limitExceeded, .message = *limit};
         }
         if (attempt + 1 == attempts) {
             log(QStringLiteral("registerDevice failed: ") + errorDescription);
-            co_return RegistrationResult{.failure = RegistrationFailure::networkError, .message = message};
+            co_return RegistrationResult{.failure = DeviceRegisterError::networkError, .message = message};
         }
         // The answer alone may have been lost.
         const bool isDone = co_await isAlreadyRegistered(*textOf(member(parameters, "device_id")));
@@ -213,18 +213,18 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
 // --- The list of devices ---
 
 Task<bool> DeviceManager::isAlreadyRegistered(QString deviceId) {
-    const DeviceList list = co_await fetchDeviceList();
+    const DeviceList list = co_await fetchDeviceListShared();
     co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceEntry::deviceId) !=
         list.devices.end();
 }
 
-Task<DeviceList> DeviceManager::fetchDeviceList() {
-    if (!m_list || m_list->generation != m_generation || m_list->task.isFinished())
-        m_list = SharedList{m_generation, requestDeviceList(session())};
+Task<DeviceList> DeviceManager::fetchDeviceListShared() {
+    if (!m_list || m_list->generation != m_sessionGeneration || m_list->task.isFinished())
+        m_list = SharedList{m_sessionGeneration, getDeviceList(session())};
     return m_list->task;
 }
 
-Task<DeviceList> DeviceManager::requestDeviceList(Session begun) {
+Task<DeviceList> DeviceManager::getDeviceList(Session begun) {
     if (!begun.userId)
         co_return DeviceList{.message = QStringLiteral("当前会话没有用户标识")};
     Json answer;
@@ -238,7 +238,7 @@ Task<DeviceList> DeviceManager::requestDeviceList(Session begun) {
     if (begun != session())
         co_return DeviceList{.message = QStringLiteral("会话已变化，设备列表结果已丢弃")};
     DeviceList list{.isOk = true,
-                    .maximumDevices = asInt(member(answer, "max_devices")).value_or(3),
+                    .maxDevices = asInt(member(answer, "max_devices")).value_or(3),
                     .isUnlimited = boolOf(member(answer, "unlimited"))};
     if (const Json* devices = member(answer, "devices"); devices && devices->is_array())
         for (const Json& device : *devices)
@@ -252,7 +252,7 @@ Task<DeviceRemoval> DeviceManager::removeDevice(QString deviceId) {
         co_return DeviceRemoval{.message = QStringLiteral("当前会话没有用户标识")};
     try {
         ServiceCalls::AcceptAnswer forgetThisOne;
-        if (deviceId == co_await this->deviceId())
+        if (deviceId == co_await this->getDeviceId())
             forgetThisOne = [this](const Json&) { return forgetRegistration(); };
         co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
                                           forgetThisOne);
@@ -280,13 +280,13 @@ Task<> DeviceManager::forgetRegistration() {
 
 // --- What the service decides ---
 
-void DeviceManager::handleKick(const QString& reason) {
+void DeviceManager::handleDeviceKick(const QString& reason) {
     log(QStringLiteral("Processing device kick: stopping heartbeat, clearing state"));
     beginSession(std::nullopt);
     forgetKickedUser().detach();
     try {
-        if (onKicked)
-            onKicked(reason);
+        if (kickedHook)
+            kickedHook(reason);
         log(QStringLiteral("Device kicked callback executed successfully"));
     } catch (const std::exception&) {
         log(QStringLiteral("! Device kicked callback error: ") + errorText(std::current_exception()));
@@ -295,7 +295,7 @@ void DeviceManager::handleKick(const QString& reason) {
 
 Task<> DeviceManager::forgetKickedUser() {
     try {
-        co_await persistUserId();
+        co_await persistCurrentUserId();
     } catch (const std::exception&) {
         log(QStringLiteral("Failed to clear kicked user id: ") + errorText(std::current_exception()));
     }
@@ -306,13 +306,13 @@ Task<> DeviceManager::forgetKickedUser() {
     }
 }
 
-void DeviceManager::handleLimit(const QString& message) {
+void DeviceManager::handleDeviceLimit(const QString& message) {
     m_heartbeat.cancel();
     m_isRegistered = false;
     const bool isKnown = std::exchange(m_isLimitExceeded, true);
     try {
-        if (onDeviceLimit && !isKnown)
-            onDeviceLimit(message);
+        if (deviceLimitHook && !isKnown)
+            deviceLimitHook(message);
     } catch (const std::exception&) {
         log(QStringLiteral("! Device-limit callback error: ") + errorText(std::current_exception()));
     }

@@ -23,7 +23,7 @@ int DeviceList::onlineDevices() const {
 }
 
 bool DeviceList::hasNoLimit() const {
-    return isUnlimited.value_or(maximumDevices == 0 || maximumDevices >= 999);
+    return isUnlimited.value_or(maxDevices == 0 || maxDevices >= 999);
 }
 
 } // namespace vossik

@@ -8,11 +8,11 @@
 
 namespace vossik {
 
-VOSSIK_ENUMERATION(RegistrationFailure, unknown, limitExceeded, invalidDevice, networkError);
+VOSSIK_ENUMERATION(DeviceRegisterError, unknown, limitExceeded, invalidDevice, networkError);
 
 struct RegistrationResult {
     bool isOk = false;
-    RegistrationFailure failure = RegistrationFailure::unknown; // meaningful unless ok
+    DeviceRegisterError failure = DeviceRegisterError::unknown; // meaningful unless ok
     QString message;
 };
 
@@ -20,7 +20,7 @@ struct HeartbeatResult {
     bool isValid = false;
     std::chrono::seconds next{}; // until the next one; 0 when there is none to come
     bool isKicked = false;
-    bool isUnknown = false; // the service did not know the device
+    bool isNotFound = false; // the service did not know the device
     std::optional<QString> message;
     std::optional<QString> subscriptionVersion;
 };
@@ -40,7 +40,7 @@ struct DeviceEntry {
 
 struct DeviceList {
     bool isOk = false;
-    std::int64_t maximumDevices = -1;
+    std::int64_t maxDevices = -1;
     std::vector<DeviceEntry> devices;
     std::optional<QString> message;
     std::optional<bool> isUnlimited; // as far as the service says it

@@ -24,7 +24,7 @@ std::optional<QuickLoginLink> QuickLoginLink::parse(const QString& text) {
         return link.token.isEmpty() ? std::nullopt : std::optional(link);
     }
     if (target == u"confirm-desktop") {
-        link.kind = Kind::desktopConfirm;
+        link.kind = QuickLoginKind::desktopConfirm;
         link.sid = parameter("sid");
         link.deviceName = parameter("name");
         link.platform = parameter("platform");

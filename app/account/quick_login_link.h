@@ -6,10 +6,10 @@
 
 namespace vossik {
 
-struct QuickLoginLink {
-    enum class Kind { tokenLogin, desktopConfirm };
+enum class QuickLoginKind { tokenLogin, desktopConfirm };
 
-    Kind kind = Kind::tokenLogin;
+struct QuickLoginLink {
+    QuickLoginKind kind = QuickLoginKind::tokenLogin;
     QString airportId;
     QString token;      // of a token login; a secret
     QString sid;        // of a confirmation

@@ -41,7 +41,7 @@ private:
 
 } // namespace
 
-Task<TeardownResult> AccountBoundary::run(std::function<Task<>()> clear) {
+Task<TeardownResult> AccountBoundary::runTeardownTransaction(std::function<Task<>()> clear) {
     const Flag running(m_isRunning);
     const TeardownMark mark(m_services.tunnel.epoch);
     const TeardownResult result = co_await disconnect();
@@ -67,7 +67,7 @@ Task<TeardownResult> AccountBoundary::disconnect() {
     }
 }
 
-Task<> AccountBoundary::leaveAccount(QString reason) {
+Task<> AccountBoundary::accountBoundaryTeardown(QString reason) {
     co_await forgetAccount(std::move(reason));
 }
 

@@ -36,8 +36,8 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
                        return window.lifecycleState.value() != LifecycleState::Hidden;
                    },
                .isWanted = [this] { return m_isAuthenticated && !isLeaving(); }},
-              [this](VerificationOutcome outcome, bool mayConnect) {
-                  applyVerification(outcome, mayConnect).detach();
+              [this](SessionVerificationOutcome outcome, bool mayConnect) {
+                  applyVerificationOutcome(outcome, mayConnect).detach();
               }) {}
 
 AuthGate::~AuthGate() = default;
@@ -182,38 +182,38 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
         m_services.connection.autoConnect.run().detach();
         co_return;
     }
-    m_retry.holdAutoConnect();
+    m_retry.startAutoConnectHold();
     if (result.isUnverified) {
         mark("auth.session.verify.background.deferred");
-        m_retry.start();
+        m_retry.startBackgroundRetry();
     } else {
         mark("auth.session.verify.background.schedule");
-        verifyInBackground().detach();
+        backgroundVerification().detach();
     }
 }
 
 // --- After a start that trusted the session ---
 
-ScopedTask AuthGate::verifyInBackground() {
+ScopedTask AuthGate::backgroundVerification() {
     const auto isCurrent = [this, run = m_run, generation = m_services.account.session.currentGeneration()] {
         return run == m_run && generation == m_services.account.session.currentGeneration() && !isLeaving();
     };
-    const VerificationOutcome outcome = co_await m_verification.verifyInBackground(isCurrent);
-    const bool isRejection =
-        outcome == VerificationOutcome::rejected || outcome == VerificationOutcome::rejectionTeardownPending;
+    const SessionVerificationOutcome outcome = co_await m_verification.backgroundVerification(isCurrent);
+    const bool isRejection = outcome == SessionVerificationOutcome::rejected ||
+                             outcome == SessionVerificationOutcome::rejectionTeardownPending;
     if (isRejection || isCurrent())
-        co_await applyVerification(outcome, true);
+        co_await applyVerificationOutcome(outcome, true);
 }
 
-ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConnect) {
+ScopedTask AuthGate::applyVerificationOutcome(SessionVerificationOutcome outcome, bool mayConnect) {
     switch (outcome) {
-    case VerificationOutcome::superseded:
+    case SessionVerificationOutcome::superseded:
         co_return;
-    case VerificationOutcome::unverified:
+    case SessionVerificationOutcome::unverified:
         mark("auth.session.verify.background.unverified");
-        m_retry.start();
+        m_retry.startBackgroundRetry();
         co_return;
-    case VerificationOutcome::rejected:
+    case SessionVerificationOutcome::rejected:
         log(QStringLiteral("Background verification rejected token → returning to auth screen"));
         stopBackgroundWork();
         m_isAuthenticated = false;
@@ -297,7 +297,7 @@ Task<bool> AuthGate::signOut() {
 Task<bool> AuthGate::leaveEndedSession(SessionEnd end) {
     if (!isLeaving() && m_isAuthenticated)
         sessionEnded.emit(end);
-    return leave([this] { return m_boundary.leaveAccount(QStringLiteral("auth_logout")); });
+    return leave([this] { return m_boundary.accountBoundaryTeardown(QStringLiteral("auth_logout")); });
 }
 
 Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
@@ -307,10 +307,10 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
     const bool wasRetrying = m_retry.isRunning();
     stopBackgroundWork();
     show(Screen::checking);
-    m_services.account.session.reset();
+    m_services.account.session.resetSessionGeneration();
     TeardownResult result;
     try {
-        result = co_await m_boundary.run(std::move(clear));
+        result = co_await m_boundary.runTeardownTransaction(std::move(clear));
     } catch (const std::exception&) {
         result = {errorText(std::current_exception()), true};
     }
@@ -331,7 +331,7 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
                         u"You are still signed in: the connection could not be ended. Try again."}});
     if (wasRetrying) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
-        m_retry.start();
+        m_retry.startBackgroundRetry();
     }
     co_return false;
 }
@@ -340,7 +340,7 @@ Task<> AuthGate::enterAccount() {
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
         co_await m_services.storage.settings.enterAccount(account);
-    co_await m_services.policies.enterAccount(); // the service may have stopped it
+    co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 
 // For a session that nobody has signed in to since the client was started.

@@ -84,8 +84,8 @@ private:
     void showIssue(const Issue& issue);
     void show(Screen screen);
     void stopBackgroundWork();
-    ScopedTask verifyInBackground();
-    ScopedTask applyVerification(VerificationOutcome outcome, bool mayConnect);
+    ScopedTask backgroundVerification();
+    ScopedTask applyVerificationOutcome(SessionVerificationOutcome outcome, bool mayConnect);
     Task<bool> leave(std::function<Task<>()> clear);
     Task<> enterAccount();
     Task<> restoreAccountOwner();

@@ -20,13 +20,15 @@ DeviceRegistration::DeviceRegistration(ClientServices& services, AuthGate& gate,
         if (isOnline && m_nextAttempt.isActive())
             comeBack();
     })) {
-    services.account.devices.onKicked = [this](const QString& reason) { handleKick(reason).detach(); };
-    services.account.devices.onDeviceLimit = [this](const QString& message) { showLimit(message).detach(); };
+    services.account.devices.kickedHook = [this](const QString& reason) { onDeviceKicked(reason).detach(); };
+    services.account.devices.deviceLimitHook = [this](const QString& message) {
+        showDeviceLimitDialog(message).detach();
+    };
 }
 
 DeviceRegistration::~DeviceRegistration() {
-    m_services.account.devices.onKicked = {};
-    m_services.account.devices.onDeviceLimit = {};
+    m_services.account.devices.kickedHook = {};
+    m_services.account.devices.deviceLimitHook = {};
 }
 
 ScopedTask DeviceRegistration::registerDevice() {
@@ -75,7 +77,7 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
             log(QStringLiteral("Device registered successfully"));
             mark("device.register.request.ready");
             co_return true;
-        } else if (result->failure == RegistrationFailure::limitExceeded) {
+        } else if (result->failure == DeviceRegisterError::limitExceeded) {
             log(QStringLiteral("Device limit exceeded: ") + result->message);
             mark("device.register.limit_exceeded", result->message);
             comeBackLater(); // somebody may remove a device elsewhere
@@ -116,13 +118,13 @@ Task<QString> DeviceRegistration::resolveUserId() {
     co_return QString();
 }
 
-ScopedTask DeviceRegistration::handleKick(QString reason) {
+ScopedTask DeviceRegistration::onDeviceKicked(QString reason) {
     m_services.storage.breadcrumbs.state(QStringLiteral("device_kicked"));
     log(QStringLiteral("Device kicked, logging out... reason=") + reason);
     co_await m_gate.leaveEndedSession({SessionEnd::deviceRefused, reason});
 }
 
-ScopedTask DeviceRegistration::showLimit(QString message) {
+ScopedTask DeviceRegistration::showDeviceLimitDialog(QString message) {
     if (m_isLimitShown)
         co_return;
     m_isLimitShown = true;

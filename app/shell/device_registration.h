@@ -27,8 +27,8 @@ private:
     void comeBackLater();
     void comeBack();
     Task<QString> resolveUserId();
-    ScopedTask handleKick(QString reason);
-    ScopedTask showLimit(QString message);
+    ScopedTask onDeviceKicked(QString reason);
+    ScopedTask showDeviceLimitDialog(QString message);
     void mark(const char* stage, const QString& detail = {}) const;
     void log(const QString& line) const;
 

@@ -14,7 +14,7 @@ LoginLinks::LoginLinks(ClientServices& services, AuthGate& gate, QWidget& window
         const bool isKnown =
             state.screen == AuthGate::Screen::signIn || state.screen == AuthGate::Screen::shell;
         if (isKnown && !m_pending.isEmpty())
-            handle(std::exchange(m_pending, {})).detach();
+            handleQuickLoginLink(std::exchange(m_pending, {})).detach();
     })) {}
 
 void LoginLinks::listen(DeepLinks& links) {
@@ -30,10 +30,10 @@ void LoginLinks::take(const QString& link) {
     if (screen == AuthGate::Screen::checking || screen == AuthGate::Screen::issue)
         m_pending = link;
     else
-        handle(link).detach();
+        handleQuickLoginLink(link).detach();
 }
 
-ScopedTask LoginLinks::handle(QString link) {
+ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
     if (m_isAsking) {
         tell(u"已有登录确认正在处理中，请先处理当前弹窗",
              u"Another sign-in is waiting for your answer. Answer it first.");
@@ -44,10 +44,10 @@ ScopedTask LoginLinks::handle(QString link) {
         co_return;
     m_isAsking = true;
     try {
-        if (parsed->kind == QuickLoginLink::Kind::tokenLogin)
-            co_await signIn(*parsed, link);
+        if (parsed->kind == QuickLoginKind::tokenLogin)
+            co_await loginWithQrToken(*parsed, link);
         else
-            co_await confirmOther(*parsed, link);
+            co_await confirmDesktopLoginFromLink(*parsed, link);
     } catch (const std::exception&) {
         showFailure(&m_window, std::current_exception(), u"quick-login");
     }
@@ -65,7 +65,7 @@ bool LoginLinks::hasChanged(const Session& before) {
     return true;
 }
 
-ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
+ScopedTask LoginLinks::loginWithQrToken(QuickLoginLink parsed, QString link) {
     if (m_gate.isSignedIn()) {
         tell(u"当前已登录，请先退出当前账号后再使用扫码登录",
              u"You are signed in. Sign out before you sign in with a code.");
@@ -109,7 +109,7 @@ static UiText questionFor(const QuickLoginLink& link) {
             QString(QStringLiteral("Let %1 sign in with your account?").arg(link.deviceName) + device)};
 }
 
-ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
+ScopedTask LoginLinks::confirmDesktopLoginFromLink(QuickLoginLink parsed, QString link) {
     if (!m_gate.isSignedIn()) {
         tell(u"请先登录手机端账号后再确认桌面登录",
              u"Sign in first, then confirm the sign-in of the other computer.");

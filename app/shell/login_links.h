@@ -19,9 +19,9 @@ public:
 
 private:
     void take(const QString& link);
-    ScopedTask handle(QString link);
-    ScopedTask signIn(QuickLoginLink parsed, QString link);
-    ScopedTask confirmOther(QuickLoginLink parsed, QString link);
+    ScopedTask handleQuickLoginLink(QString link);
+    ScopedTask loginWithQrToken(QuickLoginLink parsed, QString link);
+    ScopedTask confirmDesktopLoginFromLink(QuickLoginLink parsed, QString link);
     // Whose session it is. Somebody may sign in or out while a question stands.
     struct Session {
         std::uint64_t generation;

@@ -115,7 +115,7 @@ TEST_F(SignInTest, TellsTheServiceLaterThatTheUserLeft) {
         EXPECT_ANY_THROW(await(client->auth.logout()));
         clock.setNow(now);
         EXPECT_FALSE(await(client->identity.readSessionToken()));
-        EXPECT_FALSE(await(client->identity.readBundle())->refreshCredential);
+        EXPECT_FALSE(await(client->identity.readSessionBundle())->refreshCredential);
         EXPECT_EQ(openSessions(), 1);
 
         client->http.isOffline = false;
@@ -141,8 +141,8 @@ TEST_F(SignInTest, AsksAnewAfterARefusalThatIsSettled) {
     const auto client = start();
     service.control({{"fault", "business"}, {"code", 4290}, {"message", "later"}, {"for", "auth.login"}});
     EXPECT_THROW(login(*client), EncryptedHttpException);
-    EXPECT_FALSE(
-        await(client->records.read(IdentitySlot::authOperations, await(client->identity.deviceScope()))));
+    EXPECT_FALSE(await(client->records.readScopedIdentityEntry(IdentitySlot::authOperations,
+                                                               await(client->identity.deviceScope()))));
 }
 
 TEST_F(SignInTest, GetsANewKeyWhenTheServiceForgotIt) {
@@ -199,7 +199,7 @@ TEST_F(SignInTest, TakesLinksOfThisAirportAlone) {
 }
 
 TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
-    using Kind = QuickLoginLink::Kind;
+    using Kind = QuickLoginKind;
     const struct {
         const char* link;
         std::optional<Kind> kind;

@@ -129,7 +129,7 @@ struct Demo : QObject {
         if (calls.kind == Service::away)
             co_return DeviceList{.message = QStringLiteral("获取设备列表失败")};
         co_await calls.request(QStringLiteral("device.list"));
-        DeviceList list{.isOk = true, .maximumDevices = 5};
+        DeviceList list{.isOk = true, .maxDevices = 5};
         const std::int64_t now = unixSeconds(clock.now());
         if (calls.kind == Service::full)
             list.devices = {

@@ -39,7 +39,7 @@ LegacyAirportService::LegacyAirportService(Services services)
 
 // --- At the start ---
 
-Task<> LegacyAirportService::restoreCached() {
+Task<> LegacyAirportService::loadCachedConfig() {
     if (const std::optional<AirportProfile> cached = co_await readCached())
         m_airport.setConfig(*cached, m_servedBy);
 }
@@ -197,7 +197,7 @@ Task<Json> LegacyAirportService::fetch(QString address, std::string_view path, q
     co_return answer;
 }
 
-Task<> LegacyAirportService::applyConfig(Json config) {
+Task<> LegacyAirportService::applyConfigMap(Json config) {
     try {
         const QString deviceId = co_await m_readDeviceId();
         AirportProfile profile = AirportProfile::fromJson(config);

@@ -105,7 +105,7 @@ QWidget* DeviceManagementPage::makeContent(const DeviceList& list) {
 QWidget* DeviceManagementPage::makeSummary(const DeviceList& list) {
     const int online = list.onlineDevices();
     const bool hasNoLimit = list.hasNoLimit();
-    const auto maximum = list.maximumDevices;
+    const auto maximum = list.maxDevices;
     const auto limit = [hasNoLimit, maximum](const AppLocalizations& strings) {
         return hasNoLimit ? strings.unlimitedDevices() : strings.maxDevicesAllowed(maximum);
     };

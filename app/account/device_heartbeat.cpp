@@ -45,6 +45,7 @@ void DeviceManager::applyHeartbeatBackoff() {
 }
 
 Task<HeartbeatResult> DeviceManager::sendHeartbeat() {
+    print(m_isRegistered ? "sendHeartbeat: isRegistered=true" : "sendHeartbeat: isRegistered=false");
     if (!m_isRegistered) {
         print("Heartbeat skipped: device not registered");
         co_return HeartbeatResult{.isValid = true, .next = 300s};

@@ -158,9 +158,11 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
     std::optional<SessionEnd> end;
     try {
         std::rethrow_exception(failure);
-    } catch (const ProviderV3ContractIncompatibility&) {
-        stopWith("Entitlement watch unsupported by this Core; using legacy refresh signals.");
-        co_return;
+    } catch (const ProviderV3ContractIncompatibility& error) {
+        if (error.message() == u"provider_v3_action_unsupported") {
+            stopWith("Entitlement watch unsupported by this Core; using legacy refresh signals.");
+            co_return;
+        }
     } catch (const EncryptedHttpException& error) {
         code = error.code();
         isUnknownAction = isSealedRefusal(error) && code == 1004;

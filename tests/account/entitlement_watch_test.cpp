@@ -130,6 +130,13 @@ TEST_F(EntitlementWatchTest, TreatsEachRefusalAsItIsMeant) {
         if (c.code == 4009)
             EXPECT_EQ(questionsIn(14'999ms), 0);
     }
+    for (const auto& [reason, goesOn] : {std::pair("provider_v3_response_too_large", true),
+                                         std::pair("provider_v3_action_unsupported", false)}) {
+        calls.failures[watching] =
+            std::make_exception_ptr(ProviderV3ContractIncompatibility(QString::fromLatin1(reason)));
+        begin();
+        EXPECT_EQ(watch.isRunning(), goesOn) << reason;
+    }
     calls.failures.clear();
     calls.answers[watching] = {{"schema_version", 2}};
     begin();

@@ -230,9 +230,12 @@ void LegacyAirportService::accept(const AirportProfile& profile) {
     m_airport.setConfig(profile, m_servedBy);
     if (profile.apiDomains.isEmpty())
         return;
-    (std::exchange(m_watchesDomains, true) ? m_services.domains.updateDomains(profile.apiDomains)
-                                           : m_services.domains.initialize(profile.apiDomains))
-        .detach();
+    if (std::exchange(m_watchesDomains, true)) {
+        m_services.domains.updateDomains(profile.apiDomains).detach();
+        return;
+    }
+    log(QStringLiteral("Initializing ApiDomainManager with %1 domains").arg(profile.apiDomains.size()));
+    m_services.domains.initialize(profile.apiDomains).detach();
 }
 
 } // namespace vossik

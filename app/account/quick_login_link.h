@@ -16,7 +16,7 @@ struct QuickLoginLink {
     QString deviceName; // these two describe the other computer, and may be empty
     QString platform;
 
-    // None for a link of any other kind, or one that lacks something.
+    // None for a link of any other kind. Fails with a FormatError when it lacks something.
     static std::optional<QuickLoginLink> parse(const QString& link);
 };
 

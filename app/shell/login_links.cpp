@@ -39,7 +39,12 @@ ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
              u"Another sign-in is waiting for your answer. Answer it first.");
         co_return;
     }
-    const std::optional<QuickLoginLink> parsed = QuickLoginLink::parse(link);
+    std::optional<QuickLoginLink> parsed;
+    try {
+        parsed = QuickLoginLink::parse(link);
+    } catch (const FormatError&) {
+        tell(u"无效的链接", u"This link is not valid.");
+    }
     if (link == m_lastHandled || !parsed)
         co_return;
     m_isAsking = true;

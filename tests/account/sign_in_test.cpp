@@ -207,9 +207,6 @@ TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
         {"tolvenarx://login?airport=A&token=t&code=c", Kind::tokenLogin},
         {"TOLVENARX:///Login/?airport=A&token=t", Kind::tokenLogin},
         {"tolvenarx://confirm-desktop?airport=A&sid=s&name=My%20PC", Kind::desktopConfirm},
-        {"tolvenarx://login?airport=A", {}},
-        {"tolvenarx://login?token=t&airport=%20", {}},
-        {"tolvenarx://confirm-desktop?airport=A&token=t", {}},
         {"https://login?airport=A&token=t", {}},
         {"tolvenarx://other?airport=A&token=t", {}},
     };
@@ -217,6 +214,9 @@ TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
         const auto link = QuickLoginLink::parse(QString::fromUtf8(c.link));
         EXPECT_EQ(link ? std::optional(link->kind) : std::nullopt, c.kind) << c.link;
     }
+    for (const char* broken : {"tolvenarx://login?airport=A", "tolvenarx://login?token=t&airport=%20",
+                               "tolvenarx://confirm-desktop?airport=A&token=t"})
+        EXPECT_THROW(QuickLoginLink::parse(QString::fromLatin1(broken)), FormatError) << broken;
 }
 
 } // namespace vossik

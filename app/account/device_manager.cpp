@@ -213,43 +213,43 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
 // --- The list of devices ---
 
 Task<bool> DeviceManager::isAlreadyRegistered(QString deviceId) {
-    const DeviceList list = co_await fetchDeviceListShared();
-    co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceEntry::deviceId) !=
+    const DeviceListResult list = co_await fetchDeviceListShared();
+    co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceInfo::deviceId) !=
         list.devices.end();
 }
 
-Task<DeviceList> DeviceManager::fetchDeviceListShared() {
+Task<DeviceListResult> DeviceManager::fetchDeviceListShared() {
     if (!m_list || m_list->generation != m_sessionGeneration || m_list->task.isFinished())
         m_list = SharedList{m_sessionGeneration, getDeviceList(session())};
     return m_list->task;
 }
 
-Task<DeviceList> DeviceManager::getDeviceList(Session begun) {
+Task<DeviceListResult> DeviceManager::getDeviceList(Session begun) {
     if (!begun.userId)
-        co_return DeviceList{.message = QStringLiteral("当前会话没有用户标识")};
+        co_return DeviceListResult{.message = QStringLiteral("当前会话没有用户标识")};
     Json answer;
     try {
         answer = co_await m_services.calls.request(QStringLiteral("device.list"),
                                                    {{"page", 1}, {"page_size", 1000}});
     } catch (const std::exception&) {
         log(QStringLiteral("getDeviceList failed: ") + errorText(std::current_exception()));
-        co_return DeviceList{.message = QStringLiteral("获取设备列表失败")};
+        co_return DeviceListResult{.message = QStringLiteral("获取设备列表失败")};
     }
     if (begun != session())
-        co_return DeviceList{.message = QStringLiteral("会话已变化，设备列表结果已丢弃")};
-    DeviceList list{.isOk = true,
-                    .maxDevices = asInt(member(answer, "max_devices")).value_or(3),
-                    .isUnlimited = boolOf(member(answer, "unlimited"))};
+        co_return DeviceListResult{.message = QStringLiteral("会话已变化，设备列表结果已丢弃")};
+    DeviceListResult list{.isOk = true,
+                          .maxDevices = asInt(member(answer, "max_devices")).value_or(3),
+                          .isUnlimited = boolOf(member(answer, "unlimited"))};
     if (const Json* devices = member(answer, "devices"); devices && devices->is_array())
         for (const Json& device : *devices)
-            list.devices.push_back(DeviceEntry::fromJson(device));
+            list.devices.push_back(DeviceInfo::fromJson(device));
     co_return list;
 }
 
-Task<DeviceRemoval> DeviceManager::removeDevice(QString deviceId) {
+Task<DeviceRemovalResult> DeviceManager::removeDevice(QString deviceId) {
     const Session begun = session();
     if (!begun.userId || begun.userId->isEmpty())
-        co_return DeviceRemoval{.message = QStringLiteral("当前会话没有用户标识")};
+        co_return DeviceRemovalResult{.message = QStringLiteral("当前会话没有用户标识")};
     try {
         ServiceCalls::AcceptAnswer forgetThisOne;
         if (deviceId == co_await this->getDeviceId())
@@ -257,18 +257,18 @@ Task<DeviceRemoval> DeviceManager::removeDevice(QString deviceId) {
         co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
                                           forgetThisOne);
         if (begun != session())
-            co_return DeviceRemoval{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
+            co_return DeviceRemovalResult{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
         // There is room now for this device, which was refused before.
         if (m_isLimitExceeded)
             co_await registerDevice(*begun.userId).end();
-        co_return DeviceRemoval{.isOk = true};
+        co_return DeviceRemovalResult{.isOk = true};
     } catch (const EncryptedHttpException& error) {
         log(QStringLiteral("removeDevice failed: ") + error.text());
-        co_return DeviceRemoval{.message = error.message()};
+        co_return DeviceRemovalResult{.message = error.message()};
     } catch (const std::exception&) {
         log(QStringLiteral("removeDevice failed: ") + errorText(std::current_exception()));
     }
-    co_return DeviceRemoval();
+    co_return DeviceRemovalResult();
 }
 
 Task<> DeviceManager::forgetRegistration() {

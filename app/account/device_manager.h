@@ -41,9 +41,9 @@ public:
 
     Task<HeartbeatResult> sendHeartbeat();
     // Callers side by side share one request.
-    Task<DeviceList> fetchDeviceListShared();
+    Task<DeviceListResult> fetchDeviceListShared();
     // Takes a device of the user's from the account; it may be this one. Never fails.
-    Task<DeviceRemoval> removeDevice(QString deviceId);
+    Task<DeviceRemovalResult> removeDevice(QString deviceId);
 
     // Called with the service's own words.
     std::function<void(const QString& reason)> kickedHook;
@@ -63,7 +63,7 @@ private:
     };
     struct SharedList {
         std::uint64_t generation;
-        Task<DeviceList> task;
+        Task<DeviceListResult> task;
     };
 
     Session session() const { return {m_sessionGeneration, m_currentUserId}; }
@@ -76,7 +76,7 @@ private:
     Task<std::optional<RegistrationResult>> sendRegistration(Json parameters, Session session,
                                                              std::shared_ptr<bool> hasMarker);
     Task<bool> isAlreadyRegistered(QString deviceId);
-    Task<DeviceList> getDeviceList(Session session);
+    Task<DeviceListResult> getDeviceList(Session session);
 
     void startHeartbeat();
     void restartHeartbeatTimer(bool hasJitter);

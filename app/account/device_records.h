@@ -25,7 +25,7 @@ struct HeartbeatResult {
     std::optional<QString> subscriptionVersion;
 };
 
-struct DeviceEntry {
+struct DeviceInfo {
     QString deviceId;
     QString deviceName;
     QString deviceType;
@@ -34,24 +34,24 @@ struct DeviceEntry {
     bool isOnline = false;
     std::optional<QString> clientVersion;
 
-    static DeviceEntry fromJson(const Json& object);
-    bool operator==(const DeviceEntry&) const = default;
+    static DeviceInfo fromJson(const Json& object);
+    bool operator==(const DeviceInfo&) const = default;
 };
 
-struct DeviceList {
+struct DeviceListResult {
     bool isOk = false;
     std::int64_t maxDevices = -1;
-    std::vector<DeviceEntry> devices;
+    std::vector<DeviceInfo> devices;
     std::optional<QString> message;
     std::optional<bool> isUnlimited; // as far as the service says it
 
     int onlineDevices() const;
     // Whether the account may have as many devices as it likes.
     bool hasNoLimit() const;
-    bool operator==(const DeviceList&) const = default;
+    bool operator==(const DeviceListResult&) const = default;
 };
 
-struct DeviceRemoval {
+struct DeviceRemovalResult {
     bool isOk = false;
     QString message; // why not; may be empty
 };

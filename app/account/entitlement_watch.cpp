@@ -146,7 +146,7 @@ Task<> EntitlementWatch::askOnce(std::uint64_t run) {
     const bool isNews = change->isChanged &&
                         (change->generation > *m_cursor || (change->generation == *m_cursor && isRevocation));
     if (isNews)
-        accept(*change, run);
+        acceptEvent(*change, run);
     // Somebody on the way may answer at once, each time.
     if (m_isApplying || (!isNews && m_services.clock.steady() - asked < shortWait))
         co_await wait(run, shortWait);
@@ -187,7 +187,7 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
     }
 }
 
-void EntitlementWatch::accept(const EntitlementChange& change, std::uint64_t run) {
+void EntitlementWatch::acceptEvent(const EntitlementChange& change, std::uint64_t run) {
     m_cursor = change.generation;
     m_changes.emit(change);
     const bool takesAccess = change.access != EntitlementAccessState::active;

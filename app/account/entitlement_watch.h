@@ -66,7 +66,7 @@ private:
     Task<> readBaseline(std::uint64_t run);
     Task<> askOnce(std::uint64_t run);
     Task<> handleFailure(std::uint64_t run, std::exception_ptr failure);
-    void accept(const EntitlementChange& change, std::uint64_t run);
+    void acceptEvent(const EntitlementChange& change, std::uint64_t run);
     Task<> revoke(EntitlementChange change);
     Task<> apply(std::uint64_t run);
     Task<> backOff(std::uint64_t run, int failures);

@@ -180,7 +180,8 @@ TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
                                                            {999, {}, true},
                                                            {0, {}, true},
                                                            {0, false, false}})
-        EXPECT_EQ((DeviceList{.maxDevices = maximum, .isUnlimited = isUnlimited}.hasNoLimit()), hasNoLimit)
+        EXPECT_EQ((DeviceListResult{.maxDevices = maximum, .isUnlimited = isUnlimited}.hasNoLimit()),
+                  hasNoLimit)
             << maximum;
 }
 

@@ -17,13 +17,13 @@ void DeviceManager::startHeartbeat() {
 void DeviceManager::restartHeartbeatTimer(bool hasJitter) {
     const auto beatAgain = [this] { sendHeartbeat().detach(); };
     if (!hasJitter) {
-        m_heartbeat = m_services.clock.every(m_heartbeatInterval, beatAgain);
+        m_heartbeatTimer = m_services.clock.every(m_heartbeatInterval, beatAgain);
         return;
     }
     const std::chrono::milliseconds interval = m_heartbeatInterval;
     const std::chrono::milliseconds delay(
         m_services.random.below(static_cast<std::uint64_t>(interval.count()) + 1));
-    m_heartbeat = m_services.clock.after(delay, [this] {
+    m_heartbeatTimer = m_services.clock.after(delay, [this] {
         restartHeartbeatTimer(false);
         sendHeartbeat().detach();
     });

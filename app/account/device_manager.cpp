@@ -38,7 +38,7 @@ Task<> DeviceManager::initialize() {
 
 DeviceManager::Session DeviceManager::beginSession(std::optional<QString> userId) {
     if (userId != m_currentUserId) {
-        m_heartbeat.cancel();
+        m_heartbeatTimer.cancel();
         ++m_sessionGeneration;
         m_isRegistered = false;
         m_isLimitExceeded = false;
@@ -81,7 +81,7 @@ Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurr
 }
 
 Task<> DeviceManager::unregister() {
-    m_heartbeat.cancel();
+    m_heartbeatTimer.cancel();
     ++m_sessionGeneration;
     m_isRegistered = false;
     m_isLimitExceeded = false;
@@ -219,9 +219,10 @@ Task<bool> DeviceManager::isAlreadyRegistered(QString deviceId) {
 }
 
 Task<DeviceListResult> DeviceManager::fetchDeviceListShared() {
-    if (!m_list || m_list->generation != m_sessionGeneration || m_list->task.isFinished())
-        m_list = SharedList{m_sessionGeneration, getDeviceList(session())};
-    return m_list->task;
+    if (!m_sharedListRequest || m_sharedListRequest->generation != m_sessionGeneration ||
+        m_sharedListRequest->task.isFinished())
+        m_sharedListRequest = SharedList{m_sessionGeneration, getDeviceList(session())};
+    return m_sharedListRequest->task;
 }
 
 Task<DeviceListResult> DeviceManager::getDeviceList(Session begun) {
@@ -272,7 +273,7 @@ Task<DeviceRemovalResult> DeviceManager::removeDevice(QString deviceId) {
 }
 
 Task<> DeviceManager::forgetRegistration() {
-    m_heartbeat.cancel();
+    m_heartbeatTimer.cancel();
     m_isRegistered = false;
     m_isLimitExceeded = false;
     return m_services.storage.remove(storedNames::deviceRegisteredAt);
@@ -307,7 +308,7 @@ Task<> DeviceManager::forgetKickedUser() {
 }
 
 void DeviceManager::handleDeviceLimit(const QString& message) {
-    m_heartbeat.cancel();
+    m_heartbeatTimer.cancel();
     m_isRegistered = false;
     const bool isKnown = std::exchange(m_isLimitExceeded, true);
     try {

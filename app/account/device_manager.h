@@ -100,8 +100,8 @@ private:
     std::chrono::seconds m_heartbeatInterval{300};
     int m_consecutiveFailures = 0; // heartbeats in a row
     bool m_isHeartbeatInFlight = false;
-    Timer m_heartbeat;
-    std::optional<SharedList> m_list;
+    Timer m_heartbeatTimer;
+    std::optional<SharedList> m_sharedListRequest;
     SingleFlight<RegistrationResult> m_reRegistration;
 };
 

@@ -74,27 +74,28 @@ Task<bool> SessionVerification::hasSession() {
 }
 
 Task<SessionVerificationOutcome> SessionVerification::verifySession(Options options) {
-    VerificationAttemptResult result = co_await attempt(options.stage, options.firstLimit, false);
+    VerificationAttemptResult result = co_await attempt(options.stagePrefix, options.firstTimeout, false);
     if (result != VerificationAttemptResult::superseded && !options.isCurrent()) {
-        mark(options.stage + QStringLiteral(".superseded"));
+        mark(options.stagePrefix + QStringLiteral(".superseded"));
         co_return SessionVerificationOutcome::superseded;
     }
     if (result == VerificationAttemptResult::inconclusive && options.isRetryAllowed) {
         if (options.retryBudget) {
-            result = co_await attempt(options.stage + QStringLiteral(".retry"), *options.retryBudget, true);
+            result =
+                co_await attempt(options.stagePrefix + QStringLiteral(".retry"), *options.retryBudget, true);
             if (result != VerificationAttemptResult::superseded && !options.isCurrent()) {
-                mark(options.stage + QStringLiteral(".superseded"));
+                mark(options.stagePrefix + QStringLiteral(".superseded"));
                 co_return SessionVerificationOutcome::superseded;
             }
         } else {
-            mark(options.stage + QStringLiteral(".retry.skipped"), QStringLiteral("budget"));
+            mark(options.stagePrefix + QStringLiteral(".retry.skipped"), QStringLiteral("budget"));
         }
     }
     switch (result) {
     case VerificationAttemptResult::superseded:
         co_return SessionVerificationOutcome::superseded;
     case VerificationAttemptResult::accepted:
-        m_isTeardownPending = false;
+        m_isRejectedTeardownPending = false;
         co_await m_services.session.noteValidation();
         co_return SessionVerificationOutcome::accepted;
     case VerificationAttemptResult::rejected:
@@ -124,8 +125,8 @@ Task<SessionVerificationOutcome> SessionVerification::verifyOnce(std::function<b
     options.isRetryAllowed = false;
     options.isCurrent = std::move(isCurrent);
     options.isOfflineTrustUsed = false;
-    options.firstLimit = 12s;
-    options.stage = QStringLiteral("auth.session.background_request");
+    options.firstTimeout = 12s;
+    options.stagePrefix = QStringLiteral("auth.session.background_request");
     return verifySession(std::move(options));
 }
 
@@ -223,13 +224,13 @@ Task<SessionVerificationOutcome> SessionVerification::rejectedSessionTeardown() 
         result = co_await m_services.teardown.runTeardownTransaction([this] { return clearAccount(); });
     } catch (const std::exception&) {
         mark(QStringLiteral("auth.session.teardown.failed"));
-        m_isTeardownPending = true;
+        m_isRejectedTeardownPending = true;
         log(QStringLiteral("Rejected-session revocation failed (%1): %2")
                 .arg(reason, redactSensitiveText(std::current_exception())));
         co_return SessionVerificationOutcome::rejectionTeardownPending;
     }
-    m_isTeardownPending = result.error || result.isStillConnected;
-    if (!m_isTeardownPending) {
+    m_isRejectedTeardownPending = result.error || result.isStillConnected;
+    if (!m_isRejectedTeardownPending) {
         mark(QStringLiteral("auth.session.teardown.ready"));
         co_return SessionVerificationOutcome::rejected;
     }

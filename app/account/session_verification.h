@@ -56,9 +56,9 @@ public:
         bool isRetryAllowed = true;
         std::function<bool()> isCurrent;
         bool isOfflineTrustUsed = true;
-        std::chrono::milliseconds firstLimit = std::chrono::seconds(5);
+        std::chrono::milliseconds firstTimeout = std::chrono::seconds(5);
         std::optional<std::chrono::milliseconds> retryBudget = std::chrono::seconds(12);
-        QString stage = QStringLiteral("auth.session.request");
+        QString stagePrefix = QStringLiteral("auth.session.request");
     };
 
     explicit SessionVerification(Services services);
@@ -71,9 +71,9 @@ public:
     Task<SessionVerificationOutcome> verifyOnce(std::function<bool()> isCurrent);
 
     // The service rejected the session, but the tunnel would not end. The user stays in, to try again.
-    bool isTeardownPending() const { return m_isTeardownPending; }
+    bool isTeardownPending() const { return m_isRejectedTeardownPending; }
     // That session is gone, or another one has begun.
-    void forgetRejection() { m_isTeardownPending = false; }
+    void forgetRejection() { m_isRejectedTeardownPending = false; }
 
 private:
     enum class VerificationAttemptResult { accepted, rejected, inconclusive, superseded };
@@ -88,7 +88,7 @@ private:
 
     const Services m_services;
     SessionEnd m_end; // as the service told it last
-    bool m_isTeardownPending = false;
+    bool m_isRejectedTeardownPending = false;
 };
 
 } // namespace vossik

@@ -46,13 +46,13 @@ AuthGate::~AuthGate() = default;
 
 Task<> AuthGate::checkAuth() {
     stopBackgroundWork();
-    return check(++m_run);
+    return check(++m_checkGeneration);
 }
 
 void AuthGate::retryCheck() {
     if (state().screen == Screen::checking)
         return;
-    m_automaticRetry.cancel();
+    m_autoRetryTimer.cancel();
     show(Screen::checking);
     checkAuth().detach();
 }
@@ -81,14 +81,15 @@ ScopedTask AuthGate::check(std::uint64_t run) {
 
     const auto found = std::make_shared<StartupAuthResult>();
     const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
-        *result = co_await gate.m_authCheck.run([&gate] { return gate.m_verification.startupAuthCheck(); });
+        *result =
+            co_await gate.m_authCheckInFlight.run([&gate] { return gate.m_verification.startupAuthCheck(); });
         co_return std::nullopt;
     };
     if (!co_await passes(run, checkSession(*this, found), true))
         co_return;
     if (!found->isSuperseded)
         co_await enter(run, *found);
-    else if (!isLeaving() && run == m_run)
+    else if (!isLeaving() && run == m_checkGeneration)
         showIssue({std::make_exception_ptr(StateError(QStringLiteral("Session verification superseded")))});
 }
 
@@ -99,7 +100,7 @@ ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool i
     try {
         const std::optional<Result> result = co_await waitAtMost(m_services.clock, step, longestStep);
         if (result && !*result)
-            co_return run == m_run;
+            co_return run == m_checkGeneration;
         if (result) {
             log(QStringLiteral("Security initialization failed: ") + **result);
             issue.error = std::make_exception_ptr(StateError(**result));
@@ -112,7 +113,7 @@ ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool i
         issue.error = std::current_exception();
         log(QStringLiteral("_checkAuth failed: ") + redactSensitiveText(issue.error));
     }
-    if (run == m_run)
+    if (run == m_checkGeneration)
         showIssue(issue);
     co_return false;
 }
@@ -125,7 +126,7 @@ ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool i
     } catch (const std::exception&) {
         issue.error = std::current_exception();
     }
-    if (run != m_run || state().screen != Screen::issue || !state().isSlow)
+    if (run != m_checkGeneration || state().screen != Screen::issue || !state().isSlow)
         co_return;
     if (issue.error) {
         showIssue(issue);
@@ -141,19 +142,21 @@ void AuthGate::showIssue(const Issue& issue) {
     const QString text = redactSensitiveText(issue.error);
     mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);
     const bool isServerUnreachable = !issue.isSlow && text.contains(u"V3 bootstrap failed");
-    m_automaticRetry.cancel();
+    m_autoRetryTimer.cancel();
     m_isAuthenticated = false;
     m_state.set({.screen = Screen::issue,
                  .isSlow = issue.isSlow,
                  .isRetryable = issue.isRetryable,
                  .isServerUnreachable = isServerUnreachable});
     if (isServerUnreachable && issue.isRetryable)
-        m_automaticRetry = m_services.clock.after(m_automaticRetries < mostQuickRetries ? 20s : 5min, [this] {
-            if (state().screen != Screen::issue)
-                return;
-            mark("auth_gate.environment.auto_retry", QStringLiteral("attempt=%1").arg(++m_automaticRetries));
-            retryCheck();
-        });
+        m_autoRetryTimer =
+            m_services.clock.after(m_autoRetryAttempts < mostQuickRetries ? 20s : 5min, [this] {
+                if (state().screen != Screen::issue)
+                    return;
+                mark("auth_gate.environment.auto_retry",
+                     QStringLiteral("attempt=%1").arg(++m_autoRetryAttempts));
+                retryCheck();
+            });
     m_reports
         .recordStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
@@ -167,7 +170,7 @@ void AuthGate::showIssue(const Issue& issue) {
 ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
     if (result.isAuthenticated && !isRejected())
         co_await enterAccount();
-    if (run != m_run)
+    if (run != m_checkGeneration)
         co_return;
     m_isAuthenticated = result.isAuthenticated;
     show(m_isAuthenticated ? Screen::shell : Screen::signIn);
@@ -195,8 +198,10 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
 // --- After a start that trusted the session ---
 
 ScopedTask AuthGate::backgroundVerification() {
-    const auto isCurrent = [this, run = m_run, generation = m_services.account.session.currentGeneration()] {
-        return run == m_run && generation == m_services.account.session.currentGeneration() && !isLeaving();
+    const auto isCurrent = [this, run = m_checkGeneration,
+                            generation = m_services.account.session.currentGeneration()] {
+        return run == m_checkGeneration && generation == m_services.account.session.currentGeneration() &&
+               !isLeaving();
     };
     const SessionVerificationOutcome outcome = co_await m_verification.backgroundVerification(isCurrent);
     const bool isRejection = outcome == SessionVerificationOutcome::rejected ||

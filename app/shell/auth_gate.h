@@ -101,10 +101,10 @@ private:
 
     Notifier<AuthGateState> m_state;
     bool m_isAuthenticated = false;
-    std::uint64_t m_run = 0; // of the check
-    SingleFlight<StartupAuthResult> m_authCheck;
-    int m_automaticRetries = 0;
-    Timer m_automaticRetry;
+    std::uint64_t m_checkGeneration = 0; // of the check
+    SingleFlight<StartupAuthResult> m_authCheckInFlight;
+    int m_autoRetryAttempts = 0;
+    Timer m_autoRetryTimer;
     TaskScope m_scope;
 };
 

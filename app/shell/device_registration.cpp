@@ -125,9 +125,9 @@ ScopedTask DeviceRegistration::onDeviceKicked(QString reason) {
 }
 
 ScopedTask DeviceRegistration::showDeviceLimitDialog(QString message) {
-    if (m_isLimitShown)
+    if (m_isDeviceLimitDialogShown)
         co_return;
-    m_isLimitShown = true;
+    m_isDeviceLimitDialogShown = true;
     comeBackLater();
     const std::uint64_t generation = m_services.road.session.current();
     const UiText explanation{u"请移除一台不再使用的设备，本机随后会自动登记。",
@@ -142,7 +142,7 @@ ScopedTask DeviceRegistration::showDeviceLimitDialog(QString message) {
                         },
                     .confirmLabel = {u"管理设备", u"Manage devices"},
                     .cancelLabel = &AppLocalizations::cancel});
-    m_isLimitShown = false;
+    m_isDeviceLimitDialogShown = false;
     if (isWanted && generation == m_services.road.session.current())
         devicesWanted.emit({});
 }

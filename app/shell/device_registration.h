@@ -36,7 +36,7 @@ private:
     AuthGate& m_gate;
     StartupReports& m_reports;
     QWidget& m_window;
-    bool m_isLimitShown = false;
+    bool m_isDeviceLimitDialogShown = false;
     bool m_isServiceMissed = false;
     Timer m_nextAttempt;
     Subscription m_accountReady;

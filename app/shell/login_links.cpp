@@ -13,8 +13,8 @@ LoginLinks::LoginLinks(ClientServices& services, AuthGate& gate, QWidget& window
     , m_gateChange(gate.observe([this](const AuthGateState& state) {
         const bool isKnown =
             state.screen == AuthGate::Screen::signIn || state.screen == AuthGate::Screen::shell;
-        if (isKnown && !m_pending.isEmpty())
-            handleQuickLoginLink(std::exchange(m_pending, {})).detach();
+        if (isKnown && !m_pendingLink.isEmpty())
+            handleQuickLoginLink(std::exchange(m_pendingLink, {})).detach();
     })) {}
 
 void LoginLinks::listen(DeepLinks& links) {
@@ -28,13 +28,13 @@ void LoginLinks::take(const QString& link) {
         return;
     const AuthGate::Screen screen = m_gate.state().screen;
     if (screen == AuthGate::Screen::checking || screen == AuthGate::Screen::issue)
-        m_pending = link;
+        m_pendingLink = link;
     else
         handleQuickLoginLink(link).detach();
 }
 
 ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
-    if (m_isAsking) {
+    if (m_isLinkConfirmInProgress) {
         tell(u"已有登录确认正在处理中，请先处理当前弹窗",
              u"Another sign-in is waiting for your answer. Answer it first.");
         co_return;
@@ -45,9 +45,9 @@ ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
     } catch (const FormatError&) {
         tell(u"无效的链接", u"This link is not valid.");
     }
-    if (link == m_lastHandled || !parsed)
+    if (link == m_lastHandledLink || !parsed)
         co_return;
-    m_isAsking = true;
+    m_isLinkConfirmInProgress = true;
     try {
         if (parsed->kind == QuickLoginKind::tokenLogin)
             co_await loginWithQrToken(*parsed, link);
@@ -56,7 +56,7 @@ ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
     } catch (const std::exception&) {
         showFailure(&m_window, std::current_exception(), u"quick-login");
     }
-    m_isAsking = false;
+    m_isLinkConfirmInProgress = false;
 }
 
 LoginLinks::Session LoginLinks::session() const {
@@ -93,7 +93,7 @@ ScopedTask LoginLinks::loginWithQrToken(QuickLoginLink parsed, QString link) {
     if (m_gate.isLeaving())
         co_return;
     m_services.road.airportService.reload().detach();
-    m_lastHandled = link;
+    m_lastHandledLink = link;
     co_await m_gate.completeLogin();
     const QString email = textOf(member(user, "email")).value_or(QString());
     showAppSnackBar(&m_window,
@@ -134,7 +134,7 @@ ScopedTask LoginLinks::confirmDesktopLoginFromLink(QuickLoginLink parsed, QStrin
     co_await m_services.account.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);
     if (m_gate.isLeaving())
         co_return;
-    m_lastHandled = link;
+    m_lastHandledLink = link;
     showAppSnackBar(&m_window, {u"桌面端登录已确认", u"The other computer is signed in"},
                     SnackBarKind::success);
 }

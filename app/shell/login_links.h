@@ -35,9 +35,9 @@ private:
     ClientServices& m_services;
     AuthGate& m_gate;
     QWidget& m_window;
-    QString m_pending; // came while nobody could tell who is signed in
-    QString m_lastHandled;
-    bool m_isAsking = false;
+    QString m_pendingLink; // came while nobody could tell who is signed in
+    QString m_lastHandledLink;
+    bool m_isLinkConfirmInProgress = false;
     Subscription m_links;
     Subscription m_gateChange;
     TaskScope m_scope;

@@ -5,8 +5,6 @@
 #include "base/text.h"
 #include "foundation/crypto.h"
 
-#include <QDir>
-
 namespace vossik {
 
 using namespace std::chrono_literals;
@@ -187,13 +185,6 @@ Task<std::optional<RoutingRulesPack>> decodeRuleBlob(QByteArray bytes) {
             return std::nullopt;
         }
     });
-}
-
-QString ruleBlobCacheFile(const QString& supportFolder, const QString& subscriptionId) {
-    const QString folder = supportFolder + QStringLiteral("/rule_sub_blobs");
-    if (!QDir().mkpath(folder))
-        throw SystemError(QStringLiteral("cannot make ") + folder);
-    return folder + u'/' + CryptoService::sha256Text(subscriptionId.toUtf8()) + QStringLiteral(".rlrb");
 }
 
 } // namespace vossik

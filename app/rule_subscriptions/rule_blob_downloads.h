@@ -72,7 +72,4 @@ private:
 // None for bytes that are no rule pack.
 Task<std::optional<RoutingRulesPack>> decodeRuleBlob(QByteArray bytes);
 
-// Where the pack of a rule subscription is kept. Makes the folder when it is missing.
-QString ruleBlobCacheFile(const QString& supportFolder, const QString& subscriptionId);
-
 } // namespace vossik

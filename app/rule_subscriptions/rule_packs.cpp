@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "foundation/crypto.h"
 
-#include <QDir>
 #include <QFileInfo>
 
 namespace vossik {
@@ -203,7 +202,7 @@ Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscr
 }
 
 Task<RoutingRulesPack> RulePacks::fetchPack(RuleScope scope, RuleSubscription subscription) {
-    const QString file = ruleBlobCacheFile(m_services.supportFolder, subscription.id);
+    const QString file = m_services.storage.blobCacheFile(subscription.id);
     QByteArray bytes;
     bool isNew = false;
     if (QFileInfo::exists(file)) {
@@ -225,13 +224,8 @@ Task<RoutingRulesPack> RulePacks::fetchPack(RuleScope scope, RuleSubscription su
     if (!pack)
         throw FormatError(QStringLiteral("RLRB materialization returned null"));
     scope.ensureCurrent();
-    if (isNew) {
-        try {
-            co_await onWorker([file, bytes] { writeFileDurably(file, bytes); });
-        } catch (const Error& error) {
-            log(QStringLiteral("blob cache write failed for %1: %2").arg(subscription.id, error.text()));
-        }
-    }
+    if (isNew)
+        co_await m_services.storage.saveBlob(scope, subscription.id, bytes);
     co_return *std::move(pack);
 }
 
@@ -279,17 +273,9 @@ Task<RoutingRulesPack> RulePacks::compile(RuleScope scope, QList<RuleEntry> entr
     });
 }
 
-// --- The kept packs ---
-
 void RulePacks::forget(const QString& subscriptionId) {
     m_services.state.snapshots.erase(subscriptionId);
-    QFile::remove(ruleBlobCacheFile(m_services.supportFolder, subscriptionId));
-}
-
-Task<> RulePacks::clear() {
-    return onWorker([folder = m_services.supportFolder + QStringLiteral("/rule_sub_blobs")] {
-        QDir(folder).removeRecursively();
-    });
+    m_services.storage.removeBlob(subscriptionId).detach();
 }
 
 } // namespace vossik

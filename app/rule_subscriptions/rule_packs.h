@@ -5,7 +5,7 @@
 #include "routing_rules/local_rule_changes.h"
 #include "rule_subscriptions/rule_blob_downloads.h"
 #include "rule_subscriptions/rule_subscription_api.h"
-#include "rule_subscriptions/rule_subscription_state.h"
+#include "rule_subscriptions/rule_subscription_storage.h"
 
 namespace vossik {
 
@@ -34,10 +34,10 @@ class RulePacks {
 public:
     struct Services {
         RuleSubscriptionState& state;
+        RuleSubscriptionStorage& storage;
         RuleSubscriptionApi& api;
         RuleBlobDownloads& downloads;
         bool isLegacy; // the service names addresses for its packs
-        QString supportFolder;
         Clock& clock;
         LogLine log;
     };
@@ -54,7 +54,6 @@ public:
 
     // Of a subscription that is gone.
     void forget(const QString& subscriptionId);
-    Task<> clear();
 
 private:
     struct Batch {

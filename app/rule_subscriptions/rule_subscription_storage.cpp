@@ -35,6 +35,17 @@ QString fileName(const QString& operationId) {
     return CryptoService::sha256Text(operationId.toUtf8()) + QStringLiteral(".json");
 }
 
+QString blobFileName(const QString& subscriptionId) {
+    return CryptoService::sha256Text(subscriptionId.toUtf8()) + QStringLiteral(".rlrb");
+}
+
+void removeFilesExcept(const QSet<QString>& names, const QString& path) {
+    const QDir folder(path);
+    for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden))
+        if (!names.contains(name))
+            QFile::remove(folder.filePath(name));
+}
+
 template <class Record>
 void writeRecord(const QString& folder, const Record& record) {
     writeFileDurably(folder + u'/' + fileName(record.operationId), jsonBytes(record.toJson()));
@@ -51,17 +62,23 @@ QStringList namedIn(const Json* text) {
     return operations;
 }
 
-// Reads all that is stored, on a worker.
+// Reads all that is stored, on a worker, and removes the files that nothing in it names. They may be those of
+// another account, whose sign-out was cut short.
 class StoredRules {
 public:
-    StoredRules(std::map<QString, QString> texts, QString folder)
+    StoredRules(std::map<QString, QString> texts, QString pendingFolder, const QString& blobFolder)
         : m_texts(std::move(texts))
-        , m_folder(std::move(folder)) {
+        , m_pendingFolder(std::move(pendingFolder)) {
         for (const auto& [key, text] : m_texts)
             read(key, text);
-        for (auto& [airport, rules] : airports)
+        QSet<QString> blobs;
+        for (auto& [airport, rules] : airports) {
             addImports(rules);
-        removeUnnamedFiles();
+            for (const RuleSubscription& subscription : rules.subscriptions)
+                blobs.insert(blobFileName(subscription.id));
+        }
+        removeFilesExcept(m_pendingFiles, m_pendingFolder);
+        removeFilesExcept(blobs, blobFolder);
     }
 
     std::map<QString, AirportRules> airports;
@@ -144,17 +161,10 @@ private:
         }
     }
 
-    void removeUnnamedFiles() {
-        const QDir folder(m_folder);
-        for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden))
-            if (!m_files.contains(name))
-                QFile::remove(folder.filePath(name));
-    }
-
     Json contentOf(const QString& operationId) {
         const QString name = fileName(operationId);
-        m_files.insert(name);
-        const QString path = m_folder + u'/' + name;
+        m_pendingFiles.insert(name);
+        const QString path = m_pendingFolder + u'/' + name;
         if (!QFileInfo::exists(path))
             throw FormatError(QStringLiteral("the file is gone"));
         return parseJsonOrThrow(readFile(path));
@@ -190,8 +200,8 @@ private:
     }
 
     const std::map<QString, QString> m_texts;
-    const QString m_folder;
-    QSet<QString> m_files;
+    const QString m_pendingFolder;
+    QSet<QString> m_pendingFiles;
 };
 
 Task<bool> allOf(std::vector<Task<bool>> writes) {
@@ -206,7 +216,8 @@ Task<bool> allOf(std::vector<Task<bool>> writes) {
 RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder,
                                                  LogLine log)
     : m_preferences(preferences)
-    , m_folder(supportFolder + QStringLiteral("/rule_sub_pending"))
+    , m_pendingFolder(supportFolder + QStringLiteral("/rule_sub_pending"))
+    , m_blobFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
     , m_log(std::move(log)) {}
 
 // --- Whose it is ---
@@ -248,7 +259,9 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
     for (const QString& key : m_preferences.keys())
         if (isOfRules(key) && key != ownerKey)
             texts[key] = textOf(m_preferences.value(key)).value_or(QString());
-    StoredRules stored = co_await onWorker([texts, folder = m_folder] { return StoredRules(texts, folder); });
+    StoredRules stored = co_await onWorker([texts, pending = m_pendingFolder, blobs = m_blobFolder] {
+        return StoredRules(texts, pending, blobs);
+    });
     scope.ensureCurrent();
     for (const QString& line : stored.lines)
         m_log(QStringLiteral("[RuleSubscriptions] ") + line);
@@ -311,14 +324,14 @@ Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<
             added += record;
     }
     if (!added.isEmpty())
-        co_await onWorker([folder = m_folder, added] {
+        co_await onWorker([folder = m_pendingFolder, added] {
             for (const Record& record : added)
                 writeRecord(folder, record);
         });
     co_await write(scope, key, operations.isEmpty() ? QString() : jsonText(Json(operations)));
     for (const QString& operation : former)
         if (!operations.contains(operation))
-            QFile::remove(m_folder + u'/' + fileName(operation));
+            QFile::remove(m_pendingFolder + u'/' + fileName(operation));
 }
 
 Task<bool> RuleSubscriptionStorage::saveMutations(RuleScope scope, QList<PendingRuleMutation> mutations) {
@@ -334,19 +347,49 @@ Task<bool> RuleSubscriptionStorage::saveCreations(RuleScope scope, QList<Pending
 }
 
 Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation creation) {
-    return save(scope, [folder = m_folder, creation = std::move(creation)] {
+    return save(scope, [folder = m_pendingFolder, creation = std::move(creation)] {
         return onWorker([folder, creation] { writeRecord(folder, creation); });
     });
 }
+
+// --- Packs ---
+
+QString RuleSubscriptionStorage::blobCacheFile(const QString& subscriptionId) const {
+    return m_blobFolder + u'/' + blobFileName(subscriptionId);
+}
+
+Task<> RuleSubscriptionStorage::saveBlob(RuleScope scope, QString subscriptionId, QByteArray blob) {
+    co_await save(scope, [this, subscriptionId, blob] { return writeBlob(subscriptionId, blob); });
+}
+
+Task<> RuleSubscriptionStorage::writeBlob(QString subscriptionId, QByteArray blob) {
+    try {
+        co_await onWorker([file = blobCacheFile(subscriptionId), blob] { writeFileDurably(file, blob); });
+    } catch (const Error& error) {
+        m_log(QStringLiteral("[RuleSubscriptions] blob cache write failed for %1: %2")
+                  .arg(subscriptionId, error.text()));
+    }
+}
+
+Task<> RuleSubscriptionStorage::removeBlob(QString subscriptionId) {
+    return m_steps.add(
+        [file = blobCacheFile(subscriptionId)] { return onWorker([file] { QFile::remove(file); }); });
+}
+
+// --- Signing out ---
 
 Task<> RuleSubscriptionStorage::clear() {
     return m_steps.add([this] { return clearNow(); });
 }
 
 Task<> RuleSubscriptionStorage::clearNow() {
-    if (!co_await allOf(removeKeys(isOfRules)))
+    const bool areKeysGone = co_await allOf(removeKeys(isOfRules));
+    const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, blobs = m_blobFolder] {
+        const bool isPendingGone = QDir(pending).removeRecursively();
+        return QDir(blobs).removeRecursively() && isPendingGone;
+    });
+    if (!areKeysGone || !areFilesGone)
         throw StateError(QStringLiteral("Failed to clear account-owned rule data"));
-    co_await onWorker([folder = m_folder] { QDir(folder).removeRecursively(); });
 }
 
 } // namespace vossik

@@ -1,6 +1,6 @@
 // The rule subscriptions of the signed-in account on the disk. Lists of them lie among the preferences. The
 // entries that wait for the service may be hundreds of thousands: each record has a file of its own, and the
-// preferences name it.
+// preferences name it. So has the pack of each subscription.
 #pragma once
 
 #include "foundation/preferences_store.h"
@@ -25,6 +25,11 @@ public:
     // For one that was saved already and has changed since.
     Task<bool> rewrite(RuleScope scope, PendingRuleCreation creation);
 
+    // The service's pack for a subscription. It may not be there: what cannot be written is fetched again.
+    QString blobCacheFile(const QString& subscriptionId) const;
+    Task<> saveBlob(RuleScope scope, QString subscriptionId, QByteArray blob);
+    Task<> removeBlob(QString subscriptionId);
+
     // Fails when something cannot be removed.
     Task<> clear();
 
@@ -35,12 +40,14 @@ private:
     template <class Record>
     Task<> saveRecords(RuleScope scope, QString key, QList<Record> records);
     Task<> write(RuleScope scope, QString key, QString text);
+    Task<> writeBlob(QString subscriptionId, QByteArray blob);
     Task<> clearNow();
     std::vector<Task<bool>> removeOthersData(const QString& accountId);
     std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);
 
     PreferencesStore& m_preferences;
-    const QString m_folder;
+    const QString m_pendingFolder;
+    const QString m_blobFolder;
     const LogLine m_log;
     Serial m_steps;
 };

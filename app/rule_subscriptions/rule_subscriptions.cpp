@@ -13,10 +13,10 @@ RuleSubscriptions::RuleSubscriptions(Services services)
     , m_storage(m_services.preferences, m_services.supportFolder, m_services.log)
     , m_api(m_services.calls)
     , m_packs({.state = m_state,
+               .storage = m_storage,
                .api = m_api,
                .downloads = m_services.downloads,
                .isLegacy = m_services.isLegacy,
-               .supportFolder = m_services.supportFolder,
                .clock = m_services.clock,
                .log = m_services.log})
     , m_sync({.state = m_state,
@@ -512,7 +512,6 @@ Task<> RuleSubscriptions::leaveAccount() {
     m_state.reset();
     m_withoutRules.clear();
     co_await m_storage.clear();
-    co_await m_packs.clear();
 }
 
 } // namespace vossik

@@ -8,8 +8,8 @@ namespace vossik {
 
 static constexpr qsizetype longestText = 2048;
 
-Task<> StartupReports::recordStartupIssue(QString code, QString message, std::exception_ptr failure) {
-    const Task<> recording = record(std::move(code), std::move(message), std::move(failure));
+Task<> StartupReports::reportStartupIssue(QString code, QString message, std::exception_ptr failure) {
+    const Task<> recording = recordStartupIssue(std::move(code), std::move(message), std::move(failure));
     try {
         if (!co_await waitAtMost(m_services.clock, recording, std::chrono::seconds(2)))
             recording.ignoreFailure();
@@ -19,7 +19,7 @@ Task<> StartupReports::recordStartupIssue(QString code, QString message, std::ex
     }
 }
 
-Task<> StartupReports::record(QString code, QString message, std::exception_ptr failure) {
+Task<> StartupReports::recordStartupIssue(QString code, QString message, std::exception_ptr failure) {
     if (code == u"startup_timeout" || code == u"startup_security_init_failure") {
         if (m_reported.contains(code))
             co_return;

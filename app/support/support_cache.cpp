@@ -33,6 +33,10 @@ Task<QString> SupportCache::lastSession() {
 }
 
 Task<> SupportCache::setLastSession(QString session) {
+    return m_changes.add([this, session] { return setLastSessionNow(session); });
+}
+
+Task<> SupportCache::setLastSessionNow(QString session) {
     try {
         const QString account = co_await m_readAccount();
         // The account last, so that a half-written pair belongs to nobody else.
@@ -73,10 +77,13 @@ Task<> SupportCache::savePicture(QString session, std::int64_t number, QByteArra
 }
 
 Task<> SupportCache::clear() {
+    return m_changes.add([this] { return clearNow(); });
+}
+
+Task<> SupportCache::clearNow() {
     co_await m_preferences.remove(accountEntry);
     co_await m_preferences.remove(sessionEntry);
-    co_await m_files.add(
-        [folder = m_folder] { return onWorker([folder] { QDir(folder).removeRecursively(); }); });
+    co_await onWorker([folder = m_folder] { QDir(folder).removeRecursively(); });
 }
 
 Task<QByteArray> SupportCache::read(QString file) {
@@ -89,7 +96,7 @@ Task<QByteArray> SupportCache::read(QString file) {
 
 Task<> SupportCache::write(QString file, QByteArray content) {
     try {
-        co_await m_files.add(
+        co_await m_changes.add(
             [file, content] { return onWorker([file, content] { writeFileDurably(file, content); }); });
     } catch (const std::exception&) {
         // It is asked of the service again.

@@ -28,6 +28,8 @@ public:
     Task<> clear();
 
 private:
+    Task<> setLastSessionNow(QString session);
+    Task<> clearNow();
     QString fileOf(QStringView kind, const QString& session, const QString& end) const;
     Task<QByteArray> read(QString file);
     Task<> write(QString file, QByteArray content);
@@ -35,7 +37,7 @@ private:
     PreferencesStore& m_preferences;
     const QString m_folder;
     const std::function<Task<QString>()> m_readAccount;
-    Serial m_files;
+    Serial m_changes; // so that nothing of an account is written after it has gone
 };
 
 } // namespace vossik

@@ -64,11 +64,7 @@ Task<> SupportChat::open() {
     m_isLoading = true;
     m_openFailure = nullptr;
     changed();
-    const auto start = m_services.clock.steady();
-    const auto elapsed = [this, start] {
-        return qint64(
-            std::chrono::floor<std::chrono::milliseconds>(m_services.clock.steady() - start).count());
-    };
+    m_openedAt = m_services.clock.steady();
     co_await showCached(visit);
     if (visit != m_visits)
         co_return;
@@ -90,16 +86,20 @@ Task<> SupportChat::open() {
         m_isReady = !m_session.isEmpty();
         co_return followWhenSeen();
     }
-    print(QStringLiteral("session opened uuid=%1 in %2ms").arg(session).arg(elapsed()));
+    const qint64 openedAfter = sinceOpening();
     m_services.cache.setLastSession(session).detach();
     if (session != m_session)
         enter(session);
     m_isReady = true;
     changed();
     co_await pollAnew();
-    print(QStringLiteral("boot done: total=%1ms").arg(elapsed()));
+    print(QStringLiteral("boot done: open=%1ms total=%2ms").arg(openedAfter).arg(sinceOpening()));
     if (visit == m_visits)
         followWhenSeen();
+}
+
+qint64 SupportChat::sinceOpening() const {
+    return std::chrono::floor<std::chrono::milliseconds>(m_services.clock.steady() - m_openedAt).count();
 }
 
 void SupportChat::close() {
@@ -139,7 +139,10 @@ Task<> SupportChat::showCached(int visit) {
     for (const SupportMessage& message : m_messages)
         m_lastNumber = std::max(m_lastNumber, message.number);
     m_isLoading = false;
-    print(QStringLiteral("cache hit: %1 msgs, lastSeq=%2").arg(m_messages.size()).arg(m_lastNumber));
+    print(QStringLiteral("cache hit: %1 msgs, lastSeq=%2 in %3ms")
+              .arg(m_messages.size())
+              .arg(m_lastNumber)
+              .arg(sinceOpening()));
     changed();
 }
 
@@ -149,6 +152,9 @@ Task<QString> SupportChat::openSession() {
     const QString session = textOf(member(answer, "session_uuid")).value_or(QString());
     if (session.isEmpty())
         throw Error(QStringLiteral("开客服会话失败"));
+    print(QStringLiteral("session opened uuid=%1 in %2ms node=%3 errClass=%4 os=%5 net=%6")
+              .arg(session, QString::number(sinceOpening()), context.nodeName, context.errorClass,
+                   context.systemVersion, context.networkType));
     co_return session;
 }
 
@@ -209,8 +215,13 @@ Task<> SupportChat::askForNews(QString session) {
 void SupportChat::take(const Json& answer) {
     const QList<SupportMessage> messages = supportMessagesIn(member(answer, "messages"));
     const QString status = textOf(member(answer, "status")).value_or(QStringLiteral("open"));
-    print(QStringLiteral("poll since=%1 → %2 new msg(s), status=%3")
-              .arg(QString::number(m_lastNumber), QString::number(messages.size()), status));
+    QStringList roles;
+    for (const SupportMessage& message : messages)
+        roles += message.role;
+    print(
+        QStringLiteral("poll since=%1 → %2 new msg(s), status=%3")
+            .arg(QString::number(m_lastNumber), QString::number(messages.size()), status) +
+        (roles.isEmpty() ? QString() : QStringLiteral(" roles=[%1]").arg(roles.join(QStringLiteral(", ")))));
     const bool wasUnstable = isUnstable();
     m_failedPolls = 0;
     const bool isNews = !messages.isEmpty() || status != m_status || wasUnstable;
@@ -231,7 +242,7 @@ void SupportChat::take(const Json& answer) {
 // --- Sending ---
 
 Task<std::exception_ptr> SupportChat::sendText(QString text) {
-    return send({.text = trimmed(text), .occasion = randomUuid(m_services.random)});
+    return send({.text = trimmed(text), .occasion = randomUuid(m_services.random)}, "sendText");
 }
 
 Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
@@ -252,7 +263,8 @@ Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
     if (!failure)
         co_return co_await send({.contentType = QStringLiteral("image"),
                                  .occasion = randomUuid(m_services.random),
-                                 .picture = std::move(picture)});
+                                 .picture = std::move(picture)},
+                                "sendImage");
     changed();
     co_return failure;
 }
@@ -260,10 +272,10 @@ Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
 Task<std::exception_ptr> SupportChat::sendAgain(SupportMessage failed) {
     if (canSend())
         m_messages.removeOne(failed);
-    return send(std::move(failed));
+    return send(std::move(failed), "retry send");
 }
 
-Task<std::exception_ptr> SupportChat::send(SupportMessage message) {
+Task<std::exception_ptr> SupportChat::send(SupportMessage message, const char* step) {
     if (!canSend() || (message.text.isEmpty() && message.picture.isEmpty()))
         co_return nullptr;
     const RequestScope scope = *m_scope;
@@ -285,9 +297,7 @@ Task<std::exception_ptr> SupportChat::send(SupportMessage message) {
         co_await pollAnew();
         co_return nullptr;
     }
-    m_services.log(QStringLiteral("[CsChat] %1 failed: %2")
-                       .arg(message.isPicture() ? QStringLiteral("sendImage") : QStringLiteral("sendText"),
-                            errorText(failure)));
+    m_services.log(QStringLiteral("[CsChat] %1 failed: %2").arg(QLatin1StringView(step), errorText(failure)));
     message.role = QStringLiteral("user");
     message.createdAt = utcDateTime(m_services.clock.now()).toLocalTime().toString(Qt::ISODateWithMs);
     m_messages += message;

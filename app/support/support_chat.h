@@ -89,13 +89,16 @@ private:
     Task<> askForNews(QString session);
     void take(const Json& answer);
     void followWhenSeen();
-    Task<std::exception_ptr> send(SupportMessage message);
+    // `step` is what the log calls it.
+    Task<std::exception_ptr> send(SupportMessage message, const char* step);
     void changed() { m_changes.emit({}); }
+    qint64 sinceOpening() const; // milliseconds
     void print(const QString& line) const { m_services.print(QStringLiteral("[CsChat] ") + line); }
 
     const Services m_services;
     std::optional<RequestScope> m_scope; // for whom the page was opened last
-    QString m_session;                   // empty while there is none
+    std::chrono::nanoseconds m_openedAt{};
+    QString m_session; // empty while there is none
     QList<SupportMessage> m_messages;
     std::int64_t m_lastNumber = 0;
     QString m_status;

@@ -19,6 +19,9 @@ protected:
     }
     QDir waiting() const { return QDir(folder.filePath(QStringLiteral("rule_sub_pending"))); }
     qsizetype waitingFiles() const { return waiting().entryList(QDir::Files).size(); }
+    qsizetype packFiles() const {
+        return QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).entryList(QDir::Files).size();
+    }
     bool refuseWrites() { return refuseFile(folder.filePath(QStringLiteral("preferences.json"))); }
 };
 
@@ -100,6 +103,23 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem)
     signIn("bert");
     await(rules->disabledDefaultGroups());
     EXPECT_EQ(names(), QStringList());
+}
+
+TEST_F(RuleSubscriptionsTest, LeaveNoPacksToAnotherAccount) {
+    add("https://lists.example/a");
+    settle();
+    ASSERT_EQ(packFiles(), 1);
+    // The clean-up at the sign-out never happened.
+    signIn("bert");
+    await(rules->disabledDefaultGroups());
+    EXPECT_EQ(packFiles(), 0);
+
+    await(rules->refresh());
+    settle();
+    ASSERT_EQ(packFiles(), 1);
+    ASSERT_TRUE(refuseWrites());
+    EXPECT_EQ(failureOf(rules->leaveAccount()), QStringLiteral("Failed to clear account-owned rule data"));
+    EXPECT_EQ(packFiles(), 0);
 }
 
 TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther) {

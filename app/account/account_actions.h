@@ -12,7 +12,7 @@ public:
 
     // "auth.login", "auth.register", "auth.token_login" or "auth.logout", for the session generation in which
     // the caller began. Gives the data of the answer once the client has stored what it changes.
-    virtual Task<Json> run(QString action, Json parameters, std::uint64_t generation) = 0;
+    virtual Task<Json> runIdentityAction(QString action, Json parameters, std::uint64_t generation) = 0;
 };
 
 } // namespace vossik

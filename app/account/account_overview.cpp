@@ -19,8 +19,8 @@ std::optional<AccountFigures> AccountOverview::figures() const {
                           boolOf(member(m_session.capabilities(), "change_pwd")).value_or(false)};
 }
 
-const std::optional<DeviceList>& AccountOverview::devices() const {
-    static const std::optional<DeviceList> unknown;
+const std::optional<DeviceListResult>& AccountOverview::devices() const {
+    static const std::optional<DeviceListResult> unknown;
     return m_toldTo && m_toldTo->isCurrent() ? m_devices : unknown;
 }
 
@@ -33,7 +33,7 @@ Task<> AccountOverview::load() {
 
 Task<> AccountOverview::loadDevices() {
     const RequestScope scope(m_generation, m_airport);
-    DeviceList list = co_await m_fetchDevices();
+    DeviceListResult list = co_await m_fetchDevices();
     if (!list.isOk || !scope.isCurrent())
         co_return;
     m_devices = std::move(list);

@@ -17,14 +17,14 @@ struct AccountFigures {
 
 class AccountOverview {
 public:
-    using FetchDevices = std::function<Task<DeviceList>()>;
+    using FetchDevices = std::function<Task<DeviceListResult>()>;
 
     AccountOverview(AccountSession& session, FetchDevices fetchDevices, const SessionGeneration& generation,
                     const AirportConfig& airport);
 
     // As last told to the account that is signed in; none before that.
     std::optional<AccountFigures> figures() const;
-    const std::optional<DeviceList>& devices() const;
+    const std::optional<DeviceListResult>& devices() const;
     // Told when the service has told either.
     [[nodiscard]] Subscription observe(std::function<void()> observer) const {
         return m_changes.listen([observer = std::move(observer)](std::monostate) { observer(); });
@@ -40,7 +40,7 @@ private:
     const FetchDevices m_fetchDevices;
     const SessionGeneration& m_generation;
     const AirportConfig& m_airport;
-    std::optional<DeviceList> m_devices;
+    std::optional<DeviceListResult> m_devices;
     std::optional<RequestScope> m_toldTo;
     Stream<std::monostate> m_changes;
     Subscription m_newFigures;

@@ -48,7 +48,7 @@ Task<Json> AuthApi::tokenLogin(QString token, QString airportId) {
 Task<Json> AuthApi::signIn(QString action, Json parameters) {
     const std::uint64_t generation = m_session.currentGeneration();
     co_await m_identity.clearTheWay();
-    const Json data = co_await m_actions.run(action, parameters, generation);
+    const Json data = co_await m_actions.runIdentityAction(action, parameters, generation);
     const Json user = data.at("u");
     if (!m_session.setUserInfo(user, generation))
         throw SessionGenerationChanged();
@@ -83,10 +83,10 @@ void AuthApi::requireLink(const QString& value, const char* name, const QString&
 }
 
 Task<> AuthApi::logout() {
-    const std::uint64_t generation = m_session.reset();
+    const std::uint64_t generation = m_session.resetSessionGeneration();
     std::exception_ptr failure;
     try {
-        co_await m_actions.run(QStringLiteral("auth.logout"), Json::object(), generation);
+        co_await m_actions.runIdentityAction(QStringLiteral("auth.logout"), Json::object(), generation);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }

@@ -7,11 +7,12 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-BackgroundRetry::BackgroundRetry(Services services, std::function<void(VerificationOutcome, bool)> finish)
+BackgroundRetry::BackgroundRetry(Services services,
+                                 std::function<void(SessionVerificationOutcome, bool)> finish)
     : m_services(std::move(services))
     , m_finish(std::move(finish)) {}
 
-void BackgroundRetry::start() {
+void BackgroundRetry::startBackgroundRetry() {
     if (m_run || !m_services.isWanted())
         return;
     m_run = Run{.number = ++m_runs, .sessionGeneration = m_services.session.currentGeneration()};
@@ -26,7 +27,7 @@ void BackgroundRetry::start() {
     });
     m_run->connectivity = m_services.isOnline.observe([this, number](bool isOnline) {
         if (isOnline && isCurrent(number))
-            runAttempt(true).detach();
+            runBackgroundRetry(true).detach();
     });
     schedule();
 }
@@ -35,7 +36,7 @@ void BackgroundRetry::stop() {
     m_run.reset();
 }
 
-void BackgroundRetry::holdAutoConnect() {
+void BackgroundRetry::startAutoConnectHold() {
     m_hold = m_services.clock.after(180s, [] {});
 }
 
@@ -48,10 +49,10 @@ void BackgroundRetry::schedule() {
     constexpr std::array<std::chrono::seconds, 5> delays = {30s, 60s, 120s, 300s, 600s};
     const auto delay = delays[std::min<std::size_t>(m_run->attempt - 1, delays.size() - 1)];
     mark("scheduled", QStringLiteral("attempt=%1 delay=%2s").arg(m_run->attempt).arg(delay.count()));
-    m_run->timer = m_services.clock.after(delay, [this] { runAttempt(false).detach(); });
+    m_run->timer = m_services.clock.after(delay, [this] { runBackgroundRetry(false).detach(); });
 }
 
-Task<> BackgroundRetry::runAttempt(bool isByConnectivity) {
+Task<> BackgroundRetry::runBackgroundRetry(bool isByConnectivity) {
     if (!m_run)
         co_return;
     const std::uint64_t number = m_run->number;
@@ -67,7 +68,7 @@ Task<> BackgroundRetry::runAttempt(bool isByConnectivity) {
     m_run->isInFlight = true;
     m_run->hasUserInfo = false;
     m_run->isByConnectivity = isByConnectivity;
-    const VerificationOutcome outcome =
+    const SessionVerificationOutcome outcome =
         co_await m_services.verification.verifyOnce([this, number] { return isCurrent(number); });
     if (!m_run || m_run->number != number)
         co_return;
@@ -75,11 +76,11 @@ Task<> BackgroundRetry::runAttempt(bool isByConnectivity) {
 
     const QString detail = QStringLiteral("attempt=%1").arg(m_run->attempt);
     switch (outcome) {
-    case VerificationOutcome::accepted:
-    case VerificationOutcome::offlineTrusted:
+    case SessionVerificationOutcome::accepted:
+    case SessionVerificationOutcome::offlineTrusted:
         accept({});
         break;
-    case VerificationOutcome::unverified:
+    case SessionVerificationOutcome::unverified:
         if (m_run->hasUserInfo) {
             accept(QStringLiteral("user_info"));
             break;
@@ -87,17 +88,17 @@ Task<> BackgroundRetry::runAttempt(bool isByConnectivity) {
         mark("inconclusive", detail);
         ++m_run->attempt;
         if (std::exchange(m_run->isWantedAgain, false))
-            runAttempt(true).detach();
+            runBackgroundRetry(true).detach();
         else
             schedule();
         break;
-    case VerificationOutcome::rejected:
-    case VerificationOutcome::rejectionTeardownPending:
+    case SessionVerificationOutcome::rejected:
+    case SessionVerificationOutcome::rejectionTeardownPending:
         mark("rejected", detail);
         stop();
         m_finish(outcome, false);
         break;
-    case VerificationOutcome::superseded:
+    case SessionVerificationOutcome::superseded:
         mark("superseded", detail);
         stop();
         break;
@@ -111,7 +112,7 @@ void BackgroundRetry::accept(const QString& source) {
                          .arg(source.isEmpty() ? QString() : QStringLiteral(" via=") + source,
                               mayConnect ? QStringLiteral("allowed") : QStringLiteral("withheld")));
     stop();
-    m_finish(VerificationOutcome::accepted, mayConnect);
+    m_finish(SessionVerificationOutcome::accepted, mayConnect);
 }
 
 void BackgroundRetry::mark(const char* stage, const QString& detail) const {

@@ -19,15 +19,16 @@ public:
     };
 
     // `finish` gets what the service said, and whether the client may now connect by itself.
-    BackgroundRetry(Services services, std::function<void(VerificationOutcome, bool mayConnect)> finish);
+    BackgroundRetry(Services services,
+                    std::function<void(SessionVerificationOutcome, bool mayConnect)> finish);
 
     // For the present session; does nothing while one runs.
-    void start();
+    void startBackgroundRetry();
     void stop();
     bool isRunning() const { return m_run.has_value(); }
 
     // Keeps the client from connecting by itself for 180 s after a start with an unconfirmed session.
-    void holdAutoConnect();
+    void startAutoConnectHold();
     void releaseAutoConnect() { m_hold.cancel(); }
     bool isAutoConnectHeld() const { return m_hold.isActive(); }
 
@@ -47,12 +48,12 @@ private:
 
     bool isCurrent(std::uint64_t number) const;
     void schedule();
-    Task<> runAttempt(bool isByConnectivity);
+    Task<> runBackgroundRetry(bool isByConnectivity);
     void accept(const QString& source);
     void mark(const char* stage, const QString& detail = {}) const;
 
     const Services m_services;
-    const std::function<void(VerificationOutcome, bool)> m_finish;
+    const std::function<void(SessionVerificationOutcome, bool)> m_finish;
     std::uint64_t m_runs = 0;
     std::optional<Run> m_run;
     Timer m_hold;

@@ -95,10 +95,10 @@ bool isRecord(const Json& record) {
     });
 }
 
-QrLoginOutcome outcomeOf(const QString& status) {
+DesktopQrLoginStatusKind outcomeOf(const QString& status) {
     if (status == u"not_found")
-        return QrLoginOutcome::notFound;
-    if (const auto outcome = valueNamed<QrLoginOutcome>(status); outcome && status != u"notFound")
+        return DesktopQrLoginStatusKind::notFound;
+    if (const auto outcome = valueNamed<DesktopQrLoginStatusKind>(status); outcome && status != u"notFound")
         return *outcome;
     throw QrLoginFailure(QrLoginFailure::Kind::other, QStringLiteral("未知的桌面登录状态: ") + status,
                          QStringLiteral("Unknown state of the desktop login: ") + status);
@@ -109,7 +109,7 @@ QrLoginOutcome outcomeOf(const QString& status) {
 DesktopQrLogin::DesktopQrLogin(Services services)
     : m_services(std::move(services)) {}
 
-Task<QrLoginOperation> DesktopQrLogin::init(QString deviceName) {
+Task<QrLoginOperation> DesktopQrLogin::initQrLogin(QString deviceName) {
     const RequestScope begun(m_services.session, m_services.airport);
     const DeviceScope scope = co_await m_services.identity.deviceScope();
     std::exception_ptr failure;
@@ -121,7 +121,7 @@ Task<QrLoginOperation> DesktopQrLogin::init(QString deviceName) {
     throw co_await describe(failure, Step::init, scope, begun);
 }
 
-Task<QrLoginStatus> DesktopQrLogin::poll(QrLoginOperation operation) {
+Task<QrLoginStatus> DesktopQrLogin::pollQrStatus(QrLoginOperation operation) {
     if (operation.sid.isEmpty())
         throw failure(u"桌面登录会话无效", u"This login session is not valid.");
     std::exception_ptr failure;
@@ -129,8 +129,9 @@ Task<QrLoginStatus> DesktopQrLogin::poll(QrLoginOperation operation) {
         co_await ensureCurrent(operation);
         const QrLoginStatus status = co_await requestStatus(operation);
         co_await ensureCurrent(operation);
-        if (status.outcome != QrLoginOutcome::pending && status.outcome != QrLoginOutcome::confirmed)
-            co_await clear(operation);
+        if (status.outcome != DesktopQrLoginStatusKind::pending &&
+            status.outcome != DesktopQrLoginStatusKind::confirmed)
+            co_await clearQrOperation(operation);
         co_return status;
     } catch (const std::exception&) {
         failure = std::current_exception();
@@ -138,7 +139,7 @@ Task<QrLoginStatus> DesktopQrLogin::poll(QrLoginOperation operation) {
     throw co_await describe(failure, Step::poll, operation.scope, operation.begun);
 }
 
-Task<> DesktopQrLogin::clear(QrLoginOperation operation) {
+Task<> DesktopQrLogin::clearQrOperation(QrLoginOperation operation) {
     return m_services.storage.change(IdentitySlot::desktopQrLogin, operation.scope,
                                      [sid = operation.sid](std::optional<Json>& entry) {
                                          if (entry && textOf(member(*entry, "sid")) == sid)
@@ -229,7 +230,7 @@ Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
                        {text("status_id"), text("status_created_at")});
     QrLoginStatus status{
         .outcome = outcomeOf(trimmed(textOf(member(answer, "status")).value_or(QString())).toLower())};
-    if (status.outcome != QrLoginOutcome::confirmed)
+    if (status.outcome != DesktopQrLoginStatusKind::confirmed)
         co_return status;
     status.sessionToken = textOf(member(answer, "session_token")).value_or(QString());
     if (status.sessionToken.isEmpty())
@@ -244,8 +245,8 @@ Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
 
 // Empty when there is none that is still good.
 Task<Json> DesktopQrLogin::record(DeviceScope scope) {
-    Json stored =
-        (co_await m_services.storage.read(IdentitySlot::desktopQrLogin, scope)).value_or(Json::object());
+    Json stored = (co_await m_services.storage.readScopedIdentityEntry(IdentitySlot::desktopQrLogin, scope))
+                      .value_or(Json::object());
     const auto now = m_services.clock.now();
     const std::int64_t createdAt =
         parseInteger(textOf(member(stored, "init_created_at")).value_or(QString())).value_or(0);

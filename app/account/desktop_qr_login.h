@@ -17,10 +17,10 @@ struct QrLoginOperation {
     std::chrono::seconds lifetime;
 };
 
-VOSSIK_ENUMERATION(QrLoginOutcome, pending, confirmed, consumed, expired, unknown, notFound);
+VOSSIK_ENUMERATION(DesktopQrLoginStatusKind, pending, confirmed, consumed, expired, unknown, notFound);
 
 struct QrLoginStatus {
-    QrLoginOutcome outcome = QrLoginOutcome::pending;
+    DesktopQrLoginStatusKind outcome = DesktopQrLoginStatusKind::pending;
     QString sessionToken; // these two of a confirmed login
     Json user = Json::object();
 };
@@ -61,10 +61,10 @@ public:
     explicit DesktopQrLogin(Services services);
 
     // These two fail with a QrLoginFailure. After a crash or a lost answer the same code comes again.
-    Task<QrLoginOperation> init(QString deviceName);
-    Task<QrLoginStatus> poll(QrLoginOperation operation);
+    Task<QrLoginOperation> initQrLogin(QString deviceName);
+    Task<QrLoginStatus> pollQrStatus(QrLoginOperation operation);
     // When the code is used up.
-    Task<> clear(QrLoginOperation operation);
+    Task<> clearQrOperation(QrLoginOperation operation);
 
     // Fails with a QrLoginFailure when the code belongs to another device, airport or session.
     Task<> ensureCurrent(QrLoginOperation operation);

@@ -9,7 +9,7 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 void DeviceManager::startHeartbeat() {
-    log(QStringLiteral("Heartbeat started (interval: %1s)").arg(m_interval.count()));
+    log(QStringLiteral("Heartbeat started (interval: %1s)").arg(m_heartbeatInterval.count()));
     restartHeartbeatTimer(false);
     sendHeartbeat().detach();
 }
@@ -17,46 +17,47 @@ void DeviceManager::startHeartbeat() {
 void DeviceManager::restartHeartbeatTimer(bool hasJitter) {
     const auto beatAgain = [this] { sendHeartbeat().detach(); };
     if (!hasJitter) {
-        m_heartbeat = m_services.clock.every(m_interval, beatAgain);
+        m_heartbeatTimer = m_services.clock.every(m_heartbeatInterval, beatAgain);
         return;
     }
-    const std::chrono::milliseconds interval = m_interval;
+    const std::chrono::milliseconds interval = m_heartbeatInterval;
     const std::chrono::milliseconds delay(
         m_services.random.below(static_cast<std::uint64_t>(interval.count()) + 1));
-    m_heartbeat = m_services.clock.after(delay, [this] {
+    m_heartbeatTimer = m_services.clock.after(delay, [this] {
         restartHeartbeatTimer(false);
         sendHeartbeat().detach();
     });
 }
 
 // After a failure the devices must not all come back at the same moment.
-void DeviceManager::backOff() {
-    const auto longer = std::clamp<std::chrono::seconds>(m_interval * 2, 60s, 600s);
-    if (m_failures > 1) {
-        if (longer == m_interval)
+void DeviceManager::applyHeartbeatBackoff() {
+    const auto longer = std::clamp<std::chrono::seconds>(m_heartbeatInterval * 2, 60s, 600s);
+    if (m_consecutiveFailures > 1) {
+        if (longer == m_heartbeatInterval)
             return;
         log(QStringLiteral("Heartbeat backoff: %1s → %2s (failures=%3)")
-                .arg(m_interval.count())
+                .arg(m_heartbeatInterval.count())
                 .arg(longer.count())
-                .arg(m_failures));
-        m_interval = longer;
+                .arg(m_consecutiveFailures));
+        m_heartbeatInterval = longer;
     }
     restartHeartbeatTimer(true);
 }
 
 Task<HeartbeatResult> DeviceManager::sendHeartbeat() {
+    print(m_isRegistered ? "sendHeartbeat: isRegistered=true" : "sendHeartbeat: isRegistered=false");
     if (!m_isRegistered) {
         print("Heartbeat skipped: device not registered");
         co_return HeartbeatResult{.isValid = true, .next = 300s};
     }
-    if (m_isBeating) {
+    if (m_isHeartbeatInFlight) {
         print("Heartbeat skipped: previous still in flight");
-        co_return HeartbeatResult{.isValid = true, .next = m_interval};
+        co_return HeartbeatResult{.isValid = true, .next = m_heartbeatInterval};
     }
-    m_isBeating = true;
+    m_isHeartbeatInFlight = true;
     const Task<HeartbeatResult> beating = beat();
     co_await beating.end();
-    m_isBeating = false;
+    m_isHeartbeatInFlight = false;
     co_return co_await beating;
 }
 
@@ -92,7 +93,7 @@ Task<HeartbeatResult> DeviceManager::beat() {
     const HeartbeatResult result{.isValid = boolOf(member(answer, "is_valid")).value_or(true),
                                  .next = std::chrono::seconds(next),
                                  .subscriptionVersion = textOf(member(answer, "subscription_version"))};
-    m_failures = 0;
+    m_consecutiveFailures = 0;
     log(QStringLiteral("Heartbeat response → valid=%1, kicked=false, notFound=false, nextInterval=%2s")
             .arg(result.isValid ? QStringLiteral("true") : QStringLiteral("false"))
             .arg(next));
@@ -109,13 +110,13 @@ Task<HeartbeatResult> DeviceManager::beat() {
 
 void DeviceManager::applyInterval(std::int64_t asked) {
     const std::chrono::seconds interval(std::clamp<std::int64_t>(asked, 30, 300));
-    if (asked <= 0 || interval == m_interval)
+    if (asked <= 0 || interval == m_heartbeatInterval)
         return;
     log(QStringLiteral("Heartbeat interval changed: %1s → %2s (server requested %3s)")
-            .arg(m_interval.count())
+            .arg(m_heartbeatInterval.count())
             .arg(interval.count())
             .arg(asked));
-    m_interval = interval;
+    m_heartbeatInterval = interval;
     restartHeartbeatTimer(false);
 }
 
@@ -125,11 +126,11 @@ Task<HeartbeatResult> DeviceManager::handleRefusal(EncryptedHttpException error)
     const std::int64_t code = isSealedRefusal(error) ? error.code() : 0;
     if (code == 3002) {
         log(QStringLiteral("! Device KICKED by server (v2): ") + error.message());
-        handleKick(error.message());
+        handleDeviceKick(error.message());
         result.isKicked = true;
     } else if (code == 3003) {
         log(QStringLiteral("! Device NOT FOUND (v2 code 3003), re-registering..."));
-        result.isUnknown = true;
+        result.isNotFound = true;
         try {
             const RegistrationResult registration = co_await reRegister();
             log(registration.isOk ? QStringLiteral("Re-registration successful after 3003")
@@ -139,7 +140,7 @@ Task<HeartbeatResult> DeviceManager::handleRefusal(EncryptedHttpException error)
         }
     } else if (code == 3004) {
         log(QStringLiteral("! Device offline due to limit (v2): ") + error.message());
-        handleLimit(error.message());
+        handleDeviceLimit(error.message());
     } else {
         result = handleFailure(error.text(), error.message());
     }
@@ -147,9 +148,9 @@ Task<HeartbeatResult> DeviceManager::handleRefusal(EncryptedHttpException error)
 }
 
 HeartbeatResult DeviceManager::handleFailure(const QString& errorText, QString message) {
-    ++m_failures;
-    backOff();
-    log(QStringLiteral("Heartbeat FAILED (retry %1/3): %2").arg(m_failures).arg(errorText));
+    ++m_consecutiveFailures;
+    applyHeartbeatBackoff();
+    log(QStringLiteral("Heartbeat FAILED (retry %1/3): %2").arg(m_consecutiveFailures).arg(errorText));
     return {.next = 60s, .message = std::move(message)};
 }
 

@@ -30,25 +30,25 @@ DeviceManager::DeviceManager(Services services)
 Task<> DeviceManager::initialize() {
     co_await m_services.installation.get();
     const std::optional<QString> userId = co_await m_services.storage.read(storedNames::userId);
-    if (!m_userId && userId && !userId->isEmpty())
-        m_userId = userId;
+    if (!m_currentUserId && userId && !userId->isEmpty())
+        m_currentUserId = userId;
 }
 
 // --- Whose device it is ---
 
 DeviceManager::Session DeviceManager::beginSession(std::optional<QString> userId) {
-    if (userId != m_userId) {
-        m_heartbeat.cancel();
-        ++m_generation;
+    if (userId != m_currentUserId) {
+        m_heartbeatTimer.cancel();
+        ++m_sessionGeneration;
         m_isRegistered = false;
         m_isLimitExceeded = false;
-        m_userId = std::move(userId);
+        m_currentUserId = std::move(userId);
     }
     return session();
 }
 
 // Whoever changes the user meanwhile writes too, so the last one to write has the present user.
-Task<> DeviceManager::persistUserId() {
+Task<> DeviceManager::persistCurrentUserId() {
     for (std::optional<Session> written; written != session();) {
         written = session();
         if (written->userId)
@@ -64,7 +64,7 @@ Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurr
     const Session begun = beginSession(userId);
     std::exception_ptr failure;
     try {
-        co_await persistUserId();
+        co_await persistCurrentUserId();
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -75,23 +75,23 @@ Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurr
     }
     if (begun == session()) {
         beginSession(std::nullopt);
-        co_await persistUserId();
+        co_await persistCurrentUserId();
     }
     co_return false;
 }
 
 Task<> DeviceManager::unregister() {
-    m_heartbeat.cancel();
-    ++m_generation;
+    m_heartbeatTimer.cancel();
+    ++m_sessionGeneration;
     m_isRegistered = false;
     m_isLimitExceeded = false;
-    m_userId.reset();
-    co_await persistUserId();
+    m_currentUserId.reset();
+    co_await persistCurrentUserId();
     co_await m_services.storage.remove(storedNames::deviceRegisteredAt);
 }
 
 Task<bool> DeviceManager::unregisterForUser(QString userId) {
-    if (userId != m_userId)
+    if (userId != m_currentUserId)
         co_return false;
     co_await unregister();
     co_return true;
@@ -102,10 +102,10 @@ Task<bool> DeviceManager::unregisterForUser(QString userId) {
 Task<RegistrationResult> DeviceManager::registerDevice(QString userId) {
     print("registerDevice called");
     if (trimmed(userId).isEmpty())
-        co_return RegistrationResult{.failure = RegistrationFailure::invalidDevice,
+        co_return RegistrationResult{.failure = DeviceRegisterError::invalidDevice,
                                      .message = QStringLiteral("用户标识为空")};
     const Session begun = beginSession(userId);
-    co_await persistUserId();
+    co_await persistCurrentUserId();
     if (begun != session())
         co_return cancelled();
     const Json parameters = co_await registrationParameters(userId);
@@ -134,8 +134,8 @@ Task<RegistrationResult> DeviceManager::registerDevice(QString userId) {
 
 Task<RegistrationResult> DeviceManager::reRegister() {
     return m_reRegistration.run([this]() -> Task<RegistrationResult> {
-        if (m_userId)
-            return registerDevice(*m_userId);
+        if (m_currentUserId)
+            return registerDevice(*m_currentUserId);
         const Completer<RegistrationResult> result;
         result.complete(dropped(u"当前会话没有用户标识"));
         return result.task();
@@ -149,12 +149,12 @@ Task<> DeviceManager::writeMarker() {
 }
 
 Task<Json> DeviceManager::registrationParameters(QString userId) {
-    Json parameters = {{"device_id", co_await deviceId()},
-                       {"device_name", co_await deviceName()},
+    Json parameters = {{"device_id", co_await getDeviceId()},
+                       {"device_name", co_await getDeviceName()},
                        {"device_type", "windows"},
                        {"user_id", userId},
                        {"client_version", product::version.toString()}};
-    parameters.update(co_await m_services.fingerprint.registrationMembers());
+    parameters.update(co_await m_services.fingerprint.fingerprintMembers());
     co_return parameters;
 }
 
@@ -186,12 +186,12 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
         if (limit) {
             if (begun != session())
                 co_return dropped(u"会话已变化，设备上限结果已丢弃");
-            handleLimit(*limit);
-            co_return RegistrationResult{.failure = RegistrationFailure::limitExceeded, .message = *limit};
+            handleDeviceLimit(*limit);
+            co_return RegistrationResult{.failure = DeviceRegisterError::limitExceeded, .message = *limit};
         }
         if (attempt + 1 == attempts) {
             log(QStringLiteral("registerDevice failed: ") + errorDescription);
-            co_return RegistrationResult{.failure = RegistrationFailure::networkError, .message = message};
+            co_return RegistrationResult{.failure = DeviceRegisterError::networkError, .message = message};
         }
         // The answer alone may have been lost.
         const bool isDone = co_await isAlreadyRegistered(*textOf(member(parameters, "device_id")));
@@ -213,66 +213,67 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
 // --- The list of devices ---
 
 Task<bool> DeviceManager::isAlreadyRegistered(QString deviceId) {
-    const DeviceList list = co_await fetchDeviceList();
-    co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceEntry::deviceId) !=
+    const DeviceListResult list = co_await fetchDeviceListShared();
+    co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceInfo::deviceId) !=
         list.devices.end();
 }
 
-Task<DeviceList> DeviceManager::fetchDeviceList() {
-    if (!m_list || m_list->generation != m_generation || m_list->task.isFinished())
-        m_list = SharedList{m_generation, requestDeviceList(session())};
-    return m_list->task;
+Task<DeviceListResult> DeviceManager::fetchDeviceListShared() {
+    if (!m_sharedListRequest || m_sharedListRequest->generation != m_sessionGeneration ||
+        m_sharedListRequest->task.isFinished())
+        m_sharedListRequest = SharedList{m_sessionGeneration, getDeviceList(session())};
+    return m_sharedListRequest->task;
 }
 
-Task<DeviceList> DeviceManager::requestDeviceList(Session begun) {
+Task<DeviceListResult> DeviceManager::getDeviceList(Session begun) {
     if (!begun.userId)
-        co_return DeviceList{.message = QStringLiteral("当前会话没有用户标识")};
+        co_return DeviceListResult{.message = QStringLiteral("当前会话没有用户标识")};
     Json answer;
     try {
         answer = co_await m_services.calls.request(QStringLiteral("device.list"),
                                                    {{"page", 1}, {"page_size", 1000}});
     } catch (const std::exception&) {
         log(QStringLiteral("getDeviceList failed: ") + errorText(std::current_exception()));
-        co_return DeviceList{.message = QStringLiteral("获取设备列表失败")};
+        co_return DeviceListResult{.message = QStringLiteral("获取设备列表失败")};
     }
     if (begun != session())
-        co_return DeviceList{.message = QStringLiteral("会话已变化，设备列表结果已丢弃")};
-    DeviceList list{.isOk = true,
-                    .maximumDevices = asInt(member(answer, "max_devices")).value_or(3),
-                    .isUnlimited = boolOf(member(answer, "unlimited"))};
+        co_return DeviceListResult{.message = QStringLiteral("会话已变化，设备列表结果已丢弃")};
+    DeviceListResult list{.isOk = true,
+                          .maxDevices = asInt(member(answer, "max_devices")).value_or(3),
+                          .isUnlimited = boolOf(member(answer, "unlimited"))};
     if (const Json* devices = member(answer, "devices"); devices && devices->is_array())
         for (const Json& device : *devices)
-            list.devices.push_back(DeviceEntry::fromJson(device));
+            list.devices.push_back(DeviceInfo::fromJson(device));
     co_return list;
 }
 
-Task<DeviceRemoval> DeviceManager::removeDevice(QString deviceId) {
+Task<DeviceRemovalResult> DeviceManager::removeDevice(QString deviceId) {
     const Session begun = session();
     if (!begun.userId || begun.userId->isEmpty())
-        co_return DeviceRemoval{.message = QStringLiteral("当前会话没有用户标识")};
+        co_return DeviceRemovalResult{.message = QStringLiteral("当前会话没有用户标识")};
     try {
         ServiceCalls::AcceptAnswer forgetThisOne;
-        if (deviceId == co_await this->deviceId())
+        if (deviceId == co_await this->getDeviceId())
             forgetThisOne = [this](const Json&) { return forgetRegistration(); };
         co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
                                           forgetThisOne);
         if (begun != session())
-            co_return DeviceRemoval{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
+            co_return DeviceRemovalResult{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
         // There is room now for this device, which was refused before.
         if (m_isLimitExceeded)
             co_await registerDevice(*begun.userId).end();
-        co_return DeviceRemoval{.isOk = true};
+        co_return DeviceRemovalResult{.isOk = true};
     } catch (const EncryptedHttpException& error) {
         log(QStringLiteral("removeDevice failed: ") + error.text());
-        co_return DeviceRemoval{.message = error.message()};
+        co_return DeviceRemovalResult{.message = error.message()};
     } catch (const std::exception&) {
         log(QStringLiteral("removeDevice failed: ") + errorText(std::current_exception()));
     }
-    co_return DeviceRemoval();
+    co_return DeviceRemovalResult();
 }
 
 Task<> DeviceManager::forgetRegistration() {
-    m_heartbeat.cancel();
+    m_heartbeatTimer.cancel();
     m_isRegistered = false;
     m_isLimitExceeded = false;
     return m_services.storage.remove(storedNames::deviceRegisteredAt);
@@ -280,13 +281,13 @@ Task<> DeviceManager::forgetRegistration() {
 
 // --- What the service decides ---
 
-void DeviceManager::handleKick(const QString& reason) {
+void DeviceManager::handleDeviceKick(const QString& reason) {
     log(QStringLiteral("Processing device kick: stopping heartbeat, clearing state"));
     beginSession(std::nullopt);
     forgetKickedUser().detach();
     try {
-        if (onKicked)
-            onKicked(reason);
+        if (kickedHook)
+            kickedHook(reason);
         log(QStringLiteral("Device kicked callback executed successfully"));
     } catch (const std::exception&) {
         log(QStringLiteral("! Device kicked callback error: ") + errorText(std::current_exception()));
@@ -295,7 +296,7 @@ void DeviceManager::handleKick(const QString& reason) {
 
 Task<> DeviceManager::forgetKickedUser() {
     try {
-        co_await persistUserId();
+        co_await persistCurrentUserId();
     } catch (const std::exception&) {
         log(QStringLiteral("Failed to clear kicked user id: ") + errorText(std::current_exception()));
     }
@@ -306,13 +307,13 @@ Task<> DeviceManager::forgetKickedUser() {
     }
 }
 
-void DeviceManager::handleLimit(const QString& message) {
-    m_heartbeat.cancel();
+void DeviceManager::handleDeviceLimit(const QString& message) {
+    m_heartbeatTimer.cancel();
     m_isRegistered = false;
     const bool isKnown = std::exchange(m_isLimitExceeded, true);
     try {
-        if (onDeviceLimit && !isKnown)
-            onDeviceLimit(message);
+        if (deviceLimitHook && !isKnown)
+            deviceLimitHook(message);
     } catch (const std::exception&) {
         log(QStringLiteral("! Device-limit callback error: ") + errorText(std::current_exception()));
     }

@@ -41,19 +41,19 @@ public:
 
     Task<HeartbeatResult> sendHeartbeat();
     // Callers side by side share one request.
-    Task<DeviceList> fetchDeviceList();
+    Task<DeviceListResult> fetchDeviceListShared();
     // Takes a device of the user's from the account; it may be this one. Never fails.
-    Task<DeviceRemoval> removeDevice(QString deviceId);
+    Task<DeviceRemovalResult> removeDevice(QString deviceId);
 
     // Called with the service's own words.
-    std::function<void(const QString& reason)> onKicked;
-    std::function<void(const QString& message)> onDeviceLimit; // not again by each attempt that meets it
+    std::function<void(const QString& reason)> kickedHook;
+    std::function<void(const QString& message)> deviceLimitHook; // not again by each attempt that meets it
 
     bool isRegistered() const { return m_isRegistered; }
     bool isDeviceLimitExceeded() const { return m_isLimitExceeded; }
-    const std::optional<QString>& currentUserId() const { return m_userId; }
-    Task<QString> deviceId() { return m_services.installation.get(); }
-    Task<QString> deviceName() { return m_services.fingerprint.deviceName(); }
+    const std::optional<QString>& currentUserId() const { return m_currentUserId; }
+    Task<QString> getDeviceId() { return m_services.installation.get(); }
+    Task<QString> getDeviceName() { return m_services.fingerprint.getDeviceName(); }
 
 private:
     struct Session {
@@ -63,12 +63,12 @@ private:
     };
     struct SharedList {
         std::uint64_t generation;
-        Task<DeviceList> task;
+        Task<DeviceListResult> task;
     };
 
-    Session session() const { return {m_generation, m_userId}; }
+    Session session() const { return {m_sessionGeneration, m_currentUserId}; }
     Session beginSession(std::optional<QString> userId);
-    Task<> persistUserId();
+    Task<> persistCurrentUserId();
     Task<> writeMarker();
     Task<> forgetRegistration();
     Task<Json> registrationParameters(QString userId);
@@ -76,32 +76,32 @@ private:
     Task<std::optional<RegistrationResult>> sendRegistration(Json parameters, Session session,
                                                              std::shared_ptr<bool> hasMarker);
     Task<bool> isAlreadyRegistered(QString deviceId);
-    Task<DeviceList> requestDeviceList(Session session);
+    Task<DeviceListResult> getDeviceList(Session session);
 
     void startHeartbeat();
     void restartHeartbeatTimer(bool hasJitter);
-    void backOff();
+    void applyHeartbeatBackoff();
     Task<HeartbeatResult> beat();
     void applyInterval(std::int64_t asked);
     Task<HeartbeatResult> handleRefusal(EncryptedHttpException error);
     HeartbeatResult handleFailure(const QString& errorText, QString message);
-    void handleKick(const QString& reason);
-    void handleLimit(const QString& message);
+    void handleDeviceKick(const QString& reason);
+    void handleDeviceLimit(const QString& message);
     Task<> forgetKickedUser();
 
     void log(const QString& line) const { m_services.log(QStringLiteral("[DeviceManager] ") + line); }
     void print(const char* line) const;
 
     const Services m_services;
-    std::uint64_t m_generation = 0;
-    std::optional<QString> m_userId;
+    std::uint64_t m_sessionGeneration = 0;
+    std::optional<QString> m_currentUserId;
     bool m_isRegistered = false;
     bool m_isLimitExceeded = false;
-    std::chrono::seconds m_interval{300};
-    int m_failures = 0; // heartbeats in a row
-    bool m_isBeating = false;
-    Timer m_heartbeat;
-    std::optional<SharedList> m_list;
+    std::chrono::seconds m_heartbeatInterval{300};
+    int m_consecutiveFailures = 0; // heartbeats in a row
+    bool m_isHeartbeatInFlight = false;
+    Timer m_heartbeatTimer;
+    std::optional<SharedList> m_sharedListRequest;
     SingleFlight<RegistrationResult> m_reRegistration;
 };
 

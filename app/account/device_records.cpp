@@ -4,7 +4,7 @@
 
 namespace vossik {
 
-DeviceEntry DeviceEntry::fromJson(const Json& object) {
+DeviceInfo DeviceInfo::fromJson(const Json& object) {
     const auto text = [&object](const char* name, const char* otherwise) {
         return textOf(member(object, name)).value_or(QString::fromLatin1(otherwise));
     };
@@ -18,12 +18,12 @@ DeviceEntry DeviceEntry::fromJson(const Json& object) {
             .clientVersion = textOf(member(object, "client_version"))};
 }
 
-int DeviceList::onlineDevices() const {
-    return int(std::ranges::count_if(devices, &DeviceEntry::isOnline));
+int DeviceListResult::onlineDevices() const {
+    return int(std::ranges::count_if(devices, &DeviceInfo::isOnline));
 }
 
-bool DeviceList::hasNoLimit() const {
-    return isUnlimited.value_or(maximumDevices == 0 || maximumDevices >= 999);
+bool DeviceListResult::hasNoLimit() const {
+    return isUnlimited.value_or(maxDevices == 0 || maxDevices >= 999);
 }
 
 } // namespace vossik

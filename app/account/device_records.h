@@ -8,11 +8,11 @@
 
 namespace vossik {
 
-VOSSIK_ENUMERATION(RegistrationFailure, unknown, limitExceeded, invalidDevice, networkError);
+VOSSIK_ENUMERATION(DeviceRegisterError, unknown, limitExceeded, invalidDevice, networkError);
 
 struct RegistrationResult {
     bool isOk = false;
-    RegistrationFailure failure = RegistrationFailure::unknown; // meaningful unless ok
+    DeviceRegisterError failure = DeviceRegisterError::unknown; // meaningful unless ok
     QString message;
 };
 
@@ -20,12 +20,12 @@ struct HeartbeatResult {
     bool isValid = false;
     std::chrono::seconds next{}; // until the next one; 0 when there is none to come
     bool isKicked = false;
-    bool isUnknown = false; // the service did not know the device
+    bool isNotFound = false; // the service did not know the device
     std::optional<QString> message;
     std::optional<QString> subscriptionVersion;
 };
 
-struct DeviceEntry {
+struct DeviceInfo {
     QString deviceId;
     QString deviceName;
     QString deviceType;
@@ -34,24 +34,24 @@ struct DeviceEntry {
     bool isOnline = false;
     std::optional<QString> clientVersion;
 
-    static DeviceEntry fromJson(const Json& object);
-    bool operator==(const DeviceEntry&) const = default;
+    static DeviceInfo fromJson(const Json& object);
+    bool operator==(const DeviceInfo&) const = default;
 };
 
-struct DeviceList {
+struct DeviceListResult {
     bool isOk = false;
-    std::int64_t maximumDevices = -1;
-    std::vector<DeviceEntry> devices;
+    std::int64_t maxDevices = -1;
+    std::vector<DeviceInfo> devices;
     std::optional<QString> message;
     std::optional<bool> isUnlimited; // as far as the service says it
 
     int onlineDevices() const;
     // Whether the account may have as many devices as it likes.
     bool hasNoLimit() const;
-    bool operator==(const DeviceList&) const = default;
+    bool operator==(const DeviceListResult&) const = default;
 };
 
-struct DeviceRemoval {
+struct DeviceRemovalResult {
     bool isOk = false;
     QString message; // why not; may be empty
 };

@@ -23,12 +23,12 @@ std::optional<EntitlementChange> EntitlementChange::fromJson(const Json& object)
     const Json* reason = member(object, "reason_code");
     const bool hasReason = reason && !reason->is_null();
     if (intOf(member(object, "schema_version")) != 1 || !isChanged || !generation || *generation < 0 ||
-        !access || !valueNamed<AccessState>(*access) || !isSnapshotRequired ||
+        !access || !valueNamed<EntitlementAccessState>(*access) || !isSnapshotRequired ||
         !boolOf(member(object, "coalesced")) || (hasReason && !reason->is_string()))
         return std::nullopt;
     return EntitlementChange{.isChanged = *isChanged,
                              .generation = *generation,
-                             .access = *valueNamed<AccessState>(*access),
+                             .access = *valueNamed<EntitlementAccessState>(*access),
                              .reason = hasReason ? textOf(reason) : std::nullopt,
                              .isSnapshotRequired = *isSnapshotRequired};
 }
@@ -36,13 +36,13 @@ std::optional<EntitlementChange> EntitlementChange::fromJson(const Json& object)
 EntitlementWatch::EntitlementWatch(Services services)
     : m_services(std::move(services)) {}
 
-void EntitlementWatch::start() {
-    stop();
+void EntitlementWatch::startEntitlementWatch() {
+    stopEntitlementWatch();
     m_begun.emplace(m_services.session, m_services.airport);
     watch(m_run).detach();
 }
 
-void EntitlementWatch::stop() {
+void EntitlementWatch::stopEntitlementWatch() {
     ++m_run;
     m_begun.reset();
     m_isOffered = false;
@@ -57,7 +57,7 @@ void EntitlementWatch::stop() {
 
 void EntitlementWatch::stopWith(const char* line) {
     m_services.log(QStringLiteral("[EntitlementWatch] ") + QLatin1StringView(line));
-    stop();
+    stopEntitlementWatch();
 }
 
 bool EntitlementWatch::isCurrent(std::uint64_t run) const {
@@ -89,7 +89,7 @@ Task<> EntitlementWatch::watch(std::uint64_t run) {
         co_await handleFailure(run, failure);
     }
     if (run == m_run)
-        stop();
+        stopEntitlementWatch();
 }
 
 // Stops where the service has no such watch.
@@ -107,7 +107,7 @@ Task<> EntitlementWatch::findOffer(std::uint64_t run) {
                   intOf(member(*offer, "default_wait_ms")) == usualWait.count() &&
                   intOf(member(*offer, "max_wait_ms")) == longestWait.count();
     if (!m_isOffered)
-        stop();
+        stopEntitlementWatch();
 }
 
 Task<> EntitlementWatch::readBaseline(std::uint64_t run) {
@@ -141,11 +141,12 @@ Task<> EntitlementWatch::askOnce(std::uint64_t run) {
     }
     m_failures = 0;
     // An account can lose its access without a new generation.
-    const bool isRevocation = change->access != AccessState::active && change->generation != m_revoked;
+    const bool isRevocation =
+        change->access != EntitlementAccessState::active && change->generation != m_revoked;
     const bool isNews = change->isChanged &&
                         (change->generation > *m_cursor || (change->generation == *m_cursor && isRevocation));
     if (isNews)
-        accept(*change, run);
+        acceptEvent(*change, run);
     // Somebody on the way may answer at once, each time.
     if (m_isApplying || (!isNews && m_services.clock.steady() - asked < shortWait))
         co_await wait(run, shortWait);
@@ -157,9 +158,11 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
     std::optional<SessionEnd> end;
     try {
         std::rethrow_exception(failure);
-    } catch (const ProviderV3ContractIncompatibility&) {
-        stopWith("Entitlement watch unsupported by this Core; using legacy refresh signals.");
-        co_return;
+    } catch (const ProviderV3ContractIncompatibility& error) {
+        if (error.message() == u"provider_v3_action_unsupported") {
+            stopWith("Entitlement watch unsupported by this Core; using legacy refresh signals.");
+            co_return;
+        }
     } catch (const EncryptedHttpException& error) {
         code = error.code();
         isUnknownAction = isSealedRefusal(error) && code == 1004;
@@ -174,7 +177,7 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
     } else if (code == 4009) {
         co_await wait(run, longestWait);
     } else if (end) {
-        stop();
+        stopEntitlementWatch();
         m_services.authenticationLost(*end);
     } else {
         m_services.log(
@@ -184,10 +187,10 @@ Task<> EntitlementWatch::handleFailure(std::uint64_t run, std::exception_ptr fai
     }
 }
 
-void EntitlementWatch::accept(const EntitlementChange& change, std::uint64_t run) {
+void EntitlementWatch::acceptEvent(const EntitlementChange& change, std::uint64_t run) {
     m_cursor = change.generation;
     m_changes.emit(change);
-    const bool takesAccess = change.access != AccessState::active;
+    const bool takesAccess = change.access != EntitlementAccessState::active;
     if (takesAccess && (!m_revoked || change.generation > *m_revoked)) {
         m_revoked = change.generation;
         revoke(change).detach();
@@ -196,7 +199,7 @@ void EntitlementWatch::accept(const EntitlementChange& change, std::uint64_t run
         return;
     if (!m_pending || change.generation > m_pending->generation ||
         (change.generation == m_pending->generation && takesAccess &&
-         m_pending->access == AccessState::active))
+         m_pending->access == EntitlementAccessState::active))
         m_pending = change;
     if (!m_isApplying)
         apply(run).detach();

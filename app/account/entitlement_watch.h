@@ -10,12 +10,13 @@
 
 namespace vossik {
 
-VOSSIK_ENUMERATION(AccessState, active, expired, over_quota, banned, disabled, deleted, inactive, unknown);
+VOSSIK_ENUMERATION(EntitlementAccessState, active, expired, over_quota, banned, disabled, deleted, inactive,
+                   unknown);
 
 struct EntitlementChange {
     bool isChanged = false;
     std::int64_t generation = 0;
-    AccessState access = AccessState::unknown;
+    EntitlementAccessState access = EntitlementAccessState::unknown;
     std::optional<QString> reason;
     bool isSnapshotRequired = false;
 
@@ -44,8 +45,8 @@ public:
     explicit EntitlementWatch(Services services);
 
     // For the account that is signed in now; ends the watch before.
-    void start();
-    void stop();
+    void startEntitlementWatch();
+    void stopEntitlementWatch();
     bool isRunning() const { return m_begun.has_value(); }
 
     // Tells each change, also before the client has applied it.
@@ -65,7 +66,7 @@ private:
     Task<> readBaseline(std::uint64_t run);
     Task<> askOnce(std::uint64_t run);
     Task<> handleFailure(std::uint64_t run, std::exception_ptr failure);
-    void accept(const EntitlementChange& change, std::uint64_t run);
+    void acceptEvent(const EntitlementChange& change, std::uint64_t run);
     Task<> revoke(EntitlementChange change);
     Task<> apply(std::uint64_t run);
     Task<> backOff(std::uint64_t run, int failures);

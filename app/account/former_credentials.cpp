@@ -2,6 +2,8 @@
 
 #include "base/error.h"
 
+#include <algorithm>
+
 namespace vossik {
 
 Task<> sealFormerCredentials(PreferencesStore& preferences, SecureStorageService& storage, LogLine log) {
@@ -10,16 +12,20 @@ Task<> sealFormerCredentials(PreferencesStore& preferences, SecureStorageService
         {QStringLiteral("api_auth_data"), storedNames::authApiAuthData},
         {QStringLiteral("panel_cookie"), storedNames::authPanelCookie},
         {QStringLiteral("v2_session_token"), storedNames::authV2SessionToken}};
+    const auto isLeft = [&preferences](const auto& move) { return preferences.contains(move.first); };
+    if (std::ranges::none_of(moves, isLeft))
+        co_return;
+    log(QStringLiteral("[ApiConfig] Migrating auth data to secure storage..."));
     try {
         for (const auto& [entry, name] : moves) {
             if (!preferences.contains(entry))
                 continue;
-            log(QStringLiteral("[ApiConfig] Migrating auth data to secure storage..."));
             const QString text = preferences.readText(entry).value_or(QString());
             if (!text.isEmpty() && !co_await storage.containsKey(name))
                 co_await storage.write(name, text);
             co_await preferences.remove(entry);
         }
+        log(QStringLiteral("[ApiConfig] Migration completed"));
     } catch (const std::exception&) {
         log(QStringLiteral("[ApiConfig] Migration error: ") + errorText(std::current_exception()));
     }

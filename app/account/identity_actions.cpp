@@ -49,7 +49,7 @@ IdentityActions::IdentityActions(ClientIdentity& identity, IdentityStorage& stor
     , m_random(random)
     , m_log(std::move(log)) {}
 
-Task<Json> IdentityActions::run(QString action, Json parameters, std::uint64_t generation) {
+Task<Json> IdentityActions::runIdentityAction(QString action, Json parameters, std::uint64_t generation) {
     const ActionDescriptor* descriptor = actionDescriptor(key(action));
     if (!descriptor || descriptor->effectClass != EffectClass::signIn)
         throw ArgumentError(QStringLiteral("unsupported identity action"));
@@ -76,7 +76,7 @@ Task<> IdentityActions::finishLogout() {
 
 // Written down under the key that there is: a new one may not be had, and the session must end all the same.
 Task<> IdentityActions::noteLogout(RequestScope current) {
-    const std::optional<KeyBundle> bundle = co_await m_identity.readBundle();
+    const std::optional<KeyBundle> bundle = co_await m_identity.readSessionBundle();
     if (!bundle || !bundle->sessionToken)
         co_return;
     const Attempt attempt{.action = logoutAction,
@@ -92,9 +92,9 @@ Task<> IdentityActions::noteLogout(RequestScope current) {
 
 // The user signed out while the service could not be told.
 Task<> IdentityActions::finishLogout(RequestScope current) {
-    const std::optional<KeyBundle> bundle = co_await m_identity.readBundle();
-    const std::optional<Json> entry =
-        co_await m_storage.read(IdentitySlot::authOperations, co_await m_identity.deviceScope());
+    const std::optional<KeyBundle> bundle = co_await m_identity.readSessionBundle();
+    const std::optional<Json> entry = co_await m_storage.readScopedIdentityEntry(
+        IdentitySlot::authOperations, co_await m_identity.deviceScope());
     current.ensureSameConfiguration();
     if (!bundle || bundle->sessionToken || !entry || textOf(member(*entry, "action")) != logoutAction ||
         textOf(member(*entry, "owner")) != bundle->accountOwner)
@@ -118,8 +118,9 @@ Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScop
         Attempt attempt{
             .action = action, .parameters = parameters, .key = co_await m_identity.ensureIdentityKey()};
         const DeviceScope scope = co_await m_identity.deviceScope();
-        const std::optional<KeyBundle> bundle = co_await m_identity.readBundle();
-        std::optional<Json> entry = co_await m_storage.read(IdentitySlot::authOperations, scope);
+        const std::optional<KeyBundle> bundle = co_await m_identity.readSessionBundle();
+        std::optional<Json> entry =
+            co_await m_storage.readScopedIdentityEntry(IdentitySlot::authOperations, scope);
         current.ensureSameConfiguration();
         attempt.owner = bundle ? bundle->accountOwner : QString();
         if (action == logoutAction) {
@@ -190,7 +191,8 @@ QString IdentityActions::Attempt::fingerprint() const {
 // something else.
 Task<std::optional<Json>> IdentityActions::findStoredAnswer(Attempt attempt, std::optional<KeyBundle> bundle,
                                                             DeviceScope scope) {
-    const std::optional<Json> entry = co_await m_storage.read(IdentitySlot::authOperations, scope);
+    const std::optional<Json> entry =
+        co_await m_storage.readScopedIdentityEntry(IdentitySlot::authOperations, scope);
     if (!entry)
         co_return std::nullopt;
     const bool hasOwner = textOf(member(*entry, "owner")) == attempt.owner;
@@ -232,7 +234,8 @@ Task<Json> IdentityActions::journal(Attempt attempt, DeviceScope scope) {
         if (!entry)
             entry = made;
     });
-    const Json entry = (co_await m_storage.read(IdentitySlot::authOperations, scope)).value_or(Json());
+    const Json entry =
+        (co_await m_storage.readScopedIdentityEntry(IdentitySlot::authOperations, scope)).value_or(Json());
     if (textOf(member(entry, "fingerprint")) != attempt.fingerprint())
         throw StateError(
             QStringLiteral("an unresolved authentication operation requires its original account and input"));

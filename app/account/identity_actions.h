@@ -17,7 +17,7 @@ public:
                     RandomSource& random, LogLine log);
 
     // One runs at a time.
-    Task<Json> run(QString action, Json parameters, std::uint64_t generation) override;
+    Task<Json> runIdentityAction(QString action, Json parameters, std::uint64_t generation) override;
 
     // The service refused the client's key: whatever was begun with it is lost, and a new key is asked for.
     // False when there is none.

@@ -22,7 +22,8 @@ static SignedInAccount accountIn(const Json& data) {
     return {owner, token, credential};
 }
 
-Task<Json> LegacyAccountActions::run(QString action, Json parameters, std::uint64_t generation) {
+Task<Json> LegacyAccountActions::runIdentityAction(QString action, Json parameters,
+                                                   std::uint64_t generation) {
     const RequestScope current(m_session, m_airport);
     if (current.sessionGeneration() != generation)
         throw SessionGenerationChanged();

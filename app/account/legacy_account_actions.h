@@ -17,7 +17,7 @@ public:
         , m_session(session)
         , m_airport(airport) {}
 
-    Task<Json> run(QString action, Json parameters, std::uint64_t generation) override;
+    Task<Json> runIdentityAction(QString action, Json parameters, std::uint64_t generation) override;
 
 private:
     ServiceCalls& m_calls;

@@ -54,7 +54,7 @@ void QrLoginFlow::reset() {
     m_isPolling = false;
     m_state.set({});
     if (m_provisional)
-        revoke(*std::exchange(m_provisional, std::nullopt)).detach();
+        revokeCancelledLogin(*std::exchange(m_provisional, std::nullopt)).detach();
 }
 
 void QrLoginFlow::stopTimers() {
@@ -76,7 +76,7 @@ Task<> QrLoginFlow::generateCode(std::uint64_t panel) {
         co_await m_services.identity.clearTheWay();
         co_await m_services.actions.finishLogout();
         const QrLoginOperation operation =
-            co_await m_services.codes.init(co_await m_services.devices.deviceName());
+            co_await m_services.codes.initQrLogin(co_await m_services.devices.getDeviceName());
         if (panel != m_panel)
             co_return;
         if (airportId != m_services.airport.effectiveAirportId())
@@ -114,7 +114,7 @@ void QrLoginFlow::tick(std::chrono::nanoseconds deadline) {
     m_isPolling = false;
     change([](QrLoginState& state) {
         state.remainingSeconds = 0;
-        state.outcome = QrLoginOutcome::expired;
+        state.outcome = DesktopQrLoginStatusKind::expired;
         state.failure = nullptr;
     });
 }
@@ -126,7 +126,7 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
     QrLoginStatus status;
     std::exception_ptr failure;
     try {
-        status = co_await m_services.codes.poll(operation);
+        status = co_await m_services.codes.pollQrStatus(operation);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -138,17 +138,17 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
     }
     if (!isCurrent(operation, panel)) {
         // Nobody waits for it any more.
-        if (status.outcome == QrLoginOutcome::confirmed)
-            co_await revoke({.operation = operation, .sessionToken = status.sessionToken});
+        if (status.outcome == DesktopQrLoginStatusKind::confirmed)
+            co_await revokeCancelledLogin({.operation = operation, .sessionToken = status.sessionToken});
         handleFailure(std::make_exception_ptr(superseded()), Step::polling, panel);
         co_return;
     }
-    if (status.outcome == QrLoginOutcome::pending) {
+    if (status.outcome == DesktopQrLoginStatusKind::pending) {
         change([](QrLoginState& state) { state.failure = nullptr; });
         co_return;
     }
     stopTimers();
-    if (status.outcome == QrLoginOutcome::confirmed) {
+    if (status.outcome == DesktopQrLoginStatusKind::confirmed) {
         co_await complete(operation, status, panel);
         co_return;
     }
@@ -188,7 +188,7 @@ Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status
     if (!isCurrent(operation, panel))
         throw superseded();
 
-    const std::uint64_t session = m_services.session.reset();
+    const std::uint64_t session = m_services.session.resetSessionGeneration();
     const std::function<bool()> isWanted = [this, operation, panel, session] {
         return isCurrent(operation, panel) && m_services.session.currentGeneration() == session;
     };
@@ -215,7 +215,7 @@ Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status
         m_services.log(QStringLiteral("[DesktopQrPanel] Failed to persist user id: ") +
                        errorText(std::current_exception()));
     }
-    co_await m_services.codes.clear(operation);
+    co_await m_services.codes.clearQrOperation(operation);
     if (!isWanted())
         throw superseded();
     m_provisional.reset();
@@ -233,14 +233,14 @@ Task<> QrLoginFlow::finish() {
     }
 }
 
-Task<> QrLoginFlow::revoke(Provisional provisional) {
+Task<> QrLoginFlow::revokeCancelledLogin(Provisional provisional) {
     const bool isStored = provisional.sessionGeneration &&
                           provisional.sessionGeneration == m_services.session.currentGeneration();
     try {
         // Else the next panel would find its code confirmed.
-        co_await m_services.codes.clear(provisional.operation);
+        co_await m_services.codes.clearQrOperation(provisional.operation);
         if (isStored) {
-            m_services.session.reset();
+            m_services.session.resetSessionGeneration();
             co_await m_services.auth.clearCredentials();
         }
         co_await m_services.actions.revoke(provisional.sessionToken);

@@ -16,7 +16,7 @@ struct QrLoginState {
     bool isGenerating = false;
     bool isConfirming = false; // the phone said yes, and the session is being opened
     // How the code ended: `pending` while it is good.
-    QrLoginOutcome outcome = QrLoginOutcome::pending;
+    DesktopQrLoginStatusKind outcome = DesktopQrLoginStatusKind::pending;
     // What went wrong last and at what. A QrLoginFailure has its text for the user.
     std::exception_ptr failure;
     Step failedStep = Step::idle;
@@ -85,7 +85,7 @@ private:
     Task<> pollOnce(QrLoginOperation operation, std::uint64_t panel);
     Task<> complete(QrLoginOperation operation, QrLoginStatus status, std::uint64_t panel);
     Task<> openSession(QrLoginOperation operation, QrLoginStatus status, std::uint64_t panel);
-    Task<> revoke(Provisional provisional);
+    Task<> revokeCancelledLogin(Provisional provisional);
     Task<> finish();
     void tick(std::chrono::nanoseconds deadline);
     void handleFailure(std::exception_ptr failure, Step step, std::uint64_t panel);

@@ -1,5 +1,6 @@
 #include "account/quick_login_link.h"
 
+#include "base/error.h"
 #include "base/text.h"
 
 #include <QUrl>
@@ -17,20 +18,19 @@ std::optional<QuickLoginLink> QuickLoginLink::parse(const QString& text) {
         return trimmed(query.queryItemValue(QString::fromLatin1(name), QUrl::FullyDecoded));
     };
     QuickLoginLink link{.airportId = parameter("airport")};
-    if (link.airportId.isEmpty())
-        return std::nullopt;
     if (target == u"login") {
         link.token = parameter("token");
-        return link.token.isEmpty() ? std::nullopt : std::optional(link);
-    }
-    if (target == u"confirm-desktop") {
-        link.kind = Kind::desktopConfirm;
+    } else if (target == u"confirm-desktop") {
+        link.kind = QuickLoginKind::desktopConfirm;
         link.sid = parameter("sid");
         link.deviceName = parameter("name");
         link.platform = parameter("platform");
-        return link.sid.isEmpty() ? std::nullopt : std::optional(link);
+    } else {
+        return std::nullopt;
     }
-    return std::nullopt;
+    if (link.airportId.isEmpty() || (link.token.isEmpty() && link.sid.isEmpty()))
+        throw FormatError(QStringLiteral("无效的链接"));
+    return link;
 }
 
 } // namespace vossik

@@ -6,17 +6,17 @@
 
 namespace vossik {
 
-struct QuickLoginLink {
-    enum class Kind { tokenLogin, desktopConfirm };
+enum class QuickLoginKind { tokenLogin, desktopConfirm };
 
-    Kind kind = Kind::tokenLogin;
+struct QuickLoginLink {
+    QuickLoginKind kind = QuickLoginKind::tokenLogin;
     QString airportId;
     QString token;      // of a token login; a secret
     QString sid;        // of a confirmation
     QString deviceName; // these two describe the other computer, and may be empty
     QString platform;
 
-    // None for a link of any other kind, or one that lacks something.
+    // None for a link of any other kind. Fails with a FormatError when it lacks something.
     static std::optional<QuickLoginLink> parse(const QString& link);
 };
 

@@ -41,20 +41,20 @@ Task<StartupAuthResult> SessionVerification::startupAuthCheck() {
     };
     options.retryBudget =
         left < 1s ? std::nullopt : std::optional(std::min<std::chrono::milliseconds>(left, 12s));
-    const VerificationOutcome outcome = co_await verifySession(options);
+    const SessionVerificationOutcome outcome = co_await verifySession(options);
 
     const auto done = [this](const char* detail) {
         mark(QStringLiteral("auth.session.verify.done"), QString::fromLatin1(detail));
     };
     switch (outcome) {
-    case VerificationOutcome::superseded:
+    case SessionVerificationOutcome::superseded:
         done("superseded");
         co_return StartupAuthResult{.isSuperseded = true};
-    case VerificationOutcome::unverified:
+    case SessionVerificationOutcome::unverified:
         done("unverified");
         co_return StartupAuthResult{
             .isAuthenticated = true, .needsBackgroundVerification = true, .isUnverified = true};
-    case VerificationOutcome::rejected:
+    case SessionVerificationOutcome::rejected:
         done("invalid");
         co_return StartupAuthResult();
     default:
@@ -73,39 +73,41 @@ Task<bool> SessionVerification::hasSession() {
     co_return false;
 }
 
-Task<VerificationOutcome> SessionVerification::verifySession(Options options) {
-    Attempt result = co_await attempt(options.stage, options.firstLimit, false);
-    if (result != Attempt::superseded && !options.isCurrent()) {
-        mark(options.stage + QStringLiteral(".superseded"));
-        co_return VerificationOutcome::superseded;
+Task<SessionVerificationOutcome> SessionVerification::verifySession(Options options) {
+    VerificationAttemptResult result = co_await attempt(options.stagePrefix, options.firstTimeout, false);
+    if (result != VerificationAttemptResult::superseded && !options.isCurrent()) {
+        mark(options.stagePrefix + QStringLiteral(".superseded"));
+        co_return SessionVerificationOutcome::superseded;
     }
-    if (result == Attempt::inconclusive && options.isRetryAllowed) {
+    if (result == VerificationAttemptResult::inconclusive && options.isRetryAllowed) {
         if (options.retryBudget) {
-            result = co_await attempt(options.stage + QStringLiteral(".retry"), *options.retryBudget, true);
-            if (result != Attempt::superseded && !options.isCurrent()) {
-                mark(options.stage + QStringLiteral(".superseded"));
-                co_return VerificationOutcome::superseded;
+            result =
+                co_await attempt(options.stagePrefix + QStringLiteral(".retry"), *options.retryBudget, true);
+            if (result != VerificationAttemptResult::superseded && !options.isCurrent()) {
+                mark(options.stagePrefix + QStringLiteral(".superseded"));
+                co_return SessionVerificationOutcome::superseded;
             }
         } else {
-            mark(options.stage + QStringLiteral(".retry.skipped"), QStringLiteral("budget"));
+            mark(options.stagePrefix + QStringLiteral(".retry.skipped"), QStringLiteral("budget"));
         }
     }
     switch (result) {
-    case Attempt::superseded:
-        co_return VerificationOutcome::superseded;
-    case Attempt::accepted:
-        m_isTeardownPending = false;
+    case VerificationAttemptResult::superseded:
+        co_return SessionVerificationOutcome::superseded;
+    case VerificationAttemptResult::accepted:
+        m_isRejectedTeardownPending = false;
         co_await m_services.session.noteValidation();
-        co_return VerificationOutcome::accepted;
-    case Attempt::rejected:
-        co_return co_await tearDown();
-    case Attempt::inconclusive:
+        co_return SessionVerificationOutcome::accepted;
+    case VerificationAttemptResult::rejected:
+        co_return co_await rejectedSessionTeardown();
+    case VerificationAttemptResult::inconclusive:
         break;
     }
-    co_return options.isOfflineTrustUsed ? trustOffline() : VerificationOutcome::unverified;
+    co_return options.isOfflineTrustUsed ? trustOffline() : SessionVerificationOutcome::unverified;
 }
 
-Task<VerificationOutcome> SessionVerification::verifyInBackground(std::function<bool()> isCurrent) {
+Task<SessionVerificationOutcome>
+SessionVerification::backgroundVerification(std::function<bool()> isCurrent) {
     Options options;
     options.isRetryAllowed = !m_services.session.isRecentlyValidated();
     options.isCurrent = std::move(isCurrent);
@@ -115,27 +117,27 @@ Task<VerificationOutcome> SessionVerification::verifyInBackground(std::function<
         log(QStringLiteral("Background token verification errored (keeping session): ") +
             errorText(std::current_exception()));
     }
-    co_return VerificationOutcome::unverified;
+    co_return SessionVerificationOutcome::unverified;
 }
 
-Task<VerificationOutcome> SessionVerification::verifyOnce(std::function<bool()> isCurrent) {
+Task<SessionVerificationOutcome> SessionVerification::verifyOnce(std::function<bool()> isCurrent) {
     Options options;
     options.isRetryAllowed = false;
     options.isCurrent = std::move(isCurrent);
     options.isOfflineTrustUsed = false;
-    options.firstLimit = 12s;
-    options.stage = QStringLiteral("auth.session.background_request");
+    options.firstTimeout = 12s;
+    options.stagePrefix = QStringLiteral("auth.session.background_request");
     return verifySession(std::move(options));
 }
 
-Task<SessionVerification::Attempt>
+Task<SessionVerification::VerificationAttemptResult>
 SessionVerification::attempt(QString stage, std::chrono::milliseconds limit, bool isRetry) {
     const auto fail = [&](const char* stageEnd, const char* detail) {
         if (isRetry)
             mark(stage + QStringLiteral(".failed"), QString::fromLatin1(detail));
         else
             mark(stage + QLatin1StringView(stageEnd));
-        return Attempt::inconclusive;
+        return VerificationAttemptResult::inconclusive;
     };
     mark(stage + QStringLiteral(".start"));
     const std::uint64_t generation = m_services.session.currentGeneration();
@@ -144,27 +146,27 @@ SessionVerification::attempt(QString stage, std::chrono::milliseconds limit, boo
         const Task<Json> request = m_services.session.userInfo();
         if (co_await waitAtMost(m_services.clock, request, limit)) {
             mark(stage + QStringLiteral(".accepted"));
-            co_return Attempt::accepted;
+            co_return VerificationAttemptResult::accepted;
         }
         // It runs on, and its failure is nobody's business any more.
         request.ignoreFailure();
         mark(stage + QStringLiteral(".timeout"));
-        co_return Attempt::inconclusive;
+        co_return VerificationAttemptResult::inconclusive;
     } catch (const SessionGenerationChanged&) {
         // It comes also when only the airport's configuration has been replaced meanwhile.
         if (generation == m_services.session.currentGeneration())
             co_return fail(".inconclusive", "configuration");
         mark(stage + QStringLiteral(".superseded"));
-        co_return Attempt::superseded;
+        co_return VerificationAttemptResult::superseded;
     } catch (const RequestScopeChanged&) {
         mark(stage + QStringLiteral(".superseded"));
-        co_return Attempt::superseded;
+        co_return VerificationAttemptResult::superseded;
     } catch (const EncryptedHttpException& error) {
         if (const std::optional<SessionEnd> end = sessionEndIn(error)) {
             m_end = *end;
             log(QStringLiteral("Token validation failed (server rejection): ") + error.text());
             mark(stage + QStringLiteral(".rejected"));
-            co_return Attempt::rejected;
+            co_return VerificationAttemptResult::rejected;
         }
         if (error.httpStatus)
             co_return fail(".http_failed", "http");
@@ -178,70 +180,70 @@ SessionVerification::attempt(QString stage, std::chrono::milliseconds limit, boo
     co_return fail(".inconclusive", "inconclusive");
 }
 
-VerificationOutcome SessionVerification::trustOffline() {
+SessionVerificationOutcome SessionVerification::trustOffline() {
     mark(QStringLiteral("auth.session.offline_trust.start"));
-    const LastValidation last = m_services.session.lastValidation();
+    const LastValidation last = m_services.session.readLastValidated();
     const auto hours = std::chrono::floor<std::chrono::hours>(last.age).count();
     const auto note = [this](const char* stage, const QString& detail = {}) {
         mark(QStringLiteral("auth.session.offline_trust.") + QLatin1StringView(stage), detail);
     };
     switch (last.trust) {
-    case SessionTrust::valid:
+    case OfflineTrustState::valid:
         log(QStringLiteral("Within offline trust window (%1h/72h)").arg(hours));
         note("accepted");
-        return VerificationOutcome::offlineTrusted;
-    case SessionTrust::absent:
+        return SessionVerificationOutcome::offlineTrusted;
+    case OfflineTrustState::absent:
         note("absent");
         note("absent_optimistic");
         break;
-    case SessionTrust::expired:
+    case OfflineTrustState::expired:
         note("expired", QStringLiteral("%1h").arg(hours));
         note("expired_optimistic");
         break;
-    case SessionTrust::unreadable:
+    case OfflineTrustState::unreadable:
         note("failed");
         note("absent_optimistic", QStringLiteral("unreadable"));
         break;
     }
     log(QStringLiteral("Session unverified (offline trust %1); keeping it and verifying in the background")
             .arg(name(last.trust)));
-    return VerificationOutcome::unverified;
+    return SessionVerificationOutcome::unverified;
 }
 
-Task<VerificationOutcome> SessionVerification::tearDown() {
+Task<SessionVerificationOutcome> SessionVerification::rejectedSessionTeardown() {
     const QString reason = QStringLiteral("server rejection");
     if (m_services.teardown.isRunning()) {
         mark(QStringLiteral("auth.session.teardown.skipped"), reason);
-        co_return VerificationOutcome::superseded;
+        co_return SessionVerificationOutcome::superseded;
     }
     mark(QStringLiteral("auth.session.teardown.start"), reason);
     m_services.sessionEnded(m_end);
-    m_services.session.reset();
+    m_services.session.resetSessionGeneration();
     TeardownResult result;
     try {
-        result = co_await m_services.teardown.run([this] { return clearAccount(); });
+        result = co_await m_services.teardown.runTeardownTransaction([this] { return clearAccount(); });
     } catch (const std::exception&) {
         mark(QStringLiteral("auth.session.teardown.failed"));
-        m_isTeardownPending = true;
+        m_isRejectedTeardownPending = true;
         log(QStringLiteral("Rejected-session revocation failed (%1): %2")
                 .arg(reason, redactSensitiveText(std::current_exception())));
-        co_return VerificationOutcome::rejectionTeardownPending;
+        co_return SessionVerificationOutcome::rejectionTeardownPending;
     }
-    m_isTeardownPending = result.error || result.isStillConnected;
-    if (!m_isTeardownPending) {
+    m_isRejectedTeardownPending = result.error || result.isStillConnected;
+    if (!m_isRejectedTeardownPending) {
         mark(QStringLiteral("auth.session.teardown.ready"));
-        co_return VerificationOutcome::rejected;
+        co_return SessionVerificationOutcome::rejected;
     }
     mark(QStringLiteral("auth.session.teardown.pending"));
     log(QStringLiteral("Rejected-session teardown incomplete (%1): error=%2, stillConnected=%3")
             .arg(reason, result.error ? redactSensitiveText(*result.error) : QStringLiteral("none"),
                  result.isStillConnected ? QStringLiteral("true") : QStringLiteral("false")));
-    co_return VerificationOutcome::rejectionTeardownPending;
+    co_return SessionVerificationOutcome::rejectionTeardownPending;
 }
 
 Task<> SessionVerification::clearAccount() {
     mark(QStringLiteral("auth.session.teardown.tunnel_stopped"));
-    co_await m_services.teardown.leaveAccount(QStringLiteral("auth_rejected"));
+    co_await m_services.teardown.accountBoundaryTeardown(QStringLiteral("auth_rejected"));
     mark(QStringLiteral("auth.session.teardown.credentials_cleared"));
 }
 

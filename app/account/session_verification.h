@@ -9,7 +9,7 @@
 
 namespace vossik {
 
-VOSSIK_ENUMERATION(VerificationOutcome, accepted, offlineTrusted, unverified, rejected,
+VOSSIK_ENUMERATION(SessionVerificationOutcome, accepted, offlineTrusted, unverified, rejected,
                    rejectionTeardownPending, superseded);
 
 struct StartupAuthResult {
@@ -34,9 +34,9 @@ public:
     // A sign-out or another end of the account is under way.
     virtual bool isRunning() const = 0;
     // Ends the connection and then, only when it is down, runs `clear`. Counts as running until it ends.
-    virtual Task<TeardownResult> run(std::function<Task<>()> clear) = 0;
+    virtual Task<TeardownResult> runTeardownTransaction(std::function<Task<>()> clear) = 0;
     // Forgets all that belongs to the account. The reason is "auth_rejected".
-    virtual Task<> leaveAccount(QString reason) = 0;
+    virtual Task<> accountBoundaryTeardown(QString reason) = 0;
 };
 
 class SessionVerification {
@@ -56,39 +56,39 @@ public:
         bool isRetryAllowed = true;
         std::function<bool()> isCurrent;
         bool isOfflineTrustUsed = true;
-        std::chrono::milliseconds firstLimit = std::chrono::seconds(5);
+        std::chrono::milliseconds firstTimeout = std::chrono::seconds(5);
         std::optional<std::chrono::milliseconds> retryBudget = std::chrono::seconds(12);
-        QString stage = QStringLiteral("auth.session.request");
+        QString stagePrefix = QStringLiteral("auth.session.request");
     };
 
     explicit SessionVerification(Services services);
 
     Task<StartupAuthResult> startupAuthCheck();
-    Task<VerificationOutcome> verifySession(Options options);
+    Task<SessionVerificationOutcome> verifySession(Options options);
     // After a start that trusted the session. `isCurrent` holds while the caller still wants to know.
-    Task<VerificationOutcome> verifyInBackground(std::function<bool()> isCurrent);
+    Task<SessionVerificationOutcome> backgroundVerification(std::function<bool()> isCurrent);
     // One request alone, for those who come back later.
-    Task<VerificationOutcome> verifyOnce(std::function<bool()> isCurrent);
+    Task<SessionVerificationOutcome> verifyOnce(std::function<bool()> isCurrent);
 
     // The service rejected the session, but the tunnel would not end. The user stays in, to try again.
-    bool isTeardownPending() const { return m_isTeardownPending; }
+    bool isTeardownPending() const { return m_isRejectedTeardownPending; }
     // That session is gone, or another one has begun.
-    void forgetRejection() { m_isTeardownPending = false; }
+    void forgetRejection() { m_isRejectedTeardownPending = false; }
 
 private:
-    enum class Attempt { accepted, rejected, inconclusive, superseded };
+    enum class VerificationAttemptResult { accepted, rejected, inconclusive, superseded };
 
-    Task<Attempt> attempt(QString stage, std::chrono::milliseconds limit, bool isRetry);
+    Task<VerificationAttemptResult> attempt(QString stage, std::chrono::milliseconds limit, bool isRetry);
     Task<bool> hasSession();
-    VerificationOutcome trustOffline();
-    Task<VerificationOutcome> tearDown();
+    SessionVerificationOutcome trustOffline();
+    Task<SessionVerificationOutcome> rejectedSessionTeardown();
     Task<> clearAccount();
     void mark(const QString& stage, const QString& detail = {}) const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[AuthGate] ") + line); }
 
     const Services m_services;
     SessionEnd m_end; // as the service told it last
-    bool m_isTeardownPending = false;
+    bool m_isRejectedTeardownPending = false;
 };
 
 } // namespace vossik

@@ -62,7 +62,7 @@ Task<AirportService::Outcome> AirportService::ensureConfig() {
     const Task<Outcome> asking = reload();
     // A silent service holds nobody up for longer who has a configuration on the disk. It is asked on.
     if (isFirst() && !co_await LimitedAwaiter(m_clock, asking, longestWaitAtStart) &&
-        co_await acceptCached({m_latestAttempt, m_airport.effectiveAirportId()}, Failure::timeout)) {
+        co_await acceptCached({m_bootstrapRequestSeq, m_airport.effectiveAirportId()}, Failure::timeout)) {
         asking.ignoreFailure();
         co_return std::nullopt;
     }
@@ -92,10 +92,10 @@ Task<AirportService::Outcome> AirportService::bootstrapWithRetry() {
     Outcome error = co_await bootstrapOnce();
     int retries = 0;
     for (const std::chrono::milliseconds delay : coldStartRetryDelays) {
-        if (!error || !mayRetry || !isFirst() || !isOfNetwork(m_lastFailure))
+        if (!error || !mayRetry || !isFirst() || !isOfNetwork(m_lastBootstrapFailure))
             break;
         log(QStringLiteral("V3 bootstrap %1; cold-start retry %2/2 in %3ms")
-                .arg(name(*m_lastFailure))
+                .arg(name(*m_lastBootstrapFailure))
                 .arg(++retries)
                 .arg(delay.count()));
         co_await m_clock.sleep(delay);
@@ -105,7 +105,7 @@ Task<AirportService::Outcome> AirportService::bootstrapWithRetry() {
 }
 
 Task<AirportService::Outcome> AirportService::bootstrapOnce() {
-    const Attempt attempt{++m_latestAttempt, m_airport.effectiveAirportId()};
+    const Attempt attempt{++m_bootstrapRequestSeq, m_airport.effectiveAirportId()};
     if (m_transportMode != ClientBootstrapTransportMode::v3Required)
         co_return fail(attempt, AirportConfigError::transportModeInvalid, QStringLiteral("transport_mode"));
     Failure failure{};
@@ -141,7 +141,7 @@ Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapC
         log(QStringLiteral("V3 bootstrap result discarded (stale)"));
         co_return AirportConfigError::fetchFailed;
     }
-    m_lastFailure.reset();
+    m_lastBootstrapFailure.reset();
     m_isServedFromCache = false;
     m_airport.acceptConfig(std::move(result.profile), std::move(result.origin));
     co_return std::nullopt;
@@ -174,7 +174,7 @@ Task<bool> AirportService::acceptCached(Attempt attempt, Failure failure) {
     AirportProfile profile = co_await withSelection(cached->profile, cached->profile.providerV3Contract);
     if (!isWanted())
         co_return false;
-    m_lastFailure = failure;
+    m_lastBootstrapFailure = failure;
     m_isServedFromCache = true;
     m_airport.acceptConfig(std::move(profile), cached->origin);
     co_return true;
@@ -202,10 +202,10 @@ Task<std::optional<BootstrapClient::Result>> AirportService::readCache() {
 
 // Without a result it removes what is stored.
 Task<> AirportService::writeCache(Attempt attempt, std::optional<BootstrapClient::Result> result) {
-    const std::uint64_t number = ++m_latestCacheChange;
+    const std::uint64_t number = ++m_cacheOpSeq;
     try {
-        co_await m_cacheChanges.add([this, attempt, result, number]() -> Task<> {
-            const bool isOvertaken = !isCurrent(attempt) || number != m_latestCacheChange;
+        co_await m_cacheOpChain.add([this, attempt, result, number]() -> Task<> {
+            const bool isOvertaken = !isCurrent(attempt) || number != m_cacheOpSeq;
             if (isOvertaken)
                 return afterOthers();
             if (!result)
@@ -225,7 +225,7 @@ Task<> AirportService::writeCache(Attempt attempt, std::optional<BootstrapClient
 AirportService::Outcome AirportService::fail(const Attempt& attempt, AirportConfigError error,
                                              const QString& detail, std::optional<Failure> failure) {
     if (isCurrent(attempt)) {
-        m_lastFailure = failure;
+        m_lastBootstrapFailure = failure;
         if (isOfService(failure))
             m_airport.clearConfig();
     }
@@ -234,7 +234,7 @@ AirportService::Outcome AirportService::fail(const Attempt& attempt, AirportConf
 }
 
 bool AirportService::isCurrent(const Attempt& attempt) const {
-    return attempt.number == m_latestAttempt && attempt.airportId == m_airport.effectiveAirportId();
+    return attempt.number == m_bootstrapRequestSeq && attempt.airportId == m_airport.effectiveAirportId();
 }
 
 } // namespace vossik

@@ -22,7 +22,9 @@ public:
     // If it is the service's, another one may serve.
     void noteUnreachable(const QUrl& url) override;
 
-    std::optional<ClientBootstrapFailure> lastFailure() const override { return m_lastFailure; }
+    std::optional<ClientBootstrapFailure> lastBootstrapFailure() const override {
+        return m_lastBootstrapFailure;
+    }
     bool isServedFromCache() const override { return m_isServedFromCache; }
 
 private:
@@ -51,11 +53,11 @@ private:
     QString m_soughtAirportId; // by the run that is under way
     std::chrono::nanoseconds m_nextSearch{};
     SingleFlight<> m_negotiating;
-    std::uint64_t m_latestAttempt = 0;
-    std::optional<ClientBootstrapFailure> m_lastFailure;
+    std::uint64_t m_bootstrapRequestSeq = 0;
+    std::optional<ClientBootstrapFailure> m_lastBootstrapFailure;
     bool m_isServedFromCache = false;
-    Serial m_cacheChanges;
-    std::uint64_t m_latestCacheChange = 0;
+    Serial m_cacheOpChain;
+    std::uint64_t m_cacheOpSeq = 0;
 };
 
 } // namespace vossik

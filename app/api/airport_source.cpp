@@ -13,7 +13,7 @@ AirportSource::AirportSource(std::optional<ClientBootstrapTransportMode> transpo
     , m_readDeviceId(std::move(readDeviceId))
     , m_log(std::move(log)) {}
 
-Task<> AirportSource::restoreRuntimeAirport() {
+Task<> AirportSource::restoreRuntimeAirportId() {
     if (!m_airport.currentAirportId().isEmpty())
         co_return;
     try {
@@ -31,7 +31,8 @@ Task<AirportProfile> AirportSource::withSelection(AirportProfile profile, std::o
     if (!contract)
         co_return profile;
     try {
-        Json selection = co_await m_selection.decide(contract, profile.airportId, co_await m_readDeviceId());
+        Json selection =
+            co_await m_selection.providerV3Decision(contract, profile.airportId, co_await m_readDeviceId());
         log(QStringLiteral("V3 client contract published: provider_api=") +
             textOf(member(selection, "decision")).value_or(QString()));
         profile.providerV3Contract = std::move(contract);

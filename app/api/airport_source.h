@@ -18,7 +18,7 @@ public:
     std::optional<ClientBootstrapTransportMode> transportMode() const { return m_transportMode; }
 
     // Another airport than the one that the client was built for, if one was chosen. Comes before all else.
-    Task<> restoreRuntimeAirport();
+    Task<> restoreRuntimeAirportId();
 
     // As reload(), unless the configuration from the disk had to do: then it does.
     virtual Task<Outcome> ensureConfig() = 0;
@@ -31,7 +31,7 @@ public:
     virtual void noteUnreachable(const QUrl& url) = 0;
 
     // How the last attempt failed, if it did for a reason of the service or the network.
-    virtual std::optional<ClientBootstrapFailure> lastFailure() const = 0;
+    virtual std::optional<ClientBootstrapFailure> lastBootstrapFailure() const = 0;
     // The configuration in force is the one from the disk, because the network failed.
     virtual bool isServedFromCache() const = 0;
 

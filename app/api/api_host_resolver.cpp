@@ -24,12 +24,12 @@ ApiHostResolver::ApiHostResolver(ServerConnector::ResolveHost resolve, HttpClien
     , m_httpsAddress(std::move(httpsAddress))
     , m_clock(clock) {}
 
-Task<QStringList> ApiHostResolver::lookUp(QString host, std::chrono::milliseconds limit) {
+Task<QStringList> ApiHostResolver::lookup(QString host, std::chrono::milliseconds limit) {
     host = plainHostName(host);
     if (host.isEmpty() || host.size() > longestName || limit <= 0ms)
         co_return QStringList();
     if (!QHostAddress(host).isNull())
-        co_return realAddresses({host});
+        co_return normaliseAddresses({host});
     if (const auto known = m_known.find(host); known != m_known.end() && known->second.end > m_clock.steady())
         co_return known->second.addresses;
     if (const auto running = m_running.find(host); running != m_running.end())
@@ -45,7 +45,7 @@ Task<QStringList> ApiHostResolver::lookUp(QString host, std::chrono::millisecond
 // Runs on when nobody waits any more, for the next who asks.
 Task<QStringList> ApiHostResolver::find(QString host) {
     const auto resolved = co_await waitAtMost(m_clock, m_resolve(host), 5s);
-    DnsOverHttpsAnswer answer{realAddresses(resolved.value_or(QStringList())), 300s};
+    DnsOverHttpsAnswer answer{normaliseAddresses(resolved.value_or(QStringList())), 300s};
     if (answer.addresses.isEmpty())
         answer = co_await askOverHttps(host);
 
@@ -67,7 +67,7 @@ Task<DnsOverHttpsAnswer> ApiHostResolver::askOverHttps(QString host) {
             all.addresses += answer.addresses;
             all.timeToLive = std::min(all.timeToLive, answer.timeToLive);
         }
-    all.addresses = realAddresses(all.addresses);
+    all.addresses = normaliseAddresses(all.addresses);
     co_return all;
 }
 

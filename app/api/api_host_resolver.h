@@ -15,7 +15,7 @@ public:
                     Clock& clock);
 
     // Empty when nothing is known within the time. Never fails.
-    Task<QStringList> lookUp(QString host, std::chrono::milliseconds limit);
+    Task<QStringList> lookup(QString host, std::chrono::milliseconds limit);
 
 private:
     struct Known {

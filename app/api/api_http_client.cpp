@@ -12,10 +12,10 @@ ApiHttpClient::ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clo
     , m_clock(clock) {}
 
 Task<HttpResponse> ApiHttpClient::send(HttpRequest request) {
-    const Deadline deadline(m_clock, request.timeLimit);
-    request.headers = headersOf(request);
+    const RequestDeadline deadline(m_clock, request.timeLimit);
+    request.headers = withUserAgent(request.headers);
     if (const std::optional<HttpResponse> response =
-            co_await m_reality.request(request, request.timeLimit / 2)) {
+            co_await m_reality.requestViaCore(request, request.timeLimit / 2)) {
         if (response->body.size() > request.largestAnswer)
             throw HttpAnswerTooLarge(response->status,
                                      QStringLiteral("Body exceeded %1 bytes").arg(request.largestAnswer));

@@ -41,7 +41,7 @@ ApiRealityService::ApiRealityService(QString builtInDocument, QString airportId,
 
 // --- The document ---
 
-Task<> ApiRealityService::load() {
+Task<> ApiRealityService::loadTransportDocument() {
     if (!m_loading)
         m_loading = loadOnce();
     return *m_loading;
@@ -57,18 +57,18 @@ Task<> ApiRealityService::loadOnce() {
         if (m_trustedKey.size() != 32)
             co_return;
         if (const Json* const document = member(builtIn, "document"))
-            co_await accept(*document, false);
+            co_await acceptSignedDocument(*document, false);
         if (m_current)
             m_knownOrigins = m_current->origins;
         if (const std::optional<QString> stored = co_await m_storage.read(m_storedName))
-            co_await accept(parseJsonOrThrow(stored->toUtf8()), false);
+            co_await acceptSignedDocument(parseJsonOrThrow(stored->toUtf8()), false);
     } catch (const Error&) {
     }
 }
 
 // Whether the document is from the service and at least as new as the present one. Fails for a payload that
 // is not understood.
-Task<bool> ApiRealityService::accept(Json signedDocument, bool isFromNetwork) {
+Task<bool> ApiRealityService::acceptSignedDocument(Json signedDocument, bool isFromNetwork) {
     const std::optional<QString> payload = textOf(member(signedDocument, "payload"));
     const std::optional<QString> signature = textOf(member(signedDocument, "signature"));
     if (m_trustedKey.isEmpty() || !payload || !signature || signature->size() > longestSignature)
@@ -96,14 +96,14 @@ Task<bool> ApiRealityService::accept(Json signedDocument, bool isFromNetwork) {
     m_currentPayload = *payload;
     m_current = document;
     if (!document->entries.isEmpty())
-        m_routing = document;
+        m_routingDocument = document;
     if (isNew)
-        m_changes.set(m_changes.value() + 1);
+        m_changeCounter.set(m_changeCounter.value() + 1);
     co_return true;
 }
 
 Task<QStringList> ApiRealityService::entryAddresses(std::chrono::milliseconds limit) {
-    if (limit <= 0ms || !co_await waitAtMost(m_clock, load(), limit))
+    if (limit <= 0ms || !co_await waitAtMost(m_clock, loadTransportDocument(), limit))
         throw TimeoutError(QStringLiteral("API entry metadata"));
     QStringList addresses;
     if (m_current && m_current->isEnabled && m_current->isForThisSystem())
@@ -117,10 +117,10 @@ Task<QStringList> ApiRealityService::entryAddresses(std::chrono::milliseconds li
 
 void ApiRealityService::refreshIfDue() {
     if ((!m_refreshing || m_refreshing->isFinished()) && m_clock.steady() >= m_nextRefresh)
-        m_refreshing = refresh();
+        m_refreshing = refreshTransportDocument();
 }
 
-Task<> ApiRealityService::refresh() {
+Task<> ApiRealityService::refreshTransportDocument() {
     QStringList origins = m_current->origins + m_knownOrigins;
     origins.removeDuplicates();
     bool isAccepted = false;
@@ -153,10 +153,10 @@ Task<bool> ApiRealityService::fetchFrom(QString origin) {
             std::optional<HttpResponse> response;
             if (!isThroughCore)
                 response = co_await m_direct.send(request);
-            else if (const Deadline deadline(m_clock, request.timeLimit); m_routing)
-                response = co_await carry(request, m_routing, deadline, deadline, largestDocument);
+            else if (const RequestDeadline deadline(m_clock, request.timeLimit); m_routingDocument)
+                response = co_await carry(request, m_routingDocument, deadline, deadline, largestDocument);
             if (response && response->status == 200 && response->body.size() <= largestDocument &&
-                co_await accept(parseJsonOrThrow(response->body), true))
+                co_await acceptSignedDocument(parseJsonOrThrow(response->body), true))
                 co_return true;
         } catch (const Error&) {
             // The next way may lead there.
@@ -174,11 +174,11 @@ bool ApiRealityService::isOfThisAirport(const HttpRequest& request) const {
     });
 }
 
-Task<std::optional<HttpResponse>> ApiRealityService::request(HttpRequest request,
-                                                             std::chrono::milliseconds routeLimit) {
-    const Deadline total(m_clock, request.timeLimit);
-    const Deadline own = total.within(routeLimit);
-    if (!co_await waitAtMost(m_clock, load(), own.leftForTimer()) || !m_current)
+Task<std::optional<HttpResponse>> ApiRealityService::requestViaCore(HttpRequest request,
+                                                                    std::chrono::milliseconds routeLimit) {
+    const RequestDeadline total(m_clock, request.timeLimit);
+    const RequestDeadline own = total.within(routeLimit);
+    if (!co_await waitAtMost(m_clock, loadTransportDocument(), own.leftForTimer()) || !m_current)
         co_return std::nullopt;
     const QString origin = originOf(request.url);
     if (!isOfThisAirport(request) || !request.url.path().startsWith(apiFolder))
@@ -196,7 +196,7 @@ Task<std::optional<HttpResponse>> ApiRealityService::request(HttpRequest request
 
 // Tries one entry of the document after the other.
 Task<std::optional<HttpResponse>> ApiRealityService::carry(HttpRequest request, Document document,
-                                                           Deadline total, Deadline own,
+                                                           RequestDeadline total, RequestDeadline own,
                                                            qsizetype largestAnswer) {
     const QUrl& url = request.url;
     if (!document->isForThisSystem() || !document->origins.contains(originOf(url)) ||
@@ -218,7 +218,7 @@ Task<std::optional<HttpResponse>> ApiRealityService::carry(HttpRequest request, 
         if (own.hasPassed())
             break;
         const std::chrono::nanoseconds reserve = std::min<std::chrono::nanoseconds>(own.left() / 4, 200ms);
-        const Deadline share =
+        const RequestDeadline share =
             own.within(std::min<std::chrono::nanoseconds>((own.left() - reserve) / untried--, 5s));
         const QStringList found = co_await m_lookUp(entry.address, share.leftForTimer());
         const std::chrono::milliseconds connectLimit = milliseconds(share.left());

@@ -3,7 +3,7 @@
 
 #include "api/api_transport_document.h"
 #include "api/core_api_transport.h"
-#include "api/deadline.h"
+#include "api/request_deadline.h"
 #include "base/async/notifier.h"
 #include "base/random.h"
 #include "foundation/http_client.h"
@@ -23,27 +23,28 @@ public:
 
     // None when the request must go another way. Fails with an ApiRealityRequestUncertain when it may have
     // been sent. What comes before the core's own work takes at most the route's limit.
-    Task<std::optional<HttpResponse>> request(HttpRequest request, std::chrono::milliseconds routeLimit);
+    Task<std::optional<HttpResponse>> requestViaCore(HttpRequest request,
+                                                     std::chrono::milliseconds routeLimit);
 
     // The servers that requests may go to, for a tunnel to leave out. Fails with a TimeoutError.
     Task<QStringList> entryAddresses(std::chrono::milliseconds limit);
     // Grows with each new document.
-    const Notifier<int>& changes() const { return m_changes; }
+    const Notifier<int>& changeCounter() const { return m_changeCounter; }
 
 private:
     using Document = std::shared_ptr<const ApiTransportDocument>;
 
-    Task<> load();
+    Task<> loadTransportDocument();
     Task<> loadOnce();
-    Task<bool> accept(Json signedDocument, bool isFromNetwork);
+    Task<bool> acceptSignedDocument(Json signedDocument, bool isFromNetwork);
 
     void refreshIfDue();
-    Task<> refresh();
+    Task<> refreshTransportDocument();
     Task<bool> fetchFrom(QString origin);
 
     bool isOfThisAirport(const HttpRequest& request) const;
-    Task<std::optional<HttpResponse>> carry(HttpRequest request, Document document, Deadline total,
-                                            Deadline own, qsizetype largestAnswer);
+    Task<std::optional<HttpResponse>> carry(HttpRequest request, Document document, RequestDeadline total,
+                                            RequestDeadline own, qsizetype largestAnswer);
 
     const QString m_builtInDocument;
     const QString m_airportId;
@@ -58,13 +59,13 @@ private:
     QByteArray m_trustedKey;
     Document m_current;
     QString m_currentPayload;
-    Document m_routing; // the last one that names a way, for fetching the next
+    Document m_routingDocument; // the last one that names a way, for fetching the next
     QStringList m_knownOrigins;
     std::optional<Task<>> m_loading;
     std::optional<Task<>> m_refreshing;
     std::chrono::nanoseconds m_nextRefresh{};
     int m_refreshFailures = 0;
-    Notifier<int> m_changes;
+    Notifier<int> m_changeCounter;
 };
 
 } // namespace vossik

@@ -26,8 +26,9 @@ Task<Json> ApiService::requestFor(QString occasion, QString action, Json paramet
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
     Json decided = co_await decision();
     scope.ensureCurrent();
-    co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope,
-                                                 std::move(decided), std::move(accept), std::move(occasion));
+    co_return co_await m_services.mutations.sendClientMutation(std::move(action), std::move(parameters),
+                                                               scope, std::move(decided), std::move(accept),
+                                                               std::move(occasion));
 }
 
 Task<Json> ApiService::read(ActionDescriptor descriptor, Json parameters, RequestScope scope,
@@ -70,7 +71,8 @@ Task<Json> ApiService::decision() {
         co_return *profile->providerApiSelection;
     const std::optional<Json> contract = profile ? profile->providerV3Contract : std::nullopt;
     const QString airportId = m_services.airport.effectiveAirportId();
-    co_return co_await m_services.selection.decide(contract, airportId, co_await m_services.deviceId());
+    co_return co_await m_services.selection.providerV3Decision(contract, airportId,
+                                                               co_await m_services.deviceId());
 }
 
 } // namespace vossik

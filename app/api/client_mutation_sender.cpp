@@ -86,12 +86,13 @@ Json dataOf(const Json& answer) {
 ClientMutationSender::ClientMutationSender(Services services)
     : m_services(std::move(services)) {}
 
-Task<Json> ClientMutationSender::send(QString action, Json parameters, RequestScope scope, Json decision,
-                                      ServiceCalls::AcceptAnswer accept, QString occasion) {
+Task<Json> ClientMutationSender::sendClientMutation(QString action, Json parameters, RequestScope scope,
+                                                    Json decision, ServiceCalls::AcceptAnswer accept,
+                                                    QString occasion) {
     const ActionDescriptor* descriptor = actionDescriptor(key(action));
     if (!descriptor || !descriptor->isMutation())
         throw ArgumentError(QStringLiteral("not a client mutation"));
-    if (!isMutationAdvertised(decision, action))
+    if (!isIdentityMutationAdvertised(decision, action))
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
     const QString deviceId = co_await m_services.deviceId();
     scope.ensureSameConfiguration();
@@ -136,7 +137,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     }
     scope.ensureSameConfiguration();
     if (refusal) {
-        co_await clearResolved(mutation);
+        co_await clearResolvedMutation(mutation);
         scope.ensureSameConfiguration();
         std::rethrow_exception(refusal);
     }
@@ -144,14 +145,14 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     if (accept)
         co_await accept(data);
     scope.ensureSameConfiguration();
-    co_await clearResolved(mutation);
+    co_await clearResolvedMutation(mutation);
     scope.ensureSameConfiguration();
     co_return data;
 }
 
-Task<PersistedMutation> ClientMutationSender::persistOrReuse(ActionDescriptor descriptor, Json parameters,
-                                                             RequestScope scope, QString deviceId,
-                                                             RequestAuthority authority, QString occasion) {
+Task<PersistedMutation>
+ClientMutationSender::persistOrReuseMutation(ActionDescriptor descriptor, Json parameters, RequestScope scope,
+                                             QString deviceId, RequestAuthority authority, QString occasion) {
     return persist(descriptor, std::make_shared<const Json>(std::move(parameters)), scope, deviceId,
                    authority, std::move(occasion));
 }
@@ -190,10 +191,10 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
     mutation.createdAt = unixSeconds(m_services.clock.now());
 
     const DeviceScope device{mutation.airportId, deviceId};
-    std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    std::map<QString, Json> journal = co_await m_services.journal.readClientMutations(device);
     for (auto entry = journal.begin(); entry != journal.end();) {
         if (isOvertaken(*entry, mutation)) {
-            co_await m_services.journal.remove(device, entry->first, entry->second);
+            co_await m_services.journal.removeClientMutation(device, entry->first, entry->second);
             entry = journal.erase(entry);
         } else {
             ++entry;
@@ -210,25 +211,26 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
         const auto* outdated = findOutdated(journal, mutation.createdAt);
         if (!outdated)
             throw StateError(QStringLiteral("too many unresolved client mutations"));
-        co_await m_services.journal.remove(device, outdated->first, outdated->second);
+        co_await m_services.journal.removeClientMutation(device, outdated->first, outdated->second);
     }
     if (mutation.createdAt < 1)
         throw StateError(QStringLiteral("invalid operation creation time"));
     mutation.operationId = randomUuid(m_services.random);
     mutation.validate();
-    PersistedMutation stored = PersistedMutation::fromJson(
-        co_await m_services.journal.persistIfAbsent(device, mutation.fingerprint, mutation.toJson()));
+    PersistedMutation stored =
+        PersistedMutation::fromJson(co_await m_services.journal.persistClientMutationIfAbsent(
+            device, mutation.fingerprint, mutation.toJson()));
     if (stored.fingerprint != mutation.fingerprint)
         throw StateError(QStringLiteral("persisted client mutation request conflict"));
     co_return stored;
 }
 
-Task<> ClientMutationSender::clearResolved(PersistedMutation mutation) {
+Task<> ClientMutationSender::clearResolvedMutation(PersistedMutation mutation) {
     const DeviceScope device{mutation.airportId, mutation.deviceId};
-    const std::map<QString, Json> journal = co_await m_services.journal.read(device);
+    const std::map<QString, Json> journal = co_await m_services.journal.readClientMutations(device);
     const auto stored = journal.find(mutation.fingerprint);
     if (stored != journal.end() && textOf(member(stored->second, "operation_id")) == mutation.operationId)
-        co_await m_services.journal.remove(device, mutation.fingerprint, stored->second);
+        co_await m_services.journal.removeClientMutation(device, mutation.fingerprint, stored->second);
 }
 
 Task<DeviceScope> ClientMutationSender::deviceScope() {
@@ -237,7 +239,8 @@ Task<DeviceScope> ClientMutationSender::deviceScope() {
 }
 
 Task<bool> ClientMutationSender::isUnresolved(QString action, Json parameters) {
-    const std::map<QString, Json> journal = co_await m_services.journal.read(co_await deviceScope());
+    const std::map<QString, Json> journal =
+        co_await m_services.journal.readClientMutations(co_await deviceScope());
     const QByteArray wanted = canonicalJsonBytes(parameters);
     const std::int64_t now = unixSeconds(m_services.clock.now());
     co_return std::ranges::any_of(journal, [&](const auto& entry) {

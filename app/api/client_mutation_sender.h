@@ -27,15 +27,16 @@ public:
 
     // The data of the answer. The decision is the airport's, as ProviderSelection gave it; for `occasion` see
     // PersistedMutation.
-    Task<Json> send(QString action, Json parameters, RequestScope scope, Json decision,
-                    ServiceCalls::AcceptAnswer accept, QString occasion);
+    Task<Json> sendClientMutation(QString action, Json parameters, RequestScope scope, Json decision,
+                                  ServiceCalls::AcceptAnswer accept, QString occasion);
 
     // The record under which the change goes out: a new one, or that of the same change whose outcome is
     // unknown, for a month at most. For changes that travel by a road of their own; then also tell when the
     // outcome is known.
-    Task<PersistedMutation> persistOrReuse(ActionDescriptor descriptor, Json parameters, RequestScope scope,
-                                           QString deviceId, RequestAuthority authority, QString occasion);
-    Task<> clearResolved(PersistedMutation mutation);
+    Task<PersistedMutation> persistOrReuseMutation(ActionDescriptor descriptor, Json parameters,
+                                                   RequestScope scope, QString deviceId,
+                                                   RequestAuthority authority, QString occasion);
+    Task<> clearResolvedMutation(PersistedMutation mutation);
 
     // Whether the service may have got this change of the account, its outcome is not known, and to send it
     // again would still be the same operation.

@@ -31,7 +31,7 @@ HttpConnection& ConnectionPool::Lease::connection() const {
     return *m_loan->connection;
 }
 
-void ConnectionPool::Lease::giveBack() {
+void ConnectionPool::Lease::release() {
     m_loan->pool.end(*m_loan, true);
 }
 
@@ -42,7 +42,7 @@ ConnectionPool::ConnectionPool(Connect connect, Clock& clock, LogLine log)
 
 ConnectionPool::~ConnectionPool() = default;
 
-Task<ConnectionPool::Lease> ConnectionPool::checkout(QUrl url, Deadline deadline) {
+Task<ConnectionPool::Lease> ConnectionPool::checkout(QUrl url, RequestDeadline deadline) {
     const QString server = serverOf(url);
     const auto waiter = std::make_shared<Waiter>(Waiter{url, deadline, {}});
     Task<Lease> lease = waiter->lease.task();

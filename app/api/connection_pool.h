@@ -1,8 +1,8 @@
 // Keeps the connections to servers open between requests, and lends each to one request at a time.
 #pragma once
 
-#include "api/deadline.h"
 #include "api/http_connection.h"
+#include "api/request_deadline.h"
 #include "base/log_line.h"
 
 #include <QUrl>
@@ -20,7 +20,7 @@ class ConnectionPool {
 
 public:
     // Opens a connection to the server of the URL, or fails before the deadline is long past.
-    using Connect = std::function<Task<std::shared_ptr<HttpConnection>>(QUrl url, Deadline deadline)>;
+    using Connect = std::function<Task<std::shared_ptr<HttpConnection>>(QUrl url, RequestDeadline deadline)>;
 
     // A connection that is lent. Unless it is given back for reuse it is closed, at the latest after a
     // minute.
@@ -31,7 +31,7 @@ public:
         ~Lease();
 
         HttpConnection& connection() const;
-        void giveBack();
+        void release();
 
     private:
         friend class ConnectionPool;
@@ -45,7 +45,7 @@ public:
     ~ConnectionPool();
 
     // Fails with a TimeoutError, or with what `connect` fails with.
-    Task<Lease> checkout(QUrl url, Deadline deadline);
+    Task<Lease> checkout(QUrl url, RequestDeadline deadline);
     // Whether a request is under way.
     bool isLending() const;
     // Closes those that wait for a next request, to this server or, after a change of the network, to any.
@@ -55,7 +55,7 @@ public:
 private:
     struct Waiter {
         QUrl url;
-        Deadline deadline;
+        RequestDeadline deadline;
         Completer<Lease> lease;
         bool isGone = false;
     };

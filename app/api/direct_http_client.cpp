@@ -29,7 +29,7 @@ QByteArray messageOf(const HttpRequest& request) {
                        .arg(request.method, target, host);
     if (request.body)
         head += QStringLiteral("Content-Length: %1\r\n").arg(request.body->size());
-    for (const auto& [name, value] : headersOf(request)) {
+    for (const auto& [name, value] : withUserAgent(request.headers)) {
         head += name + QStringLiteral(": ");
         // A line end would begin a header of its own.
         std::ranges::copy_if(value, std::back_inserter(head), [](QChar character) {
@@ -50,19 +50,19 @@ void removeHeaders(HttpHeaders& headers, const std::function<bool(const QString&
 
 } // namespace
 
-HttpHeaders headersOf(const HttpRequest& request) {
-    HttpHeaders headers{
+HttpHeaders withUserAgent(const HttpHeaders& headers) {
+    HttpHeaders all{
         {QStringLiteral("User-Agent"), QStringLiteral("vossik/%1 (windows)").arg(product::version)}};
-    for (const auto& own : request.headers) {
-        const auto same = std::ranges::find_if(headers, [&](const auto& header) {
+    for (const auto& own : headers) {
+        const auto same = std::ranges::find_if(all, [&](const auto& header) {
             return header.first.compare(own.first, Qt::CaseInsensitive) == 0;
         });
-        if (same == headers.end())
-            headers.append(own);
+        if (same == all.end())
+            all.append(own);
         else
             *same = own;
     }
-    return headers;
+    return all;
 }
 
 DirectHttpClient::DirectHttpClient(ConnectionPool& pool, Clock& clock, LogLine log)
@@ -71,7 +71,7 @@ DirectHttpClient::DirectHttpClient(ConnectionPool& pool, Clock& clock, LogLine l
     , m_log(std::move(log)) {}
 
 Task<HttpResponse> DirectHttpClient::send(HttpRequest request) {
-    const Deadline deadline(m_clock, request.timeLimit);
+    const RequestDeadline deadline(m_clock, request.timeLimit);
     std::set<QString> visited;
     for (int redirects = 0;; ++redirects) {
         if (!visited.insert(request.method + request.url.toString(QUrl::FullyEncoded | QUrl::RemoveFragment))
@@ -92,7 +92,7 @@ Task<HttpResponse> DirectHttpClient::send(HttpRequest request) {
     }
 }
 
-Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, Deadline deadline) {
+Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, RequestDeadline deadline) {
     const QByteArray message = messageOf(request);
     const auto expired =
         std::make_exception_ptr(TimeoutError(QStringLiteral("HTTP request deadline expired")));
@@ -113,7 +113,7 @@ Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, Deadline dead
             while (!reader.read(connection.received()))
                 co_await connection.more();
             if (reader.isKeptAlive() && reader.response().status < 500)
-                lease.giveBack();
+                lease.release();
             co_return reader.response();
         } catch (const SocketError& error) {
             isStale = true;

@@ -13,7 +13,7 @@ public:
     Task<HttpResponse> send(HttpRequest request) override;
 
 private:
-    Task<HttpResponse> exchange(HttpRequest request, Deadline deadline);
+    Task<HttpResponse> exchange(HttpRequest request, RequestDeadline deadline);
     std::optional<HttpRequest> redirected(HttpRequest request, const HttpResponse& response) const;
     void log(const QString& line) const { m_log(QStringLiteral("[ApiHttpClient] ") + line); }
 
@@ -23,6 +23,6 @@ private:
 };
 
 // What every request says of the client, and then the request's own headers.
-HttpHeaders headersOf(const HttpRequest& request);
+HttpHeaders withUserAgent(const HttpHeaders& headers);
 
 } // namespace vossik

@@ -16,7 +16,7 @@ constexpr qsizetype mostAddresses = 8;
 constexpr int aliasType = 5;
 
 bool isReal(const QHostAddress& address) {
-    return !address.isNull() && !isFakeAddress(address);
+    return !address.isNull() && !isFakeIpAddress(address);
 }
 
 std::optional<QString> nameIn(const Json& record, const char* member_) {
@@ -76,11 +76,11 @@ DnsOverHttpsAnswer readDnsOverHttps(QByteArrayView body, const QString& host, Dn
         use(record);
         answer.addresses += *data;
     }
-    answer.addresses = realAddresses(answer.addresses);
+    answer.addresses = normaliseAddresses(answer.addresses);
     return answer;
 }
 
-QStringList realAddresses(const QStringList& texts) {
+QStringList normaliseAddresses(const QStringList& texts) {
     QStringList addresses;
     for (const QString& text : texts) {
         const QHostAddress address(text);

@@ -17,7 +17,7 @@ DnsOverHttpsAnswer readDnsOverHttps(QByteArrayView body, const QString& host, Dn
 
 // Of addresses the first eight that are real, in their usual form and each once. Addresses from 198.18.0.0/15
 // are not: a tunnel hands them out in place of real ones.
-QStringList realAddresses(const QStringList& texts);
+QStringList normaliseAddresses(const QStringList& texts);
 
 // In small letters, without dots at the end.
 QString plainHostName(const QString& host);

@@ -223,7 +223,7 @@ Task<Json> EncryptedHttpClient::query(Call call) {
                 throw;
             refusal = std::current_exception();
         }
-        if (!co_await m_services.keys.replaceKey(key.id))
+        if (!co_await m_services.keys.refreshKey(key.id))
             std::rethrow_exception(refusal);
         shared->scope.ensureCurrent();
         co_return co_await queryUnder(shared, co_await m_services.keys.getMasterKey());
@@ -236,7 +236,7 @@ Task<Json> EncryptedHttpClient::query(Call call) {
 Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     call->scope.ensureCurrent();
     const HttpHeaders headers = co_await headersOf(call, key.id);
-    Answer answer = co_await postWithFailover(call, key, headers);
+    Answer answer = co_await postJsonWithMiddlewareFailover(call, key, headers);
     call->scope.ensureCurrent();
     noteEntryPoolVersion(answer.response);
     const qsizetype size = answer.response.body.size();
@@ -282,8 +282,8 @@ Task<HttpHeaders> EncryptedHttpClient::headersOf(SharedCall call, QString keyId)
     co_return headers + call->headers;
 }
 
-Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postWithFailover(SharedCall call, IdentityKey key,
-                                                                        HttpHeaders headers) {
+Task<EncryptedHttpClient::Answer>
+EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey key, HttpHeaders headers) {
     QStringList baseUrls = m_services.candidateBaseUrls();
     if (baseUrls.isEmpty())
         throw EncryptedHttpException(0, QStringLiteral("No middleware available"));

@@ -89,7 +89,7 @@ private:
     using SharedCall = std::shared_ptr<const Query>;
 
     Task<Json> queryUnder(SharedCall call, IdentityKey key);
-    Task<Answer> postWithFailover(SharedCall call, IdentityKey key, HttpHeaders headers);
+    Task<Answer> postJsonWithMiddlewareFailover(SharedCall call, IdentityKey key, HttpHeaders headers);
     Task<Answer> postTo(QString baseUrl, SharedCall call, IdentityKey key, HttpHeaders headers);
     Task<HttpHeaders> headersOf(SharedCall call, QString keyId);
     Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);

@@ -14,8 +14,7 @@ Json recordOf(const std::optional<QString>& hash, bool hasRegex) {
 
 } // namespace
 
-Json currentGeoCapabilities(const std::optional<Json>& coreCapabilities,
-                            const std::optional<QString>& siteDataHash) {
+Json currentGeoCaps(const std::optional<Json>& coreCapabilities, const std::optional<QString>& siteDataHash) {
     const Json* geo = coreCapabilities ? member(*coreCapabilities, "geo") : nullptr;
     const Json* site = geo ? member(*geo, "site") : nullptr;
     if (site && site->is_object()) {

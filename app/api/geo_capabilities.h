@@ -7,7 +7,6 @@ namespace vossik {
 
 // From the core's capabilities, or none of them; where the core has not read its data yet, from the SHA-256
 // of the data's file. An empty object when neither tells.
-Json currentGeoCapabilities(const std::optional<Json>& coreCapabilities,
-                            const std::optional<QString>& siteDataHash);
+Json currentGeoCaps(const std::optional<Json>& coreCapabilities, const std::optional<QString>& siteDataHash);
 
 } // namespace vossik

@@ -27,7 +27,7 @@ Task<IdentityKey> KeyManager::getMasterKey() {
     co_return key;
 }
 
-Task<bool> KeyManager::replaceKey(QString refusedKeyId) {
+Task<bool> KeyManager::refreshKey(QString refusedKeyId) {
     return m_replacing.run([this, refusedKeyId] { return replaceNow(refusedKeyId); });
 }
 

@@ -17,7 +17,7 @@ public:
     // Waits while the key is being replaced. Fails with an ArgumentError for a key that is not 32 bytes long.
     Task<IdentityKey> getMasterKey();
     // Whether another key than the refused one is there. Callers side by side share one run of at most 30 s.
-    Task<bool> replaceKey(QString refusedKeyId);
+    Task<bool> refreshKey(QString refusedKeyId);
 
 private:
     Task<bool> replaceNow(QString refusedKeyId);

@@ -49,7 +49,7 @@ Json v2DecisionAfter(const Json& previous, const char* reason, const QString& ai
 }
 
 // The changes that the contract lists, as the core reads them.
-std::optional<QString> mutationManifest(const Json& contract) {
+std::optional<QString> identityMutationsJson(const Json& contract) {
     const Json* identity = member(contract, "identity");
     const Json* mutations = identity ? member(*identity, "mutations") : nullptr;
     if (!mutations || !mutations->is_array() ||
@@ -102,8 +102,8 @@ ProviderSelection::ProviderSelection(RustFfiBindings& core, Clock& clock)
     : m_core(core)
     , m_clock(clock) {}
 
-Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airportId,
-                                     QString installationId) {
+Task<Json> ProviderSelection::providerV3Decision(std::optional<Json> contract, QString airportId,
+                                                 QString installationId) {
     if (!contract)
         co_return v2Decision("provider_v3_not_advertised", airportId);
     if (airportId.isEmpty() || installationId.isEmpty())
@@ -111,10 +111,10 @@ Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airpo
     if (!co_await m_core.initialize())
         co_return v2Decision("provider_v3_core_contract_unavailable", airportId, installationId);
 
-    Json record = selectContract(*contract);
+    Json record = selectProviderV3Contract(*contract);
     record["_client_airport_id"] = airportId;
     record["_client_installation_id"] = installationId;
-    record["identity_mutations"] = co_await advertisedMutations(mutationManifest(*contract));
+    record["identity_mutations"] = co_await advertisedIdentityMutations(identityMutationsJson(*contract));
     if (record["decision"] != "use_v3")
         co_return record;
     if (intOf(member(record, "core_abi_version")) != supportedAbi)
@@ -127,7 +127,7 @@ Task<Json> ProviderSelection::decide(std::optional<Json> contract, QString airpo
     co_return record;
 }
 
-Json ProviderSelection::selectContract(const Json& contract) {
+Json ProviderSelection::selectProviderV3Contract(const Json& contract) {
     const auto select = m_core.functions().vlk_provider_v3_select_v2;
     if (!select)
         return undecided("use_v2", "provider_v3_core_contract_unavailable");
@@ -144,7 +144,7 @@ Json ProviderSelection::selectContract(const Json& contract) {
     return *std::move(answer);
 }
 
-Json ProviderSelection::selectMutation(std::string_view action, const QString& manifest) {
+Json ProviderSelection::selectProviderV3Mutation(std::string_view action, const QString& manifest) {
     const auto select = m_core.functions().vlk_provider_v3_select_mutation_v1;
     const auto blocked = [](const char* reason) {
         return Json{{"decision", "blocked"}, {"reason_code", reason}};
@@ -160,14 +160,14 @@ Json ProviderSelection::selectMutation(std::string_view action, const QString& m
     return *std::move(answer);
 }
 
-Task<Json> ProviderSelection::advertisedMutations(std::optional<QString> manifest) {
+Task<Json> ProviderSelection::advertisedIdentityMutations(std::optional<QString> manifest) {
     Json advertised = Json::array();
     if (!manifest)
         co_return advertised;
     for (const ActionDescriptor& descriptor : clientMutations()) {
         // The core reads the whole list each time: in one go that would hold up the screens.
         co_await afterOthers();
-        Json answer = selectMutation(descriptor.action, *manifest);
+        Json answer = selectProviderV3Mutation(descriptor.action, *manifest);
         if (answer["decision"] == "use_v3" &&
             answer.value("action", Json()) == std::string(descriptor.action) &&
             textOf(member(answer, "path")) && boolOf(member(answer, "requires_session")) &&
@@ -234,7 +234,7 @@ bool ProviderSelection::accepts(const char* action, const Json& answer) {
     }
 }
 
-bool isMutationAdvertised(const Json& decision, QStringView action) {
+bool isIdentityMutationAdvertised(const Json& decision, QStringView action) {
     const ActionDescriptor* descriptor = actionDescriptor(key(action));
     const Json* mutations = member(decision, "identity_mutations");
     if (!descriptor || !descriptor->isMutation() || textOf(member(decision, "decision")) != u"use_v3" ||

@@ -18,7 +18,7 @@ public:
     ProviderSelection(RustFfiBindings& core, Clock& clock);
 
     // Fails with a ProviderV3ContractIncompatibility when the core contradicts itself.
-    Task<Json> decide(std::optional<Json> contract, QString airportId, QString installationId);
+    Task<Json> providerV3Decision(std::optional<Json> contract, QString airportId, QString installationId);
 
     // Fails the same way without a core that can check answers.
     Task<AnswerCheck> answerCheck(QString action);
@@ -32,9 +32,9 @@ public:
     const HttpHeaders& capabilityHeaders();
 
 private:
-    Json selectContract(const Json& contract);
-    Json selectMutation(std::string_view action, const QString& manifest);
-    Task<Json> advertisedMutations(std::optional<QString> manifest);
+    Json selectProviderV3Contract(const Json& contract);
+    Json selectProviderV3Mutation(std::string_view action, const QString& manifest);
+    Task<Json> advertisedIdentityMutations(std::optional<QString> manifest);
     bool accepts(const char* action, const Json& answer);
 
     RustFfiBindings& m_core;
@@ -44,7 +44,7 @@ private:
 };
 
 // Whether the service takes this change in the form that this client sends.
-bool isMutationAdvertised(const Json& decision, QStringView action);
+bool isIdentityMutationAdvertised(const Json& decision, QStringView action);
 
 // Whether the record names the paths that a decision for the new form has.
 bool hasContractPaths(const Json& record);

@@ -9,7 +9,7 @@ namespace vossik {
 SecureSocketContextProvider::SecureSocketContextProvider(LogLine log)
     : m_log(std::move(log)) {}
 
-Task<QSslConfiguration> SecureSocketContextProvider::configuration() {
+Task<QSslConfiguration> SecureSocketContextProvider::securityContext() {
     if (!m_configuration)
         m_configuration = load();
     return *m_configuration;

@@ -19,7 +19,7 @@ public:
 #endif
 
     // Read on a worker the first time.
-    Task<QSslConfiguration> configuration();
+    Task<QSslConfiguration> securityContext();
 
 private:
     Task<QSslConfiguration> load();

@@ -29,7 +29,7 @@ Task<std::optional<QString>> SecurityInitializer::initialize() {
     try {
         co_await m_services.storage.initializeKeyState();
         mark("security.secure_storage.ready");
-        co_await m_services.airport.restoreRuntimeAirport();
+        co_await m_services.airport.restoreRuntimeAirportId();
         const Task<std::optional<QString>> reaching =
             m_services.legacy ? reachLegacyService() : reachService();
         if (const std::optional<QString> failure = co_await reaching)
@@ -50,7 +50,7 @@ Task<std::optional<QString>> SecurityInitializer::reachService() {
                                           (mode ? name(*mode) : QStringLiteral("invalid")));
     const std::chrono::nanoseconds begin = m_services.clock.steady();
     if (const AirportSource::Outcome error = co_await m_services.airport.ensureConfig()) {
-        const std::optional<ClientBootstrapFailure> failure = m_services.airport.lastFailure();
+        const std::optional<ClientBootstrapFailure> failure = m_services.airport.lastBootstrapFailure();
         mark("security.v3_bootstrap.error", begin,
              QStringLiteral(" result=%1 failure=%2")
                  .arg(name(*error), failure ? name(*failure) : QStringLiteral("-")));

@@ -25,7 +25,7 @@ ServerConnector::ServerConnector(ResolveHost resolve, SecureSocketContextProvide
     , m_random(random)
     , m_log(std::move(log)) {}
 
-Task<std::shared_ptr<HttpConnection>> ServerConnector::connect(QUrl url, Deadline deadline) {
+Task<std::shared_ptr<HttpConnection>> ServerConnector::connect(QUrl url, RequestDeadline deadline) {
     const QString host = url.host();
     QStringList addresses =
         (co_await waitAtMost(m_clock, m_resolve(host), deadline.leftForTimer())).value_or(QStringList());
@@ -70,7 +70,7 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connect(QUrl url, Deadlin
 }
 
 Task<std::shared_ptr<HttpConnection>> ServerConnector::connectTo(QUrl url, QString address,
-                                                                 Deadline deadline) {
+                                                                 RequestDeadline deadline) {
     const auto connection = std::make_shared<HttpConnection>();
     const auto failWhenLate = [&](std::chrono::milliseconds limit, std::exception_ptr failure) {
         return m_clock.after(deadline.within(limit).leftForTimer(),
@@ -82,7 +82,7 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connectTo(QUrl url, QStri
         co_return connection;
 
     const QString host = url.host();
-    const QSslConfiguration trust = co_await m_trust.configuration();
+    const QSslConfiguration trust = co_await m_trust.securityContext();
     limit = failWhenLate(handshakeLimit,
                          std::make_exception_ptr(TimeoutError(QStringLiteral("TLS handshake timed out"))));
     co_await connection->startTls(trust, host, [this, host](const QSslCertificate& certificate) {

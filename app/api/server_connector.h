@@ -2,8 +2,8 @@
 #pragma once
 
 #include "api/certificate_pinning.h"
-#include "api/deadline.h"
 #include "api/http_connection.h"
+#include "api/request_deadline.h"
 #include "api/secure_socket_context_provider.h"
 #include "base/random.h"
 
@@ -20,10 +20,10 @@ public:
                     Clock& clock, RandomSource& random, LogLine log);
 
     // Fails with an RhttpNetworkException, a TlsError or a TimeoutError.
-    Task<std::shared_ptr<HttpConnection>> connect(QUrl url, Deadline deadline);
+    Task<std::shared_ptr<HttpConnection>> connect(QUrl url, RequestDeadline deadline);
 
 private:
-    Task<std::shared_ptr<HttpConnection>> connectTo(QUrl url, QString address, Deadline deadline);
+    Task<std::shared_ptr<HttpConnection>> connectTo(QUrl url, QString address, RequestDeadline deadline);
     void log(const QString& line) const { m_log(QStringLiteral("[ApiHttpClient] ") + line); }
 
     const ResolveHost m_resolve;

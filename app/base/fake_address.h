@@ -5,7 +5,7 @@
 
 namespace vossik {
 
-inline bool isFakeAddress(const QHostAddress& address) {
+inline bool isFakeIpAddress(const QHostAddress& address) {
     bool isIpv4 = false; // also in the form of an IPv6 address
     const quint32 bits = address.toIPv4Address(&isIpv4);
     return isIpv4 && bits >> 17 == 0xC612'0000 >> 17;

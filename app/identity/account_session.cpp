@@ -27,7 +27,7 @@ AccountSession::AccountSession(SessionGeneration& generation, ServiceCalls& call
     , m_endTwoFactorStep(std::move(endTwoFactorStep))
     , m_sweeping(clock.every(600s, [this] { sweep(); })) {}
 
-std::uint64_t AccountSession::reset() {
+std::uint64_t AccountSession::resetSessionGeneration() {
     m_endTwoFactorStep();
     m_accountId.clear();
     for (auto& [name, kept] : m_kept)
@@ -103,22 +103,22 @@ void AccountSession::sweep() {
     }
 }
 
-LastValidation AccountSession::lastValidation() const {
+LastValidation AccountSession::readLastValidated() const {
     using std::chrono::milliseconds;
     constexpr std::int64_t farthest = 8'640'000'000'000'000;
     std::optional<std::int64_t> stored;
     try {
         stored = m_preferences.readInteger(validatedEntry);
     } catch (const std::exception&) {
-        return {SessionTrust::unreadable};
+        return {OfflineTrustState::unreadable};
     }
     if (!stored)
-        return {SessionTrust::absent};
+        return {OfflineTrustState::absent};
     if (*stored < -farthest || *stored > farthest)
-        return {SessionTrust::unreadable};
+        return {OfflineTrustState::unreadable};
     const auto now = std::chrono::floor<milliseconds>(m_clock.now().time_since_epoch());
     const milliseconds age = now - milliseconds(*stored);
-    return {age < 0ms || age > trustTime ? SessionTrust::expired : SessionTrust::valid,
+    return {age < 0ms || age > trustTime ? OfflineTrustState::expired : OfflineTrustState::valid,
             std::chrono::floor<std::chrono::seconds>(age)};
 }
 

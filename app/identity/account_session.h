@@ -10,10 +10,10 @@
 namespace vossik {
 
 // Whether the service confirmed the session lately enough to trust it while it cannot be asked.
-VOSSIK_ENUMERATION(SessionTrust, absent, valid, expired, unreadable);
+VOSSIK_ENUMERATION(OfflineTrustState, absent, valid, expired, unreadable);
 
 struct LastValidation {
-    SessionTrust trust = SessionTrust::absent;
+    OfflineTrustState trust = OfflineTrustState::absent;
     std::chrono::seconds age{}; // where it could be told
 };
 
@@ -26,7 +26,7 @@ public:
     std::uint64_t currentGeneration() const { return m_generation.current(); }
     // Forgets the account, in memory alone, and makes everything begun for it out of date. Gives the new
     // generation.
-    std::uint64_t reset();
+    std::uint64_t resetSessionGeneration();
 
     // --- Who it is ---
 
@@ -64,8 +64,8 @@ public:
 
     // --- Since when it is known to be valid ---
 
-    LastValidation lastValidation() const;
-    bool isRecentlyValidated() const { return lastValidation().trust == SessionTrust::valid; }
+    LastValidation readLastValidated() const;
+    bool isRecentlyValidated() const { return readLastValidated().trust == OfflineTrustState::valid; }
     // The service has confirmed the session now.
     Task<bool> noteValidation();
     Task<bool> forgetValidation();

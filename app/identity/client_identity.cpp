@@ -10,18 +10,18 @@ Task<DeviceScope> ClientIdentity::deviceScope() {
 }
 
 Task<std::optional<QString>> ClientIdentity::readSessionToken() {
-    const std::optional<KeyBundle> bundle = co_await readBundle();
+    const std::optional<KeyBundle> bundle = co_await readSessionBundle();
     co_return bundle ? bundle->sessionToken : std::nullopt;
 }
 
 Task<std::optional<QString>> ClientIdentity::readAccountOwner() {
-    const std::optional<KeyBundle> bundle = co_await readBundle();
+    const std::optional<KeyBundle> bundle = co_await readSessionBundle();
     if (!bundle || bundle->accountOwner.isEmpty())
         co_return std::nullopt;
     co_return bundle->accountOwner;
 }
 
-Task<RequestAuthority> ClientIdentity::requestAuthority(bool isForSession) {
+Task<RequestAuthority> ClientIdentity::identityRequestContext(bool isForSession) {
     RequestAuthority authority{.key = co_await ensureIdentityKey()};
     if (isForSession) {
         authority.sessionToken = (co_await readSessionToken()).value_or(QString());

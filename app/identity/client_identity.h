@@ -79,8 +79,8 @@ public:
     Task<std::optional<QString>> readSessionToken();
     // The stable identifier of the account that is signed in, or was last.
     Task<std::optional<QString>> readAccountOwner();
-    virtual Task<RequestAuthority> requestAuthority(bool isForSession);
-    virtual Task<std::optional<KeyBundle>> readBundle() = 0;
+    virtual Task<RequestAuthority> identityRequestContext(bool isForSession);
+    virtual Task<std::optional<KeyBundle>> readSessionBundle() = 0;
 
     // These two change whose session the client holds, unless somebody signed in or out since `current`.
     virtual Task<> commitSignIn(RequestScope current, SignedInAccount account,
@@ -93,7 +93,7 @@ public:
     virtual Task<> clearTheWay() = 0;
 
 protected:
-    std::optional<QString> qrToken() const { return m_qrToken.linkTokenInScope(); }
+    std::optional<QString> currentQrToken() const { return m_qrToken.linkTokenInScope(); }
 
 private:
     InstallationIdentifier& m_device;

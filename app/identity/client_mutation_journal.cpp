@@ -21,8 +21,9 @@ const Json* operationsIn(const std::optional<Json>& entry) {
 ClientMutationJournal::ClientMutationJournal(IdentityStorage& storage)
     : m_storage(storage) {}
 
-Task<std::map<QString, Json>> ClientMutationJournal::read(DeviceScope scope) {
-    const std::optional<Json> entry = co_await m_storage.read(IdentitySlot::mutationOperations, scope);
+Task<std::map<QString, Json>> ClientMutationJournal::readClientMutations(DeviceScope scope) {
+    const std::optional<Json> entry =
+        co_await m_storage.readScopedIdentityEntry(IdentitySlot::mutationOperations, scope);
     std::map<QString, Json> records;
     if (const Json* operations = operationsIn(entry))
         for (const auto& [name, record] : operations->items())
@@ -30,7 +31,7 @@ Task<std::map<QString, Json>> ClientMutationJournal::read(DeviceScope scope) {
     co_return records;
 }
 
-Task<Json> ClientMutationJournal::persistIfAbsent(DeviceScope scope, QString key, Json record) {
+Task<Json> ClientMutationJournal::persistClientMutationIfAbsent(DeviceScope scope, QString key, Json record) {
     const std::string name = vossik::key(key);
     co_await m_storage.change(IdentitySlot::mutationOperations, scope,
                               [scope, name, record](std::optional<Json>& entry) {
@@ -43,14 +44,14 @@ Task<Json> ClientMutationJournal::persistIfAbsent(DeviceScope scope, QString key
                                                     {"operations", Json::object()}});
                                   (*entry)["operations"][name] = record;
                               });
-    const std::map<QString, Json> stored = co_await read(scope);
+    const std::map<QString, Json> stored = co_await readClientMutations(scope);
     const auto found = stored.find(key);
     if (found == stored.end())
         throw StateError(QStringLiteral("client mutation operation persistence not durable"));
     co_return found->second;
 }
 
-Task<> ClientMutationJournal::remove(DeviceScope scope, QString key, Json record) {
+Task<> ClientMutationJournal::removeClientMutation(DeviceScope scope, QString key, Json record) {
     return m_storage.change(IdentitySlot::mutationOperations, std::move(scope),
                             [name = vossik::key(key), record](std::optional<Json>& entry) {
                                 const Json* operations = operationsIn(entry);

@@ -13,11 +13,11 @@ class ClientMutationJournal {
 public:
     explicit ClientMutationJournal(IdentityStorage& storage);
 
-    Task<std::map<QString, Json>> read(DeviceScope scope);
+    Task<std::map<QString, Json>> readClientMutations(DeviceScope scope);
     // Gives the record that is stored now: this one, or the one that was there before.
-    Task<Json> persistIfAbsent(DeviceScope scope, QString key, Json record);
+    Task<Json> persistClientMutationIfAbsent(DeviceScope scope, QString key, Json record);
     // Removes this very record; another one under the key stays.
-    Task<> remove(DeviceScope scope, QString key, Json record);
+    Task<> removeClientMutation(DeviceScope scope, QString key, Json record);
     // Gives each record to `keeps`, which may change it, and removes those that it refuses; all in one step.
     Task<> revise(DeviceScope scope, std::function<bool(Json& record)> keeps);
 

@@ -21,7 +21,7 @@ Task<InstallationIdentifier::MachineIds> DeviceFingerprint::machineIds() {
     co_return InstallationIdentifier::MachineIds{(co_await machine()).firmwareUuid, machineIdHash()};
 }
 
-Task<QString> DeviceFingerprint::deviceName() {
+Task<QString> DeviceFingerprint::getDeviceName() {
     static const QRegularExpression windows(QStringLiteral("Windows\\s+\\d+"));
     QString name;
     try {
@@ -39,7 +39,7 @@ Task<QString> DeviceFingerprint::deviceName() {
     co_return name.isEmpty() ? QStringLiteral("Windows PC") : name;
 }
 
-Task<Json> DeviceFingerprint::registrationMembers() {
+Task<Json> DeviceFingerprint::fingerprintMembers() {
     const SystemName system = co_await systemName();
     Json members = Json::object();
     const auto put = [&members](const char* name, const QString& text) {

@@ -28,9 +28,9 @@ public:
     Task<InstallationIdentifier::MachineIds> machineIds();
 
     // "Windows 11 DESKTOP-7" or what is known of it. Never fails.
-    Task<QString> deviceName();
+    Task<QString> getDeviceName();
     // The members that a device's registration and its heartbeat carry besides their own.
-    Task<Json> registrationMembers();
+    Task<Json> fingerprintMembers();
     Json networkMembers() const;
 
 private:

@@ -53,7 +53,7 @@ IdentityStorage::IdentityStorage(SecureStorageService& storage, PreferencesStore
     , m_preferences(preferences)
     , m_log(std::move(log)) {}
 
-Task<std::optional<Json>> IdentityStorage::read(IdentitySlot slot, DeviceScope scope) {
+Task<std::optional<Json>> IdentityStorage::readScopedIdentityEntry(IdentitySlot slot, DeviceScope scope) {
     if (const Json* entries = openedEntries(slot))
         co_return entryIn(*entries, slot, scope);
     co_return entryIn(co_await readEntries(slot), slot, scope);

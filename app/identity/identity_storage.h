@@ -23,7 +23,7 @@ public:
     IdentityStorage(SecureStorageService& storage, PreferencesStore& preferences, LogLine log);
 
     // The scope's entry, an object; none when there is no such entry.
-    Task<std::optional<Json>> read(IdentitySlot slot, DeviceScope scope);
+    Task<std::optional<Json>> readScopedIdentityEntry(IdentitySlot slot, DeviceScope scope);
 
     // Alters the entry, or takes it away by leaving none. Changes run one after the other, so nobody else
     // writes between what the function sees and what it leaves. It may throw, which changes nothing.

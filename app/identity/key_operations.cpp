@@ -17,15 +17,15 @@ QString rejectionText(std::optional<std::int64_t> code) {
 }
 
 // After these the same operation can never succeed.
-bool isFinal(std::optional<std::int64_t> code, KeyOperationKind kind) {
+bool isFinal(std::optional<std::int64_t> code, ClientIdentityOperationKind kind) {
     constexpr std::array<std::int64_t, 6> codes = {4001, 4003, 4007, 4090, 4101, 4102};
     return code && (std::ranges::find(codes, *code) != codes.end() ||
-                    (*code == 2002 && kind == KeyOperationKind::refreshKey));
+                    (*code == 2002 && kind == ClientIdentityOperationKind::refreshKey));
 }
 
 bool isSame(const KeyOperationRequest& a, const KeyOperationRequest& b) {
     return a.kind == b.kind && a.scope == b.scope && a.accountOwner == b.accountOwner &&
-           (a.kind == KeyOperationKind::registerKey || a.currentKey == b.currentKey);
+           (a.kind == ClientIdentityOperationKind::registerKey || a.currentKey == b.currentKey);
 }
 
 } // namespace
@@ -46,13 +46,14 @@ KeyOperations::KeyOperations(IdentityStorage& storage, KeyServer& server, Clock&
     , m_crypto(random, std::move(log)) {}
 
 Task<std::optional<PendingKeyOperation>> KeyOperations::pending(DeviceScope scope) {
-    const std::optional<Json> entry = co_await m_storage.read(IdentitySlot::pendingOperation, scope);
+    const std::optional<Json> entry =
+        co_await m_storage.readScopedIdentityEntry(IdentitySlot::pendingOperation, scope);
     if (!entry)
         co_return std::nullopt;
     co_return PendingKeyOperation::fromJson(*entry);
 }
 
-Task<> KeyOperations::clear(PendingKeyOperation operation) {
+Task<> KeyOperations::clearIfSame(PendingKeyOperation operation) {
     return m_storage.change(IdentitySlot::pendingOperation, operation.request.scope,
                             [id = operation.id](std::optional<Json>& entry) {
                                 if (entry && textOf(member(*entry, "operation_id")) == id)
@@ -61,7 +62,7 @@ Task<> KeyOperations::clear(PendingKeyOperation operation) {
 }
 
 Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> held, RequestScope current) {
-    const PendingKeyOperation operation = co_await prepare(std::move(request));
+    const PendingKeyOperation operation = co_await preparePendingKeyOperation(std::move(request));
     current.ensureSameConfiguration();
     const Json answer = co_await send(operation, std::move(held));
     current.ensureSameConfiguration();
@@ -69,7 +70,7 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
     const std::optional<std::int64_t> code = intOf(member(answer, "code"));
     if (code != 0) {
         if (isFinal(code, operation.request.kind))
-            co_await clear(operation);
+            co_await clearIfSame(operation);
         throw KeyOperationRejected(code);
     }
     const Json* data = member(answer, "data");
@@ -78,16 +79,16 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
     const std::optional<std::int64_t> expiry = intOf(member(*data, "expires_at"));
     if (expiry && *expiry <= unixSeconds(m_clock.now())) {
         // The service gives the same answer to each repeat.
-        co_await clear(operation);
+        co_await clearIfSame(operation);
         m_unusedPair = {*parseRsaPublicKeySpki(operation.publicKey), operation.privateKey};
         throw KeyAnswerOutdated();
     }
     co_await store(read(*data, operation), operation, current);
-    co_await clear(operation);
+    co_await clearIfSame(operation);
     current.ensureSameConfiguration();
 }
 
-Task<PendingKeyOperation> KeyOperations::prepare(KeyOperationRequest request) {
+Task<PendingKeyOperation> KeyOperations::preparePendingKeyOperation(KeyOperationRequest request) {
     std::optional<PendingKeyOperation> stored = co_await pending(request.scope);
     if (!stored) {
         std::optional<RsaKeyPair> pair = std::exchange(m_unusedPair, std::nullopt);
@@ -113,7 +114,7 @@ Task<Json> KeyOperations::send(PendingKeyOperation operation, std::optional<KeyB
     const std::int64_t now = unixSeconds(m_clock.now());
     Json body = operation.body;
     body["timestamp"] = now;
-    const bool isRefresh = request.kind == KeyOperationKind::refreshKey;
+    const bool isRefresh = request.kind == ClientIdentityOperationKind::refreshKey;
     if (isRefresh) {
         if (!held || held->key.id != request.currentKey)
             throw StateError(QStringLiteral("V3 refresh proof unavailable"));
@@ -149,7 +150,7 @@ KeyOperations::Received KeyOperations::read(const Json& data, const PendingKeyOp
     received.key.bytes = decrypt("encrypted_key", "missing encrypted key");
     if (received.key.bytes.size() != aesKeySize)
         throw FormatError(QStringLiteral("invalid V3 AES key length"));
-    if (operation.request.kind == KeyOperationKind::registerKey) {
+    if (operation.request.kind == ClientIdentityOperationKind::registerKey) {
         received.refreshCredential =
             decodeUtf8(decrypt("encrypted_refresh_credential", "missing encrypted refresh credential"));
         if (!isRefreshCredential(received.refreshCredential))

@@ -32,7 +32,7 @@ public:
     // None when no operation is open. Fails with a FormatError when it cannot be read.
     Task<std::optional<PendingKeyOperation>> pending(DeviceScope scope);
     // Ends the operation unless another one has taken its place.
-    Task<> clear(PendingKeyOperation operation);
+    Task<> clearIfSame(PendingKeyOperation operation);
 
     // Sends the open operation, or else a new one, and stores the key that it brings. `held` is the key that
     // a refresh replaces.
@@ -44,7 +44,7 @@ private:
         std::optional<QString> refreshCredential;
     };
 
-    Task<PendingKeyOperation> prepare(KeyOperationRequest request);
+    Task<PendingKeyOperation> preparePendingKeyOperation(KeyOperationRequest request);
     Task<Json> send(PendingKeyOperation operation, std::optional<KeyBundle> held);
     Received read(const Json& data, const PendingKeyOperation& operation) const;
     Task<> store(Received received, PendingKeyOperation operation, RequestScope current);

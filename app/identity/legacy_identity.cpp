@@ -11,10 +11,10 @@ LegacyIdentity::LegacyIdentity(SecureStorageService& storage, InstallationIdenti
     , m_keys(keys) {}
 
 Task<IdentityKey> LegacyIdentity::ensureIdentityKey(bool force) {
-    return m_keys.ensureKey(force, qrToken());
+    return m_keys.ensureKey(force, currentQrToken());
 }
 
-Task<std::optional<KeyBundle>> LegacyIdentity::readBundle() {
+Task<std::optional<KeyBundle>> LegacyIdentity::readSessionBundle() {
     KeyBundle bundle{.scope = co_await deviceScope()};
     bundle.accountOwner = (co_await m_storage.read(storedNames::userId)).value_or(QString());
     bundle.sessionToken = co_await m_storage.read(storedNames::authV2SessionToken);

@@ -22,7 +22,7 @@ public:
 
     Task<IdentityKey> ensureIdentityKey(bool force = false) override;
     // Without the key.
-    Task<std::optional<KeyBundle>> readBundle() override;
+    Task<std::optional<KeyBundle>> readSessionBundle() override;
     Task<> commitSignIn(RequestScope current, SignedInAccount account,
                         std::optional<CompletedAuthOperation> operation = {}) override;
     Task<> commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation = {}) override;

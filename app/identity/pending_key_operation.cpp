@@ -10,8 +10,9 @@ namespace vossik {
 
 namespace {
 
-QString kindText(KeyOperationKind kind) {
-    return kind == KeyOperationKind::registerKey ? QStringLiteral("register") : QStringLiteral("refresh");
+QString kindText(ClientIdentityOperationKind kind) {
+    return kind == ClientIdentityOperationKind::registerKey ? QStringLiteral("register")
+                                                            : QStringLiteral("refresh");
 }
 
 QString fingerprintOf(const Json& body) {
@@ -20,7 +21,7 @@ QString fingerprintOf(const Json& body) {
 
 Json bodyOf(const KeyOperationRequest& request, const QString& publicKey) {
     Json body = {{"device_id", request.scope.deviceId}, {"public_key", publicKey}};
-    if (request.kind == KeyOperationKind::refreshKey) {
+    if (request.kind == ClientIdentityOperationKind::refreshKey) {
         body["current_key_id"] = request.currentKey;
         return body;
     }
@@ -36,7 +37,7 @@ Json bodyOf(const KeyOperationRequest& request, const QString& publicKey) {
 void requireIdentifiers(const KeyOperationRequest& request) {
     requireIdentifier(request.scope.airportId, maximumAirportId, "airportId");
     requireIdentifier(request.scope.deviceId, maximumDeviceId, "deviceId");
-    if (request.kind == KeyOperationKind::refreshKey || !request.currentKey.isEmpty())
+    if (request.kind == ClientIdentityOperationKind::refreshKey || !request.currentKey.isEmpty())
         requireIdentifier(request.currentKey, maximumKeyId, "currentKey");
 }
 
@@ -59,8 +60,9 @@ void readRequest(const Json& entry, KeyOperationRequest& request) {
     request.sessionGeneration =
         static_cast<std::uint64_t>(intOf(member(entry, "account_generation")).value_or(0));
     request.currentKey = text("current_key");
-    request.kind = text("kind") == kindText(KeyOperationKind::refreshKey) ? KeyOperationKind::refreshKey
-                                                                          : KeyOperationKind::registerKey;
+    request.kind = text("kind") == kindText(ClientIdentityOperationKind::refreshKey)
+                       ? ClientIdentityOperationKind::refreshKey
+                       : ClientIdentityOperationKind::registerKey;
     bool isValid = text("kind") == kindText(request.kind);
     try {
         requireIdentifiers(request);

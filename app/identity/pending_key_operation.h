@@ -7,11 +7,11 @@
 
 namespace vossik {
 
-enum class KeyOperationKind { registerKey, refreshKey };
+enum class ClientIdentityOperationKind { registerKey, refreshKey };
 
 // What a key operation is made for.
 struct KeyOperationRequest {
-    KeyOperationKind kind = KeyOperationKind::registerKey;
+    ClientIdentityOperationKind kind = ClientIdentityOperationKind::registerKey;
     DeviceScope scope;
     QString accountOwner;
     std::uint64_t sessionGeneration = 0;

@@ -37,12 +37,12 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
     const RequestScope current(m_session, m_airport);
     const DeviceScope scope = co_await deviceScope();
     const std::optional<PendingKeyOperation> pending = co_await m_operations->pending(scope);
-    const std::optional<KeyBundle> bundle = co_await readBundle(scope);
+    const std::optional<KeyBundle> bundle = co_await readSessionBundle(scope);
     current.ensureSameConfiguration();
 
     const bool hasLanded = pending && bundle && pending->id == bundle->completedOperation;
     if (hasLanded)
-        co_await m_operations->clear(*pending);
+        co_await m_operations->clearIfSame(*pending);
     const bool isOpen = pending && !hasLanded;
     if (!isOpen && !force && bundle && bundle->key.expiresAt > unixSeconds(m_clock.now()))
         co_return bundle->key;
@@ -50,7 +50,7 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
     co_await settleAuthOperation(scope, bundle);
     current.ensureSameConfiguration();
     co_await operateKey(scope, bundle, current);
-    const std::optional<KeyBundle> renewed = co_await readBundle(scope);
+    const std::optional<KeyBundle> renewed = co_await readSessionBundle(scope);
     current.ensureSameConfiguration();
     if (!renewed)
         throw StateError(QStringLiteral("client identity scope changed"));
@@ -60,7 +60,7 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
 // An operation that was sealed with the present key can only be repeated while this key lives.
 Task<> ScopedIdentity::settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle) {
     const std::optional<Json> operation =
-        co_await m_identityStorage.read(IdentitySlot::authOperations, scope);
+        co_await m_identityStorage.readScopedIdentityEntry(IdentitySlot::authOperations, scope);
     if (!operation)
         co_return;
     const std::optional<QString> id = textOf(member(*operation, "id"));
@@ -85,24 +85,25 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
     request.scope = scope;
     request.accountOwner = bundle ? bundle->accountOwner : QString();
     request.sessionGeneration = current.sessionGeneration();
-    request.qrToken = qrToken();
+    request.qrToken = currentQrToken();
     request.refreshCredential = bundle ? bundle->refreshCredential : std::nullopt;
     if (bundle) {
-        request.kind = KeyOperationKind::refreshKey;
+        request.kind = ClientIdentityOperationKind::refreshKey;
         request.currentKey = bundle->key.id;
     }
     if (const std::optional<PendingKeyOperation> pending = co_await m_operations->pending(scope)) {
         if (pending->request.accountOwner != request.accountOwner)
             throw StateError(QStringLiteral("unresolved identity operation belongs to another account"));
         request.kind = pending->request.kind;
-        if (request.kind == KeyOperationKind::refreshKey && pending->request.currentKey != request.currentKey)
+        if (request.kind == ClientIdentityOperationKind::refreshKey &&
+            pending->request.currentKey != request.currentKey)
             throw StateError(QStringLiteral("pending refresh proof unavailable"));
     }
 
     bool hadOutdatedAnswer = false;
     bool hadWrongCredential = false;
     while (true) {
-        if (request.kind == KeyOperationKind::registerKey)
+        if (request.kind == ClientIdentityOperationKind::registerKey)
             request.currentKey.clear();
         std::optional<KeyOperationRejected> rejection;
         try {
@@ -121,11 +122,11 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
         current.ensureSameConfiguration();
         if (!rejection)
             continue;
-        const bool isRefresh = request.kind == KeyOperationKind::refreshKey;
+        const bool isRefresh = request.kind == ClientIdentityOperationKind::refreshKey;
         if (isRefresh && rejection->code() == 2002) {
             m_log(QStringLiteral(
                 "[KeyManager] V3 refresh proof rejected (1001); registering a replacement device key"));
-            request.kind = KeyOperationKind::registerKey;
+            request.kind = ClientIdentityOperationKind::registerKey;
         } else if (!isRefresh && rejection->code() == 4007 && !std::exchange(hadWrongCredential, true)) {
             // It would be refused each time, and nobody could sign in on this device again.
             co_await dropRefreshCredential(scope);
@@ -145,26 +146,27 @@ Task<> ScopedIdentity::dropRefreshCredential(DeviceScope scope) {
 
 // --- The session ---
 
-Task<std::optional<KeyBundle>> ScopedIdentity::readBundle(DeviceScope scope) {
-    const std::optional<Json> entry = co_await m_identityStorage.read(IdentitySlot::keyBundle, scope);
+Task<std::optional<KeyBundle>> ScopedIdentity::readSessionBundle(DeviceScope scope) {
+    const std::optional<Json> entry =
+        co_await m_identityStorage.readScopedIdentityEntry(IdentitySlot::keyBundle, scope);
     if (!entry)
         co_return std::nullopt;
     co_return KeyBundle::fromJson(*entry);
 }
 
-Task<std::optional<KeyBundle>> ScopedIdentity::readBundle() {
+Task<std::optional<KeyBundle>> ScopedIdentity::readSessionBundle() {
     const DeviceScope scope = co_await deviceScope();
-    std::optional<KeyBundle> bundle = co_await readBundle(scope);
+    std::optional<KeyBundle> bundle = co_await readSessionBundle(scope);
     if (scope.airportId != m_airport.effectiveAirportId())
         bundle.reset();
     co_return bundle;
 }
 
-Task<RequestAuthority> ScopedIdentity::requestAuthority(bool isForSession) {
+Task<RequestAuthority> ScopedIdentity::identityRequestContext(bool isForSession) {
     RequestAuthority authority{.key = co_await ensureIdentityKey()};
     if (!isForSession)
         co_return authority;
-    const std::optional<KeyBundle> bundle = co_await readBundle();
+    const std::optional<KeyBundle> bundle = co_await readSessionBundle();
     if (bundle && bundle->sessionToken)
         authority.sessionToken = *bundle->sessionToken;
     else
@@ -209,7 +211,7 @@ Task<> ScopedIdentity::commitSignIn(RequestScope current, SignedInAccount accoun
 
 // Does not wait for a key operation that is under way: its answer no longer counts.
 Task<> ScopedIdentity::commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation) {
-    if (!co_await readBundle())
+    if (!co_await readSessionBundle())
         co_return;
     co_await changeBundle([current, operation](KeyBundle& bundle) {
         // Also under a new configuration of the airport: it must keep nobody signed in.
@@ -238,26 +240,27 @@ Task<> ScopedIdentity::clearTheWay() {
     const std::optional<PendingKeyOperation> pending = co_await m_operations->pending(scope);
     if (!pending)
         co_return;
-    const KeyBundle bundle = (co_await readBundle(scope)).value_or(KeyBundle());
-    const bool lacksProof = pending->request.kind == KeyOperationKind::refreshKey &&
+    const KeyBundle bundle = (co_await readSessionBundle(scope)).value_or(KeyBundle());
+    const bool lacksProof = pending->request.kind == ClientIdentityOperationKind::refreshKey &&
                             pending->request.currentKey != bundle.key.id &&
                             pending->id != bundle.completedOperation;
     // A sign-in and a key operation that both wait for an answer would each wait for the other to end.
-    const bool isBlocked = (co_await m_identityStorage.read(IdentitySlot::authOperations, scope)).has_value();
+    const bool isBlocked =
+        (co_await m_identityStorage.readScopedIdentityEntry(IdentitySlot::authOperations, scope)).has_value();
     if (pending->request.accountOwner != bundle.accountOwner || lacksProof || isBlocked) {
         m_log(QStringLiteral("[KeyManager] Dropping a key operation that can no longer be finished"));
-        co_await m_operations->clear(*pending);
+        co_await m_operations->clearIfSame(*pending);
     }
 }
 
 Task<bool> ScopedIdentity::isReadable(IdentitySlot slot, DeviceScope scope) {
     try {
         if (slot == IdentitySlot::keyBundle)
-            co_await readBundle(scope);
+            co_await readSessionBundle(scope);
         else if (slot == IdentitySlot::pendingOperation)
             co_await m_operations->pending(scope);
         else
-            co_await m_identityStorage.read(slot, scope);
+            co_await m_identityStorage.readScopedIdentityEntry(slot, scope);
         co_return true;
     } catch (const StateError&) {
     } catch (const FormatError&) {

@@ -17,8 +17,8 @@ public:
     ~ScopedIdentity() override;
 
     Task<IdentityKey> ensureIdentityKey(bool force = false) override;
-    Task<RequestAuthority> requestAuthority(bool isForSession) override;
-    Task<std::optional<KeyBundle>> readBundle() override;
+    Task<RequestAuthority> identityRequestContext(bool isForSession) override;
+    Task<std::optional<KeyBundle>> readSessionBundle() override;
     Task<> commitSignIn(RequestScope current, SignedInAccount account,
                         std::optional<CompletedAuthOperation> operation = {}) override;
     Task<> commitSignOut(RequestScope current, std::optional<CompletedAuthOperation> operation = {}) override;
@@ -29,7 +29,7 @@ private:
     Task<> settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle);
     Task<> operateKey(DeviceScope scope, std::optional<KeyBundle> bundle, RequestScope current);
     Task<> dropRefreshCredential(DeviceScope scope);
-    Task<std::optional<KeyBundle>> readBundle(DeviceScope scope);
+    Task<std::optional<KeyBundle>> readSessionBundle(DeviceScope scope);
     Task<> changeBundle(std::function<void(KeyBundle&)> change);
     Task<bool> isReadable(IdentitySlot slot, DeviceScope scope);
 

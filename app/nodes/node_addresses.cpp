@@ -24,7 +24,7 @@ bool isIpv4(const QString& text) {
 
 std::optional<QString> firstRealAddress(const QStringList& addresses) {
     const auto found = std::ranges::find_if(addresses, [](const QString& address) {
-        return isIpv4(address) && !isFakeAddress(QHostAddress(address));
+        return isIpv4(address) && !isFakeIpAddress(QHostAddress(address));
     });
     return found == addresses.end() ? std::nullopt : std::optional(*found);
 }

@@ -116,7 +116,7 @@ const std::optional<Json>& GeoCapability::capabilities() {
 }
 
 Json GeoCapability::block() {
-    return currentGeoCapabilities(m_readCore(), m_siteDataHash);
+    return currentGeoCaps(m_readCore(), m_siteDataHash);
 }
 
 Task<> GeoCapability::hashSiteData() {

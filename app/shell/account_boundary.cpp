@@ -41,7 +41,7 @@ private:
 
 } // namespace
 
-Task<TeardownResult> AccountBoundary::run(std::function<Task<>()> clear) {
+Task<TeardownResult> AccountBoundary::runTeardownTransaction(std::function<Task<>()> clear) {
     const Flag running(m_isRunning);
     const TeardownMark mark(m_services.tunnel.epoch);
     const TeardownResult result = co_await disconnect();
@@ -67,14 +67,14 @@ Task<TeardownResult> AccountBoundary::disconnect() {
     }
 }
 
-Task<> AccountBoundary::leaveAccount(QString reason) {
+Task<> AccountBoundary::accountBoundaryTeardown(QString reason) {
     co_await forgetAccount(std::move(reason));
 }
 
 // Whether the disk no longer has the session.
 Task<bool> AccountBoundary::forgetAccount(QString reason) {
     m_services.connection.sessions.endAll(reason);
-    co_await step([this, reason] { return leaveReports(reason); }, "Connection telemetry cleanup failed: ");
+    co_await step([this, reason] { return leaveReports(reason); }, "Account-boundary gap persist failed: ");
     co_await step([this] { return m_services.account.devices.unregister(); },
                   "Device unregister failed during logout: ");
     co_await step([this] { return m_services.account.auth.logout(); },
@@ -97,8 +97,9 @@ Task<> AccountBoundary::signOut(std::shared_ptr<bool> isForgotten) {
 Task<> AccountBoundary::leaveReports(QString reason) {
     const Task<bool> flows = waitAtMost(m_services.clock, m_services.tunnel.flowReports.runUploadCycle(), 2s);
     const QStringList untold = co_await m_services.reports.events.sendLast(2s);
-    co_await flows;
-    co_await m_services.reports.events.leaveAccount();
+    const bool areFlowsSent = co_await flows;
+    co_await step([this] { return m_services.reports.events.leaveAccount(); },
+                  "Connection telemetry cleanup failed: ");
     for (const QString& session : untold) {
         const ClientEvent gap{.id = makeIdentifier(u"event", m_services.random),
                               .deviceId = m_services.road.installation.current(),
@@ -107,7 +108,7 @@ Task<> AccountBoundary::leaveReports(QString reason) {
                                        {"connection_session_id", session},
                                        {"outcome", reason},
                                        {"lifecycle_incomplete", true},
-                                       {"flow_incomplete", false}},
+                                       {"flow_incomplete", !areFlowsSent}},
                               .traceId = session};
         co_await m_services.reports.events.enqueueOperationalEvent(gap.outboxRecord(), false);
     }

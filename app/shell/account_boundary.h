@@ -15,9 +15,9 @@ public:
 
     bool isRunning() const override { return m_isRunning; }
     // What `clear` fails with reaches the caller.
-    Task<TeardownResult> run(std::function<Task<>()> clear) override;
+    Task<TeardownResult> runTeardownTransaction(std::function<Task<>()> clear) override;
     // Takes one step after the other, also when the one before has failed.
-    Task<> leaveAccount(QString reason) override;
+    Task<> accountBoundaryTeardown(QString reason) override;
     // The same for a user who wants it. Otherwise he finds what he has used when he signs in again.
     // Tells whether the disk no longer has his session.
     Task<> signOut(std::shared_ptr<bool> isForgotten);

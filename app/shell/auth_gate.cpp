@@ -36,8 +36,8 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
                        return window.lifecycleState.value() != LifecycleState::Hidden;
                    },
                .isWanted = [this] { return m_isAuthenticated && !isLeaving(); }},
-              [this](VerificationOutcome outcome, bool mayConnect) {
-                  applyVerification(outcome, mayConnect).detach();
+              [this](SessionVerificationOutcome outcome, bool mayConnect) {
+                  applyVerificationOutcome(outcome, mayConnect).detach();
               }) {}
 
 AuthGate::~AuthGate() = default;
@@ -46,13 +46,13 @@ AuthGate::~AuthGate() = default;
 
 Task<> AuthGate::checkAuth() {
     stopBackgroundWork();
-    return check(++m_run);
+    return check(++m_checkGeneration);
 }
 
 void AuthGate::retryCheck() {
     if (state().screen == Screen::checking)
         return;
-    m_automaticRetry.cancel();
+    m_autoRetryTimer.cancel();
     show(Screen::checking);
     checkAuth().detach();
 }
@@ -81,14 +81,15 @@ ScopedTask AuthGate::check(std::uint64_t run) {
 
     const auto found = std::make_shared<StartupAuthResult>();
     const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
-        *result = co_await gate.m_authCheck.run([&gate] { return gate.m_verification.startupAuthCheck(); });
+        *result =
+            co_await gate.m_authCheckInFlight.run([&gate] { return gate.m_verification.startupAuthCheck(); });
         co_return std::nullopt;
     };
     if (!co_await passes(run, checkSession(*this, found), true))
         co_return;
     if (!found->isSuperseded)
         co_await enter(run, *found);
-    else if (!isLeaving() && run == m_run)
+    else if (!isLeaving() && run == m_checkGeneration)
         showIssue({std::make_exception_ptr(StateError(QStringLiteral("Session verification superseded")))});
 }
 
@@ -99,7 +100,7 @@ ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool i
     try {
         const std::optional<Result> result = co_await waitAtMost(m_services.clock, step, longestStep);
         if (result && !*result)
-            co_return run == m_run;
+            co_return run == m_checkGeneration;
         if (result) {
             log(QStringLiteral("Security initialization failed: ") + **result);
             issue.error = std::make_exception_ptr(StateError(**result));
@@ -113,7 +114,7 @@ ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool i
         issue.error = std::current_exception();
         log(QStringLiteral("_checkAuth failed: ") + redactSensitiveText(issue.error));
     }
-    if (run == m_run)
+    if (run == m_checkGeneration)
         showIssue(issue);
     co_return false;
 }
@@ -126,7 +127,7 @@ ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool i
     } catch (const std::exception&) {
         issue.error = std::current_exception();
     }
-    if (run != m_run || state().screen != Screen::issue || !state().isSlow)
+    if (run != m_checkGeneration || state().screen != Screen::issue || !state().isSlow)
         co_return;
     if (issue.error) {
         showIssue(issue);
@@ -142,19 +143,21 @@ void AuthGate::showIssue(const Issue& issue) {
     const QString text = redactSensitiveText(issue.error);
     mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);
     const bool isServerUnreachable = !issue.isSlow && text.contains(u"V3 bootstrap failed");
-    m_automaticRetry.cancel();
+    m_autoRetryTimer.cancel();
     m_isAuthenticated = false;
     m_state.set({.screen = Screen::issue,
                  .isSlow = issue.isSlow,
                  .isRetryable = issue.isRetryable,
                  .isServerUnreachable = isServerUnreachable});
     if (isServerUnreachable && issue.isRetryable)
-        m_automaticRetry = m_services.clock.after(m_automaticRetries < mostQuickRetries ? 20s : 5min, [this] {
-            if (state().screen != Screen::issue)
-                return;
-            mark("auth_gate.environment.auto_retry", QStringLiteral("attempt=%1").arg(++m_automaticRetries));
-            retryCheck();
-        });
+        m_autoRetryTimer =
+            m_services.clock.after(m_autoRetryAttempts < mostQuickRetries ? 20s : 5min, [this] {
+                if (state().screen != Screen::issue)
+                    return;
+                mark("auth_gate.environment.auto_retry",
+                     QStringLiteral("attempt=%1").arg(++m_autoRetryAttempts));
+                retryCheck();
+            });
     m_reports
         .reportStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
@@ -168,7 +171,7 @@ void AuthGate::showIssue(const Issue& issue) {
 ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
     if (result.isAuthenticated && !isRejected())
         co_await enterAccount();
-    if (run != m_run)
+    if (run != m_checkGeneration)
         co_return;
     m_isAuthenticated = result.isAuthenticated;
     show(m_isAuthenticated ? Screen::shell : Screen::signIn);
@@ -183,38 +186,40 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
         m_services.connection.autoConnect.runStartupAutoConnect().detach();
         co_return;
     }
-    m_retry.holdAutoConnect();
+    m_retry.startAutoConnectHold();
     if (result.isUnverified) {
         mark("auth.session.verify.background.deferred");
-        m_retry.start();
+        m_retry.startBackgroundRetry();
     } else {
         mark("auth.session.verify.background.schedule");
-        verifyInBackground().detach();
+        backgroundVerification().detach();
     }
 }
 
 // --- After a start that trusted the session ---
 
-ScopedTask AuthGate::verifyInBackground() {
-    const auto isCurrent = [this, run = m_run, generation = m_services.account.session.currentGeneration()] {
-        return run == m_run && generation == m_services.account.session.currentGeneration() && !isLeaving();
+ScopedTask AuthGate::backgroundVerification() {
+    const auto isCurrent = [this, run = m_checkGeneration,
+                            generation = m_services.account.session.currentGeneration()] {
+        return run == m_checkGeneration && generation == m_services.account.session.currentGeneration() &&
+               !isLeaving();
     };
-    const VerificationOutcome outcome = co_await m_verification.verifyInBackground(isCurrent);
-    const bool isRejection =
-        outcome == VerificationOutcome::rejected || outcome == VerificationOutcome::rejectionTeardownPending;
+    const SessionVerificationOutcome outcome = co_await m_verification.backgroundVerification(isCurrent);
+    const bool isRejection = outcome == SessionVerificationOutcome::rejected ||
+                             outcome == SessionVerificationOutcome::rejectionTeardownPending;
     if (isRejection || isCurrent())
-        co_await applyVerification(outcome, true);
+        co_await applyVerificationOutcome(outcome, true);
 }
 
-ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConnect) {
+ScopedTask AuthGate::applyVerificationOutcome(SessionVerificationOutcome outcome, bool mayConnect) {
     switch (outcome) {
-    case VerificationOutcome::superseded:
+    case SessionVerificationOutcome::superseded:
         co_return;
-    case VerificationOutcome::unverified:
+    case SessionVerificationOutcome::unverified:
         mark("auth.session.verify.background.unverified");
-        m_retry.start();
+        m_retry.startBackgroundRetry();
         co_return;
-    case VerificationOutcome::rejected:
+    case SessionVerificationOutcome::rejected:
         log(QStringLiteral("Background verification rejected token → returning to auth screen"));
         stopBackgroundWork();
         m_isAuthenticated = false;
@@ -298,7 +303,7 @@ Task<bool> AuthGate::signOut() {
 Task<bool> AuthGate::leaveEndedSession(SessionEnd end) {
     if (!isLeaving() && m_isAuthenticated)
         sessionEnded.emit(end);
-    return leave([this] { return m_boundary.leaveAccount(QStringLiteral("auth_logout")); });
+    return leave([this] { return m_boundary.accountBoundaryTeardown(QStringLiteral("auth_logout")); });
 }
 
 Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
@@ -308,10 +313,10 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
     const bool wasRetrying = m_retry.isRunning();
     stopBackgroundWork();
     show(Screen::checking);
-    m_services.account.session.reset();
+    m_services.account.session.resetSessionGeneration();
     TeardownResult result;
     try {
-        result = co_await m_boundary.run(std::move(clear));
+        result = co_await m_boundary.runTeardownTransaction(std::move(clear));
     } catch (const std::exception&) {
         result = {errorText(std::current_exception()), true};
     }
@@ -332,7 +337,7 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
                         u"You are still signed in: the connection could not be ended. Try again."}});
     if (wasRetrying) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
-        m_retry.start();
+        m_retry.startBackgroundRetry();
     }
     co_return false;
 }
@@ -341,7 +346,7 @@ Task<> AuthGate::enterAccount() {
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
         co_await m_services.storage.settings.enterAccount(account);
-    co_await m_services.policies.enterAccount(); // the service may have stopped it
+    co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 
 // For a session that nobody has signed in to since the client was started.

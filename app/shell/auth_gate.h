@@ -84,8 +84,8 @@ private:
     void showIssue(const Issue& issue);
     void show(Screen screen);
     void stopBackgroundWork();
-    ScopedTask verifyInBackground();
-    ScopedTask applyVerification(VerificationOutcome outcome, bool mayConnect);
+    ScopedTask backgroundVerification();
+    ScopedTask applyVerificationOutcome(SessionVerificationOutcome outcome, bool mayConnect);
     Task<bool> leave(std::function<Task<>()> clear);
     Task<> enterAccount();
     Task<> restoreAccountOwner();
@@ -101,10 +101,10 @@ private:
 
     Notifier<AuthGateState> m_state;
     bool m_isAuthenticated = false;
-    std::uint64_t m_run = 0; // of the check
-    SingleFlight<StartupAuthResult> m_authCheck;
-    int m_automaticRetries = 0;
-    Timer m_automaticRetry;
+    std::uint64_t m_checkGeneration = 0; // of the check
+    SingleFlight<StartupAuthResult> m_authCheckInFlight;
+    int m_autoRetryAttempts = 0;
+    Timer m_autoRetryTimer;
     TaskScope m_scope;
 };
 

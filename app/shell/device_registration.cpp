@@ -20,13 +20,15 @@ DeviceRegistration::DeviceRegistration(ClientServices& services, AuthGate& gate,
         if (isOnline && m_nextAttempt.isActive())
             comeBack();
     })) {
-    services.account.devices.onKicked = [this](const QString& reason) { handleKick(reason).detach(); };
-    services.account.devices.onDeviceLimit = [this](const QString& message) { showLimit(message).detach(); };
+    services.account.devices.kickedHook = [this](const QString& reason) { onDeviceKicked(reason).detach(); };
+    services.account.devices.deviceLimitHook = [this](const QString& message) {
+        showDeviceLimitDialog(message).detach();
+    };
 }
 
 DeviceRegistration::~DeviceRegistration() {
-    m_services.account.devices.onKicked = {};
-    m_services.account.devices.onDeviceLimit = {};
+    m_services.account.devices.kickedHook = {};
+    m_services.account.devices.deviceLimitHook = {};
 }
 
 ScopedTask DeviceRegistration::registerDevice() {
@@ -75,7 +77,7 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
             log(QStringLiteral("Device registered successfully"));
             mark("device.register.request.ready");
             co_return true;
-        } else if (result->failure == RegistrationFailure::limitExceeded) {
+        } else if (result->failure == DeviceRegisterError::limitExceeded) {
             log(QStringLiteral("Device limit exceeded: ") + result->message);
             mark("device.register.limit_exceeded", result->message);
             comeBackLater(); // somebody may remove a device elsewhere
@@ -116,16 +118,16 @@ Task<QString> DeviceRegistration::resolveUserId() {
     co_return QString();
 }
 
-ScopedTask DeviceRegistration::handleKick(QString reason) {
+ScopedTask DeviceRegistration::onDeviceKicked(QString reason) {
     m_services.storage.breadcrumbs.state(QStringLiteral("device_kicked"));
     log(QStringLiteral("Device kicked, logging out... reason=") + reason);
     co_await m_gate.leaveEndedSession({SessionEnd::deviceRefused, reason});
 }
 
-ScopedTask DeviceRegistration::showLimit(QString message) {
-    if (m_isLimitShown)
+ScopedTask DeviceRegistration::showDeviceLimitDialog(QString message) {
+    if (m_isDeviceLimitDialogShown)
         co_return;
-    m_isLimitShown = true;
+    m_isDeviceLimitDialogShown = true;
     comeBackLater();
     const std::uint64_t generation = m_services.road.session.current();
     const UiText explanation{u"请移除一台不再使用的设备，本机随后会自动登记。",
@@ -140,7 +142,7 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
                         },
                     .confirmLabel = {u"管理设备", u"Manage devices"},
                     .cancelLabel = &AppLocalizations::cancel});
-    m_isLimitShown = false;
+    m_isDeviceLimitDialogShown = false;
     if (isWanted && generation == m_services.road.session.current())
         devicesWanted.emit({});
 }

@@ -27,8 +27,8 @@ private:
     void comeBackLater();
     void comeBack();
     Task<QString> resolveUserId();
-    ScopedTask handleKick(QString reason);
-    ScopedTask showLimit(QString message);
+    ScopedTask onDeviceKicked(QString reason);
+    ScopedTask showDeviceLimitDialog(QString message);
     void mark(const char* stage, const QString& detail = {}) const;
     void log(const QString& line) const;
 
@@ -36,7 +36,7 @@ private:
     AuthGate& m_gate;
     StartupReports& m_reports;
     QWidget& m_window;
-    bool m_isLimitShown = false;
+    bool m_isDeviceLimitDialogShown = false;
     bool m_isServiceMissed = false;
     Timer m_nextAttempt;
     Subscription m_accountReady;

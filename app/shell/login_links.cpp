@@ -13,8 +13,8 @@ LoginLinks::LoginLinks(ClientServices& services, AuthGate& gate, QWidget& window
     , m_gateChange(gate.observe([this](const AuthGateState& state) {
         const bool isKnown =
             state.screen == AuthGate::Screen::signIn || state.screen == AuthGate::Screen::shell;
-        if (isKnown && !m_pending.isEmpty())
-            handle(std::exchange(m_pending, {})).detach();
+        if (isKnown && !m_pendingLink.isEmpty())
+            handleQuickLoginLink(std::exchange(m_pendingLink, {})).detach();
     })) {}
 
 void LoginLinks::listen(DeepLinks& links) {
@@ -28,30 +28,35 @@ void LoginLinks::take(const QString& link) {
         return;
     const AuthGate::Screen screen = m_gate.state().screen;
     if (screen == AuthGate::Screen::checking || screen == AuthGate::Screen::issue)
-        m_pending = link;
+        m_pendingLink = link;
     else
-        handle(link).detach();
+        handleQuickLoginLink(link).detach();
 }
 
-ScopedTask LoginLinks::handle(QString link) {
-    if (m_isAsking) {
+ScopedTask LoginLinks::handleQuickLoginLink(QString link) {
+    if (m_isLinkConfirmInProgress) {
         tell(u"已有登录确认正在处理中，请先处理当前弹窗",
              u"Another sign-in is waiting for your answer. Answer it first.");
         co_return;
     }
-    const std::optional<QuickLoginLink> parsed = QuickLoginLink::parse(link);
-    if (link == m_lastHandled || !parsed)
-        co_return;
-    m_isAsking = true;
+    std::optional<QuickLoginLink> parsed;
     try {
-        if (parsed->kind == QuickLoginLink::Kind::tokenLogin)
-            co_await signIn(*parsed, link);
+        parsed = QuickLoginLink::parse(link);
+    } catch (const FormatError&) {
+        tell(u"无效的链接", u"This link is not valid.");
+    }
+    if (link == m_lastHandledLink || !parsed)
+        co_return;
+    m_isLinkConfirmInProgress = true;
+    try {
+        if (parsed->kind == QuickLoginKind::tokenLogin)
+            co_await loginWithQrToken(*parsed, link);
         else
-            co_await confirmOther(*parsed, link);
+            co_await confirmDesktopLoginFromLink(*parsed, link);
     } catch (const std::exception&) {
         showFailure(&m_window, std::current_exception(), u"quick-login");
     }
-    m_isAsking = false;
+    m_isLinkConfirmInProgress = false;
 }
 
 LoginLinks::Session LoginLinks::session() const {
@@ -65,7 +70,7 @@ bool LoginLinks::hasChanged(const Session& before) {
     return true;
 }
 
-ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
+ScopedTask LoginLinks::loginWithQrToken(QuickLoginLink parsed, QString link) {
     if (m_gate.isSignedIn()) {
         tell(u"当前已登录，请先退出当前账号后再使用扫码登录",
              u"You are signed in. Sign out before you sign in with a code.");
@@ -88,7 +93,7 @@ ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
     if (m_gate.isLeaving())
         co_return;
     m_services.road.airportService.reload().detach();
-    m_lastHandled = link;
+    m_lastHandledLink = link;
     co_await m_gate.completeLogin();
     const QString email = textOf(member(user, "email")).value_or(QString());
     showAppSnackBar(&m_window,
@@ -109,7 +114,7 @@ static UiText questionFor(const QuickLoginLink& link) {
             QString(QStringLiteral("Let %1 sign in with your account?").arg(link.deviceName) + device)};
 }
 
-ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
+ScopedTask LoginLinks::confirmDesktopLoginFromLink(QuickLoginLink parsed, QString link) {
     if (!m_gate.isSignedIn()) {
         tell(u"请先登录手机端账号后再确认桌面登录",
              u"Sign in first, then confirm the sign-in of the other computer.");
@@ -130,7 +135,7 @@ ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
     co_await m_services.account.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);
     if (m_gate.isLeaving())
         co_return;
-    m_lastHandled = link;
+    m_lastHandledLink = link;
     showAppSnackBar(&m_window, {u"桌面端登录已确认", u"The other computer is signed in"},
                     SnackBarKind::success);
 }

@@ -19,9 +19,9 @@ public:
 
 private:
     void take(const QString& link);
-    ScopedTask handle(QString link);
-    ScopedTask signIn(QuickLoginLink parsed, QString link);
-    ScopedTask confirmOther(QuickLoginLink parsed, QString link);
+    ScopedTask handleQuickLoginLink(QString link);
+    ScopedTask loginWithQrToken(QuickLoginLink parsed, QString link);
+    ScopedTask confirmDesktopLoginFromLink(QuickLoginLink parsed, QString link);
     // Whose session it is. Somebody may sign in or out while a question stands.
     struct Session {
         std::uint64_t generation;
@@ -35,9 +35,9 @@ private:
     ClientServices& m_services;
     AuthGate& m_gate;
     QWidget& m_window;
-    QString m_pending; // came while nobody could tell who is signed in
-    QString m_lastHandled;
-    bool m_isAsking = false;
+    QString m_pendingLink; // came while nobody could tell who is signed in
+    QString m_lastHandledLink;
+    bool m_isLinkConfirmInProgress = false;
     Subscription m_links;
     Subscription m_gateChange;
     TaskScope m_scope;

@@ -8,10 +8,10 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-static std::optional<SubscriptionAccessReason> refusalOf(AccessState access) {
-    if (access == AccessState::expired)
+static std::optional<SubscriptionAccessReason> refusalOf(EntitlementAccessState access) {
+    if (access == EntitlementAccessState::expired)
         return SubscriptionAccessReason::expired;
-    if (access == AccessState::over_quota)
+    if (access == EntitlementAccessState::over_quota)
         return SubscriptionAccessReason::quotaExceeded;
     return std::nullopt;
 }
@@ -100,7 +100,8 @@ void ShellWork::open() {
         const auto refusal = refusalOf(change.access);
         nodeLoader.noteRefusal(refusal); // a connect that it ends can tell why
         // Of a plan without access the nodes tell.
-        if (change.access != AccessState::active && change.access != AccessState::unknown && !refusal)
+        if (change.access != EntitlementAccessState::active &&
+            change.access != EntitlementAccessState::unknown && !refusal)
             notices.emit({SnackBarKind::warning,
                           {u"您的账户目前无法使用，请联系客服",
                            u"Your account may not be used at present. Contact support."}});
@@ -117,7 +118,7 @@ void ShellWork::open() {
         }));
     if (m_gate.isRejected())
         return; // he can only sign out
-    m_entitlement.start();
+    m_entitlement.startEntitlementWatch();
     loadFirst({m_services.road.session, m_services.road.airport}, u"bootstrap").detach();
 }
 
@@ -126,7 +127,7 @@ void ShellWork::close() {
     m_services.tunnel.epoch.bump();
     m_services.connection.autoConnect.cancelTicket();
     m_services.tunnel.latencyTest.cancel();
-    m_entitlement.stop();
+    m_entitlement.stopEntitlementWatch();
     m_services.nodes.list.clear();
     m_services.nodes.refusedAccess.reset(); // the next account may have access
     account.clear();
@@ -135,7 +136,7 @@ void ShellWork::close() {
 void ShellWork::catchUp() {
     if (m_changes.empty())
         return; // the pages load all of it when they open
-    m_entitlement.start();
+    m_entitlement.startEntitlementWatch();
     m_services.rules.routing.refresh(true).detach();
     refreshRules(u"bootstrap").detach();
     account.refresh().detach();
@@ -148,7 +149,7 @@ void ShellWork::enterAirport() {
         return;
     m_services.tunnel.epoch.bump();
     m_services.tunnel.latencyTest.cancel();
-    m_entitlement.start();
+    m_entitlement.startEntitlementWatch();
     m_services.nodes.list.clear();
     account.clear();
     m_services.rules.routing.resetForAirportChange();

@@ -69,7 +69,7 @@ void Startup::run() {
 
 Task<> Startup::prepareHttp() {
     co_await nextTurn();
-    const Task<QSslConfiguration> trust = m_services.road.trust.configuration();
+    const Task<QSslConfiguration> trust = m_services.road.trust.securityContext();
     try {
         if (!co_await LimitedAwaiter(m_services.clock, trust, 2s))
             throw TimeoutError(QStringLiteral("no answer within 2s"));

@@ -10,8 +10,13 @@ static constexpr qsizetype longestText = 2048;
 
 Task<> StartupReports::reportStartupIssue(QString code, QString message, std::exception_ptr failure) {
     const Task<> recording = recordStartupIssue(std::move(code), std::move(message), std::move(failure));
-    recording.ignoreFailure();
-    co_await LimitedAwaiter(m_services.clock, recording, std::chrono::seconds(2));
+    try {
+        if (!co_await waitAtMost(m_services.clock, recording, std::chrono::seconds(2)))
+            recording.ignoreFailure();
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[AuthGate] Startup diagnostics unavailable: ") +
+                       errorText(std::current_exception()));
+    }
 }
 
 Task<> StartupReports::recordStartupIssue(QString code, QString message, std::exception_ptr failure) {

@@ -75,7 +75,7 @@ Task<Json> SupportPictures::upload(QByteArray picture, QString conversation, QSt
     const QString digest = co_await onWorker([picture] { return CryptoService::sha256Text(picture); });
     const Json parameters = {
         {"session_uuid", conversation}, {"sha256", digest}, {"size_bytes", picture.size()}};
-    const PersistedMutation grant = co_await m_services.mutations.persistOrReuse(
+    const PersistedMutation grant = co_await m_services.mutations.persistOrReuseMutation(
         uploadAction, parameters, scope.request, scope.deviceId, scope.authority, occasion);
     ensureCurrent(scope);
 
@@ -104,7 +104,7 @@ Task<Json> SupportPictures::upload(QByteArray picture, QString conversation, QSt
     if (const Json* receipt = member(answer, "operation_receipt"))
         refusal.operationReceipt = *receipt;
     if (code == 0 || refusal.settles(grant.operationId, grant.createdAt))
-        co_await m_services.mutations.clearResolved(grant);
+        co_await m_services.mutations.clearResolvedMutation(grant);
     if (code != 0)
         throw refusal;
     const Json* data = member(answer, "d");

@@ -93,7 +93,7 @@ QStringList TunBypass::filterForCore(const QStringList& entries, const QString& 
 
 bool TunBypass::isFakeIp(const QString& text) {
     const std::optional<quint32> address = ipv4(text);
-    return address && isFakeAddress(QHostAddress(*address));
+    return address && isFakeIpAddress(QHostAddress(*address));
 }
 
 bool TunBypass::isIpv4(const QString& text) {

@@ -37,7 +37,7 @@ struct DesktopQrLoginTest : AccountBench {
         }
         return "none";
     }
-    Task<QrLoginOperation> init() { return login.init(QStringLiteral("PC")); }
+    Task<QrLoginOperation> init() { return login.initQrLogin(QStringLiteral("PC")); }
 
     static inline const QString sid = QString(32, u'A');
     static inline const QString secret = QString(32, u'B');
@@ -95,7 +95,7 @@ TEST_F(DesktopQrLoginTest, TakesOnlyWholeConfirmations) {
     };
     for (const auto& c : cases) {
         service.answers[QStringLiteral("qr.status")] = c.answer;
-        EXPECT_EQ(failureOf(login.poll(operation)), c.failure) << c.answer;
+        EXPECT_EQ(failureOf(login.pollQrStatus(operation)), c.failure) << c.answer;
     }
 }
 
@@ -103,7 +103,7 @@ TEST_F(DesktopQrLoginTest, SignsItsQuestionsAsTheServiceChecksThem) {
     const QrLoginOperation operation = await(init());
     clock.setNow(std::chrono::system_clock::time_point(std::chrono::seconds(1700000000)));
     service.answers[QStringLiteral("qr.status")] = {{"status", "pending"}};
-    await(login.poll(operation));
+    await(login.pollQrStatus(operation));
     EXPECT_EQ(textOf(member(service.requests.back()["p"], "sig")),
               QStringLiteral("300633facfbedd713182e887aca2facd9ee7f90338c5b613b53deee8c8c0ee59"));
 }

@@ -9,8 +9,8 @@ using namespace std::chrono_literals;
 
 struct DeviceManagerTest : AccountBench {
     DeviceManagerTest() {
-        devices.onKicked = [this](const QString& reason) { told += QStringLiteral("kicked ") + reason; };
-        devices.onDeviceLimit = [this](const QString& message) {
+        devices.kickedHook = [this](const QString& reason) { told += QStringLiteral("kicked ") + reason; };
+        devices.deviceLimitHook = [this](const QString& message) {
             told += QStringLiteral("limit ") + message;
         };
     }
@@ -76,7 +76,7 @@ TEST_F(DeviceManagerTest, TakesOnlyTheServicesOwnWordForAKick) {
     EXPECT_TRUE(devices.isRegistered());
 
     calls.refuse(heartbeat, 3003);
-    EXPECT_TRUE(await(devices.sendHeartbeat()).isUnknown);
+    EXPECT_TRUE(await(devices.sendHeartbeat()).isNotFound);
     EXPECT_TRUE(devices.isRegistered());
     EXPECT_EQ(calls.count(registration), 2);
 
@@ -92,9 +92,9 @@ TEST_F(DeviceManagerTest, TakesOnlyTheServicesOwnWordForAKick) {
 
 TEST_F(DeviceManagerTest, AsksOnceWhenThereAreTooManyDevices) {
     calls.refuse(registration, 3001, QStringLiteral("three at most"));
-    EXPECT_EQ(registerAs().failure, RegistrationFailure::limitExceeded);
+    EXPECT_EQ(registerAs().failure, DeviceRegisterError::limitExceeded);
     EXPECT_EQ(calls.count(registration), 1);
-    EXPECT_EQ(registerAs().failure, RegistrationFailure::limitExceeded);
+    EXPECT_EQ(registerAs().failure, DeviceRegisterError::limitExceeded);
     EXPECT_EQ(told, QStringList(QStringLiteral("limit three at most")));
     EXPECT_TRUE(devices.isDeviceLimitExceeded());
 }
@@ -102,7 +102,7 @@ TEST_F(DeviceManagerTest, AsksOnceWhenThereAreTooManyDevices) {
 TEST_F(DeviceManagerTest, FindsARegistrationWhoseAnswerWasLost) {
     calls.failures[registration] = std::make_exception_ptr(StateError(QStringLiteral("lost")));
     calls.answers[QStringLiteral("device.list")] = {
-        {"devices", {{{"device_id", await(devices.deviceId())}}}}};
+        {"devices", {{{"device_id", await(devices.getDeviceId())}}}}};
     EXPECT_TRUE(registerAs().isOk);
     EXPECT_EQ(calls.count(registration), 1);
     EXPECT_TRUE(await(client.storage.read(storedNames::deviceRegisteredAt)));
@@ -128,7 +128,7 @@ TEST_F(DeviceManagerTest, GivesUpForAUserWhoIsGone) {
 
 TEST_F(DeviceManagerTest, ForgetsThisDeviceWhenItRemovesItself) {
     const QString removal = QStringLiteral("device.remove");
-    const QString own = await(devices.deviceId());
+    const QString own = await(devices.getDeviceId());
     EXPECT_FALSE(await(devices.removeDevice(own)).isOk) << "nobody is signed in";
     registerAs();
     EXPECT_TRUE(await(devices.removeDevice(QStringLiteral("other"))).isOk);
@@ -160,7 +160,7 @@ TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
     calls.answers[QStringLiteral("device.list")] = {
         {"max_devices", 5}, {"devices", {{{"is_online", true}}, {{"is_online", false}}, Json::object()}}};
     AccountOverview overview(
-        session, [this] { return devices.fetchDeviceList(); }, client.session, client.airport);
+        session, [this] { return devices.fetchDeviceListShared(); }, client.session, client.airport);
     await(overview.load());
     EXPECT_EQ(overview.figures()->balance, 12.5);
     EXPECT_EQ(overview.devices()->onlineDevices(), 1);
@@ -170,7 +170,7 @@ TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
     clock.advance(2s);
     const Task<> late = overview.load();
     EXPECT_EQ(calls.count(user), 2);
-    session.reset();
+    session.resetSessionGeneration();
     EXPECT_THROW(await(late), SessionGenerationChanged);
     EXPECT_FALSE(overview.figures());
     EXPECT_FALSE(overview.devices());
@@ -180,7 +180,7 @@ TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
                                                            {999, {}, true},
                                                            {0, {}, true},
                                                            {0, false, false}})
-        EXPECT_EQ((DeviceList{.maximumDevices = maximum, .isUnlimited = isUnlimited}.hasNoLimit()),
+        EXPECT_EQ((DeviceListResult{.maxDevices = maximum, .isUnlimited = isUnlimited}.hasNoLimit()),
                   hasNoLimit)
             << maximum;
 }

@@ -33,7 +33,7 @@ struct EntitlementWatchTest : AccountBench {
         return calls.count(watching) - before;
     }
     void begin() {
-        watch.start();
+        watch.startEntitlementWatch();
         settle();
     }
 
@@ -77,7 +77,7 @@ TEST_F(EntitlementWatchTest, EndsTheConnectionOfABannedAccount) {
     EXPECT_EQ(calls.sent.back().second["after_generation"], 6);
     EXPECT_EQ(revoked.size(), 1);
 
-    session.reset();
+    session.resetSessionGeneration();
     questionsIn(1s);
     EXPECT_EQ(questionsIn(1h), 0);
     EXPECT_FALSE(watch.isRunning());
@@ -130,6 +130,13 @@ TEST_F(EntitlementWatchTest, TreatsEachRefusalAsItIsMeant) {
         if (c.code == 4009)
             EXPECT_EQ(questionsIn(14'999ms), 0);
     }
+    for (const auto& [reason, goesOn] : {std::pair("provider_v3_response_too_large", true),
+                                         std::pair("provider_v3_action_unsupported", false)}) {
+        calls.failures[watching] =
+            std::make_exception_ptr(ProviderV3ContractIncompatibility(QString::fromLatin1(reason)));
+        begin();
+        EXPECT_EQ(watch.isRunning(), goesOn) << reason;
+    }
     calls.failures.clear();
     calls.answers[watching] = {{"schema_version", 2}};
     begin();
@@ -148,7 +155,7 @@ TEST_F(EntitlementWatchTest, SummarisesWhatTheAccountHas) {
     EXPECT_FALSE(summary.isUnexpired(clock.now()));
     EXPECT_TRUE(SubscriptionSummary().isUnexpired(clock.now()));
 
-    session.reset();
+    session.resetSessionGeneration();
     calls.refuse(subscription, 5000);
     EXPECT_EQ(await(api.loadSubscriptionSummary()).total, 9);
 }

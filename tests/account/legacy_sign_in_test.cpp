@@ -57,7 +57,7 @@ TEST_F(LegacySignInTest, TakesOnlyWholeAnswersOfTheSameSession) {
     await(auth.logout());
 
     const Task<Json> late = login();
-    session.reset();
+    session.resetSessionGeneration();
     EXPECT_ANY_THROW(await(late));
     EXPECT_FALSE(await(identity.readSessionToken()));
 }

@@ -125,7 +125,7 @@ TEST_F(QrLoginTest, KeepsAnExpiredCodeOnDisplay) {
     pass(*client, 180s);
     EXPECT_EQ(client->flow.state().content, code);
     EXPECT_EQ(client->flow.state().remainingSeconds, 0);
-    EXPECT_EQ(client->flow.state().outcome, QrLoginOutcome::expired);
+    EXPECT_EQ(client->flow.state().outcome, DesktopQrLoginStatusKind::expired);
     client->flow.generate();
     client->waitUntilQuiet();
     EXPECT_NE(client->flow.state().content, code);

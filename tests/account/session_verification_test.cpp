@@ -7,12 +7,12 @@ using namespace std::chrono_literals;
 
 struct FakeTeardown final : AccountTeardown {
     bool isRunning() const override { return isBusy; }
-    Task<TeardownResult> run(std::function<Task<>()> clear) override {
+    Task<TeardownResult> runTeardownTransaction(std::function<Task<>()> clear) override {
         if (!result.isStillConnected)
             co_await clear();
         co_return result;
     }
-    Task<> leaveAccount(QString reason) override {
+    Task<> accountBoundaryTeardown(QString reason) override {
         left += reason;
         co_return;
     }
@@ -73,8 +73,8 @@ TEST_F(SessionVerificationTest, KeepsASessionThatNobodyRejects) {
 
     validatedBefore(71h);
     EXPECT_EQ(check(), optimistic);
-    EXPECT_EQ(await(verification.verifyInBackground([] { return true; })),
-              VerificationOutcome::offlineTrusted);
+    EXPECT_EQ(await(verification.backgroundVerification([] { return true; })),
+              SessionVerificationOutcome::offlineTrusted);
     EXPECT_TRUE(log.contains(QStringLiteral("[AuthGate] Within offline trust window (71h/72h)")));
 }
 
@@ -136,7 +136,7 @@ struct BackgroundRetryTest : SessionVerificationTest {
     BackgroundRetryTest() {
         signIn();
         beOffline();
-        retry.start();
+        retry.startBackgroundRetry();
     }
     int attemptsIn(std::chrono::milliseconds time) {
         const int before = calls.count(userInfo);
@@ -155,7 +155,7 @@ struct BackgroundRetryTest : SessionVerificationTest {
                            .isOnline = isOnline,
                            .isAppVisible = [this] { return isVisible; },
                            .isWanted = [] { return true; }},
-                          [this](VerificationOutcome outcome, bool mayConnect) {
+                          [this](SessionVerificationOutcome outcome, bool mayConnect) {
                               ended += name(outcome) + (mayConnect ? QStringLiteral(" connect") : QString());
                           }};
 };
@@ -181,15 +181,15 @@ TEST_F(BackgroundRetryTest, EndsWithTheSessionOrWithNews) {
     EXPECT_EQ(ended, QStringList(QStringLiteral("accepted")));
 
     // Somebody else heard from the service, during the hold.
-    retry.start();
-    retry.holdAutoConnect();
+    retry.startBackgroundRetry();
+    retry.startAutoConnectHold();
     await(session.userInfo());
     EXPECT_EQ(ended.last(), QStringLiteral("accepted"));
     EXPECT_TRUE(
         hasStage("auth.session.background_retry.accepted | attempt=1 via=user_info auto_connect=withheld"));
 
     // In the tray the client goes on, but nobody asked it to connect.
-    retry.start();
+    retry.startBackgroundRetry();
     retry.releaseAutoConnect();
     isVisible = false;
     clock.advance(30s);
@@ -197,14 +197,14 @@ TEST_F(BackgroundRetryTest, EndsWithTheSessionOrWithNews) {
     EXPECT_EQ(ended, QStringList({QStringLiteral("accepted"), QStringLiteral("accepted"),
                                   QStringLiteral("accepted")}));
 
-    retry.start();
+    retry.startBackgroundRetry();
     calls.refuse(userInfo, 3002);
     clock.advance(30s);
     settle();
     EXPECT_EQ(ended.last(), QStringLiteral("rejected"));
 
-    retry.start();
-    session.reset();
+    retry.startBackgroundRetry();
+    session.resetSessionGeneration();
     EXPECT_EQ(attemptsIn(30s), 0);
     EXPECT_FALSE(retry.isRunning());
 }

@@ -115,7 +115,7 @@ TEST_F(SignInTest, TellsTheServiceLaterThatTheUserLeft) {
         EXPECT_ANY_THROW(await(client->auth.logout()));
         clock.setNow(now);
         EXPECT_FALSE(await(client->identity.readSessionToken()));
-        EXPECT_FALSE(await(client->identity.readBundle())->refreshCredential);
+        EXPECT_FALSE(await(client->identity.readSessionBundle())->refreshCredential);
         EXPECT_EQ(openSessions(), 1);
 
         client->http.isOffline = false;
@@ -141,8 +141,8 @@ TEST_F(SignInTest, AsksAnewAfterARefusalThatIsSettled) {
     const auto client = start();
     service.control({{"fault", "business"}, {"code", 4290}, {"message", "later"}, {"for", "auth.login"}});
     EXPECT_THROW(login(*client), EncryptedHttpException);
-    EXPECT_FALSE(
-        await(client->records.read(IdentitySlot::authOperations, await(client->identity.deviceScope()))));
+    EXPECT_FALSE(await(client->records.readScopedIdentityEntry(IdentitySlot::authOperations,
+                                                               await(client->identity.deviceScope()))));
 }
 
 TEST_F(SignInTest, GetsANewKeyWhenTheServiceForgotIt) {
@@ -199,7 +199,7 @@ TEST_F(SignInTest, TakesLinksOfThisAirportAlone) {
 }
 
 TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
-    using Kind = QuickLoginLink::Kind;
+    using Kind = QuickLoginKind;
     const struct {
         const char* link;
         std::optional<Kind> kind;
@@ -207,9 +207,6 @@ TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
         {"tolvenarx://login?airport=A&token=t&code=c", Kind::tokenLogin},
         {"TOLVENARX:///Login/?airport=A&token=t", Kind::tokenLogin},
         {"tolvenarx://confirm-desktop?airport=A&sid=s&name=My%20PC", Kind::desktopConfirm},
-        {"tolvenarx://login?airport=A", {}},
-        {"tolvenarx://login?token=t&airport=%20", {}},
-        {"tolvenarx://confirm-desktop?airport=A&token=t", {}},
         {"https://login?airport=A&token=t", {}},
         {"tolvenarx://other?airport=A&token=t", {}},
     };
@@ -217,6 +214,9 @@ TEST(QuickLoginLink, ReadsWhatALinkAsksFor) {
         const auto link = QuickLoginLink::parse(QString::fromUtf8(c.link));
         EXPECT_EQ(link ? std::optional(link->kind) : std::nullopt, c.kind) << c.link;
     }
+    for (const char* broken : {"tolvenarx://login?airport=A", "tolvenarx://login?token=t&airport=%20",
+                               "tolvenarx://confirm-desktop?airport=A&token=t"})
+        EXPECT_THROW(QuickLoginLink::parse(QString::fromLatin1(broken)), FormatError) << broken;
 }
 
 } // namespace vossik

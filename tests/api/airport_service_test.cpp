@@ -102,7 +102,7 @@ TEST_F(AirportServiceTest, TriesThreeTimesAtAFirstStartWithoutNetwork) {
     ASSERT_EQ(times.size(), 3U);
     EXPECT_EQ(times[1] - times[0], 2s);
     EXPECT_EQ(times[2] - times[1], 5s);
-    EXPECT_EQ(start.subject.lastFailure(), ClientBootstrapFailure::transport);
+    EXPECT_EQ(start.subject.lastBootstrapFailure(), ClientBootstrapFailure::transport);
 }
 
 TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetworkUntilTheServiceSaysNo) {

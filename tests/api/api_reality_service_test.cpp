@@ -227,7 +227,7 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
     disabled["enabled"] = false;
     start(disabled);
     int changes = 0;
-    const Subscription subscription = service->changes().observe([&](int) { ++changes; });
+    const Subscription subscription = service->changeCounter().observe([&](int) { ++changes; });
     const auto refreshAfter = [&](std::chrono::seconds pause, const Json& document) {
         clock.advance(pause);
         direct.requests.clear();
@@ -282,7 +282,7 @@ TEST_F(ApiRealityServiceTest, SpeaksWithTheCore) {
             [](QString, std::chrono::milliseconds) -> Task<QStringList> { co_return QStringList(); }, direct,
             storage, clock, random);
         int changes = 0;
-        const Subscription subscription = builtIn.changes().observe([&](int) { ++changes; });
+        const Subscription subscription = builtIn.changeCounter().observe([&](int) { ++changes; });
         EXPECT_TRUE(await(builtIn.entryAddresses(1s)).isEmpty());
         EXPECT_EQ(changes, hasFunctions);
         const auto answer = await(transport.request(Json::object(), "body"));

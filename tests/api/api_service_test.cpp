@@ -60,7 +60,7 @@ public:
         return 0;
     }
     std::size_t unresolved() {
-        return await(journal.read({airport.effectiveAirportId(), QStringLiteral("d")})).size();
+        return await(journal.readClientMutations({airport.effectiveAirportId(), QStringLiteral("d")})).size();
     }
 
     TestClient secrets;
@@ -326,7 +326,8 @@ TEST_F(ApiServiceTest, KeepsOfLongChangesOnlyWhatTellsThemApart) {
     const Json rules = {{"id", "s"}, {"add", Json::array({{{"host", std::string(2'000'000, 'x')}}})}};
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
     EXPECT_ANY_THROW(road.ask(QStringLiteral("user.update_rule_entries"), rules));
-    const auto journal = await(road.journal.read({road.airport.effectiveAirportId(), QStringLiteral("d")}));
+    const auto journal =
+        await(road.journal.readClientMutations({road.airport.effectiveAirportId(), QStringLiteral("d")}));
     EXPECT_LT(journal.begin()->second.dump().size(), 2'000U);
     service.answer = [](const Json&) { return FakeService::good(Json::object()); };
     road.ask(QStringLiteral("user.update_rule_entries"), rules);

@@ -30,8 +30,9 @@ struct DirectHttp {
                               clock,
                               random,
                               logLine};
-    ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
-                        clock, logLine};
+    ConnectionPool pool{
+        [this](QUrl url, RequestDeadline deadline) { return connector.connect(url, deadline); }, clock,
+        logLine};
     DirectHttpClient client{pool, clock, logLine};
 
     // The answer as "200 body", or the failure as "Type: text".

@@ -311,7 +311,7 @@ TEST_F(DirectHttpClientTest, HoldsAServerToItsCertificates) {
                            random, logLine);
     const auto connect = [&](const TestCertificate& certificate) {
         HttpServer server(ok, certificate);
-        return await(strict.connect(server.url(), Deadline(clock, 20s)));
+        return await(strict.connect(server.url(), RequestDeadline(clock, 20s)));
     };
     EXPECT_TRUE(connect(known)); // although no root vouches for it
     EXPECT_THROW(connect(other), TlsError);

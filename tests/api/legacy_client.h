@@ -65,7 +65,7 @@ struct LegacyClient : ServiceClient {
         return std::move(task).result();
     }
     AirportSource::Outcome start() {
-        finish(road.middlewares.initialize());
+        finish(road.middlewares.init());
         return finish(road.airport.ensureConfig());
     }
     void signIn(const QString& email, const QString& password) {

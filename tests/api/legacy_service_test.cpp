@@ -182,7 +182,7 @@ TEST_F(LegacyServiceTest, LeavesNothingOfAnotherAirportBehind) {
 
     makeClient();
     client->http.isOffline = true;
-    await(client->road.airport.restoreRuntimeAirport());
+    await(client->road.airport.restoreRuntimeAirportId());
     EXPECT_EQ(client->start(), AirportConfigError::fetchFailed);
     for (const StoredName& name :
          {storedNames::airportConfig, storedNames::masterKey, storedNames::keyId, storedNames::authApiToken,

@@ -89,7 +89,7 @@ TEST_F(MiddlewareManagerTest, ChoosesTheFastestAndDoesNotWaitForTheSlowest) {
                        {QStringLiteral("silent.example"), {60s}}};
     addresses = {{"addresses", {gateway("fast"), 5, gateway("liar"), gateway("silent")}}};
     MiddlewareManager manager = make();
-    await(manager.initialize());
+    await(manager.init());
     pass(100ms);
     EXPECT_THAT(urls(manager),
                 ElementsAre(gateway("built-in"), gateway("fast"), gateway("liar"), gateway("silent")));
@@ -157,12 +157,12 @@ TEST_F(MiddlewareManagerTest, RemembersTheGatewaysOfItsAirportAlone) {
     addresses = {{"addresses", {gateway("a")}}};
     {
         MiddlewareManager manager = make();
-        await(manager.initialize());
+        await(manager.init());
         pass(1s);
     }
     addresses = Json::object();
     MiddlewareManager next = make();
-    await(next.initialize());
+    await(next.init());
     EXPECT_THAT(urls(next), ElementsAre(gateway("built-in"), gateway("a")));
     pass(1s);
 
@@ -185,7 +185,7 @@ TEST_F(MiddlewareManagerTest, RemembersTheGatewaysOfItsAirportAlone) {
     for (const auto& [cache, line] : caches) {
         await(client.storage.write(storedNames::middlewareNodes, QString::fromUtf8(cache)));
         MiddlewareManager manager = make();
-        await(manager.initialize());
+        await(manager.init());
         EXPECT_THAT(urls(manager), ElementsAre(gateway("built-in")));
         EXPECT_TRUE(hasLine(QString::fromUtf8(line))) << line;
         pass(1s);

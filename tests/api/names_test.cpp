@@ -224,9 +224,9 @@ TEST(DnsOverHttps, FollowsAliases) {
                                      "Answer":[{"name":"api.example","type":1,"data":"1.2.3.4"}]})",
                                  host, DnsType::ipv4)
                     .addresses.isEmpty());
-    EXPECT_EQ(realAddresses({QStringLiteral("198.18.0.1"), QStringLiteral("::ffff:198.19.0.1"),
-                             QStringLiteral("198.20.0.1"), QStringLiteral("x"), QStringLiteral("0:0::1"),
-                             QStringLiteral("::1")}),
+    EXPECT_EQ(normaliseAddresses({QStringLiteral("198.18.0.1"), QStringLiteral("::ffff:198.19.0.1"),
+                                  QStringLiteral("198.20.0.1"), QStringLiteral("x"), QStringLiteral("0:0::1"),
+                                  QStringLiteral("::1")}),
               (QStringList{QStringLiteral("198.20.0.1"), QStringLiteral("::1")}));
 }
 
@@ -245,7 +245,7 @@ TEST_F(NamesTest, FindsApiHostsWhereDnsLies) {
     } http;
     ApiHostResolver apiResolver([this](const QString& name) { return resolver.resolve(name); }, http,
                                 QStringLiteral("192.0.2.1"), clock);
-    const auto lookUp = [&](const QString& name) { return await(apiResolver.lookUp(name, 5s)); };
+    const auto lookUp = [&](const QString& name) { return await(apiResolver.lookup(name, 5s)); };
 
     EXPECT_EQ(lookUp(host), (QStringList{QStringLiteral("9.9.9.9"), QStringLiteral("::1")}));
     EXPECT_TRUE(http.requests.isEmpty());
@@ -262,6 +262,6 @@ TEST_F(NamesTest, FindsApiHostsWhereDnsLies) {
     lookUp(host);
     EXPECT_EQ(http.requests.size(), 4);
     EXPECT_TRUE(lookUp(QString(254, u'a')).isEmpty());
-    EXPECT_TRUE(await(apiResolver.lookUp(host, 0s)).isEmpty());
+    EXPECT_TRUE(await(apiResolver.lookup(host, 0s)).isEmpty());
     EXPECT_EQ(http.requests.size(), 4);
 }

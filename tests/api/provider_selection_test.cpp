@@ -23,7 +23,7 @@ class ProviderSelectionTest : public testing::Test {
 protected:
     void SetUp() override { core.load(); }
     Json decide(std::optional<Json> contract, const char* device = "d") {
-        return await(selection.decide(std::move(contract), QStringLiteral("A"), text(device)));
+        return await(selection.providerV3Decision(std::move(contract), QStringLiteral("A"), text(device)));
     }
 
     FakeClock clock;
@@ -48,8 +48,9 @@ TEST_F(ProviderSelectionTest, KnowsTheChangesThatTheServiceTakes) {
     EXPECT_EQ(decision["decision"], "use_v3") << decision.dump();
     EXPECT_EQ(decision["_client_installation_id"], "d");
     for (const ActionDescriptor& descriptor : clientMutations())
-        EXPECT_TRUE(isMutationAdvertised(decision, text(descriptor.action.data()))) << descriptor.action;
-    EXPECT_FALSE(isMutationAdvertised(decision, u"user.info"));
+        EXPECT_TRUE(isIdentityMutationAdvertised(decision, text(descriptor.action.data())))
+            << descriptor.action;
+    EXPECT_FALSE(isIdentityMutationAdvertised(decision, u"user.info"));
 
     Json& first = contract["identity"]["mutations"][0]; // auth.send_verify
     for (const auto& [member, value] : {std::pair<const char*, Json>{"path", "/api/v3/client/query"},
@@ -57,7 +58,7 @@ TEST_F(ProviderSelectionTest, KnowsTheChangesThatTheServiceTakes) {
                                         {"durable", false},
                                         {"max_response_bytes", 65'537}}) {
         const Json before = std::exchange(first[member], value);
-        EXPECT_FALSE(isMutationAdvertised(decide(contract), u"auth.send_verify")) << member;
+        EXPECT_FALSE(isIdentityMutationAdvertised(decide(contract), u"auth.send_verify")) << member;
         first[member] = before;
     }
 }
@@ -125,7 +126,8 @@ TEST(ProviderSelection, AcceptsNothingUncheckedFromAnOldCore) {
     ProviderSelection selection(core.bindings, clock);
     EXPECT_THROW(await(selection.answerCheck(QStringLiteral("user.info"))),
                  ProviderV3ContractIncompatibility);
-    const Json decision = await(selection.decide(Json::object(), QStringLiteral("A"), QStringLiteral("d")));
+    const Json decision =
+        await(selection.providerV3Decision(Json::object(), QStringLiteral("A"), QStringLiteral("d")));
     EXPECT_EQ(decision["reason_code"], "provider_v3_core_contract_unavailable");
     EXPECT_TRUE(selection.capabilityHeaders().isEmpty());
 }

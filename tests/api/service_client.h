@@ -139,8 +139,8 @@ struct ServiceClient {
     SecureSocketContextProvider& trust;
     CertificatePinning pinning{{}, {}, {}, log};
     ServerConnector connector{addressesOf, trust, pinning, clock, random, log};
-    ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
-                        clock, log};
+    ConnectionPool pool{
+        [this](QUrl url, RequestDeadline deadline) { return connector.connect(url, deadline); }, clock, log};
     DirectHttpClient direct{pool, clock, log};
     WatchedHttp http{direct};
     AirportKeyServer keyServer{http, airport};
@@ -161,7 +161,7 @@ struct ServiceClient {
          .selection = selection,
          .airport = airport,
          .deviceId = deviceId,
-         .authority = [this](bool isForSession) { return identity.requestAuthority(isForSession); },
+         .authority = [this](bool isForSession) { return identity.identityRequestContext(isForSession); },
          .geoCapabilities = geoCapabilities,
          .clock = clock,
          .random = random}};

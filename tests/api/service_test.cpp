@@ -101,8 +101,8 @@ TEST_F(ServiceTest, KeepsAnOrderWithoutOutcomeBeyondTheSession) {
     for (const char* action : {"cs.send", "plan.order"})
         EXPECT_THROW(client->ask(action, {{"id", 1}}), EncryptedHttpException);
     await(client->mutations.leaveAccount());
-    const auto records =
-        await(client->journal.read({client->airport.effectiveAirportId(), await(client->deviceId())}));
+    const auto records = await(client->journal.readClientMutations(
+        {client->airport.effectiveAirportId(), await(client->deviceId())}));
     ASSERT_EQ(records.size(), 1);
     const Json& record = records.begin()->second;
     EXPECT_EQ(record["action"], "plan.order");
@@ -137,8 +137,8 @@ TEST_F(ServiceTest, TakesVeryManyRulesOfWhichTheJournalKeepsADigestAlone) {
         {"operation_id", "one"}, {"name", "mine"}, {"default_action", "PROXY"}, {"entries", entries}};
     service.control({{"fault", "lost"}, {"for", "user.create_rule_subscription_from_entries"}});
     EXPECT_THROW(client->ask("user.create_rule_subscription_from_entries", creation), HttpOutcomeUnknown);
-    const auto records =
-        await(client->journal.read({client->airport.effectiveAirportId(), await(client->deviceId())}));
+    const auto records = await(client->journal.readClientMutations(
+        {client->airport.effectiveAirportId(), await(client->deviceId())}));
     ASSERT_EQ(records.size(), 1);
     EXPECT_LT(records.begin()->second.dump().size(), 2'000);
     const Json created = client->ask("user.create_rule_subscription_from_entries", creation);

@@ -97,7 +97,7 @@ TEST(GeoCapabilities, ComeFromTheCoreOrFromTheDataFile) {
         {std::nullopt, std::nullopt, Json::object()},
     };
     for (const auto& [capabilities, file, record] : cases)
-        EXPECT_EQ(currentGeoCapabilities(capabilities, file), record);
+        EXPECT_EQ(currentGeoCaps(capabilities, file), record);
 }
 
 } // namespace vossik

@@ -27,8 +27,8 @@ struct Way {
                               clock,
                               random,
                               log};
-    ConnectionPool pool{[this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); },
-                        clock, log};
+    ConnectionPool pool{
+        [this](QUrl url, RequestDeadline deadline) { return connector.connect(url, deadline); }, clock, log};
     DirectHttpClient client{pool, clock, log};
     const QUrl url{QString::fromStdString(service.origin()) + QStringLiteral("/api/v3/client/bootstrap")};
     const HttpHeaders headers{{QStringLiteral("X-Airport-ID"), QStringLiteral("AIRPORT_0123456789AB")}};

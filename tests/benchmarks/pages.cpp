@@ -103,13 +103,13 @@ void announcements(benchmark::State& state) {
     });
 }
 
-Task<DeviceList> given(DeviceList list) {
+Task<DeviceListResult> given(DeviceListResult list) {
     co_return list;
 }
 
 void devices(benchmark::State& state) {
     SystemClock clock;
-    DeviceList list{.isOk = true};
+    DeviceListResult list{.isOk = true};
     for (int i = 0; i < entryCount; ++i)
         list.devices.push_back(
             {.deviceId = QString::number(i), .deviceName = QStringLiteral("Laptop %1").arg(i)});

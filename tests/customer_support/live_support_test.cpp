@@ -71,7 +71,7 @@ struct LiveSupportTest : testing::Test {
                               .airport = client.airport,
                               .session = client.generation,
                               .deviceId = client.deviceId,
-                              .authority = [this] { return client.identity.requestAuthority(true); },
+                              .authority = [this] { return client.identity.identityRequestContext(true); },
                               .clock = clock}};
     SupportCache cache{client.preferences, folder.path(), []() -> Task<QString> { co_return QString(); }};
     AccountBoundList accountBound;
@@ -119,7 +119,7 @@ TEST_F(LiveSupportTest, SendsPicturesAndGetsThemBack) {
                   QString::fromStdString(service.control({{"event", "answer_as_support"}})["id"]), 1)),
               picture);
     EXPECT_THAT(service.complaints(), IsEmpty());
-    EXPECT_THAT(await(client.journal.read(await(client.identity.deviceScope()))), IsEmpty());
+    EXPECT_THAT(await(client.journal.readClientMutations(await(client.identity.deviceScope()))), IsEmpty());
 }
 
 TEST_F(LiveSupportTest, SendsAPictureAgainUnderANewKey) {

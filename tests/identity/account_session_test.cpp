@@ -50,12 +50,12 @@ TEST_F(AccountSessionTest, SharesOneRequestAndKeepsTheAnswer) {
 TEST_F(AccountSessionTest, ForgetsTheAccountThatGoes) {
     const Task<Json> late = session.userInfo();
     session.keep(QStringLiteral("user.sub"), {{"token", "t"}}, 300s);
-    EXPECT_EQ(session.reset(), 1);
+    EXPECT_EQ(session.resetSessionGeneration(), 1);
     EXPECT_EQ(endedSteps, 1);
     EXPECT_FALSE(session.kept(QStringLiteral("user.sub")));
     EXPECT_THROW(await(late), SessionGenerationChanged);
     EXPECT_FALSE(session.cachedUserInfo());
-    EXPECT_EQ(session.lastValidation().trust, SessionTrust::absent);
+    EXPECT_EQ(session.readLastValidated().trust, OfflineTrustState::absent);
 
     EXPECT_FALSE(session.setUserInfo({{"id", 1}}, 0));
     EXPECT_TRUE(session.adoptAccount(QStringLiteral("9"), 1));
@@ -67,12 +67,12 @@ TEST_F(AccountSessionTest, TrustsASessionForThreeDays) {
     clock.advance(72h);
     EXPECT_TRUE(session.isRecentlyValidated());
     clock.advance(1s);
-    EXPECT_EQ(session.lastValidation().trust, SessionTrust::expired);
+    EXPECT_EQ(session.readLastValidated().trust, OfflineTrustState::expired);
     clock.setNow(clock.now() - 100h);
-    EXPECT_EQ(session.lastValidation().trust, SessionTrust::expired);
+    EXPECT_EQ(session.readLastValidated().trust, OfflineTrustState::expired);
     for (const Json& damaged : {Json("x"), Json(std::numeric_limits<std::int64_t>::max())}) {
         await(preferences.write(QStringLiteral("auth_last_validated_at"), damaged));
-        EXPECT_EQ(session.lastValidation().trust, SessionTrust::unreadable);
+        EXPECT_EQ(session.readLastValidated().trust, OfflineTrustState::unreadable);
     }
 }
 
@@ -124,8 +124,8 @@ TEST(DeviceFingerprint, TellsWhatIsKnownOfTheMachine) {
     const DeviceFingerprint::Platform platform = {[] { return QStringLiteral("id"); },
                                                   [] { return QSize(800, 600); }, [&] { return kinds; }};
     DeviceFingerprint device(windows, platform, [](const QString&) {});
-    EXPECT_EQ(await(device.deviceName()), QStringLiteral("Windows 11 DESK"));
-    const Json members = await(device.registrationMembers());
+    EXPECT_EQ(await(device.getDeviceName()), QStringLiteral("Windows 11 DESK"));
+    const Json members = await(device.fingerprintMembers());
     EXPECT_EQ(textOf(member(members, "device_os_version")), QStringLiteral("Windows 11 Pro Build 22631"));
     EXPECT_EQ(textOf(member(members, "screen_resolution")), QStringLiteral("800x600"));
     EXPECT_EQ(textOf(member(members, "device_hardware_id")), await(device.machineIds()).machineIdHash);
@@ -138,9 +138,9 @@ TEST(DeviceFingerprint, TellsWhatIsKnownOfTheMachine) {
                              {[]() -> QString { throw StateError(QStringLiteral("x")); },
                               [] { return QSize(); }, [&] { return kinds; }},
                              [&](const QString& line) { log += line; });
-    EXPECT_FALSE(await(silent.registrationMembers()).contains("device_hardware_id"));
+    EXPECT_FALSE(await(silent.fingerprintMembers()).contains("device_hardware_id"));
     EXPECT_EQ(log.first(), QStringLiteral("[DeviceFingerprint] Failed to get hardware ID: x"));
-    EXPECT_EQ(await(silent.deviceName()), QStringLiteral("DESK"));
+    EXPECT_EQ(await(silent.getDeviceName()), QStringLiteral("DESK"));
 }
 
 } // namespace vossik

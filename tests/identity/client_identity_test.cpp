@@ -143,7 +143,7 @@ TEST_F(ClientIdentityTest, RefusesAKeyOfAnotherSize) {
 
 TEST_F(ClientIdentityTest, SignsRefreshesAsTheServiceChecksThem) {
     PendingKeyOperation operation;
-    operation.request = {.kind = KeyOperationKind::refreshKey,
+    operation.request = {.kind = ClientIdentityOperationKind::refreshKey,
                          .scope = {QStringLiteral("AP1"), QStringLiteral("dev1")},
                          .currentKey = QStringLiteral("k1")};
     operation.publicKey = QStringLiteral("UFVC");
@@ -176,7 +176,7 @@ TEST_F(ClientIdentityTest, StopsWhenTheAirportOrTheSessionChanges) {
         runUntil([&] { return !service.requests.empty(); });
         change();
         EXPECT_THROW(await(key), SessionGenerationChanged);
-        EXPECT_FALSE(await(client->identity.readBundle()));
+        EXPECT_FALSE(await(client->identity.readSessionBundle()));
     }
     EXPECT_NO_THROW(await(client->identity.ensureIdentityKey()));
 }
@@ -188,17 +188,17 @@ TEST_F(ClientIdentityTest, HoldsOneSessionUntilItEnds) {
     await(client->identity.commitSignIn(now(*client), account()));
 
     client = start(2);
-    const RequestAuthority authority = await(client->identity.requestAuthority(true));
+    const RequestAuthority authority = await(client->identity.identityRequestContext(true));
     EXPECT_EQ(authority.sessionToken, QStringLiteral("session-of-7"));
     EXPECT_EQ(authority.accountOwner, QStringLiteral("7"));
-    EXPECT_EQ(await(client->identity.requestAuthority(false)).sessionToken, QString());
+    EXPECT_EQ(await(client->identity.identityRequestContext(false)).sessionToken, QString());
 
     const RequestScope before = now(*client);
     client->session.advance();
     EXPECT_THROW(await(client->identity.commitSignOut(before)), SessionGenerationChanged);
     await(client->identity.commitSignOut(now(*client)));
     EXPECT_FALSE(await(client->identity.readSessionToken()));
-    EXPECT_FALSE(await(client->identity.readBundle())->refreshCredential);
+    EXPECT_FALSE(await(client->identity.readSessionBundle())->refreshCredential);
     EXPECT_EQ(await(client->identity.readAccountOwner()), QStringLiteral("7"));
 
     const QByteArray file = readFile(folder.path() + QStringLiteral("/preferences.json"));
@@ -247,14 +247,14 @@ TEST_F(ClientIdentityTest, KeepsEachChangeUntilItIsRemoved) {
     ClientMutationJournal journal(client->records);
     const DeviceScope scope{QStringLiteral("A"), QStringLiteral("D")};
     const QString key = QStringLiteral("k");
-    EXPECT_EQ(await(journal.persistIfAbsent(scope, key, {{"id", 1}})), Json({{"id", 1}}));
-    EXPECT_EQ(await(journal.persistIfAbsent(scope, key, {{"id", 2}})), Json({{"id", 1}}));
-    EXPECT_TRUE(await(journal.read({QStringLiteral("B"), QStringLiteral("D")})).empty());
+    EXPECT_EQ(await(journal.persistClientMutationIfAbsent(scope, key, {{"id", 1}})), Json({{"id", 1}}));
+    EXPECT_EQ(await(journal.persistClientMutationIfAbsent(scope, key, {{"id", 2}})), Json({{"id", 1}}));
+    EXPECT_TRUE(await(journal.readClientMutations({QStringLiteral("B"), QStringLiteral("D")})).empty());
 
-    await(journal.remove(scope, key, {{"id", 2}}));
-    EXPECT_EQ(await(journal.read(scope)).size(), 1);
-    await(journal.remove(scope, key, {{"id", 1}}));
-    EXPECT_TRUE(await(journal.read(scope)).empty());
+    await(journal.removeClientMutation(scope, key, {{"id", 2}}));
+    EXPECT_EQ(await(journal.readClientMutations(scope)).size(), 1);
+    await(journal.removeClientMutation(scope, key, {{"id", 1}}));
+    EXPECT_TRUE(await(journal.readClientMutations(scope)).empty());
     EXPECT_FALSE(await(client->storage.containsKey(storedNames::clientMutationOperations)));
 }
 

@@ -18,7 +18,7 @@ struct LiveNodesTest : LiveTest {
         SubscriptionService nodes{
             {.accountBound = accountBound,
              .readSubscription = [this](bool isForced) { return account.userSubscription(isForced); },
-             .readKeyBundle = [this] { return client.identity.readBundle(); },
+             .readKeyBundle = [this] { return client.identity.readSessionBundle(); },
              .http = client.http,
              .storage = client.storage,
              .preferences = client.preferences,

@@ -125,11 +125,11 @@ struct Demo : QObject {
                                         .privacyUrl = QStringLiteral("https://e.test")}});
     }
 
-    Task<DeviceList> fetchDevices() {
+    Task<DeviceListResult> fetchDevices() {
         if (calls.kind == Service::away)
-            co_return DeviceList{.message = QStringLiteral("获取设备列表失败")};
+            co_return DeviceListResult{.message = QStringLiteral("获取设备列表失败")};
         co_await calls.request(QStringLiteral("device.list"));
-        DeviceList list{.isOk = true, .maximumDevices = 5};
+        DeviceListResult list{.isOk = true, .maxDevices = 5};
         const std::int64_t now = unixSeconds(clock.now());
         if (calls.kind == Service::full)
             list.devices = {
@@ -197,7 +197,7 @@ QWidget* announcements(Demo& demo) {
 QWidget* devices(Demo& demo) {
     return new DeviceManagementPage(
         {.fetch = [&demo] { return demo.fetchDevices(); },
-         .remove = [](QString) -> Task<DeviceRemoval> { co_return DeviceRemoval(); },
+         .remove = [](QString) -> Task<DeviceRemovalResult> { co_return DeviceRemovalResult(); },
          .clock = demo.clock});
 }
 

@@ -36,7 +36,7 @@ public:
     void expire() {
         QrLoginState state = m_state.value();
         state.remainingSeconds = 0;
-        state.outcome = QrLoginOutcome::expired;
+        state.outcome = DesktopQrLoginStatusKind::expired;
         m_state.set(state);
     }
 };

@@ -74,7 +74,7 @@ Task<> ApiDomainManager::initialize(QStringList domains) {
         log(QStringLiteral("No API domains provided, skipping initialization"));
         co_return;
     }
-    co_await m_operations.add([this, domains]() -> Task<> { return load(domains); });
+    co_await m_opChain.add([this, domains]() -> Task<> { return load(domains); });
     m_probes.cancel();
     // At another time in each client, or all would ask at once.
     m_firstProbe = m_clock.after(std::chrono::milliseconds(m_random.below(probeInterval / 1ms + 1)), [this] {
@@ -114,7 +114,7 @@ Task<> ApiDomainManager::load(QStringList domains) {
 Task<> ApiDomainManager::updateDomains(QStringList domains) {
     if (domains.isEmpty())
         co_return;
-    co_await m_operations.add([this, domains]() -> Task<> {
+    co_await m_opChain.add([this, domains]() -> Task<> {
         applyDomains(domains);
         if (!find(m_sticky))
             selectBest();
@@ -144,20 +144,20 @@ void ApiDomainManager::applyDomains(const QStringList& domains) {
 
 void ApiDomainManager::setAppState(const QString& name) {
     const bool isActive = name == u"resumed";
-    if (std::exchange(m_isAppActive, isActive) != isActive)
+    if (std::exchange(m_isPeriodicProbeActive, isActive) != isActive)
         log(QStringLiteral("App lifecycle %1 → periodic probe %2")
                 .arg(name, isActive ? QStringLiteral("resumed") : QStringLiteral("paused")));
 }
 
 void ApiDomainManager::probePeriodically() {
-    if (!m_isAppActive)
+    if (!m_isPeriodicProbeActive)
         return;
     const auto pass = [](ApiDomainManager& manager) -> Task<> {
         co_await manager.probeAll(true);
         manager.selectBest();
         co_await manager.saveState();
     };
-    m_operations.add([this, pass] { return pass(*this); }).detach();
+    m_opChain.add([this, pass] { return pass(*this); }).detach();
 }
 
 Task<> ApiDomainManager::probeAll(bool isPeriodic) {
@@ -181,12 +181,12 @@ Task<> ApiDomainManager::probeAll(bool isPeriodic) {
             : QStringLiteral(" (skipped %1 under backoff/min-interval)").arg(total - due.size());
     log(QStringLiteral("Testing %1/%2 API domains").arg(due.size()).arg(total) + skipped);
     for (const QString& domain : due)
-        probes.push_back(probe(domain));
+        probes.push_back(probeBaseUrl(domain));
     for (const Task<>& probe : probes)
         co_await probe;
 }
 
-Task<> ApiDomainManager::probe(QString domain) {
+Task<> ApiDomainManager::probeBaseUrl(QString domain) {
     HttpRequest request = HttpRequest::get(
         QUrl(domain + u'/'), {{QStringLiteral("Accept"), QStringLiteral("text/html,application/json")}});
     request.timeLimit = longestProbe;

@@ -52,7 +52,7 @@ private:
     Task<> load(QStringList domains);
     void applyDomains(const QStringList& domains);
     Task<> probeAll(bool isPeriodic);
-    Task<> probe(QString domain);
+    Task<> probeBaseUrl(QString domain);
     void noteFailure(ApiDomainNode& node, const QString& reason);
     void selectBest();
     Task<> saveState();
@@ -69,8 +69,8 @@ private:
     std::vector<ApiDomainNode> m_nodes;
     QString m_sticky;
     Notifier<int> m_revision{0};
-    bool m_isAppActive = true;
-    Serial m_operations;
+    bool m_isPeriodicProbeActive = true;
+    Serial m_opChain;
     Timer m_firstProbe;
     Timer m_probes;
 };

@@ -39,7 +39,7 @@ LegacyAirportService::LegacyAirportService(Services services)
 
 // --- At the start ---
 
-Task<> LegacyAirportService::restoreCached() {
+Task<> LegacyAirportService::loadCachedConfig() {
     if (const std::optional<AirportProfile> cached = co_await readCached())
         m_airport.setConfig(*cached, m_servedBy);
 }
@@ -197,7 +197,7 @@ Task<Json> LegacyAirportService::fetch(QString address, std::string_view path, q
     co_return answer;
 }
 
-Task<> LegacyAirportService::applyConfig(Json config) {
+Task<> LegacyAirportService::applyConfigMap(Json config) {
     try {
         const QString deviceId = co_await m_readDeviceId();
         AirportProfile profile = AirportProfile::fromJson(config);
@@ -230,9 +230,12 @@ void LegacyAirportService::accept(const AirportProfile& profile) {
     m_airport.setConfig(profile, m_servedBy);
     if (profile.apiDomains.isEmpty())
         return;
-    (std::exchange(m_watchesDomains, true) ? m_services.domains.updateDomains(profile.apiDomains)
-                                           : m_services.domains.initialize(profile.apiDomains))
-        .detach();
+    if (std::exchange(m_watchesDomains, true)) {
+        m_services.domains.updateDomains(profile.apiDomains).detach();
+        return;
+    }
+    log(QStringLiteral("Initializing ApiDomainManager with %1 domains").arg(profile.apiDomains.size()));
+    m_services.domains.initialize(profile.apiDomains).detach();
 }
 
 } // namespace vossik

@@ -25,15 +25,15 @@ public:
     explicit LegacyAirportService(Services services);
 
     // What the disk has, so that the first screen already looks as the airport wants it.
-    Task<> restoreCached();
+    Task<> loadCachedConfig();
     Task<Outcome> ensureConfig() override;
     Task<Outcome> reload() override;
     // One that came with the answer to something else.
-    Task<> applyConfig(Json config);
+    Task<> applyConfigMap(Json config);
 
     Task<> ensureContract() override;
     void noteUnreachable(const QUrl&) override {}
-    std::optional<ClientBootstrapFailure> lastFailure() const override { return std::nullopt; }
+    std::optional<ClientBootstrapFailure> lastBootstrapFailure() const override { return std::nullopt; }
     bool isServedFromCache() const override { return false; }
 
 private:

@@ -46,9 +46,9 @@ Task<Json> LegacyApiService::requestFor(QString occasion, QString action, Json p
     scope.ensureCurrent();
     // The new contract has a road of their own for pictures, which takes no messages.
     const bool isPicture = descriptor->path() == apiPath::customerServiceImage;
-    if (descriptor->isMutation() && !isPicture && isMutationAdvertised(decided, action))
-        co_return co_await m_services.mutations.send(std::move(action), std::move(parameters), scope, decided,
-                                                     std::move(accept), std::move(occasion));
+    if (descriptor->isMutation() && !isPicture && isIdentityMutationAdvertised(decided, action))
+        co_return co_await m_services.mutations.sendClientMutation(
+            std::move(action), std::move(parameters), scope, decided, std::move(accept), std::move(occasion));
     if (isReadByContract(decided, *descriptor, scope.airportId(), installationId))
         co_return co_await readByContract(decided, *descriptor, std::move(parameters), scope);
     const Json data = co_await ask(*descriptor, std::move(parameters), scope);

@@ -56,7 +56,7 @@ struct LegacyRoad {
          .deviceId = deviceId,
          .addresses = [this] { return addresses(); },
          .reports = [this] { return reports(RequestScope(services.session, services.airport)); },
-         .applyConfig = [this](Json config) { return airport.applyConfig(std::move(config)); },
+         .applyConfig = [this](Json config) { return airport.applyConfigMap(std::move(config)); },
          .clock = services.clock,
          .random = services.random,
          .log = services.log}};

@@ -13,7 +13,7 @@ Task<std::optional<QString>> SecurityInitializer::reachLegacyService() {
     mark("security.phase1.start");
     co_await m_services.initializeDevices();
     mark("security.device_manager.ready");
-    co_await road.middlewares.initialize();
+    co_await road.middlewares.init();
     mark("security.middleware.bound");
 
     log(QStringLiteral("Phase 2: RSA key migration..."));
@@ -23,7 +23,7 @@ Task<std::optional<QString>> SecurityInitializer::reachLegacyService() {
 
     log(QStringLiteral("Phase 3: Parallel initialization..."));
     mark("security.phase3.start");
-    if (!co_await LimitedAwaiter(m_services.clock, road.airport.restoreCached(), 750ms))
+    if (!co_await LimitedAwaiter(m_services.clock, road.airport.loadCachedConfig(), 750ms))
         log(QStringLiteral("Cached airport branding restore failed: timeout"));
     runChore([this] { return findLegacyAirport(); },
              QStringLiteral("Background airport initialization failed: "))

@@ -19,7 +19,7 @@ constexpr auto refreshInterval = 3600s;
 MiddlewareManager::MiddlewareManager(Services services)
     : m_services(std::move(services)) {}
 
-Task<> MiddlewareManager::initialize() {
+Task<> MiddlewareManager::init() {
     if (std::exchange(m_isInitialized, true))
         co_return;
     setAirport(m_services.airport.effectiveAirportId());
@@ -79,10 +79,10 @@ void MiddlewareManager::addNode(const QString& address) {
 }
 
 void MiddlewareManager::setAirport(const QString& airportId) {
-    if (airportId.isEmpty() || airportId == m_owner)
+    if (airportId.isEmpty() || airportId == m_ownerAirportId)
         return;
-    const QString former = std::exchange(m_owner, airportId);
-    ++m_ownerChanges;
+    const QString former = std::exchange(m_ownerAirportId, airportId);
+    ++m_airportGeneration;
     if (former.isEmpty())
         return;
     log(QStringLiteral(
@@ -100,11 +100,11 @@ Task<> MiddlewareManager::refreshAddresses() {
         const auto airport = [this] { return m_services.airport.effectiveAirportId(); };
         const QString asked = airport();
         setAirport(asked);
-        const std::uint64_t ownerChanges = m_ownerChanges;
+        const std::uint64_t airportGeneration = m_airportGeneration;
         const Json answer = co_await m_services.askForAddresses({{"airport_id", asked}});
-        if (airport() != asked || m_owner != asked || m_ownerChanges != ownerChanges) {
+        if (airport() != asked || m_ownerAirportId != asked || m_airportGeneration != airportGeneration) {
             log(QStringLiteral("Discarded stale mw.addresses response for airport %1 (current=%2, owner=%3)")
-                    .arg(asked, airport(), m_owner));
+                    .arg(asked, airport(), m_ownerAirportId));
             co_return;
         }
         if (const Json* addresses = member(answer, "addresses"); addresses && addresses->is_array()) {
@@ -127,14 +127,16 @@ Task<> MiddlewareManager::refreshAddresses() {
 // Writes once more what has changed while the disk was busy.
 Task<> MiddlewareManager::persist() {
     try {
-        const auto state = [this] { return std::tuple(m_owner, m_ownerChanges, m_revision.value()); };
+        const auto state = [this] {
+            return std::tuple(m_ownerAirportId, m_airportGeneration, m_listRevision.value());
+        };
         for (auto written = std::optional(state()); written;) {
             Json nodes = Json::array();
             for (const MiddlewareNode& node : m_nodes)
                 nodes.push_back(node.toJson());
             co_await m_services.storage.write(
                 storedNames::middlewareNodes,
-                jsonText({{"version", cacheVersion}, {"airport_id", m_owner}, {"nodes", nodes}}));
+                jsonText({{"version", cacheVersion}, {"airport_id", m_ownerAirportId}, {"nodes", nodes}}));
             written = written == state() ? std::nullopt : std::optional(state());
         }
     } catch (const Error& failure) {
@@ -164,9 +166,9 @@ void MiddlewareManager::readCache(const Json& record) {
             (version ? textForm(*version) : QStringLiteral("null")));
     else if (airportId.isEmpty())
         log(QStringLiteral("Discarding middleware node cache with no airport tag"));
-    else if (airportId != m_owner)
+    else if (airportId != m_ownerAirportId)
         log(QStringLiteral("Discarding middleware node cache from another airport: %1 != %2")
-                .arg(airportId, m_owner));
+                .arg(airportId, m_ownerAirportId));
     else if (rows && rows->is_array()) {
         for (const Json& row : *rows) {
             if (m_nodes.size() >= mostNodes) {
@@ -269,8 +271,8 @@ Task<> MiddlewareManager::probe(QString url, std::shared_ptr<Check> check) {
 
 bool MiddlewareManager::needsHealthCheck() {
     const MiddlewareNode* current = find(m_currentUrl);
-    return !current || !current->isHealthy || current->failCount > 0 || !current->lastSuccess ||
-           m_services.clock.steady() - *current->lastSuccess >= checkInterval;
+    return !current || !current->isHealthy || current->failCount > 0 || !current->lastValidatedSuccess ||
+           m_services.clock.steady() - *current->lastValidatedSuccess >= checkInterval;
 }
 
 void MiddlewareManager::selectNode(const QString& excludedUrl) {
@@ -318,10 +320,10 @@ MiddlewareManager::Sender MiddlewareManager::senderOf(const RequestScope& scope)
 }
 
 bool MiddlewareManager::isOfOtherAirport(const QString& airportId, const char* report) const {
-    if (m_owner.isEmpty() || airportId == m_owner)
+    if (m_ownerAirportId.isEmpty() || airportId == m_ownerAirportId)
         return false;
     log(QStringLiteral("Ignored stale %1 from airport %2 (current owner: %3)")
-            .arg(QLatin1StringView(report), airportId, m_owner));
+            .arg(QLatin1StringView(report), airportId, m_ownerAirportId));
     return true;
 }
 
@@ -336,7 +338,7 @@ MiddlewareNode* MiddlewareManager::markSuccess(const QString& url) {
     if (node) {
         node->failCount = 0;
         node->isHealthy = true;
-        node->lastSuccess = m_services.clock.steady();
+        node->lastValidatedSuccess = m_services.clock.steady();
     }
     return node;
 }

@@ -23,7 +23,7 @@ public:
     explicit MiddlewareManager(Services services);
 
     // Ends with the gateways that are known from earlier; the network is asked afterwards.
-    Task<> initialize();
+    Task<> init();
 
     // At most 16
     const std::vector<MiddlewareNode>& nodes() const { return m_nodes; }
@@ -31,7 +31,7 @@ public:
     QString currentUrl() const;
     // Told each time when there are others.
     [[nodiscard]] Subscription observe(std::function<void(int)> observer) const {
-        return m_revision.observe(std::move(observer));
+        return m_listRevision.observe(std::move(observer));
     }
 
     void addNode(const QString& address);
@@ -80,15 +80,15 @@ private:
     bool isOfOtherAirport(const QString& airportId, const char* report) const;
     bool isOfAffinity(const Sender& sender) const;
     void bind(const QString& url, const Sender& sender, const char* line);
-    void noteChange() { m_revision.set(m_revision.value() + 1); }
+    void noteChange() { m_listRevision.set(m_listRevision.value() + 1); }
     void log(const QString& line) const { m_services.log(QStringLiteral("[MiddlewareManager] ") + line); }
 
     const Services m_services;
     bool m_isInitialized = false;
     std::vector<MiddlewareNode> m_nodes;
-    QString m_owner; // the airport whose gateways they are; empty before the start
-    std::uint64_t m_ownerChanges = 0;
-    Notifier<int> m_revision{0};
+    QString m_ownerAirportId; // the airport whose gateways they are; empty before the start
+    std::uint64_t m_airportGeneration = 0;
+    Notifier<int> m_listRevision{0};
     QString m_currentUrl;
     std::optional<Affinity> m_affinity;
     std::uint64_t m_affinityEpoch = 0; // grows with each change of the affinity, and when its gateway fails

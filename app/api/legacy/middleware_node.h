@@ -12,8 +12,9 @@ struct MiddlewareNode {
     std::int64_t latency = -1; // milliseconds of the last good check; -1 when it is not known
     std::optional<std::chrono::system_clock::time_point> lastCheck;
     bool isHealthy = true;
-    std::int64_t failCount = 0;                               // in a row
-    std::optional<std::chrono::nanoseconds> lastSuccess = {}; // of a request, on the steady clock; not stored
+    std::int64_t failCount = 0; // in a row
+    std::optional<std::chrono::nanoseconds> lastValidatedSuccess =
+        {}; // of a request, on the steady clock; not stored
 
     // Fails with a TypeError.
     static MiddlewareNode fromJson(const Json& row);

@@ -73,7 +73,7 @@ void addAccountPages(ShellPages& pages, PageSources sources) {
         .make = [sources](Navigation&) {
             DeviceManager& devices = sources.services.account.devices;
             return new DeviceManagementPage(
-                {.fetch = [&devices] { return devices.fetchDeviceList(); },
+                {.fetch = [&devices] { return devices.fetchDeviceListShared(); },
                  .remove = [&devices](QString deviceId) { return devices.removeDevice(std::move(deviceId)); },
                  .clock = sources.services.clock});
         }};

@@ -118,7 +118,7 @@ static QWidget* makeToolsPage(PageSources sources) {
                      .readConnectivity =
                          [&services] { return networkKindsOf(services.plugins.connectivity); }},
          .speedTest = {.clock = services.clock,
-                       .tls = [&services] { return services.road.trust.configuration(); },
+                       .tls = [&services] { return services.road.trust.securityContext(); },
                        .origins = speedTestOrigins,
                        .proxyPort = [&services]() -> std::optional<quint16> {
                            const ConnectionState& connection = services.tunnel.coreService.state();

@@ -67,7 +67,7 @@ public:
                            .notifySubscriptionVersion = m_listeners.subscriptionVersion,
                            .log = m_log,
                            .print = m_storage.print}};
-    AccountOverview overview{session, [this] { return devices.fetchDeviceList(); }, m_road.session,
+    AccountOverview overview{session, [this] { return devices.fetchDeviceListShared(); }, m_road.session,
                              m_road.airport};
     DesktopQrLogin qrCodes{{.identity = m_road.identity,
                             .storage = m_road.identityStorage,

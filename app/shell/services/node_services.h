@@ -26,7 +26,7 @@ public:
     SubscriptionService subscriptions{
         {.accountBound = m_storage.accountBound,
          .readSubscription = [this](bool isForced) { return m_account.api.userSubscription(isForced); },
-         .readKeyBundle = [this] { return m_road.identity.readBundle(); },
+         .readKeyBundle = [this] { return m_road.identity.readSessionBundle(); },
          .http = m_road.directHttp,
          .storage = m_storage.secureStorage,
          .preferences = m_storage.preferences,

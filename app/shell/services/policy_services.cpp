@@ -4,7 +4,7 @@
 
 namespace vossik {
 
-Task<> PolicyServices::enterAccount() {
+Task<> PolicyServices::initAuthenticatedBundleRuntime() {
     const QString account = accountScopeOf(m_account.session.accountId());
     const QString airport = m_road.airport.effectiveAirportId();
     if (account.isEmpty() || airport.isEmpty()) {
@@ -16,7 +16,7 @@ Task<> PolicyServices::enterAccount() {
 }
 
 Task<> PolicyServices::follow() {
-    co_await enterAccount();
+    co_await initAuthenticatedBundleRuntime();
     co_await fetcher.tickNow();
 }
 

@@ -72,7 +72,7 @@ public:
          .log = m_log}};
 
     // Brings back what the service decided about the signed-in account, without asking it.
-    Task<> enterAccount();
+    Task<> initAuthenticatedBundleRuntime();
     // And then asks it, again and again.
     Task<> follow();
     // None while the service lets the client connect.

@@ -47,7 +47,8 @@ public:
                               m_random,
                               m_log};
     ConnectionPool connections{
-        [this](QUrl url, Deadline deadline) { return connector.connect(url, deadline); }, m_clock, m_log};
+        [this](QUrl url, RequestDeadline deadline) { return connector.connect(url, deadline); }, m_clock,
+        m_log};
     DirectHttpClient directHttp{connections, m_clock, m_log};
     ApiHostResolver hostResolver{[this](QString host) { return nameResolver.resolve(std::move(host)); },
                                  directHttp, product::dnsOverHttpsAddress.toString(), m_clock};
@@ -56,7 +57,7 @@ public:
                               product::defaultAirportId.toString(),
                               coreTransport,
                               [this](QString host, std::chrono::milliseconds limit) {
-                                  return hostResolver.lookUp(std::move(host), limit);
+                                  return hostResolver.lookup(std::move(host), limit);
                               },
                               directHttp,
                               m_storage.secureStorage,
@@ -119,7 +120,7 @@ public:
          .selection = selection,
          .airport = airport,
          .deviceId = readDeviceId,
-         .authority = [this](bool isForSession) { return identity.requestAuthority(isForSession); },
+         .authority = [this](bool isForSession) { return identity.identityRequestContext(isForSession); },
          .geoCapabilities = geoCapabilities,
          .clock = m_clock,
          .random = m_random}};

@@ -36,7 +36,7 @@ public:
                               .airport = m_road.airport,
                               .session = m_road.session,
                               .deviceId = m_road.readDeviceId,
-                              .authority = [this] { return m_road.identity.requestAuthority(true); },
+                              .authority = [this] { return m_road.identity.identityRequestContext(true); },
                               .clock = m_storage.clock}};
     LegacyPictures legacyPictures{m_road.api, m_storage.print};
     SupportCache cache{m_storage.preferences, m_place.supportFolder, [this] { return readAccount(); }};

@@ -44,7 +44,7 @@ ClientServiceHosts::ClientServiceHosts(const ClientPlace& place, ServiceRoad& ro
     const auto tellAs = [this](const char* source) {
         return [this, source](int) { m_changes.emit(QString::fromLatin1(source)); };
     };
-    m_sources.push_back(road.reality.changes().observe(tellAs("ApiRealityService")));
+    m_sources.push_back(road.reality.changeCounter().observe(tellAs("ApiRealityService")));
     if (road.legacy) {
         m_sources.push_back(road.legacy->middlewares.observe(tellAs("MiddlewareManager")));
         m_sources.push_back(road.legacy->domains.observe(tellAs("ApiDomainManager")));

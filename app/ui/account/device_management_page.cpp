@@ -50,17 +50,17 @@ DeviceManagementPage::DeviceManagementPage(Services services, QWidget* parent)
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_page);
-    const auto fetch = [](DeviceManagementPage* page) -> Task<DeviceList> {
-        DeviceList list = co_await page->m_services.fetch();
+    const auto fetch = [](DeviceManagementPage* page) -> Task<DeviceListResult> {
+        DeviceListResult list = co_await page->m_services.fetch();
         if (!list.isOk)
             throw StateError(list.message.value_or(QStringLiteral("Failed to get device list")));
         co_return list;
     };
     m_page->load([this, fetch] { return fetch(this); },
-                 [this](const DeviceList& list) { return makeContent(list); });
+                 [this](const DeviceListResult& list) { return makeContent(list); });
 }
 
-QWidget* DeviceManagementPage::makeContent(const DeviceList& list) {
+QWidget* DeviceManagementPage::makeContent(const DeviceListResult& list) {
     auto* column = new PageColumn;
     column->add(makeSummary(list));
 
@@ -102,10 +102,10 @@ QWidget* DeviceManagementPage::makeContent(const DeviceList& list) {
     return column;
 }
 
-QWidget* DeviceManagementPage::makeSummary(const DeviceList& list) {
+QWidget* DeviceManagementPage::makeSummary(const DeviceListResult& list) {
     const int online = list.onlineDevices();
     const bool hasNoLimit = list.hasNoLimit();
-    const auto maximum = list.maximumDevices;
+    const auto maximum = list.maxDevices;
     const auto limit = [hasNoLimit, maximum](const AppLocalizations& strings) {
         return hasNoLimit ? strings.unlimitedDevices() : strings.maxDevicesAllowed(maximum);
     };
@@ -151,7 +151,7 @@ QWidget* DeviceManagementPage::makeSummary(const DeviceList& list) {
     return card;
 }
 
-QWidget* DeviceManagementPage::makeCard(const DeviceEntry& device) {
+QWidget* DeviceManagementPage::makeCard(const DeviceInfo& device) {
     auto* name = new TextLabel({15, 500, 1.4}, device.deviceName);
     auto* nameRow = new QHBoxLayout;
     nameRow->setSpacing(8);
@@ -205,7 +205,7 @@ QWidget* DeviceManagementPage::makeCard(const DeviceEntry& device) {
     return card;
 }
 
-ScopedTask DeviceManagementPage::confirmAndRemove(DeviceEntry device) {
+ScopedTask DeviceManagementPage::confirmAndRemove(DeviceInfo device) {
     const QString name = device.deviceName;
     if (!co_await showConfirmDialog(
             this,
@@ -216,7 +216,7 @@ ScopedTask DeviceManagementPage::confirmAndRemove(DeviceEntry device) {
              .cancelLabel = &AppLocalizations::cancel,
              .isDestructive = true}))
         co_return;
-    DeviceRemoval removal;
+    DeviceRemovalResult removal;
     {
         const BusyDialog busy(this, &AppLocalizations::removingDevice);
         removal = co_await m_services.remove(device.deviceId);

@@ -15,8 +15,8 @@ class DeviceManagementPage : public QWidget {
 
 public:
     struct Services {
-        std::function<Task<DeviceList>()> fetch;
-        std::function<Task<DeviceRemoval>(QString deviceId)> remove;
+        std::function<Task<DeviceListResult>()> fetch;
+        std::function<Task<DeviceRemovalResult>(QString deviceId)> remove;
         Clock& clock;
     };
     explicit DeviceManagementPage(Services services, QWidget* parent = nullptr);
@@ -24,10 +24,10 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 private:
-    QWidget* makeContent(const DeviceList& list);
-    QWidget* makeSummary(const DeviceList& list);
-    QWidget* makeCard(const DeviceEntry& device);
-    ScopedTask confirmAndRemove(DeviceEntry device);
+    QWidget* makeContent(const DeviceListResult& list);
+    QWidget* makeSummary(const DeviceListResult& list);
+    QWidget* makeCard(const DeviceInfo& device);
+    ScopedTask confirmAndRemove(DeviceInfo device);
 
     const Services m_services;
     LoadedPage* m_page;

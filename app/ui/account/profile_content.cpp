@@ -240,7 +240,7 @@ SectionCard* ProfileContent::makeAccountActions() {
         UiText count;
         if (const auto& devices = m_data.devices)
             count = [online = devices->onlineDevices(), hasNoLimit = devices->hasNoLimit(),
-                     maximum = devices->maximumDevices](const AppLocalizations& strings) {
+                     maximum = devices->maxDevices](const AppLocalizations& strings) {
                 return hasNoLimit ? strings.devicesOnlineCount(online)
                                   : QStringLiteral("%1 / %2").arg(online).arg(maximum);
             };

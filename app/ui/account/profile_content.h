@@ -45,7 +45,7 @@ protected:
 private:
     struct Data {
         AccountFigures figures;
-        std::optional<DeviceList> devices;
+        std::optional<DeviceListResult> devices;
         bool operator==(const Data&) const = default;
     };
 

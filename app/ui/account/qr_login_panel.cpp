@@ -90,7 +90,7 @@ void QrLoginPanel::showState(const QrLoginState& state) {
     m_code->setVisible(hasCode && !state.isGenerating);
     m_noCode->setVisible(!hasCode && !state.isGenerating);
     m_code->setText(state.content);
-    m_fading->setEnabled(state.outcome != QrLoginOutcome::pending); // nobody need scan it any more
+    m_fading->setEnabled(state.outcome != DesktopQrLoginStatusKind::pending); // nobody need scan it any more
     m_validity->setVisible(hasCode);
     m_validity->setText([seconds = state.remainingSeconds](const AppLocalizations& strings) {
         return strings.qrValidSeconds(seconds);
@@ -109,22 +109,22 @@ void QrLoginPanel::showProblem(const QrLoginState& state) {
         return;
     }
     m_shownFailure.clear();
-    m_problem->setVisible(state.outcome != QrLoginOutcome::pending);
+    m_problem->setVisible(state.outcome != DesktopQrLoginStatusKind::pending);
     switch (state.outcome) {
-    case QrLoginOutcome::pending:
-    case QrLoginOutcome::confirmed:
+    case DesktopQrLoginStatusKind::pending:
+    case DesktopQrLoginStatusKind::confirmed:
         m_problem->setText({});
         break;
-    case QrLoginOutcome::expired:
+    case DesktopQrLoginStatusKind::expired:
         m_problem->setText(&AppLocalizations::qrCodeExpired);
         break;
-    case QrLoginOutcome::consumed:
+    case DesktopQrLoginStatusKind::consumed:
         m_problem->setText(&AppLocalizations::qrCodeAlreadyUsed);
         break;
-    case QrLoginOutcome::unknown:
+    case DesktopQrLoginStatusKind::unknown:
         m_problem->setText(&AppLocalizations::qrLoginSessionInvalid);
         break;
-    case QrLoginOutcome::notFound:
+    case DesktopQrLoginStatusKind::notFound:
         m_problem->setText(&AppLocalizations::qrLoginSessionNotFound);
         break;
     }

@@ -186,7 +186,7 @@ bool SignInForm::offers(const char* capability, QStringView action) const {
     // Nobody has signed in yet, so the panel has told nothing; the service's contract says what it takes.
     const auto& profile = m_services.airport.current();
     return profile && profile->providerApiSelection &&
-           isMutationAdvertised(*profile->providerApiSelection, action);
+           isIdentityMutationAdvertised(*profile->providerApiSelection, action);
 }
 
 void SignInForm::setMode(Mode mode) {

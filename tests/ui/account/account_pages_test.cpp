@@ -130,7 +130,7 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
 
 TEST_F(AccountPagesTest, ThrowsAnotherDeviceOut) {
     devices.setUserId(QStringLiteral("7"), [] { return true; }).detach();
-    show(new DeviceManagementPage({.fetch = [this] { return devices.fetchDeviceList(); },
+    show(new DeviceManagementPage({.fetch = [this] { return devices.fetchDeviceListShared(); },
                                    .remove = [this](const QString& id) { return devices.removeDevice(id); },
                                    .clock = clock}));
     EXPECT_EQ(textOf(u"device_online_count"), QStringLiteral("1 / 5"));
@@ -163,7 +163,7 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
     NoCore core;
     AppRuntimeInfo versions({QStringLiteral("2.0.0"), QStringLiteral("1"), {}}, core, logLine);
     AccountOverview overview(
-        session, [this] { return devices.fetchDeviceList(); }, client.session, client.airport);
+        session, [this] { return devices.fetchDeviceListShared(); }, client.session, client.airport);
     const auto nothing = [] {};
     const QString user = QStringLiteral("user.info");
     calls.failures[user] = std::make_exception_ptr(StateError(QStringLiteral("away")));

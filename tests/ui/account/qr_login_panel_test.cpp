@@ -44,7 +44,7 @@ TEST(QrLoginPanel, SaysWhatBecomesOfTheCode) {
         {{.content = content, .remainingSeconds = 7, .isConfirming = true},
          {QStringLiteral("QR valid for 7s"), QStringLiteral("Scanned — finishing login…")},
          false},
-        {{.content = content, .outcome = QrLoginOutcome::expired},
+        {{.content = content, .outcome = DesktopQrLoginStatusKind::expired},
          {QStringLiteral("QR valid for 0s"), QStringLiteral("QR code expired — please refresh.")}},
     };
     for (const auto& c : cases) {

@@ -5,9 +5,9 @@
 
 namespace vossik {
 
-class Deadline {
+class RequestDeadline {
 public:
-    Deadline(Clock& clock, std::chrono::nanoseconds budget)
+    RequestDeadline(Clock& clock, std::chrono::nanoseconds budget)
         : m_clock(&clock)
         , m_end(clock.steady() + budget) {}
 
@@ -19,8 +19,8 @@ public:
         return std::max(std::chrono::ceil<std::chrono::milliseconds>(left()), std::chrono::milliseconds(0));
     }
     // The earlier of this and the given time from now.
-    Deadline within(std::chrono::nanoseconds budget) const {
-        return Deadline(*m_clock, std::min(left(), budget));
+    RequestDeadline within(std::chrono::nanoseconds budget) const {
+        return RequestDeadline(*m_clock, std::min(left(), budget));
     }
 
 private:

@@ -24,9 +24,9 @@ RuleQuota RuleQuota::countedFrom(const RuleSubscriptionList& subscriptions) cons
     return counted;
 }
 
-RuleMetadata RuleMetadata::fromJson(const Json& answer) {
+RuleMetadataResponse RuleMetadataResponse::fromJson(const Json& answer) {
     const RecordMembers members(answer);
-    RuleMetadata metadata;
+    RuleMetadataResponse metadata;
     metadata.subscriptions = readList(member(answer, "subscriptions"), &RuleSubscription::fromJson);
     metadata.defaultGroups =
         readList(member(answer, "default_groups"), &RuleSubscription::fromDefaultGroupJson);

@@ -18,13 +18,13 @@ struct RuleQuota {
     RuleQuota countedFrom(const RuleSubscriptionList& subscriptions) const;
 };
 
-struct RuleMetadata {
+struct RuleMetadataResponse {
     RuleSubscriptionList subscriptions;
     RuleSubscriptionList defaultGroups;
     std::int64_t maxEntries = 500'000;
     std::int64_t maxSubscriptions = 5;
 
-    static RuleMetadata fromJson(const Json& answer);
+    static RuleMetadataResponse fromJson(const Json& answer);
 };
 
 } // namespace vossik

@@ -102,6 +102,6 @@ const RuleSubscription* findSubscription(const RuleSubscriptionList& subscriptio
                                          const QString& id);
 
 // Takes out those without an identifier, which nothing can be done with; gives how many there were.
-qsizetype dropNameless(RuleSubscriptionList& subscriptions);
+qsizetype dropEmptyIdRows(RuleSubscriptionList& subscriptions);
 
 } // namespace vossik

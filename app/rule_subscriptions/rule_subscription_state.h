@@ -63,8 +63,8 @@ struct AirportRules {
     RuleSubscriptionList shownSubscriptions() const;
     RuleSubscriptionList shownDefaultGroups() const;
     // All that is to be laid over the rules that the service has for a subscription.
-    QList<PendingRuleMutation> editsOf(const QString& subscriptionId) const;
-    const PendingRuleCreation* creationOf(const QString& localId) const;
+    QList<PendingRuleMutation> pendingMutationsOf(const QString& subscriptionId) const;
+    const PendingRuleCreation* pendingCreationFor(const QString& localId) const;
     // The next one to send. Null when there is none.
     const PendingRuleMutation* firstMutationOf(const QString& subscriptionId) const;
     // Null when there is none.
@@ -80,7 +80,7 @@ struct AirportRules {
 };
 
 // The rules of one subscription, ready for the core.
-struct RuleSnapshot {
+struct EditableSnapshot {
     RuleSubscription subscription;
     RoutingRulesPack pack;
     QSet<QString> edits; // the operations that the pack has
@@ -106,7 +106,7 @@ public:
     }
     // Runs what changes something at the service one after the other, and not for a scope that has gone.
     template <class Step>
-    std::invoke_result_t<Step> inTurn(const RuleScope& scope, Step step) {
+    std::invoke_result_t<Step> withAirportLock(const RuleScope& scope, Step step) {
         return m_turns[scope.airportId()].add([scope, step = std::move(step)] {
             scope.ensureCurrent();
             return step();
@@ -114,8 +114,8 @@ public:
     }
 
     std::map<QString, AirportRules> airports;
-    bool isLoaded = false;                     // from the disk, for this account
-    std::map<QString, RuleSnapshot> snapshots; // by the subscriptions' ids
+    bool isLoaded = false;                         // from the disk, for this account
+    std::map<QString, EditableSnapshot> snapshots; // by the subscriptions' ids
     // Who waits for an operation to reach the service. None: it stays where it is and is tried again.
     std::map<QString, Completer<std::optional<RuleSubscription>>> waiting;
     Stream<std::monostate> changes; // of anything that is shown

@@ -29,7 +29,7 @@ public:
         bool isLegacy = false;              // the service names addresses for its packs
         QString supportFolder;
         std::function<Task<>()> refreshAirportRules; // which depend on the groups that are switched on
-        std::function<void(const std::exception_ptr&)> reportRefusal; // of all rules
+        std::function<void(const std::exception_ptr&)> reportDegraded; // of all rules
         Clock& clock;
         LogLine log;
     };
@@ -64,8 +64,8 @@ public:
     // Fails when it is not known what the airport's own rules are.
     Task<> ensureReadyForConnect();
     // Those of all enabled subscriptions. Fails with a RuleConnectBlocked when there must be no connection.
-    Task<QList<RuleSnapshot>> enabledRules();
-    Task<QSet<QString>> disabledDefaultGroups();
+    Task<QList<EditableSnapshot>> enabledRules();
+    Task<QSet<QString>> disabledDefaultGroupIds();
 
     // --- What the service does ---
 
@@ -125,11 +125,11 @@ private:
     };
     // Its own scope, once everything is loaded.
     Task<RuleScope> ready();
-    Task<> load(RuleScope scope);
+    Task<> loadFromDisk(RuleScope scope);
     Task<> refreshNow(RuleScope scope);
-    Task<> fetchMetadata(RuleScope scope);
-    Task<> adopt(RuleScope scope, RuleMetadata metadata);
-    void noteRefusal(const RuleScope& scope, const std::exception_ptr& failure);
+    Task<> refreshMetadata(RuleScope scope);
+    Task<> adopt(RuleScope scope, RuleMetadataResponse metadata);
+    void markMetadataRefused(const RuleScope& scope, const std::exception_ptr& failure);
 
     Task<RuleSubscription> addNow(RuleScope scope, QString url, RuleAction defaultAction, QString name,
                                   QString previewId);

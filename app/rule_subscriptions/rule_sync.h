@@ -33,7 +33,7 @@ public:
     // then nothing has changed.
     // An edit in two parts, each of which may be empty. What is local takes the place of what was so far.
     Task<Outcome> add(RuleScope scope, PendingRuleMutation queued, PendingRuleMutation local);
-    Task<Outcome> add(RuleScope scope, PendingRuleCreation creation, RuleSnapshot snapshot);
+    Task<Outcome> add(RuleScope scope, PendingRuleCreation creation, EditableSnapshot snapshot);
     // An import that the service does not have yet. Fails when the disk refuses, and then it stays.
     Task<> remove(RuleScope scope, QString localId);
 
@@ -49,12 +49,12 @@ private:
     void send(const RuleScope& scope, const QString& subscriptionId);
     Task<> sendNow(RuleScope scope, QString subscriptionId);
 
-    Task<> sendMutations(RuleScope scope, QString subscriptionId);
+    Task<> replayMutations(RuleScope scope, QString subscriptionId);
     // False when no later edit can put right what the service refuses.
     Task<bool> joinEdits(RuleScope scope, QString subscriptionId);
     Task<> settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer);
 
-    Task<> sendCreation(RuleScope scope, QString localId);
+    Task<> replayCreation(RuleScope scope, QString localId);
     Task<> create(RuleScope scope, PendingRuleCreation creation);
     Task<std::optional<PendingRuleCreation>> negotiate(RuleScope scope, PendingRuleCreation creation);
     Task<> keep(RuleScope scope, QList<PendingRuleMutation> edits);

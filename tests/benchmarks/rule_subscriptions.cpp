@@ -48,7 +48,7 @@ struct RulesClient {
                              .accountId = [] { return QStringLiteral("anna"); },
                              .supportFolder = client.folder,
                              .refreshAirportRules = []() -> Task<> { co_return; },
-                             .reportRefusal = [](const std::exception_ptr&) {},
+                             .reportDegraded = [](const std::exception_ptr&) {},
                              .clock = client.clock,
                              .log = client.log}};
 };
@@ -105,7 +105,7 @@ void fromAFileToTheService(benchmark::State& state) {
         }
         RulesClient client(folder.path(), clock, service, trust);
         await(client.client.airportService.ensureConfig());
-        const QList<RuleSnapshot> rules =
+        const QList<EditableSnapshot> rules =
             steps.time("restart", [&] { return await(client.rules.enabledRules()); });
         if (rules.size() != 1)
             state.SkipWithError("the rules are not in force");

@@ -93,7 +93,7 @@ TEST(RuleSubscriptionApi, KnowsTheRefusalsOfItsOwn) {
          {std::pair("too large (4206)", 4206), {"(4200)", 0}, {"(4300)", 0}, {"4206", 0}}) {
         calls.failures[action] = std::make_exception_ptr(StateError(QString::fromLatin1(text)));
         try {
-            await(api.listSubscriptions());
+            await(api.listRuleSubscriptions());
             ADD_FAILURE();
         } catch (const RuleSubscriptionException& error) {
             EXPECT_EQ(error.code(), code) << text;

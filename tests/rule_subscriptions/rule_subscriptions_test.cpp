@@ -92,7 +92,7 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccount) {
     EXPECT_EQ(service.count("user.update_rule_entries"), 1);
     EXPECT_EQ(*preferences->readText(QStringLiteral("rule_sub_account_owner_v1")), QStringLiteral("bert"));
     signIn("anna");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
 }
 
@@ -101,7 +101,7 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem)
     settle();
     ASSERT_TRUE(refuseWrites());
     signIn("bert");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
 }
 
@@ -111,7 +111,7 @@ TEST_F(RuleSubscriptionsTest, LeaveNoPacksToAnotherAccount) {
     ASSERT_EQ(packFiles(), 1);
     // The clean-up at the sign-out never happened.
     signIn("bert");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(packFiles(), 0);
 
     await(rules->refresh());
@@ -135,7 +135,7 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     EXPECT_EQ(names(), QStringList());
     EXPECT_EQ(storedKeys(), QStringList());
     start();
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
 }
 
@@ -154,9 +154,9 @@ TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
 }
 
 TEST_F(RuleSubscriptionsTest, AreLoadedAnewForAnAirportThatIsEnteredMeanwhile) {
-    const Task<QSet<QString>> former = rules->disabledDefaultGroups();
+    const Task<QSet<QString>> former = rules->disabledDefaultGroupIds();
     enterAirport("AP2");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_THROW(await(former), RequestScopeChanged);
 }
 
@@ -168,7 +168,7 @@ TEST_F(RuleSubscriptionsTest, LoseOnlyWhatCannotBeReadOfThem) {
     await(preferences->write(QStringLiteral("rule_sub_pending_v1__AP1"),
                              QStringLiteral(R"([{"operation_id":"1","subscription_id":"x",
                                  "add":[{"host":"a.example","action":"proxy"}]},{"add":[5]}])")));
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), list({"kept"}));
     EXPECT_EQ(rules->pendingEdits(QStringLiteral("x")), 1);
     EXPECT_EQ(logged("dropped 1 corrupt empty-id metadata row(s) for airport=AP1"), 1);
@@ -263,7 +263,7 @@ TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndForTwentyFiveSecondsAtMost
     service.mostPacksAtOnce = 0;
     const Completer<> never;
     service.holdPacks = never.task();
-    const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
+    const Task<QList<EditableSnapshot>> loading = rules->enabledRules();
     runUntil([this] { return service.packsUnderWay == 3; });
     settle();
     EXPECT_EQ(service.mostPacksAtOnce, 3);
@@ -304,7 +304,7 @@ TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
 
     // Whoever asks for them between two edits does not keep the next start from having the last pack.
     service.refusals.clear();
-    std::optional<Task<QList<RuleSnapshot>>> asking;
+    std::optional<Task<QList<EditableSnapshot>>> asking;
     const Subscription watch = rules->observe([&] { asking = rules->enabledRules(); });
     edit(mine, {.add = entries({QStringLiteral("last.example")})});
     settle();
@@ -570,12 +570,12 @@ TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
     const Subscription watch = rules->observeRules([&] { ++changes; });
     await(rules->setEnabled(ads, false));
     settle();
-    EXPECT_EQ(await(rules->disabledDefaultGroups()), QSet<QString>({QStringLiteral("airport_block")}));
+    EXPECT_EQ(await(rules->disabledDefaultGroupIds()), QSet<QString>({QStringLiteral("airport_block")}));
     EXPECT_EQ(airportRefreshes, 1);
     EXPECT_GT(changes, 0);
     start();
     service.isOffline = true;
-    EXPECT_EQ(await(rules->disabledDefaultGroups()).size(), 1);
+    EXPECT_EQ(await(rules->disabledDefaultGroupIds()).size(), 1);
     service.isOffline = false;
 
     const RuleSubscription copy = await(rules->fork(ads));

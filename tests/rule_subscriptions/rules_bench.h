@@ -138,7 +138,7 @@ struct RulesBench {
                                                   .accountId = [this] { return accountId; },
                                                   .supportFolder = folder.path(),
                                                   .refreshAirportRules = [this] { return refreshAirport(); },
-                                                  .reportRefusal = [this](const auto&) { ++reports; },
+                                                  .reportDegraded = [this](const auto&) { ++reports; },
                                                   .clock = clock,
                                                   .log = log});
     }
@@ -178,7 +178,7 @@ struct RulesBench {
     // What a connection would get.
     QStringList inForce() {
         QStringList all;
-        for (const RuleSnapshot& snapshot : await(rules->enabledRules()))
+        for (const EditableSnapshot& snapshot : await(rules->enabledRules()))
             addRules(all, snapshot.pack);
         return all;
     }

@@ -15,17 +15,20 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Windows looks for a bare name in the working folder before its own folders.
+// Empty when there is no such program.
 QString programPath(const QString& program) {
 #ifdef Q_OS_WIN
+    // Windows looks for a bare name in the working folder before its own folders.
     wchar_t folder[MAX_PATH];
     const QString system = QString::fromWCharArray(folder, GetSystemDirectoryW(folder, MAX_PATH));
     const QString found = QStandardPaths::findExecutable(
         program, {system, system + QStringLiteral("\\WindowsPowerShell\\v1.0")});
     if (!found.isEmpty())
         return found;
-#endif
     return program;
+#else
+    return QStandardPaths::findExecutable(program);
+#endif
 }
 
 } // namespace
@@ -60,6 +63,13 @@ SystemCommandRunner::SystemCommandRunner(Clock& clock, LogLine log)
     , m_log(std::move(log)) {}
 
 Task<CommandResult> SystemCommandRunner::runChildProcess(Command command) {
+    const auto spawnFailure = [&command](const QString& reason) {
+        return CommandFailure(command,
+                              trimmed(QStringLiteral("%1 spawn failed: %2").arg(command.label, reason)));
+    };
+    const QString program = programPath(command.program);
+    if (program.isEmpty())
+        throw spawnFailure(QStringLiteral("there is no program \"%1\"").arg(command.program));
     QProcess process;
     Completer<> ended;
     QObject::connect(&process, &QProcess::finished, [ended]() mutable { ended.complete(); });
@@ -68,7 +78,7 @@ Task<CommandResult> SystemCommandRunner::runChildProcess(Command command) {
             ended.complete();
     });
     process.setProcessEnvironment(childProcessEnvironment(command.environment));
-    process.start(programPath(command.program), command.arguments, QIODevice::ReadOnly);
+    process.start(program, command.arguments, QIODevice::ReadOnly);
 
     // The limit ends the program, not the wait: who asked must never believe that it is gone when it is not.
     Timer ask, insist, giveUp;
@@ -88,11 +98,8 @@ Task<CommandResult> SystemCommandRunner::runChildProcess(Command command) {
     }
     co_await ended.task();
 
-    if (process.error() == QProcess::FailedToStart) {
-        throw CommandFailure(
-            command,
-            trimmed(QStringLiteral("%1 spawn failed: %2").arg(command.label, process.errorString())));
-    }
+    if (process.error() == QProcess::FailedToStart)
+        throw spawnFailure(process.errorString());
     co_return CommandResult{process.exitCode(), process.readAllStandardOutput(),
                             process.readAllStandardError()};
 }

@@ -35,18 +35,18 @@ BundleAccount::BundleAccount(BundleRuntimeService& runtime, PreferencesStore& pr
 
 // --- Whose it is ---
 
-Task<> BundleAccount::enter(QString account, QString airportId) {
+Task<> BundleAccount::setAuthScope(QString account, QString airportId) {
     const QByteArray name = airportId.toUtf8() + '\0' + account.toUtf8();
     const QString scope = CryptoService::sha256Text(name);
     if (scope != m_scope) {
         change(account, airportId, scope);
-        m_restoring = restore(m_generation);
+        m_restoring = restorePersistedSinceSeq(m_generation);
     }
     return restored();
 }
 
-Task<> BundleAccount::leave() {
-    if (!isSet())
+Task<> BundleAccount::clearAuthScope() {
+    if (!hasAuthScope())
         co_return;
     const QString scope = m_scope;
     const Envelopes journal = m_journal;
@@ -60,7 +60,7 @@ Task<> BundleAccount::leave() {
 }
 
 void BundleAccount::change(const QString& account, const QString& airportId, const QString& scope) {
-    m_runtime.releaseForScopeChange();
+    m_runtime.releaseKillSwitchForScopeChange();
     ++m_generation;
     m_account = account;
     m_airportId = airportId;
@@ -77,7 +77,7 @@ Task<> BundleAccount::restored() const {
 }
 
 // Never fails: what cannot be read is asked for again from the beginning.
-Task<> BundleAccount::restore(std::uint64_t generation) {
+Task<> BundleAccount::restorePersistedSinceSeq(std::uint64_t generation) {
     try {
         Envelopes stored = (co_await m_files.read(m_scope)).value_or(Envelopes());
         if (generation != m_generation)
@@ -142,7 +142,7 @@ std::optional<KillSwitchOwner> BundleAccount::journaledSwitch() const {
     return entry == m_journal.end() ? std::nullopt : killSwitchOwner(*entry);
 }
 
-BundleCursors BundleAccount::cursors(const QStringList& kinds) const {
+BundleCursors BundleAccount::resolveCursors(const QStringList& kinds) const {
     BundleCursors result;
     for (const QString& kind : kinds) {
         const auto known = m_cursors.find(kind);
@@ -152,8 +152,8 @@ BundleCursors BundleAccount::cursors(const QStringList& kinds) const {
     return result;
 }
 
-Task<> BundleAccount::setCursors(BundleCursors cursors) {
-    const std::int64_t least = leastOf(cursors);
+Task<> BundleAccount::setCursors(BundleCursors cursors, const char* reason) {
+    const std::int64_t least = minCursor(cursors);
     cursors.insert(m_cursors.begin(), m_cursors.end()); // those of other kinds
     if (cursors == m_cursors)
         co_return;
@@ -164,12 +164,13 @@ Task<> BundleAccount::setCursors(BundleCursors cursors) {
     const Task<bool> writing = m_preferences.write(keyOf(cursorsKey), jsonText(all));
     const Task<bool> writingLeast = m_preferences.write(keyOf(leastCursorKey), least);
     if (!co_await writing || !co_await writingLeast)
-        log(QStringLiteral("persist sinceSeq failed: the disk does not take it"));
+        log(QStringLiteral("persist sinceSeq failed reason=%1: the disk does not take it")
+                .arg(QLatin1StringView(reason)));
 }
 
 // --- Kill switches ---
 
-std::optional<bool> BundleAccount::isMeant(const KillSwitchOwner& owner) const {
+std::optional<bool> BundleAccount::ownerMatchesScope(const KillSwitchOwner& owner) const {
     const QString value = owner.scopeValue.value_or(QString());
     if (owner.scope == QStringLiteral("global"))
         return true;
@@ -186,7 +187,7 @@ bool BundleAccount::stopsClient(const Json& envelope) const {
     const std::optional<KillSwitchOwner> owner = killSwitchOwner(envelope);
     // What the client has written itself need not tell whom the switch is for, only that it held this one.
     const bool isForAnother =
-        owner && owner->scopeValue && !isJournalOnly(envelope) && isMeant(*owner) == false;
+        owner && owner->scopeValue && !isJournalOnly(envelope) && ownerMatchesScope(*owner) == false;
     return isEngagedKillSwitch(envelope) && !isForAnother;
 }
 

@@ -15,13 +15,13 @@ public:
 
     // Ends when all that was kept of this account is known again, and its kill switch holds. The same account
     // once more changes nothing.
-    Task<> enter(QString account, QString airportId);
+    Task<> setAuthScope(QString account, QString airportId);
     // Of what is kept only an engaged kill switch stays. Never fails.
-    Task<> leave();
-    bool isSet() const { return !m_scope.isEmpty(); }
+    Task<> clearAuthScope();
+    bool hasAuthScope() const { return !m_scope.isEmpty(); }
     // Who waited for something looks whether the account is still the same.
     std::uint64_t generation() const { return m_generation; }
-    // Ends when `enter` has; nothing below may be used before.
+    // Ends when `setAuthScope` has; nothing below may be used before.
     Task<> restored() const;
 
     const Envelopes& journal() const { return m_journal; }
@@ -32,13 +32,14 @@ public:
     std::optional<KillSwitchOwner> journaledSwitch() const;
 
     // Those of the kinds, with 0 for what was never asked for.
-    BundleCursors cursors(const QStringList& kinds) const;
-    Task<> setCursors(BundleCursors cursors);
+    BundleCursors resolveCursors(const QStringList& kinds) const;
+    // The reason is for the log.
+    Task<> setCursors(BundleCursors cursors, const char* reason);
     // Makes the service send all of this kind again.
     void forgetCursor(const QString& kind) { m_cursors.erase(kind); }
 
     // Whether a switch of this scope is for this client; none when nobody here can tell.
-    std::optional<bool> isMeant(const KillSwitchOwner& owner) const;
+    std::optional<bool> ownerMatchesScope(const KillSwitchOwner& owner) const;
     // Whether the envelope stops this client. One for another node does not: the core looks at the node when
     // the client connects.
     bool stopsClient(const Json& envelope) const;
@@ -48,7 +49,7 @@ public:
     bool isKillSwitchUncertain = false;
 
 private:
-    Task<> restore(std::uint64_t generation);
+    Task<> restorePersistedSinceSeq(std::uint64_t generation);
     void change(const QString& account, const QString& airportId, const QString& scope);
     QString keyOf(const char* name) const { return QLatin1StringView(name) + u'.' + m_scope; }
     void log(const QString& line) const { m_log(QStringLiteral("[BundleFetcher] ") + line); }

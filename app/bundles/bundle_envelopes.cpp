@@ -6,7 +6,7 @@
 
 namespace vossik {
 
-std::int64_t leastOf(const BundleCursors& cursors) {
+std::int64_t minCursor(const BundleCursors& cursors) {
     return cursors.empty()
                ? 0
                : std::ranges::min_element(cursors, {}, &BundleCursors::value_type::second)->second;
@@ -75,9 +75,9 @@ std::optional<KillSwitchState> KillSwitchState::fromJson(const Json* value) {
     return state;
 }
 
-BundleAnswer BundleAnswer::fromJson(const Json& object) {
-    BundleAnswer answer{.nextSinceSeq = numberOf(member(object, "next_since_seq")),
-                        .killSwitch = KillSwitchState::fromJson(member(object, "kill_switch_state"))};
+BundleFetchResponse BundleFetchResponse::fromJson(const Json& object) {
+    BundleFetchResponse answer{.nextSinceSeq = numberOf(member(object, "next_since_seq")),
+                               .killSwitch = KillSwitchState::fromJson(member(object, "kill_switch_state"))};
     if (const Json* const envelopes = member(object, "envelopes"); envelopes && envelopes->is_array())
         for (const Json& envelope : *envelopes)
             if (envelope.is_object())

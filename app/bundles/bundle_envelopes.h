@@ -12,7 +12,7 @@ namespace vossik {
 using Envelopes = std::vector<Json>;
 // For each kind of payload the number up to which the client has it.
 using BundleCursors = std::map<QString, std::int64_t>;
-std::int64_t leastOf(const BundleCursors& cursors); // 0 for none
+std::int64_t minCursor(const BundleCursors& cursors); // 0 for none
 
 inline const QString killSwitchKind = QStringLiteral("kill_switch");
 
@@ -38,14 +38,14 @@ struct KillSwitchState {
 };
 
 // One answer of the service: of each kind that has changed, all that holds now.
-struct BundleAnswer {
+struct BundleFetchResponse {
     Envelopes envelopes;
     std::optional<std::int64_t> nextSinceSeq;
     BundleCursors nextSince;
     QStringList skippedKinds;
     std::optional<KillSwitchState> killSwitch;
 
-    static BundleAnswer fromJson(const Json& object);
+    static BundleFetchResponse fromJson(const Json& object);
 };
 
 } // namespace vossik

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 // What came with one answer, and how far the core has taken it.
 struct BundleFetcher::Batch {
     BundleCursors since; // as asked, for each kind
-    BundleAnswer answer;
+    BundleFetchResponse answer;
     BundleCursors reached; // by what the core has taken
     BundleCursors held;    // of kinds of which something is missing: these come again
     std::map<QString, Envelopes> live;
@@ -31,8 +31,8 @@ std::chrono::seconds longestPauseAfter(int failures) {
 }
 
 // The entries that the new ones take the place of; the oldest ordinary ones go when there are too many.
-Envelopes merged(Envelopes journal, const QStringList& replaced, const std::map<QString, Envelopes>& live,
-                 const QStringList& skipped) {
+Envelopes mergeBatchIntoJournal(Envelopes journal, const QStringList& replaced,
+                                const std::map<QString, Envelopes>& live, const QStringList& skipped) {
     const auto add = [&journal, &live](const QString& kind) {
         if (const auto entries = live.find(kind); entries != live.end())
             journal.insert(journal.end(), entries->second.begin(), entries->second.end());
@@ -71,7 +71,7 @@ BundleFetcher::BundleFetcher(Services services)
 
 Task<> BundleFetcher::enterAccount(QString accountHash, QString airportId) {
     m_services.runtime.updateClientIdentity({.authAccountHash = accountHash, .airportId = airportId});
-    return m_account.enter(std::move(accountHash), std::move(airportId));
+    return m_account.setAuthScope(std::move(accountHash), std::move(airportId));
 }
 
 Task<> BundleFetcher::leaveAccount() {
@@ -85,7 +85,7 @@ Task<> BundleFetcher::leaveAccount() {
     m_timer.cancel();
     m_consecutiveFailures = 0;
     m_services.runtime.forgetClient();
-    return m_account.leave();
+    return m_account.clearAuthScope();
 }
 
 bool BundleFetcher::isSuperseded(std::uint64_t generation, const char* line) const {
@@ -98,7 +98,7 @@ bool BundleFetcher::isSuperseded(std::uint64_t generation, const char* line) con
 // --- When it asks ---
 
 std::optional<QStringList> BundleFetcher::supportedPayloadKinds() const {
-    const Json* const capability = m_services.core.capability();
+    const Json* const capability = m_services.core.bundleRuntimeCapability();
     if (!capability)
         return std::nullopt;
     QStringList kinds;
@@ -109,7 +109,7 @@ std::optional<QStringList> BundleFetcher::supportedPayloadKinds() const {
 }
 
 bool BundleFetcher::start() {
-    if (m_isRunning || !m_account.isSet())
+    if (m_isRunning || !m_account.hasAuthScope())
         return m_isRunning;
     const std::optional<QStringList> kinds = supportedPayloadKinds();
     if (!kinds) {
@@ -121,15 +121,15 @@ bool BundleFetcher::start() {
     }
     log(QStringLiteral("started: interval=300s supported_kinds=%1 since_seq=%2")
             .arg(kinds->size())
-            .arg(leastOf(cursors())));
+            .arg(minCursor(cursors())));
     return m_isRunning = true;
 }
 
 BundleCursors BundleFetcher::cursors() const {
-    return m_account.cursors(supportedPayloadKinds().value_or(QStringList()));
+    return m_account.resolveCursors(supportedPayloadKinds().value_or(QStringList()));
 }
 
-Task<> BundleFetcher::fetch() {
+Task<> BundleFetcher::tickNow() {
     if (!start())
         co_return;
     if (!m_tick || m_tick->isFinished() || m_tickGeneration != m_account.generation()) {
@@ -141,7 +141,7 @@ Task<> BundleFetcher::fetch() {
 
 void BundleFetcher::retryNow() {
     if (m_isRunning && m_consecutiveFailures > 0)
-        fetch().detach();
+        tickNow().detach();
 }
 
 // One at a time, also when the one before was for another account.
@@ -151,7 +151,7 @@ Task<> BundleFetcher::run(std::optional<Task<>> previous) {
     co_await m_account.restored();
     if (!m_isRunning)
         co_return;
-    m_timer = m_services.clock.every(usualPause, [this] { fetch().detach(); });
+    m_timer = m_services.clock.every(usualPause, [this] { tickNow().detach(); });
     co_await tick();
 }
 
@@ -165,7 +165,7 @@ void BundleFetcher::retryLater(const QString& error) {
             "fetch failed (attempt %1, consecutive=%2): %3; next retry in %4s (full-jitter ceiling=%5s)")
             .arg(QString::number(m_counts.attempts), QString::number(m_consecutiveFailures), error,
                  QString::number(pause / 1s), QString::number(longest.count())));
-    m_timer = m_services.clock.after(pause, [this] { fetch().detach(); });
+    m_timer = m_services.clock.after(pause, [this] { tickNow().detach(); });
 }
 
 // --- One question and its answer ---
@@ -176,7 +176,7 @@ Task<> BundleFetcher::tick() {
     constexpr char discarded[] = "discarded response from superseded auth scope";
     Batch batch{.since = cursors()};
     try {
-        batch.answer = BundleAnswer::fromJson(co_await m_services.calls.request(
+        batch.answer = BundleFetchResponse::fromJson(co_await m_services.calls.request(
             QStringLiteral("user.bundle_runtime_fetch"), request(batch.since)));
     } catch (const std::exception&) {
         if (!isSuperseded(generation, discarded))
@@ -188,9 +188,9 @@ Task<> BundleFetcher::tick() {
 
     // First the switch that holds: the answer may end it and bring the next one.
     if (m_services.runtime.refreshStatus().running)
-        co_await m_authority.recordCorePolicy();
-    const bool isObeyed =
-        generation == m_account.generation() && co_await m_authority.obey(batch.answer.killSwitch);
+        co_await m_authority.journalKernelPolicy();
+    const bool isObeyed = generation == m_account.generation() &&
+                          co_await m_authority.applyServerKillSwitchState(batch.answer.killSwitch);
     if (isSuperseded(generation, discarded) || !isObeyed)
         co_return;
     ++m_counts.successes;
@@ -213,7 +213,7 @@ Task<> BundleFetcher::tick() {
             .arg(batch.attempted);
     co_await keep(std::move(batch));
     if (!isEmpty)
-        log(summary + QString::number(leastOf(cursors())));
+        log(summary + QString::number(minCursor(cursors())));
 }
 
 // Whether the service may have stopped this client by a switch that has not arrived.
@@ -234,10 +234,10 @@ Json BundleFetcher::request(const BundleCursors& since) const {
         kinds.push_back(kind);
         cursors[key(kind)] = cursor;
     }
-    Json request = {{"since_seq", leastOf(since)}, {"payload_kinds", kinds}};
+    Json request = {{"since_seq", minCursor(since)}, {"payload_kinds", kinds}};
     if (!since.empty())
         request["since_sequence"] = cursors;
-    if (const QString channel = this->channel(); !channel.isEmpty())
+    if (const QString channel = resolveBuildChannel(); !channel.isEmpty())
         request["build_channel"] = channel;
     if (const std::optional<Json> runtime = runtimeCapabilityForServer())
         request["bundle_runtime"] = *runtime;
@@ -245,11 +245,11 @@ Json BundleFetcher::request(const BundleCursors& since) const {
 }
 
 // That of the build, else that of the core.
-QString BundleFetcher::channel() const {
+QString BundleFetcher::resolveBuildChannel() const {
     static const QStringList known = {QStringLiteral("appstore"), QStringLiteral("testflight"),
                                       QStringLiteral("internal"), QStringLiteral("direct"),
                                       QStringLiteral("unknown")};
-    const Json* const capability = m_services.core.capability();
+    const Json* const capability = m_services.core.bundleRuntimeCapability();
     const std::optional<QString> ofCore =
         capability ? textOf(member(*capability, "build_channel")) : std::nullopt;
     for (const QString& channel : {m_services.buildChannel, ofCore.value_or(QString())})
@@ -261,7 +261,7 @@ QString BundleFetcher::channel() const {
 std::optional<Json> BundleFetcher::runtimeCapabilityForServer() const {
     static const QRegularExpression semanticVersion = regex(
         uR"(^(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)(?:-[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$)");
-    const Json* const capability = m_services.core.capability();
+    const Json* const capability = m_services.core.bundleRuntimeCapability();
     if (!capability)
         return std::nullopt;
     QString version =
@@ -325,7 +325,7 @@ Task<std::optional<BundleFetcher::Batch>> BundleFetcher::loadAndActivate(Batch b
             problem = co_await activate(bundleId(envelope));
         }
         if (kind == killSwitchKind && problem.isEmpty() && generation == m_account.generation())
-            co_await m_authority.recordCorePolicy();
+            co_await m_authority.journalKernelPolicy();
         if (isSuperseded(generation, "stopped activation after auth scope changed"))
             co_return std::nullopt;
         if (!problem.isEmpty()) {
@@ -357,7 +357,8 @@ Task<QString> BundleFetcher::activate(QString bundleId) {
 // The journal first: who is killed in between asks for the same again.
 Task<> BundleFetcher::keep(Batch batch) {
     const std::uint64_t generation = m_account.generation();
-    const BundleAnswer& answer = batch.answer;
+    const BundleFetchResponse& answer = batch.answer;
+    const bool isEmpty = answer.envelopes.empty();
     QStringList replaced;
     const auto replace = [&](const QString& kind) {
         if (batch.since.contains(kind) && !batch.held.contains(kind) && !replaced.contains(kind))
@@ -374,8 +375,9 @@ Task<> BundleFetcher::keep(Batch batch) {
     if (batch.live.contains(killSwitchKind))
         replace(killSwitchKind);
 
-    Envelopes journal = merged(m_account.journal(), replaced, batch.live, answer.skippedKinds);
-    if (!co_await m_account.setJournal(std::move(journal), "confirmed journal write failed"))
+    Envelopes journal = mergeBatchIntoJournal(m_account.journal(), replaced, batch.live, answer.skippedKinds);
+    if (!co_await m_account.setJournal(std::move(journal), isEmpty ? "empty snapshot journal write failed"
+                                                                   : "confirmed journal write failed"))
         for (const QString& kind : replaced)
             batch.since[kind] = batch.held[kind] = 0;
     if (isSuperseded(generation, "discarded cursor persist from superseded scope"))
@@ -394,7 +396,7 @@ Task<> BundleFetcher::keep(Batch batch) {
         raise(next.begin()->first, answer.nextSinceSeq.value_or(0));
     for (const auto& [kind, cursor] : batch.held)
         next[kind] = std::max(cursor, batch.since[kind]);
-    co_await m_account.setCursors(std::move(next));
+    co_await m_account.setCursors(std::move(next), isEmpty ? "empty_fetch" : "load_activate_complete");
 }
 
 // --- Before a connect ---
@@ -402,21 +404,21 @@ Task<> BundleFetcher::keep(Batch batch) {
 Task<bool> BundleFetcher::replayConfirmed() {
     co_await m_account.restored();
     const BundleRuntimeService& runtime = m_services.runtime;
-    if (!m_account.isSet() || !m_services.core.capability())
+    if (!m_account.hasAuthScope() || !m_services.core.bundleRuntimeCapability())
         co_return !runtime.isKillSwitchEngaged();
     const std::uint64_t generation = m_account.generation();
-    if (!co_await m_services.runtime.recoverSession())
+    if (!co_await m_services.runtime.recoverBundleSession())
         co_return !runtime.isKillSwitchEngaged() &&
             std::ranges::none_of(m_account.journal(),
                                  [this](const Json& entry) { return m_account.stopsClient(entry); });
     if (generation == m_account.generation())
-        co_await m_authority.recordCorePolicy();
+        co_await m_authority.journalKernelPolicy();
     const Envelopes journal = m_account.journal();
     for (const Json& entry : journal)
         if (generation == m_account.generation())
             co_await replay(entry);
     if (m_account.isKillSwitchUncertain || runtime.isKillSwitchEngaged())
-        co_await fetch();
+        co_await tickNow();
     co_return !runtime.isKillSwitchEngaged();
 }
 

@@ -33,7 +33,7 @@ public:
 
     // Asks the service now, and every five minutes from here on; after failures less often. Does nothing
     // while nobody is signed in, or when the core takes no bundles. Callers side by side share one question.
-    Task<> fetch();
+    Task<> tickNow();
     // The network is back: the next question may be an hour away after failures.
     void retryNow();
     // Before each connect: gives the core what it may have lost. False when the client may not connect.
@@ -51,7 +51,7 @@ private:
     Task<> tick();
     void retryLater(const QString& error);
     Json request(const BundleCursors& since) const;
-    QString channel() const;
+    QString resolveBuildChannel() const;
     std::optional<Json> runtimeCapabilityForServer() const;
     Task<std::optional<Batch>> loadAndActivate(Batch batch);
     // Gives why it did not work, or nothing.

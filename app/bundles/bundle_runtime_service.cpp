@@ -24,12 +24,13 @@ void BundleRuntimeService::startPeriodicPoll() {
 }
 
 const BundleRuntimeStatus& BundleRuntimeService::refreshStatus() {
-    apply(readStatus());
+    applyStatus(readStatus());
     return m_status.value();
 }
 
 BundleRuntimeStatus BundleRuntimeService::readStatus() {
-    const std::optional<Json> status = m_services.core.capability() ? m_services.core.status() : std::nullopt;
+    const std::optional<Json> status =
+        m_services.core.bundleRuntimeCapability() ? m_services.core.status() : std::nullopt;
     try {
         if (status)
             return parseBundleRuntimeStatus(*status, m_services.log);
@@ -41,7 +42,7 @@ BundleRuntimeStatus BundleRuntimeService::readStatus() {
 }
 
 // The only place where the switch changes.
-void BundleRuntimeService::apply(BundleRuntimeStatus status, bool mayRelease) {
+void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelease) {
     const BundleRuntimeStatus held = m_status.value();
     const bool isHeldHere = held.killSwitchEngaged && !status.killSwitchEngaged && !mayRelease;
     // A switch without a name could never be cleared.
@@ -135,7 +136,7 @@ Task<bool> BundleRuntimeService::installSessionKey() {
     co_return code == 0;
 }
 
-Task<bool> BundleRuntimeService::recoverSession() {
+Task<bool> BundleRuntimeService::recoverBundleSession() {
     if (!co_await installSessionKey() || updateClientIdentity({}) != 0)
         co_return false;
     refreshStatus();
@@ -158,7 +159,7 @@ BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const
             if (const std::optional<Json> other = parseJson(QStringView(error).sliced(marker.size())))
                 result.other = KillSwitchOwner::fromJson(*other);
     const std::optional<KillSwitchOwner> held = currentKillSwitchOwner();
-    apply(readStatus(), result.code == 0 && held && held->isSameSwitch(owner));
+    applyStatus(readStatus(), result.code == 0 && held && held->isSameSwitch(owner));
     if (result.code == 0)
         m_needsNewerCore = false;
     return result;
@@ -168,8 +169,8 @@ void BundleRuntimeService::applyJournaledKillSwitch(const Json& envelope) {
     const Json* const payload = member(envelope, "payload");
     Json policy = payload ? *payload : Json::object();
     policy["sequence"] = numberOf(member(envelope, "sequence")).value_or(0);
-    apply(parseBundleRuntimeStatus({{"kill_switch_engaged", true}, {"kill_switch_policy", policy}},
-                                   m_services.log));
+    applyStatus(parseBundleRuntimeStatus({{"kill_switch_engaged", true}, {"kill_switch_policy", policy}},
+                                         m_services.log));
 }
 
 void BundleRuntimeService::acknowledgeRemoteClear(const KillSwitchOwner& owner) {
@@ -178,13 +179,13 @@ void BundleRuntimeService::acknowledgeRemoteClear(const KillSwitchOwner& owner) 
         release();
 }
 
-void BundleRuntimeService::releaseForScopeChange() {
+void BundleRuntimeService::releaseKillSwitchForScopeChange() {
     if (isKillSwitchEngaged())
         release();
 }
 
 void BundleRuntimeService::release() {
-    apply({}, true);
+    applyStatus({}, true);
 }
 
 void BundleRuntimeService::markRemoteClearNeedsNewerCore() {

@@ -62,7 +62,7 @@ public:
     // False when the core does not take the key, without which it clears no switch.
     Task<bool> installSessionKey();
     // Makes the core ready to take the confirmed bundles again.
-    Task<bool> recoverSession();
+    Task<bool> recoverBundleSession();
 
     // --- The kill switch, as `KillSwitchAuthority` decides ---
 
@@ -75,12 +75,12 @@ public:
     void applyJournaledKillSwitch(const Json& envelope);
     // The core has no such switch any more.
     void acknowledgeRemoteClear(const KillSwitchOwner& owner);
-    void releaseForScopeChange();
+    void releaseKillSwitchForScopeChange();
     void markRemoteClearNeedsNewerCore();
 
 private:
     BundleRuntimeStatus readStatus();
-    void apply(BundleRuntimeStatus status, bool mayRelease = false);
+    void applyStatus(BundleRuntimeStatus status, bool mayRelease = false);
     void release();
     Task<> endConnection();
     void log(const QString& line) const { m_services.log(QStringLiteral("[BundleRuntime] ") + line); }

@@ -87,8 +87,7 @@ ActivePolicies<Policy> policies(const Json& object, const char* name, const LogL
 std::optional<KillSwitchPolicy> killSwitchPolicy(const Json& object) {
     const Json* const policy = member(object, "kill_switch_policy");
     try {
-        return policy && policy->is_object() ? std::optional(KillSwitchPolicy::fromJson(*policy))
-                                             : std::nullopt;
+        return policy && policy->is_object() ? std::optional(parseKillSwitchPolicy(*policy)) : std::nullopt;
     } catch (const Error&) {
         return std::nullopt; // the switch is engaged all the same
     }
@@ -109,7 +108,7 @@ std::optional<KillSwitchOwner> KillSwitchOwner::fromJson(const Json& object) {
                                                                                    : std::optional(owner);
 }
 
-KillSwitchPolicy KillSwitchPolicy::fromJson(const Json& object) {
+KillSwitchPolicy parseKillSwitchPolicy(const Json& object) {
     return {.switchId = text(object, "switch_id"),
             .reasonCode = text(object, "reason_code"),
             .reasonMessage = text(object, "reason_message"),

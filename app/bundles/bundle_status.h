@@ -34,12 +34,12 @@ struct KillSwitchPolicy {
     std::optional<QString> scope;
     std::optional<QString> scopeValue;
 
-    // Fails with a TypeError when a text is none.
-    static KillSwitchPolicy fromJson(const Json& object);
     // None when it does not tell enough to be cleared by.
     std::optional<KillSwitchOwner> owner() const;
     bool operator==(const KillSwitchPolicy&) const = default;
 };
+// Fails with a TypeError when a text is none.
+KillSwitchPolicy parseKillSwitchPolicy(const Json& object);
 
 // What the active policies of all kinds have in common. Those below fail as above.
 struct ActivePolicy {

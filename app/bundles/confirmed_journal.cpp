@@ -13,7 +13,7 @@ namespace {
 constexpr qint64 largestFile = 5'242'880;
 constexpr int version = 2;
 
-std::optional<Envelopes> readJournal(const QString& path) {
+std::optional<Envelopes> readConfirmedJournal(const QString& path) {
     removeUnfinishedCopies(path);
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly) || file.size() > largestFile)
@@ -26,7 +26,7 @@ std::optional<Envelopes> readJournal(const QString& path) {
     return Envelopes(envelopes->begin(), envelopes->end());
 }
 
-void writeJournal(const QString& path, const Envelopes& envelopes) {
+void writeConfirmedJournal(const QString& path, const Envelopes& envelopes) {
     const auto excess =
         std::max<std::ptrdiff_t>(0, std::ssize(envelopes) - std::ptrdiff_t(ConfirmedJournal::mostEnvelopes));
     const QByteArray content = jsonBytes(
@@ -40,11 +40,11 @@ void keepKillSwitchesAlone(const QString& path, Envelopes known) {
     const auto isOther = [](const Json& envelope) { return !isEngagedKillSwitch(envelope); };
     std::erase_if(known, isOther);
     if (known.empty()) {
-        known = readJournal(path).value_or(Envelopes());
+        known = readConfirmedJournal(path).value_or(Envelopes());
         std::erase_if(known, isOther);
     }
     if (!known.empty())
-        writeJournal(path, known);
+        writeConfirmedJournal(path, known);
     else if (QFile file(path); file.exists() && !file.remove())
         throw SystemError(QStringLiteral("cannot remove %1: %2").arg(path, file.errorString()));
 }
@@ -54,22 +54,24 @@ void keepKillSwitchesAlone(const QString& path, Envelopes known) {
 ConfirmedJournal::ConfirmedJournal(QString folder)
     : m_folder(std::move(folder)) {}
 
-QString ConfirmedJournal::fileOf(const QString& scope) const {
+QString ConfirmedJournal::confirmedJournalFile(const QString& scope) const {
     return QStringLiteral("%1/%2.json").arg(m_folder, scope);
 }
 
 Task<std::optional<Envelopes>> ConfirmedJournal::read(QString scope) {
-    return m_steps.add([path = fileOf(scope)] { return onWorker([path] { return readJournal(path); }); });
+    return m_steps.add([path = confirmedJournalFile(scope)] {
+        return onWorker([path] { return readConfirmedJournal(path); });
+    });
 }
 
 Task<> ConfirmedJournal::write(QString scope, Envelopes envelopes) {
-    return m_steps.add([path = fileOf(scope), envelopes = std::move(envelopes)] {
-        return onWorker([path, envelopes] { writeJournal(path, envelopes); });
+    return m_steps.add([path = confirmedJournalFile(scope), envelopes = std::move(envelopes)] {
+        return onWorker([path, envelopes] { writeConfirmedJournal(path, envelopes); });
     });
 }
 
 Task<> ConfirmedJournal::keepKillSwitches(QString scope, Envelopes known) {
-    return m_steps.add([path = fileOf(scope), known = std::move(known)] {
+    return m_steps.add([path = confirmedJournalFile(scope), known = std::move(known)] {
         return onWorker([path, known] { keepKillSwitchesAlone(path, known); });
     });
 }

@@ -23,7 +23,7 @@ public:
     Task<> keepKillSwitches(QString scope, Envelopes known);
 
 private:
-    QString fileOf(const QString& scope) const;
+    QString confirmedJournalFile(const QString& scope) const;
 
     const QString m_folder;
     Serial m_steps;

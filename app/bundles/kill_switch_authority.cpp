@@ -9,13 +9,13 @@ KillSwitchAuthority::KillSwitchAuthority(CoreBundles& core, BundleRuntimeService
     , m_account(account)
     , m_log(std::move(log)) {}
 
-Task<> KillSwitchAuthority::recordCorePolicy() {
+Task<> KillSwitchAuthority::journalKernelPolicy() {
     const std::optional<KillSwitchOwner> owner = m_runtime.currentKillSwitchOwner();
-    if (m_account.isSet() && owner && !m_account.holds(*owner))
+    if (m_account.hasAuthScope() && owner && !m_account.holds(*owner))
         co_await record(*owner, "kernel policy journal write failed");
 }
 
-Task<bool> KillSwitchAuthority::obey(std::optional<KillSwitchState> state) {
+Task<bool> KillSwitchAuthority::applyServerKillSwitchState(std::optional<KillSwitchState> state) {
     const std::optional<KillSwitchOwner> held = m_runtime.currentKillSwitchOwner();
     // One that does not stop this client now may do so at another node.
     const std::optional<KillSwitchOwner> owner = held ? held : m_account.journaledSwitch();
@@ -25,7 +25,7 @@ Task<bool> KillSwitchAuthority::obey(std::optional<KillSwitchState> state) {
 }
 
 Task<bool> KillSwitchAuthority::clear(KillSwitchOwner owner, KillSwitchState state) {
-    const Json* const capability = m_core.capability();
+    const Json* const capability = m_core.bundleRuntimeCapability();
     const bool clearsWhileStopped = capability && boolOf(member(*capability, "offline_remote_clear")) == true;
     if (!m_core.clearsKillSwitches() || (!clearsWhileStopped && !m_runtime.status().value().running)) {
         log(QStringLiteral("remote clear requires a newer kernel"));
@@ -40,20 +40,20 @@ Task<bool> KillSwitchAuthority::clear(KillSwitchOwner owner, KillSwitchState sta
     if (clearing.code == 0 || clearing.code == 2)
         log(QStringLiteral("remote kill switch cleared by signed server state"));
     if (clearing.code == 0) {
-        co_await forgetSwitches();
+        co_await pruneKillSwitchJournal();
         if (generation == m_account.generation())
-            co_await recordCorePolicy(); // another switch may have stood behind it
+            co_await journalKernelPolicy(); // another switch may have stood behind it
         co_return true;
     }
     if (clearing.code == 2)
-        co_return co_await forget(owner);
+        co_return co_await clearJournaledKillSwitch(owner);
     // The core holds the switch for somebody else, maybe for the account before.
     const auto& other = clearing.other;
     if (clearing.code == 1 && !m_runtime.status().value().running && other &&
         state.evaluatedScopes.contains(other->scope)) {
-        const std::optional<bool> isMeant = m_account.isMeant(*other);
+        const std::optional<bool> isMeant = m_account.ownerMatchesScope(*other);
         if (isMeant == false)
-            co_return co_await forget(owner);
+            co_return co_await clearJournaledKillSwitch(owner);
         if (isMeant && co_await record(*other, "durable owner journal write failed") &&
             generation == m_account.generation())
             m_runtime.applyJournaledKillSwitch(journalEnvelope(*other));
@@ -63,11 +63,11 @@ Task<bool> KillSwitchAuthority::clear(KillSwitchOwner owner, KillSwitchState sta
 }
 
 // Releases what only our own record still holds.
-Task<bool> KillSwitchAuthority::forget(KillSwitchOwner owner) {
+Task<bool> KillSwitchAuthority::clearJournaledKillSwitch(KillSwitchOwner owner) {
     if (!m_account.holds(owner))
         co_return false;
     m_runtime.acknowledgeRemoteClear(owner);
-    co_await forgetSwitches();
+    co_await pruneKillSwitchJournal();
     co_return true;
 }
 
@@ -78,7 +78,7 @@ Task<bool> KillSwitchAuthority::record(KillSwitchOwner owner, const char* failur
     return m_account.setJournal(std::move(journal), failure);
 }
 
-Task<> KillSwitchAuthority::forgetSwitches() {
+Task<> KillSwitchAuthority::pruneKillSwitchJournal() {
     Envelopes journal = m_account.journal();
     std::erase_if(journal, [](const Json& envelope) { return payloadKind(envelope) == killSwitchKind; });
     co_await m_account.setJournal(std::move(journal), "cleared journal write failed");

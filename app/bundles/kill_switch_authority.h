@@ -12,17 +12,17 @@ public:
                         LogLine log);
 
     // Writes down the switch that the core enforces, so that it holds after a restart too.
-    Task<> recordCorePolicy();
+    Task<> journalKernelPolicy();
     // Clears the switch that holds if the state says that there is none. False when that did not work: then
     // the rest of the answer waits too.
-    Task<bool> obey(std::optional<KillSwitchState> state);
+    Task<bool> applyServerKillSwitchState(std::optional<KillSwitchState> state);
 
 private:
     Task<bool> clear(KillSwitchOwner owner, KillSwitchState state);
-    Task<bool> forget(KillSwitchOwner owner);
+    Task<bool> clearJournaledKillSwitch(KillSwitchOwner owner);
     // In place of all engaged ones: there is one switch at a time.
     Task<bool> record(KillSwitchOwner owner, const char* failure);
-    Task<> forgetSwitches();
+    Task<> pruneKillSwitchJournal();
     void log(const QString& line) const { m_log(QStringLiteral("[BundleFetcher] ") + line); }
 
     CoreBundles& m_core;

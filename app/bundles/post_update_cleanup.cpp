@@ -37,7 +37,7 @@ PostUpdateCleanup::PostUpdateCleanup(Services services)
 
 Task<CleanupResult> PostUpdateCleanup::run() {
     co_await m_services.preferences.open();
-    const QString& build = m_services.currentBuild;
+    const QString& build = m_services.currentBuildId;
     const Json* const stored = m_services.preferences.value(lastBuildKey);
     const std::optional<QString> previous = stored ? textOf(stored) : std::nullopt;
     if (previous == build)
@@ -52,17 +52,17 @@ Task<CleanupResult> PostUpdateCleanup::run() {
 
 Task<CleanupResult> PostUpdateCleanup::sweep(QString previousBuild) {
     const std::pair<const char*, std::function<Task<int>()>> steps[] = {
-        {"memory cache", [this] { return counted(m_services.clearMemoryCaches()); }},
+        {"memory cache", [this] { return counted(m_services.clearProviderClientCaches()); }},
         {"subscription cache", [this] { return counted(m_services.clearSubscriptionCache()); }},
-        {"routing rules cache", [this] { return counted(m_services.clearRoutingRules()); }},
+        {"routing rules cache", [this] { return counted(m_services.clearRoutingRuleCache()); }},
         {"shared preferences runtime keys", [this] { return removeRuntimeKeys(); }},
-        {"rule subscription blob cache", [this] { return deleteRuleBlobs(); }},
+        {"rule subscription blob cache", [this] { return deleteRuleBlobCache(); }},
         {"legacy vlk config temp dirs", [] { return onWorker(sweepLegacyConfigFoldersCounted); }},
     };
 
-    CleanupResult result{.currentBuild = m_services.currentBuild, .previousBuild = previousBuild};
+    CleanupResult result{.currentBuild = m_services.currentBuildId, .previousBuild = previousBuild};
     log(QStringLiteral("sweeping runtime caches after update: %1 -> %2")
-            .arg(previousBuild, m_services.currentBuild));
+            .arg(previousBuild, m_services.currentBuildId));
     for (const auto& [name, step] : steps) {
         try {
             result.removed += co_await step();
@@ -72,7 +72,7 @@ Task<CleanupResult> PostUpdateCleanup::sweep(QString previousBuild) {
             log(QStringLiteral("%1 failed: %2").arg(QLatin1StringView(name), error));
         }
     }
-    co_await m_services.preferences.write(lastBuildKey, m_services.currentBuild);
+    co_await m_services.preferences.write(lastBuildKey, m_services.currentBuildId);
     log(QStringLiteral("sweep complete: removed=%1 errors=%2").arg(result.removed).arg(result.errors.size()));
     result.status = result.errors.isEmpty() ? QStringLiteral("swept") : QStringLiteral("swept_with_errors");
     co_return result;
@@ -89,7 +89,7 @@ Task<int> PostUpdateCleanup::removeRuntimeKeys() {
     co_return removed;
 }
 
-Task<int> PostUpdateCleanup::deleteRuleBlobs() {
+Task<int> PostUpdateCleanup::deleteRuleBlobCache() {
     return onWorker([path = m_services.supportFolder + QStringLiteral("/rule_sub_blobs")] {
         QDir folder(path);
         if (!folder.exists())

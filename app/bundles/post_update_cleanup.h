@@ -18,11 +18,11 @@ public:
     struct Services {
         PreferencesStore& preferences;
         QString supportFolder;
-        QString currentBuild; // "2.0.0+741@5c06893"
+        QString currentBuildId; // "2.0.0+741@5c06893"
         QString pendingReconnectKey;
-        std::function<Task<>()> clearMemoryCaches;
+        std::function<Task<>()> clearProviderClientCaches;
         std::function<Task<>()> clearSubscriptionCache;
-        std::function<Task<>()> clearRoutingRules;
+        std::function<Task<>()> clearRoutingRuleCache;
         LogLine log;
     };
     explicit PostUpdateCleanup(Services services);
@@ -33,7 +33,7 @@ public:
 private:
     Task<CleanupResult> sweep(QString previousBuild);
     Task<int> removeRuntimeKeys();
-    Task<int> deleteRuleBlobs();
+    Task<int> deleteRuleBlobCache();
     bool hasExistingDataFiles() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[PostUpdateCleanup] ") + line); }
 

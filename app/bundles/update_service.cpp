@@ -19,16 +19,16 @@ std::int64_t milliseconds(std::chrono::system_clock::time_point time) {
 
 } // namespace
 
-UpdateInfo UpdateInfo::fromJson(const Json& object) {
-    UpdateInfo info{.latestVersion = textIn(object, "latest_version"),
-                    .releaseNotes = textIn(object, "release_notes")};
-    if (const Json* const links = member(object, "download_urls"); links && links->is_array())
+UpdateInfo parseUpdateInfo(const Json& answer) {
+    UpdateInfo info{.latestVersion = textIn(answer, "latest_version"),
+                    .releaseNotes = textIn(answer, "release_notes")};
+    if (const Json* const links = member(answer, "download_urls"); links && links->is_array())
         for (const Json& link : *links)
             if (const UpdateDownload download{textIn(link, "name"), textIn(link, "url")};
                 allowedDownloadUrl(download.url))
                 info.downloads += download;
-    info.hasUpdate = boolOf(member(object, "has_update")) == true && !info.downloads.isEmpty();
-    info.forceUpdate = info.hasUpdate && boolOf(member(object, "force_update")) == true;
+    info.hasUpdate = boolOf(member(answer, "has_update")) == true && !info.downloads.isEmpty();
+    info.forceUpdate = info.hasUpdate && boolOf(member(answer, "force_update")) == true;
     return info;
 }
 
@@ -55,7 +55,7 @@ Task<std::optional<UpdateInfo>> UpdateService::checkForUpdate() {
         system.removeIf([](QChar character) { return QStringView(u"\"()").contains(character); });
         log(QStringLiteral("Checking update: platform=windows, version=%1, versionCode=%2, os=%3")
                 .arg(version, QString::number(code), system));
-        const UpdateInfo info = UpdateInfo::fromJson(co_await m_services.calls.request(
+        const UpdateInfo info = parseUpdateInfo(co_await m_services.calls.request(
             QStringLiteral("app.check_update"),
             {{"platform", "windows"}, {"version_code", code}, {"os_version", system}}));
         log(QStringLiteral("Result: hasUpdate=%1, force=%2, latest=%3")

@@ -19,10 +19,9 @@ struct UpdateInfo {
     QString latestVersion;
     QString releaseNotes;
     QList<UpdateDownload> downloads;
-
-    // Links that lead to foreign places are left out.
-    static UpdateInfo fromJson(const Json& object);
 };
+// Links that lead to foreign places are left out.
+UpdateInfo parseUpdateInfo(const Json& answer);
 
 // "1.12.3" is 11203; 20000 for what is no version.
 int versionCodeOf(const QString& version);

@@ -118,7 +118,7 @@ UiText connectFailureMessage(const QString& error) {
     };
 }
 
-UiText servicePauseMessage(const ServicePause& pause) {
+UiText killSwitchRefusalText(const ServicePause& pause) {
     const auto text = [&pause](const char16_t* stopped, const QString& reason, const char16_t* update) {
         return (pause.userMessage.isEmpty() ? QString::fromUtf16(stopped) + reason : pause.userMessage) +
                (pause.needsCoreUpdate ? QString::fromUtf16(update) : QString());

@@ -16,7 +16,7 @@ struct ServicePause {
     QString reasonCode;
     bool needsCoreUpdate = false; // only a newer core can end it
 };
-UiText servicePauseMessage(const ServicePause& pause);
+UiText killSwitchRefusalText(const ServicePause& pause);
 
 // With a last line that holds the trace identifier of the failure.
 UiText withTraceId(const UiText& message, const QString& traceId);

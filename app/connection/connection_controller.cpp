@@ -33,10 +33,11 @@ struct ConnectionController::Attempt {
     ~Attempt() {
         const ConnectionState& core = controller.m_around.core.state();
         if (core.isRunning && core.connectionSessionId == session->id) // overtaken by a wish that was refused
-            controller.m_around.sessions.connect(session, {.reason = QStringLiteral("connected")},
+            controller.m_around.sessions.promote(session, {.reason = QStringLiteral("connected")},
                                                  QStringLiteral("replaced_by_new_session"));
         else
-            controller.m_around.sessions.fail(session, {.reason = QStringLiteral("superseded_or_cancelled")});
+            controller.m_around.sessions.failSession(session,
+                                                     {.reason = QStringLiteral("superseded_or_cancelled")});
         if (controller.isCurrent(*this))
             controller.m_display.endWork();
     }
@@ -58,8 +59,8 @@ Task<> ConnectionController::leaveAccount() {
 
 // --- What the user asks for ---
 
-Task<> ConnectionController::toggle() {
-    m_around.autoConnect.cancel();
+Task<> ConnectionController::toggleConnection() {
+    m_around.autoConnect.cancelTicket();
     if (m_around.core.state().isCleanupPending) {
         co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
         co_return;
@@ -79,14 +80,14 @@ Task<> ConnectionController::disconnect() {
     const bool isLost = core.isReconnecting || core.isHoldingTraffic;
     if (!isLost && (shown().isBusy || shown().status != ConnectionStatus::connected))
         co_return;
-    m_around.autoConnect.cancel();
+    m_around.autoConnect.cancelTicket();
     m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));
     const std::uint64_t number = ++m_attempts;
     m_display.beginWork();
     m_display.showDisconnecting();
     if (co_await m_around.tunnel.teardown()) {
-        m_display.fileConnection();
-        m_around.sessions.endCurrent(QStringLiteral("disconnected"));
+        m_display.recordConnectionHistory();
+        m_around.sessions.endCurrentSession(QStringLiteral("disconnected"));
         m_around.breadcrumbs.state(QStringLiteral("disconnect_complete"));
     } else if (m_around.core.state().isCleanupPending) {
         m_around.breadcrumbs.record(QStringLiteral("disconnect_cleanup_pending"), QStringLiteral("tunnel"),
@@ -107,9 +108,9 @@ Task<> ConnectionController::disconnect() {
         m_display.endWork();
 }
 
-Task<> ConnectionController::connectTo(ServerNode node, ConnectOrigin origin) {
+Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) {
     if (origin == ConnectOrigin::user)
-        m_around.autoConnect.cancel();
+        m_around.autoConnect.cancelTicket();
     else if (m_around.core.state().isCleanupPending || shown().isBusy)
         co_return;
     if (shown().status == ConnectionStatus::connected)
@@ -129,7 +130,7 @@ Task<> ConnectionController::restartToApplyProxyPorts() {
         co_return;
     m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
                                     u"Restarting connection to apply proxy ports..."});
-    co_await connectTo(*node, ConnectOrigin::client); // which begins anew, since the ports are others
+    co_await connectNode(*node, ConnectOrigin::client); // which begins anew, since the ports are others
 }
 
 Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
@@ -139,7 +140,7 @@ Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
     m_around.routeMode.refresh();
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
     if (node && shown().status == ConnectionStatus::connected)
-        co_await connectTo(*node);
+        co_await connectNode(*node);
 }
 
 // --- An attempt ---
@@ -161,8 +162,8 @@ bool ConnectionController::isCurrent(const Attempt& attempt) const {
 QString ConnectionController::refuse(const AttemptPtr& attempt, const std::exception_ptr& failure,
                                      Refusal refusal) {
     const QString traceId = m_around.report(failure, QString::fromLatin1(refusal.scenario));
-    m_around.sessions.fail(attempt->session,
-                           {.reason = QString::fromLatin1(refusal.outcome), .traceId = traceId});
+    m_around.sessions.failSession(attempt->session,
+                                  {.reason = QString::fromLatin1(refusal.outcome), .traceId = traceId});
     if (!isCurrent(*attempt))
         return traceId;
     // The line below the status goes on telling of a connection that still stands.
@@ -198,11 +199,11 @@ void ConnectionController::refuseAccess(const AttemptPtr& attempt, SubscriptionA
 }
 
 void ConnectionController::refusePaused(const AttemptPtr& attempt, const ServicePause& pause) {
-    m_refusal =
-        refuse(attempt, stateError("connection refused by kill switch"),
-               {.scenario = "connect-kill-switch",
-                .outcome = "kill_switch_refused",
-                .shown = {.status = ConnectionStatus::disconnected, .message = servicePauseMessage(pause)}});
+    m_refusal = refuse(
+        attempt, stateError("connection refused by kill switch"),
+        {.scenario = "connect-kill-switch",
+         .outcome = "kill_switch_refused",
+         .shown = {.status = ConnectionStatus::disconnected, .message = killSwitchRefusalText(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
     m_around.fetchPolicies(); // the service may let him connect again by now
 }
@@ -358,7 +359,7 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
         settle(attempt, *outcome);
         if (isOutdated) {
             m_around.routeMode.refresh();
-            co_await connectTo(node);
+            co_await connectNode(node);
         }
     }
 }
@@ -372,7 +373,7 @@ Task<> ConnectionController::reviewAdopted() {
     if (shown().isBusy || shown().status != ConnectionStatus::connected || !node)
         co_return;
     if (!m_around.core.followsSettings() || core.routeMode != m_around.routeMode.current())
-        co_await connectTo(*node, ConnectOrigin::client);
+        co_await connectNode(*node, ConnectOrigin::client);
     else if (core.standsInForTun)
         tellOfMissingTun();
 }
@@ -425,8 +426,8 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
         settleFailure(attempt, outcome, isConnected);
         return;
     }
-    m_display.fileConnection(); // of the node before
-    m_around.sessions.connect(attempt->session,
+    m_display.recordConnectionHistory(); // of the node before
+    m_around.sessions.promote(attempt->session,
                               {.reason = QStringLiteral("connected"), .switched = outcome.switched},
                               QStringLiteral("replaced_by_new_session"));
     m_around.routeMode.show(core.effectiveRouteMode);

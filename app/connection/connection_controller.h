@@ -2,7 +2,7 @@
 // with a connect button holds this one object and watches it.
 //
 //   m_watch = connection.observe([this](const ShownConnection& shown) { m_status->setText(shown.text); });
-//   connection.toggle().detach();
+//   connection.toggleConnection().detach();
 #pragma once
 
 #include "connection/connection_display.h"
@@ -34,12 +34,12 @@ public:
 
     // The connect button: ends the connection when there is one, else connects to the selected node. Does
     // nothing while the controls are busy, but to go on with a clean-up that is due.
-    Task<> toggle();
+    Task<> toggleConnection();
     // Also while the client tries to get a lost connection back, which may block all traffic for as long as
     // that takes. Nothing when there is no connection.
     Task<> disconnect();
     // Also while connected. The newest wish counts.
-    Task<> connectTo(ServerNode node, ConnectOrigin origin = ConnectOrigin::user);
+    Task<> connectNode(ServerNode node, ConnectOrigin origin = ConnectOrigin::user);
     // After a change of the local ports, of which a running connection knows nothing.
     Task<> restartToApplyProxyPorts();
     // Stores the mode and takes a running connection over to it.

@@ -155,14 +155,14 @@ void ConnectionDisplay::follow() {
 void ConnectionDisplay::adoptConnection() {
     const ConnectionState& core = m_around.core.state();
     if (m_shown.connectedSince && m_sessionId != core.connectionSessionId) { // of another connection
-        fileConnection();
-        m_around.sessions.endCurrent(QStringLiteral("replaced_by_new_session"));
+        recordConnectionHistory();
+        m_around.sessions.endCurrentSession(QStringLiteral("replaced_by_new_session"));
     }
     if (!m_around.nodes.shown().selected)
         m_around.nodes.select(core.node);
-    if (!m_around.sessions.currentId()) {
+    if (!m_around.sessions.currentSessionId()) {
         const QString reason = QStringLiteral("restored_existing_session");
-        m_around.sessions.connect(
+        m_around.sessions.promote(
             m_around.sessions.start(core.tunnelMode, core.effectiveRouteMode, core.node, reason),
             {.reason = reason}, {});
     }
@@ -183,10 +183,10 @@ void ConnectionDisplay::endConnection() {
         before != disconnecting || m_isEndUnasked ? m_around.core.state().lastError : std::nullopt;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
-    fileConnection();
-    m_around.sessions.endCurrent(before == connected    ? QStringLiteral("unexpected_disconnect")
-                                 : before == connecting ? QStringLiteral("auto_reconnect_failed")
-                                                        : QStringLiteral("disconnected"));
+    recordConnectionHistory();
+    m_around.sessions.endCurrentSession(before == connected    ? QStringLiteral("unexpected_disconnect")
+                                        : before == connecting ? QStringLiteral("auto_reconnect_failed")
+                                                               : QStringLiteral("disconnected"));
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
@@ -205,7 +205,7 @@ void ConnectionDisplay::endConnection() {
         view->reloadUserData();
 }
 
-void ConnectionDisplay::fileConnection() {
+void ConnectionDisplay::recordConnectionHistory() {
     stopMeasuring();
     const auto since = std::exchange(m_shown.connectedSince, std::nullopt);
     const LiveTrafficSample carried = std::exchange(m_carried, {});

@@ -47,7 +47,7 @@ public:
     Task<> tellWhenHidden(UiText title, UiText text, QString event);
 
     // What the connection has carried goes into the history. Does nothing when that is done.
-    void fileConnection();
+    void recordConnectionHistory();
 
 private:
     void follow();

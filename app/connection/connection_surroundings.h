@@ -1,10 +1,10 @@
 // What connecting needs of the rooms around it. `app/shell/` hands it in.
 #pragma once
 
+#include "connection/auto_connect.h"
 #include "connection/connect_failure_message.h"
 #include "connection/effective_route_mode.h"
 #include "connection/node_list.h"
-#include "connection/startup_auto_connect.h"
 #include "core_bridge/core_traffic.h"
 #include "foundation/account_bound.h"
 
@@ -22,7 +22,7 @@ struct ConnectionSurroundings {
     Tunnel& tunnel;
     TunPreflight& tunPreflight;
     ConnectionSessions& sessions;
-    StartupAutoConnect& autoConnect;
+    AutoConnect& autoConnect;
     NodeList& nodes;
     EffectiveRouteMode& routeMode;
 

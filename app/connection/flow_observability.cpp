@@ -30,8 +30,8 @@ bool isVersionLabel(const QString& text) {
 
 void keepNewest(QStringList& keys) {
     keys.removeDuplicates();
-    if (keys.size() > FlowOutbox::mostKeys)
-        keys.remove(0, keys.size() - FlowOutbox::mostKeys);
+    if (keys.size() > FlowObservabilityOutbox::mostKeys)
+        keys.remove(0, keys.size() - FlowObservabilityOutbox::mostKeys);
 }
 
 } // namespace
@@ -57,7 +57,7 @@ Json FlowObservability::payloadOf(const FlowBatch& batch) const {
               {"flow_outbox_healthy", batch.exactAckSupported}}}};
 }
 
-QString FlowObservability::accountScope() const {
+QString FlowObservability::currentAccountScope() const {
     const QByteArray user = trimmed(m_services.userId().value_or(QString())).toUtf8();
     const QByteArray airport = trimmed(m_services.airport.effectiveAirportId()).toUtf8();
     if (user.isEmpty() || airport.isEmpty())
@@ -66,7 +66,7 @@ QString FlowObservability::accountScope() const {
     return QString::fromLatin1(CryptoService::sha256(label + '\0' + airport + '\0' + user).toHex().first(32));
 }
 
-Task<> FlowObservability::upload() {
+Task<> FlowObservability::runUploadCycle() {
     return m_run.run([this] { return run(); });
 }
 
@@ -76,7 +76,7 @@ Task<> FlowObservability::leaveAccount() {
     m_next.cancel();
     m_state.reset();
     m_uploaded.clear();
-    m_hasForeignFlows = !drainCore();
+    m_hasForeignFlows = !drainCorePendingFlows();
     return m_outbox.clear();
 }
 
@@ -88,29 +88,29 @@ Task<> FlowObservability::run() {
     } catch (const std::exception&) {
         log(QStringLiteral("upload deferred: ") + errorText(std::current_exception()));
     }
-    if (generation != m_generation || accountScope().isEmpty())
+    if (generation != m_generation || currentAccountScope().isEmpty())
         co_return;
     // Not at the same time as all other clients.
     const std::chrono::milliseconds pause =
         hasMore ? 500ms + std::chrono::milliseconds(m_services.random.below(2501))
                 : 90s + std::chrono::seconds(m_services.random.below(121));
-    m_next = m_services.clock.after(pause, [this] { upload().detach(); });
+    m_next = m_services.clock.after(pause, [this] { runUploadCycle().detach(); });
 }
 
 Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
     constexpr int mostBatches = 8;
-    if (accountScope().isEmpty() || (m_hasForeignFlows && !drainCore()))
+    if (currentAccountScope().isEmpty() || (m_hasForeignFlows && !drainCorePendingFlows()))
         co_return false;
     m_hasForeignFlows = false;
-    if (!m_state && !co_await load(generation))
+    if (!m_state && !co_await loadOutbox(generation))
         co_return false;
     for (int i = 0; i < mostBatches; ++i) {
         if (!acknowledge(m_uploaded))
             co_return true;
         if (!m_state->pending) {
             FlowOutboxState next = *m_state;
-            next.pending = makeBatch();
-            next.accountScope = accountScope();
+            next.pending = buildBatch();
+            next.accountScope = currentAccountScope();
             if (!next.pending)
                 co_return false;
             co_await m_outbox.write(next);
@@ -119,7 +119,7 @@ Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
             m_state = std::move(next);
         }
         const FlowBatch batch = *m_state->pending;
-        co_await send(batch);
+        co_await sendBatch(batch);
         if (generation != m_generation)
             co_return false;
         FlowOutboxState next = *m_state;
@@ -142,12 +142,12 @@ Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
 }
 
 // False when the account has changed meanwhile.
-Task<bool> FlowObservability::load(std::uint64_t generation) {
+Task<bool> FlowObservability::loadOutbox(std::uint64_t generation) {
     FlowOutboxState state = co_await m_outbox.read();
     if (generation != m_generation)
         co_return false;
-    if (!state.accountScope.isEmpty() && state.accountScope != accountScope()) {
-        m_hasForeignFlows = !drainCore();
+    if (!state.accountScope.isEmpty() && state.accountScope != currentAccountScope()) {
+        m_hasForeignFlows = !drainCorePendingFlows();
         if (m_hasForeignFlows)
             co_return false;
         co_await m_outbox.clear();
@@ -159,7 +159,7 @@ Task<bool> FlowObservability::load(std::uint64_t generation) {
         // An earlier version may have kept more than may be sent; then it is another batch.
         Json events = Json::array();
         for (const Json& event : state.pending->events)
-            if (std::optional<Json> flow = cleanedFlow(event))
+            if (std::optional<Json> flow = sanitizeClosedFlow(event))
                 events.push_back(std::move(*flow));
         if (events.empty()) {
             state.pending.reset();
@@ -176,33 +176,33 @@ Task<bool> FlowObservability::load(std::uint64_t generation) {
     co_return true;
 }
 
-std::optional<FlowBatch> FlowObservability::makeBatch() {
+std::optional<FlowBatch> FlowObservability::buildBatch() {
     const std::optional<Json> answer = m_services.core.pendingFlowsJson(mostFlows);
     const Json* const flows = flowsIn(answer);
     if (!flows)
         return std::nullopt;
-    const std::int64_t told = flowCount(member(*answer, "pending"));
+    const std::int64_t told = clampCount(member(*answer, "pending"));
     FlowBatch batch{.payloadId = randomUuid(m_services.random),
                     .pendingTotal = std::clamp<std::int64_t>(told, std::int64_t(flows->size()), 0xFFFFFFFF),
-                    .ringDroppedTotal = flowCount(member(*answer, "dropped")),
+                    .ringDroppedTotal = clampCount(member(*answer, "dropped")),
                     .exactAckSupported = m_services.core.canAcknowledge()};
     qsizetype size = jsonBytes(payloadOf(batch)).size();
     QStringList keys = m_uploaded;
     for (const Json& record : *flows) {
-        const std::optional<Json> flow = cleanedFlow(record);
-        if (!flow || keys.contains(flowRecordKey(*flow)))
+        const std::optional<Json> flow = sanitizeClosedFlow(record);
+        if (!flow || keys.contains(recordKeyOf(*flow)))
             continue;
         size += jsonBytes(*flow).size() + 1;
         if (size > largestPayload || batch.events.size() == std::size_t(mostFlows))
             break;
-        keys += flowRecordKey(*flow);
+        keys += recordKeyOf(*flow);
         batch.events.push_back(*flow);
     }
     return batch.events.empty() ? std::nullopt : std::optional(batch);
 }
 
 // Ends when the service is done with all of it, also with what it has refused for good.
-Task<> FlowObservability::send(FlowBatch batch) {
+Task<> FlowObservability::sendBatch(FlowBatch batch) {
     Json answer;
     try {
         answer = co_await m_services.sender.sendFlows(payloadOf(batch));
@@ -230,7 +230,7 @@ bool FlowObservability::acknowledge(QStringList keys) {
 }
 
 // True when the core holds no flow any more.
-bool FlowObservability::drainCore() {
+bool FlowObservability::drainCorePendingFlows() {
     constexpr int mostRounds = 64;
     for (int i = 0; i < mostRounds; ++i) {
         const std::optional<Json> answer = m_services.core.pendingFlowsJson(mostFlows);
@@ -243,7 +243,7 @@ bool FlowObservability::drainCore() {
             return true;
         QStringList keys;
         for (const Json& flow : *flows)
-            keys += flowRecordKey(flow);
+            keys += recordKeyOf(flow);
         if (!m_services.core.acknowledgeUploadedFlows(keys))
             return false;
     }

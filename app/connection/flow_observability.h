@@ -2,7 +2,7 @@
 // knows that the service has them.
 #pragma once
 
-#include "connection/flow_outbox.h"
+#include "connection/flow_observability_outbox.h"
 #include "core_bridge/core_flows.h"
 #include "foundation/account_bound.h"
 #include "foundation/airport_config.h"
@@ -27,7 +27,7 @@ public:
     explicit FlowObservability(Services services);
 
     // Sends what there is, and from then on again and again. Never fails; callers side by side share one run.
-    Task<> upload();
+    Task<> runUploadCycle();
     // No flow of this account is ever sent for the next one.
     Task<> leaveAccount() override;
 
@@ -35,17 +35,17 @@ private:
     Task<> run();
     // Gives whether there is more to do soon.
     Task<bool> sendAll(std::uint64_t generation);
-    Task<bool> load(std::uint64_t generation);
-    std::optional<FlowBatch> makeBatch();
-    Task<> send(FlowBatch batch);
+    Task<bool> loadOutbox(std::uint64_t generation);
+    std::optional<FlowBatch> buildBatch();
+    Task<> sendBatch(FlowBatch batch);
     Json payloadOf(const FlowBatch& batch) const;
     bool acknowledge(QStringList keys);
-    bool drainCore();
-    QString accountScope() const;
+    bool drainCorePendingFlows();
+    QString currentAccountScope() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[FlowObservability] ") + line); }
 
     const Services m_services;
-    FlowOutbox m_outbox;
+    FlowObservabilityOutbox m_outbox;
     std::uint64_t m_generation = 0;         // of the account
     std::optional<FlowOutboxState> m_state; // as on the disk
     QStringList m_uploaded;                 // the service has them, and the core does not know it yet

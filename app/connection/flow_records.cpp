@@ -119,7 +119,7 @@ void addList(Json& flow, const Json& record, const char* name, std::size_t most,
 
 } // namespace
 
-std::optional<Json> cleanedFlow(const Json& record) {
+std::optional<Json> sanitizeClosedFlow(const Json& record) {
     const QString id = trimmed(asText(member(record, "flow_id")).value_or(QString())).toLower();
     const Json* const closedAt = member(record, "close_unix_ms");
     if (!isFlowId(id) || !closedAt || !closedAt->is_number() || closedAt->get<double>() <= 0)
@@ -142,18 +142,18 @@ std::optional<Json> cleanedFlow(const Json& record) {
     return flow;
 }
 
-QString flowRecordKey(const Json& flow) {
+QString recordKeyOf(const Json& flow) {
     return QStringLiteral("%1:%2")
         .arg(textOf(member(flow, "flow_id")).value_or(QString()))
         .arg(intOf(member(flow, "record_revision")).value_or(1));
 }
 
-std::optional<QString> readFlowRecordKey(const QString& text) {
+std::optional<QString> upgradeLegacyRecordKey(const QString& text) {
     const QString key = text.contains(u':') ? text : text + QStringLiteral(":1");
     return readFlowKey(key) ? std::optional(key) : std::nullopt;
 }
 
-std::int64_t flowCount(const Json* value) {
+std::int64_t clampCount(const Json* value) {
     if (const std::optional<std::int64_t> count = intOf(value))
         return std::clamp<std::int64_t>(*count, 0, greatest53);
     const double count = value && value->is_number() ? std::round(value->get<double>()) : 0;

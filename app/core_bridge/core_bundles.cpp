@@ -15,23 +15,23 @@ CoreBundles::CoreBundles(RustFfiBindings& bindings, LogLine log)
     : m_bindings(bindings)
     , m_log(std::move(log)) {}
 
-bool CoreBundles::isSupported() const {
+bool CoreBundles::hasBundleRuntime() const {
     return m_bindings.isLoaded() && m_bindings.functions().vlk_bundle_load_many;
 }
 
-const Json* CoreBundles::capability() {
+const Json* CoreBundles::bundleRuntimeCapability() {
     const auto known = [this] {
         const Json* const runtime = m_capabilities ? member(*m_capabilities, "bundle_runtime") : nullptr;
         return runtime && runtime->is_object() ? runtime : nullptr;
     };
-    if (!known() && isSupported())
+    if (!known() && hasBundleRuntime())
         m_capabilities = m_bindings.queryCapabilities();
     return known();
 }
 
 std::optional<Json> CoreBundles::status() {
-    return isSupported() ? m_bindings.readJson("bundleStatus", m_bindings.functions().vlk_bundle_status)
-                         : std::nullopt;
+    return hasBundleRuntime() ? m_bindings.readJson("bundleStatus", m_bindings.functions().vlk_bundle_status)
+                              : std::nullopt;
 }
 
 bool CoreBundles::clearsKillSwitches() const {
@@ -40,7 +40,7 @@ bool CoreBundles::clearsKillSwitches() const {
 }
 
 int CoreBundles::setClientIdentity(const Json& identity) {
-    if (!isSupported())
+    if (!hasBundleRuntime())
         return unsupportedByCore;
     const QByteArray text = jsonBytes(identity);
     const int code = m_bindings.functions().vlk_bundle_set_client_identity(text.constData());
@@ -72,7 +72,7 @@ QString CoreBundles::lastError() {
 }
 
 Task<int> CoreBundles::loadMany(Json envelopes) {
-    if (!isSupported())
+    if (!hasBundleRuntime())
         co_return incompleteInterface;
     co_return report("loadMany",
                      co_await onWorker([path = m_bindings.libraryPath(), envelopes = std::move(envelopes)] {
@@ -88,7 +88,7 @@ Task<int> CoreBundles::loadMany(Json envelopes) {
 }
 
 Task<int> CoreBundles::activate(QString bundleId) {
-    if (!isSupported())
+    if (!hasBundleRuntime())
         co_return incompleteInterface;
     co_return report("activate", co_await onWorker([path = m_bindings.libraryPath(), id = bundleId.toUtf8()] {
                          return call(path, "vlk_bundle_activate", id);

@@ -12,10 +12,10 @@ public:
     bool isLoaded() const { return m_bindings.isLoaded(); }
     // False before the library is loaded, and for a core that lacks one of the functions that belong
     // together.
-    bool isSupported() const;
+    bool hasBundleRuntime() const;
     // What the core tells of its bundle runtime, read until it does; null when it has none or is not loaded
     // yet.
-    const Json* capability();
+    const Json* bundleRuntimeCapability();
     std::optional<Json> status();
     // Whether `clearRemoteKillSwitch` can ever succeed, which takes the key too.
     bool clearsKillSwitches() const;

@@ -50,7 +50,7 @@ std::optional<Json> CoreFlows::recentFlowsJson(int limit) {
     return document;
 }
 
-Json CoreFlows::summariesSince(std::optional<std::chrono::system_clock::time_point> time) {
+Json CoreFlows::summarizeRecentFlows(std::optional<std::chrono::system_clock::time_point> time) {
     constexpr int mostAsked = 8;
     constexpr int mostTold = 4;
     constexpr qsizetype longestText = 96;

@@ -16,7 +16,7 @@ public:
     // An object whose "flows" are the latest closed connections, at most 200.
     std::optional<Json> recentFlowsJson(int limit);
     // What a report may tell of the latest ones: a list of four at most, without the addresses.
-    Json summariesSince(std::optional<std::chrono::system_clock::time_point> time = {});
+    Json summarizeRecentFlows(std::optional<std::chrono::system_clock::time_point> time = {});
     // The same as above for those not acknowledged yet; the recent ones when the core cannot tell them apart.
     std::optional<Json> pendingFlowsJson(int limit = 200);
     bool canAcknowledge() const;

@@ -36,8 +36,8 @@ TrafficRates CoreTraffic::queryTrafficRates(bool isRunning) {
     return {double(uploaded) / seconds / mebibyte, double(downloaded) / seconds / mebibyte};
 }
 
-std::optional<EgressTraffic> CoreTraffic::queryEgressTraffic(const QString& connectionSessionId,
-                                                             bool hasChainEntry) {
+std::optional<EgressTrafficCheckpoint> CoreTraffic::queryEgressTraffic(const QString& connectionSessionId,
+                                                                       bool hasChainEntry) {
     if (!m_bindings.isLoaded() || hasChainEntry)
         return std::nullopt;
     const std::optional<Json> record =
@@ -45,10 +45,11 @@ std::optional<EgressTraffic> CoreTraffic::queryEgressTraffic(const QString& conn
     if (!record)
         return std::nullopt;
     const std::int64_t schema = intOf(member(*record, "schema_version")).value_or(0);
-    const EgressTraffic traffic{textOf(member(*record, "scope_id")).value_or(QString()),
-                                textOf(member(*record, "outbound_tag")).value_or(QString()),
-                                textOf(member(*record, "connection_session_id")).value_or(QString()),
-                                intOf(member(*record, "download_bytes")).value_or(-1)};
+    const EgressTrafficCheckpoint traffic{
+        textOf(member(*record, "scope_id")).value_or(QString()),
+        textOf(member(*record, "outbound_tag")).value_or(QString()),
+        textOf(member(*record, "connection_session_id")).value_or(QString()),
+        intOf(member(*record, "download_bytes")).value_or(-1)};
     const auto isDigit = [](QChar c) { return c >= u'0' && c <= u'9'; };
     const QString& scope = traffic.scopeId;
     const bool isScope = !scope.isEmpty() && scope.size() <= 20 && scope.front() != u'0' &&

@@ -15,13 +15,13 @@ struct TrafficRates {
     bool operator==(const TrafficRates&) const = default;
 };
 
-struct EgressTraffic {
+struct EgressTrafficCheckpoint {
     QString scopeId;
     QString outboundTag;
     QString connectionSessionId;
     std::int64_t downloadBytes = 0;
 
-    bool operator==(const EgressTraffic&) const = default;
+    bool operator==(const EgressTrafficCheckpoint&) const = default;
 };
 
 class CoreTraffic {
@@ -34,7 +34,8 @@ public:
     TrafficRates queryTrafficRates(bool isRunning);
     // What came in through the node since the connection began. None when the core does not tell it for this
     // very session, or when a chain entry stands in front of the node.
-    std::optional<EgressTraffic> queryEgressTraffic(const QString& connectionSessionId, bool hasChainEntry);
+    std::optional<EgressTrafficCheckpoint> queryEgressTraffic(const QString& connectionSessionId,
+                                                              bool hasChainEntry);
 
 private:
     struct Sample {

@@ -55,11 +55,11 @@ std::optional<ProbeResult> ProbeResult::parse(QByteArrayView text) {
     return result;
 }
 
-bool NodeLiveness::provesFailure() const {
+bool ProbeOutcome::provesFailure() const {
     static const QStringList stages = {QStringLiteral("build"), QStringLiteral("dial"),
                                        QStringLiteral("tls_handshake"), QStringLiteral("proxy_connect"),
                                        QStringLiteral("tunnel_closed")};
-    return !isAlive && !isInconclusive && (!stage || stages.contains(*stage));
+    return !success && !inconclusive && (!stage || stages.contains(*stage));
 }
 
 std::optional<ProbeResult> probeNode(const CoreLibrary& library, const QString& node, std::uint32_t timeoutMs,

@@ -32,11 +32,11 @@ struct ProbeResult {
 };
 
 // Whether a single node works.
-struct NodeLiveness {
-    bool isAlive = false;
-    bool isInconclusive = true; // says nothing about the node
+struct ProbeOutcome {
+    bool success = false;
+    bool inconclusive = true; // says nothing about the node
     std::optional<QString> reason = QStringLiteral("probe_inconclusive");
-    std::optional<std::int64_t> roundTripMs = {};
+    std::optional<std::int64_t> rttMs = {};
     std::optional<QString> stage = {};
 
     // The node itself failed, and not the probe or what lies behind the node.

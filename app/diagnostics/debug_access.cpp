@@ -12,7 +12,7 @@ namespace {
 
 // The token begins with the second since 1970 at which it expires; all else is the service's business. None
 // for what is no token.
-std::optional<std::chrono::system_clock::time_point> expiryOf(const QString& token) {
+std::optional<std::chrono::system_clock::time_point> debugTokenExpiry(const QString& token) {
     static const QRegularExpression form = regex(u"^(\\d+)\\.[0-9a-fA-F]+\\.[0-9a-fA-F]+$");
     const qint64 seconds = form.match(token).captured(1).toLongLong();
     if (seconds <= 0)
@@ -23,7 +23,7 @@ std::optional<std::chrono::system_clock::time_point> expiryOf(const QString& tok
 void ensureUsable(const DebugAccessGrant& grant, const Clock& clock, const char* textWhenExpired) {
     if (!grant.scope.isCurrent())
         throw StateError(QStringLiteral("debug grant scope changed; retry 2FA"));
-    const auto expiry = expiryOf(grant.token);
+    const auto expiry = debugTokenExpiry(grant.token);
     if (!expiry || *expiry <= clock.now())
         throw StateError(QString::fromLatin1(textWhenExpired));
 }
@@ -34,7 +34,7 @@ bool isTokenRefused(const EncryptedHttpException& refusal) {
 
 } // namespace
 
-Task<std::optional<DebugAccessGrant>> DebugAccess::verify(QString code) {
+Task<std::optional<DebugAccessGrant>> DebugAccess::verifyDebugCode(QString code) {
     if (code.size() != 6)
         throw ArgumentError(QStringLiteral("code is required"));
     const RequestScope scope(m_services.session, m_services.airport);
@@ -44,24 +44,24 @@ Task<std::optional<DebugAccessGrant>> DebugAccess::verify(QString code) {
     const Json* duration = member(answer, "expires_in");
     const QString token = textOf(member(answer, "debug_token")).value_or(QString());
     const qint64 seconds = duration ? textForm(*duration).toLongLong() : 0;
-    if (boolOf(member(answer, "valid")) != true || !expiryOf(token) || seconds <= 0)
+    if (boolOf(member(answer, "valid")) != true || !debugTokenExpiry(token) || seconds <= 0)
         co_return std::nullopt;
     co_return DebugAccessGrant{scope, token, std::chrono::seconds(seconds)};
 }
 
-Task<> DebugAccess::enable(DebugAccessGrant grant) {
+Task<> DebugAccess::enableDebugMode(DebugAccessGrant grant) {
     ensureUsable(grant, m_services.clock, "debug token expired before enable (clock skew or delayed dialog)");
     if (m_services.isLegacy) {
         co_await enableServiceLog(grant);
         ensureUsable(grant, m_services.clock, "debug token expired before local logging enable");
     }
-    m_services.log.openTwoFactorSession(expiryOf(grant.token), grant.token, grant.duration,
+    m_services.log.openTwoFactorSession(debugTokenExpiry(grant.token), grant.token, grant.duration,
                                         [] { return true; });
 }
 
 Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
     try {
-        co_await callServiceLog("enable", grant.token);
+        co_await callDebugLogAction("enable", grant.token);
         co_return;
     } catch (const EncryptedHttpException& refusal) {
         if (!isTokenRefused(refusal))
@@ -70,14 +70,14 @@ Task<> DebugAccess::enableServiceLog(DebugAccessGrant grant) {
     // What has just granted the token may know it before the rest of the service does.
     co_await m_services.clock.sleep(250ms);
     grant.scope.ensureCurrent();
-    co_await callServiceLog("enable", grant.token);
+    co_await callDebugLogAction("enable", grant.token);
 }
 
-void DebugAccess::disable() {
+void DebugAccess::disableDebugMode() {
     const QString token = m_services.log.session() ? m_services.log.session()->token : QString();
     m_services.log.closeSession();
     if (m_services.isLegacy && !token.isEmpty())
-        callServiceLog("disable", token).ignoreFailure();
+        callDebugLogAction("disable", token).ignoreFailure();
 }
 
 Task<ServiceLog> DebugAccess::readServiceLog() {
@@ -86,7 +86,7 @@ Task<ServiceLog> DebugAccess::readServiceLog() {
         co_return ServiceLog();
     ServiceLog log;
     try {
-        const Json answer = co_await callServiceLog("tail", m_services.log.session()->token);
+        const Json answer = co_await callDebugLogAction("tail", m_services.log.session()->token);
         QStringList lines;
         if (const Json* told = member(answer, "logs"); told && told->is_array())
             for (const Json& line : *told)
@@ -104,7 +104,7 @@ Task<ServiceLog> DebugAccess::readServiceLog() {
     co_return log;
 }
 
-Task<Json> DebugAccess::callServiceLog(const char* action, QString token) {
+Task<Json> DebugAccess::callDebugLogAction(const char* action, QString token) {
     return m_services.calls.request(QStringLiteral("debug.log"),
                                     {{"debug_token", token}, {"action", action}});
 }

@@ -37,11 +37,11 @@ public:
 
     // None when the code is wrong or has expired. Fails as `ServiceCalls` does, and with an ArgumentError for
     // what is no code.
-    Task<std::optional<DebugAccessGrant>> verify(QString code);
+    Task<std::optional<DebugAccessGrant>> verifyDebugCode(QString code);
     // Fails with a StateError when the grant does not hold any more, and as `ServiceCalls` does.
-    Task<> enable(DebugAccessGrant grant);
+    Task<> enableDebugMode(DebugAccessGrant grant);
     // At once. The service hears of it when it can.
-    void disable();
+    void disableDebugMode();
 
     bool hasServiceLog() const { return m_services.isLegacy; }
     // For as long as the client's log is on. Fails as `ServiceCalls` does.
@@ -49,7 +49,7 @@ public:
 
 private:
     Task<> enableServiceLog(DebugAccessGrant grant);
-    Task<Json> callServiceLog(const char* action, QString token);
+    Task<Json> callDebugLogAction(const char* action, QString token);
 
     const Services m_services;
 };

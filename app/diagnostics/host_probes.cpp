@@ -35,11 +35,11 @@ Task<HostLookup> lookUpHost(Clock& clock, QString host, std::chrono::millisecond
     co_return lookup;
 }
 
-Task<TcpProbe> probeTcp(Clock& clock, QString host, quint16 port) {
+Task<TcpProbeResult> tcpProbe(Clock& clock, QString host, quint16 port) {
     constexpr std::chrono::milliseconds limit = 4s;
     const std::chrono::nanoseconds start = clock.steady();
     const HostLookup lookup = co_await lookUpHost(clock, host, limit);
-    TcpProbe probe{.message = lookup.error};
+    TcpProbeResult probe{.message = lookup.error};
     // Side by side: a network without a way for IPv6 may swallow what is sent there.
     const Completer<> decided;
     std::vector<std::unique_ptr<QTcpSocket>> sockets;
@@ -98,11 +98,11 @@ Task<std::optional<QString>> pingHost(CommandRunner& commands, QString host) {
     co_return std::nullopt;
 }
 
-Task<DnsFlush> flushDnsCache(Clock& clock, CommandRunner& commands) {
+Task<DnsFlushResult> flushDnsCache(Clock& clock, CommandRunner& commands) {
     constexpr std::chrono::milliseconds limit = 8s;
     Command command = flushDnsCommand();
     command.timeLimit = limit;
-    DnsFlush flush{.command = command.program + u' ' + command.arguments.join(u' ')};
+    DnsFlushResult flush{.command = command.program + u' ' + command.arguments.join(u' ')};
     const std::chrono::nanoseconds start = clock.steady();
     try {
         const CommandResult result = co_await commands.runChildProcess(command);

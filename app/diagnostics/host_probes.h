@@ -14,26 +14,26 @@ struct HostLookup {
 // Asks the system, whichever kind of address the host has. Never fails.
 Task<HostLookup> lookUpHost(Clock& clock, QString host, std::chrono::milliseconds limit);
 
-struct TcpProbe {
+struct TcpProbeResult {
     bool isOk = false;
     std::chrono::milliseconds time{};
     QString message; // why it did not succeed
 };
 // Opens a connection and closes it at once; within 4 s. Never fails.
-Task<TcpProbe> probeTcp(Clock& clock, QString host, quint16 port);
+Task<TcpProbeResult> tcpProbe(Clock& clock, QString host, quint16 port);
 
 // The time of an answer in ms, as the system's ping writes it. None when ping says nothing of the kind, or
 // when it must not be asked. Never fails.
 Task<std::optional<QString>> pingHost(CommandRunner& commands, QString host);
 std::optional<QString> readPingTime(const QString& output);
 
-struct DnsFlush {
+struct DnsFlushResult {
     bool isOk = false;
     QString command; // as the user would type it
     QString output;
     bool needsElevation = false;
 };
 // Makes the system forget the addresses that it has looked up. Never fails.
-Task<DnsFlush> flushDnsCache(Clock& clock, CommandRunner& commands);
+Task<DnsFlushResult> flushDnsCache(Clock& clock, CommandRunner& commands);
 
 } // namespace vossik

@@ -49,7 +49,7 @@ bool isPrivateIpv4(const QString& address) {
            (parts[0] == u"172" && second >= 16 && second <= 31);
 }
 
-Task<std::optional<QString>> publicAddress(HttpClient& http, QUrl url) {
+Task<std::optional<QString>> lookupPublicIp(HttpClient& http, QUrl url) {
     HttpRequest request = HttpRequest::get(std::move(url));
     request.timeLimit = std::chrono::seconds(10);
     try {

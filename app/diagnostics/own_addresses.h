@@ -20,6 +20,6 @@ std::optional<QString> lanAddress(const QList<LocalAddress>& addresses);
 bool isPrivateIpv4(const QString& address);
 
 // As `url` answers it, which tells everybody his address. Never fails.
-Task<std::optional<QString>> publicAddress(HttpClient& http, QUrl url);
+Task<std::optional<QString>> lookupPublicIp(HttpClient& http, QUrl url);
 
 } // namespace vossik

@@ -224,11 +224,11 @@ Task<> CrashReporter::uploadFile(QString path) {
         report["crash_id"] = QFileInfo(path).completeBaseName();
     if (!firstMember(report, {"os_version"}))
         report["os_version"] = m_services.operatingSystemVersion;
-    if (co_await upload(std::move(report)) && QFile::remove(path))
+    if (co_await uploadReport(std::move(report)) && QFile::remove(path))
         log(QStringLiteral("Report uploaded and deleted: ") + path);
 }
 
-Task<bool> CrashReporter::upload(Json report) {
+Task<bool> CrashReporter::uploadReport(Json report) {
     log(QStringLiteral("Uploading via v2 query"));
     try {
         Json payload = payloadOf(report);
@@ -277,7 +277,7 @@ Task<> CrashReporter::uploadDump(QString path) {
                              std::chrono::milliseconds(file.lastModified().toMSecsSinceEpoch())));
     report["crash_id"] = file.completeBaseName();
     report["extra"] = {{"source", "zuvazodoru"}, {"dump_file", file.fileName()}};
-    if (!co_await upload(std::move(report)))
+    if (!co_await uploadReport(std::move(report)))
         log(QStringLiteral("Rust crash upload failed, retaining: ") + path);
     else if (QFile::remove(path))
         log(QStringLiteral("Rust crash uploaded and deleted: ") + path);

@@ -46,7 +46,7 @@ private:
     QString breadcrumbs() const;
     Task<> uploadFile(QString path);
     Task<> uploadDump(QString path);
-    Task<bool> upload(Json report);
+    Task<bool> uploadReport(Json report);
     void log(const QString& line) const { m_services.log(QStringLiteral("[CrashReport] ") + line); }
 
     const Services m_services;

@@ -271,12 +271,12 @@ Task<> EventReportService::drain() {
 
 // Whether the drain goes on with the next one.
 Task<bool> EventReportService::settleRecord(QString eventId, Json record, int generation) {
-    const Disposition disposition = dispositionOf(record);
-    if (disposition == Disposition::waitForAccount)
+    const OperationalEventUploadDisposition disposition = dispositionOf(record);
+    if (disposition == OperationalEventUploadDisposition::waitForAccount)
         co_return true;
-    if (disposition != Disposition::discardWrongAccount) {
+    if (disposition != OperationalEventUploadDisposition::discardWrongAccount) {
         try {
-            if (disposition == Disposition::preAuth)
+            if (disposition == OperationalEventUploadDisposition::preAuth)
                 co_await m_services.sender.sendPreAuthEvent(std::move(record));
             else
                 co_await m_services.sender.sendEvent(std::move(record));
@@ -301,17 +301,19 @@ Task<bool> EventReportService::settleRecord(QString eventId, Json record, int ge
     co_return true;
 }
 
-EventReportService::Disposition EventReportService::dispositionOf(const Json& record) const {
+EventReportService::OperationalEventUploadDisposition
+EventReportService::dispositionOf(const Json& record) const {
     const Json* const owner = firstMember(record, {"user_id"});
     if (!owner)
-        return Disposition::preAuth;
+        return OperationalEventUploadDisposition::preAuth;
     const QString ownerId = trimmed(textOf(owner).value_or(QString()));
     if (ownerId.isEmpty())
-        return Disposition::discardWrongAccount;
+        return OperationalEventUploadDisposition::discardWrongAccount;
     const QString userId = trimmed(m_services.context.userId().value_or(QString()));
     if (userId.isEmpty())
-        return Disposition::waitForAccount;
-    return ownerId == userId ? Disposition::authenticated : Disposition::discardWrongAccount;
+        return OperationalEventUploadDisposition::waitForAccount;
+    return ownerId == userId ? OperationalEventUploadDisposition::authenticated
+                             : OperationalEventUploadDisposition::discardWrongAccount;
 }
 
 void EventReportService::forget(const QString& eventId) {

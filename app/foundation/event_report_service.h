@@ -62,7 +62,12 @@ public:
 
 private:
     // Whose an event is, beside who is signed in.
-    enum class Disposition { authenticated, preAuth, waitForAccount, discardWrongAccount };
+    enum class OperationalEventUploadDisposition {
+        authenticated,
+        preAuth,
+        waitForAccount,
+        discardWrongAccount
+    };
     enum class Outcome { sent, failed, refused };
     using Batch = std::vector<ClientEvent>;
     using Records = std::vector<std::pair<QString, Json>>; // by event identifier, in their order
@@ -77,7 +82,7 @@ private:
     Task<> drain();
     Task<> drainAgain();
     Task<bool> settleRecord(QString eventId, Json record, int generation);
-    Disposition dispositionOf(const Json& record) const;
+    OperationalEventUploadDisposition dispositionOf(const Json& record) const;
     void forget(const QString& eventId);
     void scheduleDrain(int timerGeneration);
     Task<> drainOnTime(int timerGeneration);

@@ -10,6 +10,7 @@ namespace vossik {
 namespace {
 
 const QString crashReportKind = QStringLiteral("client.crash.report");
+const QString ingestKind = QStringLiteral("client.telemetry.ingest");
 
 StateError failure(const char* text) {
     return StateError(QString::fromLatin1(text));
@@ -70,18 +71,16 @@ bool isTaken(const Json& answer, std::int64_t sent) {
 } // namespace
 
 Task<Json> TelemetrySender::sendEvent(Json event) {
-    return m_isLegacy ? ask(QStringLiteral("device.event"), std::move(event))
-                      : submit(QStringLiteral("client.telemetry.ingest"), telemetryBatch(event));
+    return m_isLegacy ? ask(QStringLiteral("device.event"), std::move(event)) : submitTelemetry(event);
 }
 
 Task<Json> TelemetrySender::sendPreAuthEvent(Json event) {
     return m_isLegacy ? ask(QStringLiteral("device.pre_auth_event"), std::move(event))
-                      : submit(QStringLiteral("client.telemetry.preauth"), telemetryBatch(event));
+                      : submitTelemetry(event, true);
 }
 
 Task<Json> TelemetrySender::sendEventBatch(Json batch) {
-    return m_isLegacy ? ask(QStringLiteral("device.events"), std::move(batch))
-                      : submit(QStringLiteral("client.telemetry.ingest"), telemetryBatch(batch));
+    return m_isLegacy ? ask(QStringLiteral("device.events"), std::move(batch)) : submitTelemetry(batch);
 }
 
 Task<Json> TelemetrySender::sendCrashReport(Json report) {
@@ -91,18 +90,18 @@ Task<Json> TelemetrySender::sendCrashReport(Json report) {
         return ask(QStringLiteral("device.crash_report"), std::move(report));
     report.erase("device_id");
     report.erase("timestamp");
-    return submit(crashReportKind, std::move(report));
+    return submitClientObservation(crashReportKind, std::move(report));
 }
 
 Task<Json> TelemetrySender::sendFlows(Json batch) {
     if (!m_isLegacy)
-        co_return co_await submit(QStringLiteral("client.telemetry.ingest"),
-                                  {{"kind", "flow"},
-                                   {"payload_id", batch.at("payload_id")},
-                                   {"batch_seq", 0},
-                                   {"batch_total", 1},
-                                   {"events", batch.at("events")},
-                                   {"delivery_health", batch.at("delivery_health")}});
+        co_return co_await submitClientObservation(ingestKind,
+                                                   {{"kind", "flow"},
+                                                    {"payload_id", batch.at("payload_id")},
+                                                    {"batch_seq", 0},
+                                                    {"batch_total", 1},
+                                                    {"events", batch.at("events")},
+                                                    {"delivery_health", batch.at("delivery_health")}});
     const auto sent = static_cast<std::int64_t>(batch.at("events").size());
     const Json answer = co_await ask(QStringLiteral("device.flow_events"), std::move(batch));
     if (boolOf(member(answer, "acknowledged")))
@@ -133,7 +132,12 @@ Json TelemetrySender::telemetryBatch(const Json& input) {
     return batch;
 }
 
-Task<Json> TelemetrySender::submit(QString kind, Json payload) {
+Task<Json> TelemetrySender::submitTelemetry(const Json& input, bool isPreAuth) {
+    return submitClientObservation(isPreAuth ? QStringLiteral("client.telemetry.preauth") : ingestKind,
+                                   telemetryBatch(input));
+}
+
+Task<Json> TelemetrySender::submitClientObservation(QString kind, Json payload) {
     const Json* const events = member(payload, "events");
     const bool isFlows = textOf(member(payload, "kind")) == u"flow";
     const auto sent = static_cast<std::int64_t>(events ? events->size() : 0);

@@ -35,7 +35,8 @@ public:
     static Json telemetryBatch(const Json& input);
 
 private:
-    Task<Json> submit(QString kind, Json payload);
+    Task<Json> submitTelemetry(const Json& input, bool isPreAuth = false);
+    Task<Json> submitClientObservation(QString kind, Json payload);
     Task<Json> ask(QString action, Json payload);
 
     ServiceCalls& m_service;

@@ -1,6 +1,5 @@
 #include "identity/pending_key_operation.h"
 
-#include "base/async/worker.h"
 #include "base/error.h"
 #include "base/text.h"
 #include "foundation/identifiers.h"
@@ -74,10 +73,9 @@ void readRequest(const Json& entry, KeyOperationRequest& request) {
 
 } // namespace
 
-Task<PendingKeyOperation> PendingKeyOperation::make(KeyOperationRequest request, Clock& clock,
-                                                    RandomSource& random) {
+PendingKeyOperation PendingKeyOperation::make(KeyOperationRequest request, const RsaKeyPair& pair,
+                                              Clock& clock, RandomSource& random) {
     requireIdentifiers(request);
-    const RsaKeyPair pair = co_await onWorker([] { return generateRsaKeyPair(); });
     PendingKeyOperation operation;
     operation.publicKey = encodeRsaPublicKeySpki(pair.publicKey);
     operation.privateKey = pair.privateKey;
@@ -87,7 +85,7 @@ Task<PendingKeyOperation> PendingKeyOperation::make(KeyOperationRequest request,
         throw StateError(QStringLiteral("invalid operation creation time"));
     operation.body = bodyOf(request, operation.publicKey);
     operation.request = std::move(request);
-    co_return operation;
+    return operation;
 }
 
 PendingKeyOperation PendingKeyOperation::fromJson(const Json& entry) {

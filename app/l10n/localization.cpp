@@ -39,9 +39,13 @@ const AppLocalizations* appStringsOf(const QObject* context) {
     return nullptr;
 }
 
+bool localeIsChinese(const AppLocalizations& strings) {
+    return strings.localeName().startsWith(u"zh");
+}
+
 bool isChineseLocale(const QObject* context) {
     const auto* strings = appStringsOf(context);
-    return strings && strings->localeName().startsWith(u"zh");
+    return strings && localeIsChinese(*strings);
 }
 
 QString pickZhEn(const QObject* context, const QString& chinese, const QString& english) {

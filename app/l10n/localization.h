@@ -19,7 +19,9 @@ void showInLocale(QObject& root, const Locale& locale);
 // The strings that hold for a widget, or for an object below one; none outside of any localized root.
 const AppLocalizations* appStringsOf(const QObject* context);
 
-// Whether a widget shows Chinese, in whichever script.
+// Chinese in whichever script.
+bool localeIsChinese(const AppLocalizations& strings);
+// Whether a widget shows it.
 bool isChineseLocale(const QObject* context);
 // For texts that are in no message file and exist in these two languages alone.
 QString pickZhEn(const QObject* context, const QString& chinese, const QString& english);

@@ -4,7 +4,7 @@ namespace vossik {
 
 UiText::UiText(QStringView chinese, QStringView english)
     : m_build([chinese = chinese.toString(), english = english.toString()](const AppLocalizations& strings) {
-        return strings.localeName().startsWith(u"zh") ? chinese : english;
+        return localeIsChinese(strings) ? chinese : english;
     }) {}
 
 QString UiText::in(const QObject* context) const {

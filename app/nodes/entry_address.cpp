@@ -24,7 +24,7 @@ std::int64_t originPort(const ServerNode& node) {
     return asInt(member(node.settings(), "entry_pool_origin_port")).value_or(node.port());
 }
 
-std::int64_t portOf(const EntryMember& member, const ServerNode& node) {
+std::int64_t portOf(const EntryPoolMember& member, const ServerNode& node) {
     return member.port != 0 ? member.port : originPort(node);
 }
 
@@ -58,7 +58,7 @@ ServerNode atOrigin(const ServerNode& node) {
     return node.withFields(std::move(fields));
 }
 
-ServerNode atEntry(const ServerNode& node, const EntryMember& entry) {
+ServerNode rewriteNode(const ServerNode& node, const EntryPoolMember& entry) {
     const ServerNode origin = atOrigin(node);
     const QString host = originHost(origin);
     const std::int64_t port = portOf(entry, origin);
@@ -75,19 +75,19 @@ ServerNode atEntry(const ServerNode& node, const EntryMember& entry) {
         settings["host"] = host;
     settings.erase("originalServer"); // of the address before
     settings.erase("_desktop_tun_resolved_bypass_ips");
-    settings["server"] = entry.address;
+    settings["server"] = entry.addr;
     settings["entry_pool_origin_port"] = origin.port();
     settings["entry_pool_origin_host"] = host;
     if (const Json* endpoint = member(settings, "endpoint");
         endpoint && endpoint->is_object() && origin.type().toLower() == QStringLiteral("tarrick")) {
         Json dialled = *endpoint;
-        dialled["ip"] = entry.address;
+        dialled["ip"] = entry.addr;
         dialled["port"] = port;
         if (filled(dialled, "domain").isEmpty() && QHostAddress(host).isNull())
             dialled["domain"] = host;
         settings["endpoint"] = std::move(dialled);
     }
-    fields.server = entry.address;
+    fields.server = entry.addr;
     fields.port = port;
     return origin.withFields(std::move(fields));
 }

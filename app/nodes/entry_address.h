@@ -1,12 +1,12 @@
 // A node at one of the other addresses that the service lists for it, and at its own again.
 #pragma once
 
-#include "nodes/entry_manifest.h"
+#include "nodes/entry_pool_manifest.h"
 #include "proxy_config/server_node.h"
 
 namespace vossik {
 
-ServerNode atEntry(const ServerNode& node, const EntryMember& entry);
+ServerNode rewriteNode(const ServerNode& node, const EntryPoolMember& entry);
 ServerNode atOrigin(const ServerNode& node);
 bool isAtEntry(const ServerNode& node);
 
@@ -18,6 +18,6 @@ QString listedEndpointOf(const ServerNode& node);
 
 // The name that the node's present address was found by, since a tunnel dials addresses.
 QString nameOfServer(const ServerNode& node);
-std::int64_t portOf(const EntryMember& entry, const ServerNode& node);
+std::int64_t portOf(const EntryPoolMember& entry, const ServerNode& node);
 
 } // namespace vossik

@@ -4,16 +4,18 @@
 
 namespace vossik {
 
-static EntryFault classifyConnectFailure(const QString& error) {
+static EntryFailureClass classifyConnectFailure(const QString& error) {
     const QString text = error.toLower();
     const auto has = [&text](std::initializer_list<QStringView> parts) {
         return std::ranges::any_of(parts, [&text](QStringView part) { return text.contains(part); });
     };
     const auto local = [](const char16_t* stage, const char16_t* reason) {
-        return EntryFault{QString::fromUtf16(stage), QString::fromUtf16(reason), QStringLiteral("local")};
+        return EntryFailureClass{QString::fromUtf16(stage), QString::fromUtf16(reason),
+                                 QStringLiteral("local")};
     };
     const auto path = [](const char16_t* stage, const char16_t* reason, const char16_t* scope = u"path") {
-        return EntryFault{QString::fromUtf16(stage), QString::fromUtf16(reason), QString::fromUtf16(scope)};
+        return EntryFailureClass{QString::fromUtf16(stage), QString::fromUtf16(reason),
+                                 QString::fromUtf16(scope)};
     };
     if (has({u"vpn_not_established_after_core_start"}))
         return local(u"local_setup", u"vpn_establishment_timeout");
@@ -42,7 +44,7 @@ static EntryFault classifyConnectFailure(const QString& error) {
     return path(u"connect", has({u"timed out", u"timeout"}) ? u"timeout" : u"unclassified", u"unknown");
 }
 
-EntryFault classify(const EntryFailure& failure) {
+EntryFailureClass classify(const EntryFailure& failure) {
     const QString local = QStringLiteral("local");
     if (failure.kind == QStringLiteral("connect_failed"))
         return classifyConnectFailure(failure.error.value_or(QString()));

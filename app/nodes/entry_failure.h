@@ -12,7 +12,7 @@ struct EntryFailure {
     std::optional<ServerNode> dialled;
     QString kind; // "connect_failed", or what has set off the recovery
     std::optional<QString> error;
-    std::optional<NodeLiveness> probe;
+    std::optional<ProbeOutcome> probe;
     QString tunnelMode;
     QString attemptId;
     std::optional<std::chrono::milliseconds> duration;
@@ -20,7 +20,7 @@ struct EntryFailure {
 };
 
 // What went wrong, in the words of the service.
-struct EntryFault {
+struct EntryFailureClass {
     QString stage;
     QString reason;
     QString scope; // "local" says nothing about the entry
@@ -28,6 +28,6 @@ struct EntryFault {
     Json toJson() const { return {{"stage", stage}, {"reason", reason}, {"scope", scope}}; }
 };
 
-EntryFault classify(const EntryFailure& failure);
+EntryFailureClass classify(const EntryFailure& failure);
 
 } // namespace vossik

@@ -22,7 +22,7 @@ namespace {
 
 struct StoredList {
     bool isOfScope = false;
-    std::optional<EntryManifest> manifest; // none when it cannot be used
+    std::optional<EntryPoolManifest> manifest; // none when it cannot be used
 };
 
 StoredList readList(const QString& text, const QString& scope) {
@@ -32,11 +32,11 @@ StoredList readList(const QString& text, const QString& scope) {
         return {};
     const system_clock::time_point fetchedAt{
         milliseconds(asInt(member(*snapshot, "fetched_at")).value_or(0))};
-    return {true, EntryManifest::parse(*snapshot, fetchedAt, true)};
+    return {true, EntryPoolManifest::fromJson(*snapshot, fetchedAt, true)};
 }
 
-QString endpointOf(const EntryMember& member, const ServerNode& node) {
-    return member.address + u':' + QString::number(portOf(member, node));
+QString endpointOf(const EntryPoolMember& member, const ServerNode& node) {
+    return member.addr + u':' + QString::number(portOf(member, node));
 }
 
 } // namespace
@@ -44,32 +44,33 @@ QString endpointOf(const EntryMember& member, const ServerNode& node) {
 EntryPool::EntryPool(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
-    , m_health(m_services.clock) {}
+    , m_state(m_services.clock) {}
 
 // --- Whose list it is ---
 
-void EntryPool::followAccount() {
+void EntryPool::syncScope() {
     const QString account = accountScopeOf(m_services.accountId());
     const QString scope =
         account.isEmpty() ? QString() : jsonText({m_services.airport.effectiveAirportId(), account});
     if (scope != m_scope || m_session != m_services.session.current()) {
-        reset();
+        resetState();
         m_scope = scope;
         m_session = m_services.session.current();
     }
-    if (m_manifest && serviceSelection() && !isAllowed("entry.pool") && !isAllowed("entry.pool.page")) {
-        reset();
+    if (m_manifest && providerDecision() && !isServiceEnabled("entry.pool") &&
+        !isServiceEnabled("entry.pool.page")) {
+        resetState();
         m_isLoaded = true;
         forgetStored().ignoreFailure();
     }
 }
 
-void EntryPool::reset() {
+void EntryPool::resetState() {
     ++m_run;
     m_isLoaded = false;
     m_manifest.reset();
-    m_health.clear();
-    m_pages.clear();
+    m_state.reset();
+    m_pageCache.clear();
     m_samples.clear();
     m_engagements.clear();
     m_soughtVersion.clear();
@@ -78,7 +79,7 @@ void EntryPool::reset() {
 }
 
 Task<> EntryPool::leaveAccount() {
-    reset();
+    resetState();
     m_scope.clear();
     m_timer.cancel();
     co_await forgetStored();
@@ -89,18 +90,18 @@ Task<> EntryPool::forgetStored() {
 }
 
 bool EntryPool::isCurrent(std::uint64_t run) {
-    followAccount();
+    syncScope();
     return run == m_run && !m_scope.isEmpty();
 }
 
 // None before the service has told what it offers.
-const Json* EntryPool::serviceSelection() const {
+const Json* EntryPool::providerDecision() const {
     const std::optional<AirportProfile>& profile = m_services.airport.current();
     return profile && profile->providerApiSelection ? &*profile->providerApiSelection : nullptr;
 }
 
-bool EntryPool::isAllowed(const char* action) const {
-    const Json* const selection = serviceSelection();
+bool EntryPool::isServiceEnabled(const char* action) const {
+    const Json* const selection = providerDecision();
     const Json* const actions = selection ? member(*selection, "authenticated_read_actions") : nullptr;
     return actions && textOf(member(*selection, "decision")) == QStringLiteral("use_v3") &&
            actions->is_array() && std::ranges::find(*actions, Json(action)) != actions->end();
@@ -109,11 +110,11 @@ bool EntryPool::isAllowed(const char* action) const {
 // --- The list ---
 
 Task<> EntryPool::ensureLoaded() {
-    followAccount();
+    syncScope();
     if (m_isLoaded || m_scope.isEmpty())
         co_return;
     co_await m_loading.run([this] { return load(); });
-    followAccount();
+    syncScope();
 }
 
 Task<> EntryPool::load() {
@@ -129,7 +130,7 @@ Task<> EntryPool::load() {
         m_isLoaded = true;
         if (!stored.isOfScope)
             co_return;
-        std::optional<EntryManifest>& manifest = stored.manifest;
+        std::optional<EntryPoolManifest>& manifest = stored.manifest;
         if (manifest && m_services.clock.now() - manifest->fetchedAt <= 7 * 24h) {
             log(QStringLiteral("restored %1 pools / %2 hosts from cache")
                     .arg(manifest->pools.size())
@@ -145,10 +146,10 @@ Task<> EntryPool::load() {
     }
 }
 
-void EntryPool::install(EntryManifest manifest, bool isReprobe) {
-    m_health.apply(manifest);
+void EntryPool::install(EntryPoolManifest manifest, bool isReprobe) {
+    m_state.applyManifest(manifest);
     if (isReprobe)
-        m_health.probeSoon();
+        m_state.resetBackoff();
     m_manifest = std::move(manifest);
 }
 
@@ -169,8 +170,8 @@ Task<> EntryPool::store(std::uint64_t run) {
     }
 }
 
-void EntryPool::noteVersion(const QString& version) {
-    followAccount();
+void EntryPool::onVersionSignal(const QString& version) {
+    syncScope();
     if (m_scope.isEmpty() || (m_manifest && m_manifest->version == version))
         return;
     // Every answer of the service names it, also while the list itself cannot be had.
@@ -179,26 +180,26 @@ void EntryPool::noteVersion(const QString& version) {
         return;
     m_soughtVersion = version;
     m_soughtAt = now;
-    refresh(QStringLiteral("version-header")).detach();
+    requestRefresh(QStringLiteral("version-header")).detach();
 }
 
 void EntryPool::setVisible(bool isVisible) {
     if (std::exchange(m_isVisible, isVisible) == isVisible || !isVisible)
         return;
-    m_health.probeSoon();
-    refresh(QStringLiteral("foreground")).detach();
+    m_state.resetBackoff();
+    requestRefresh(QStringLiteral("foreground")).detach();
 }
 
-Task<> EntryPool::refresh(QString reason) {
+Task<> EntryPool::requestRefresh(QString reason) {
     if (const std::optional<Task<>> running = m_refreshing.running()) {
         co_await running->end();
         if (reason != QStringLiteral("subscription"))
             co_return;
     }
-    co_await m_refreshing.run([this, reason] { return download(reason); });
+    co_await m_refreshing.run([this, reason] { return runRefresh(reason); });
 }
 
-Task<> EntryPool::download(QString reason) {
+Task<> EntryPool::runRefresh(QString reason) {
     co_await ensureLoaded();
     const std::uint64_t run = m_run;
     if (!isCurrent(run))
@@ -207,11 +208,11 @@ Task<> EntryPool::download(QString reason) {
     if (!m_timer.isActive())
         m_timer = m_services.clock.every(10min, [this] {
             if (m_isVisible)
-                refresh(QStringLiteral("timer")).detach();
+                requestRefresh(QStringLiteral("timer")).detach();
         });
-    co_await sendSamples();
-    const bool isPaged = isAllowed("entry.pool.page");
-    if (!isCurrent(run) || (!isPaged && !isAllowed("entry.pool")))
+    co_await flushProbeReports();
+    const bool isPaged = isServiceEnabled("entry.pool.page");
+    if (!isCurrent(run) || (!isPaged && !isServiceEnabled("entry.pool")))
         co_return;
     Json answer;
     try {
@@ -227,8 +228,8 @@ Task<> EntryPool::download(QString reason) {
 
 Task<Json> EntryPool::ask(bool isPaged, bool isFresh) {
     if (isPaged)
-        return m_pages.download(
-            isFresh, [this, run = m_run] { return isCurrent(run) && isAllowed("entry.pool.page"); },
+        return m_pageCache.downloadPaged(
+            isFresh, [this, run = m_run] { return isCurrent(run) && isServiceEnabled("entry.pool.page"); },
             [this](Json parameters) {
                 return m_services.calls.request(QStringLiteral("entry.pool.page"), std::move(parameters));
             });
@@ -244,14 +245,15 @@ Task<bool> EntryPool::accept(Json answer, bool isPaged, QString reason) {
     if (boolOf(member(answer, "unchanged")).value_or(false)) {
         if (!m_manifest || asText(member(answer, "version")) != m_manifest->version)
             co_return false;
-        EntryManifest same = *m_manifest;
+        EntryPoolManifest same = *m_manifest;
         same.fetchedAt = now;
-        same.policy = EntryProbePolicy::parse(member(answer, "probe")).value_or(same.policy);
+        same.probePolicy = EntryProbePolicy::parse(member(answer, "probe")).value_or(same.probePolicy);
         install(std::move(same), isReprobe);
         co_return true;
     }
-    std::optional<EntryManifest> manifest = co_await onWorker(
-        [answer = std::move(answer), now, isPaged] { return EntryManifest::parse(answer, now, isPaged); });
+    std::optional<EntryPoolManifest> manifest = co_await onWorker([answer = std::move(answer), now, isPaged] {
+        return EntryPoolManifest::fromJson(answer, now, isPaged);
+    });
     if (!isCurrent(run))
         co_return false;
     if (!manifest) {
@@ -269,7 +271,7 @@ Task<bool> EntryPool::accept(Json answer, bool isPaged, QString reason) {
     co_return true;
 }
 
-Task<> EntryPool::sendSamples() {
+Task<> EntryPool::flushProbeReports() {
     if (m_samples.empty())
         co_return;
     Json samples = Json::array();
@@ -282,7 +284,7 @@ Task<> EntryPool::sendSamples() {
                                                               {{"samples", std::move(samples)}});
         const QString version = readOptionalText(member(answer, "pool_version")).value_or(QString());
         if (isCurrent(run) && !version.isEmpty())
-            noteVersion(version);
+            onVersionSignal(version);
     } catch (const std::exception&) {
         log(QStringLiteral("probe report failed (%1 samples dropped): %2")
                 .arg(count)
@@ -307,54 +309,54 @@ std::optional<EntryPool::Place> EntryPool::find(const ServerNode& node) const {
     return std::nullopt;
 }
 
-Task<ServerNode> EntryPool::mapToEntry(ServerNode node) {
+Task<ServerNode> EntryPool::rewriteForConnect(ServerNode node) {
     co_await ensureLoaded();
     const std::optional<Place> place = find(node);
     if (!place)
         co_return atOrigin(node);
-    const std::optional<EntryMember> entry = m_health.current(place->pool);
+    const std::optional<EntryPoolMember> entry = m_state.currentMember(place->pool);
     if (!entry) {
         log(QStringLiteral("host=%1 pool=%2 all members failed — keeping the subscription address")
                 .arg(place->host, place->pool));
         co_return atOrigin(node);
     }
     const QString endpoint = endpointOf(*entry, node);
-    Engagement& engagement = m_engagements[place->pool];
+    EntryEngagement& engagement = m_engagements[place->pool];
     if (engagement.endpoint != endpoint)
         engagement = {endpoint, m_services.clock.steady()};
     log(QStringLiteral("host=%1 pool=%2 addr=%3 priority=%4 reason=%5")
-            .arg(place->host, place->pool, entry->address)
+            .arg(place->host, place->pool, entry->addr)
             .arg(entry->priority)
-            .arg(m_health.isDegraded(place->pool) ? QStringLiteral("degraded") : QStringLiteral("primary")));
-    co_return atEntry(node, *entry);
+            .arg(m_state.isDegraded(place->pool) ? QStringLiteral("degraded") : QStringLiteral("primary")));
+    co_return rewriteNode(node, *entry);
 }
 
-Task<ServerNode> EntryPool::mapForProbe(ServerNode node) {
+Task<ServerNode> EntryPool::rewriteForProbe(ServerNode node) {
     co_await ensureLoaded();
     const std::optional<Place> place = find(node);
-    const std::optional<EntryMember> entry = place ? m_health.current(place->pool) : std::nullopt;
-    co_return entry ? atEntry(node, *entry) : node;
+    const std::optional<EntryPoolMember> entry = place ? m_state.currentMember(place->pool) : std::nullopt;
+    co_return entry ? rewriteNode(node, *entry) : node;
 }
 
-Task<bool> EntryPool::isMember(ServerNode node) {
+Task<bool> EntryPool::isEntryPoolMapped(ServerNode node) {
     co_await ensureLoaded();
     co_return find(node) || isAtEntry(node);
 }
 
-std::optional<EntryMember> EntryPool::dialledMember(const QString& pool, const ServerNode& node,
-                                                    const ServerNode& dialled) {
+std::optional<EntryPoolMember> EntryPool::dialledMember(const QString& pool, const ServerNode& node,
+                                                        const ServerNode& dialled) {
     const QString address = nameOfServer(dialled);
-    for (const EntryMember& entry : m_health.members(pool))
-        if (entry.address == address && portOf(entry, node) == dialled.port())
+    for (const EntryPoolMember& entry : m_state.members(pool))
+        if (entry.addr == address && portOf(entry, node) == dialled.port())
             return entry;
     return std::nullopt;
 }
 
-void EntryPool::addSample(const Place& place, const ServerNode& node, const EntryMember& member,
+void EntryPool::addSample(const Place& place, const ServerNode& node, const EntryPoolMember& member,
                           Json result) {
     Json sample = {{"host", place.host},
                    {"pool_id", place.pool},
-                   {"addr", member.address},
+                   {"addr", member.addr},
                    {"port", portOf(member, node)},
                    {"sampled_at", unixSeconds(m_services.clock.now())},
                    {"client_region", nullptr},
@@ -365,26 +367,26 @@ void EntryPool::addSample(const Place& place, const ServerNode& node, const Entr
     m_samples.push_back(std::move(sample));
 }
 
-void EntryPool::noteFailure(EntryFailure failure) {
-    followAccount();
+void EntryPool::reportFailure(EntryFailure failure) {
+    syncScope();
     const std::optional<Place> place = find(failure.node);
     if (!place)
         return;
-    const EntryFault type = classify(failure);
+    const EntryFailureClass type = classify(failure);
     const bool isLocal = type.scope == QStringLiteral("local");
     // A connect that failed early does not tell what it dialled.
     const bool isKnown = failure.dialled || isAtEntry(failure.node);
-    const std::optional<EntryMember> blamed =
+    const std::optional<EntryPoolMember> blamed =
         isKnown ? dialledMember(place->pool, failure.node, failure.dialled.value_or(failure.node))
-                : m_health.current(place->pool);
+                : m_state.currentMember(place->pool);
     if (!blamed) {
         // The node's own address has failed too, so none of them can be told from the others.
-        if (!isLocal && !m_health.current(place->pool))
-            m_health.forgetFailures(place->pool);
+        if (!isLocal && !m_state.currentMember(place->pool))
+            m_state.forgetFailures(place->pool);
         return;
     }
     if (!isLocal) {
-        m_health.markFailed(place->pool, *blamed);
+        m_state.markFailed(place->pool, *blamed);
         m_engagements.erase(place->pool);
     }
     Json diagnostic = type.toJson();
@@ -404,20 +406,20 @@ void EntryPool::noteFailure(EntryFailure failure) {
                {"diagnostic", std::move(diagnostic)}});
     if (isLocal)
         return;
-    const std::optional<EntryMember> next = m_health.current(place->pool);
+    const std::optional<EntryPoolMember> next = m_state.currentMember(place->pool);
     log(QStringLiteral("entry failed pool=%1 addr=%2 next=%3")
-            .arg(place->pool, blamed->address, next ? next->address : QStringLiteral("dns-fallback")));
+            .arg(place->pool, blamed->addr, next ? next->addr : QStringLiteral("dns-fallback")));
 }
 
 void EntryPool::noteHealthy(const ServerNode& node, const ServerNode& dialled) {
-    followAccount();
+    syncScope();
     const std::optional<Place> place = find(node);
-    const std::optional<EntryMember> entry = place ? m_health.current(place->pool) : std::nullopt;
+    const std::optional<EntryPoolMember> entry = place ? m_state.currentMember(place->pool) : std::nullopt;
     if (!entry || dialledMember(place->pool, node, dialled) != entry)
         return;
     const QString endpoint = endpointOf(*entry, node);
     const std::chrono::nanoseconds now = m_services.clock.steady();
-    Engagement& engagement = m_engagements[place->pool];
+    EntryEngagement& engagement = m_engagements[place->pool];
     if (engagement.endpoint != endpoint)
         engagement = {endpoint, now};
     if (engagement.isReported || now - engagement.since < 10min)
@@ -426,22 +428,22 @@ void EntryPool::noteHealthy(const ServerNode& node, const ServerNode& dialled) {
     addSample(*place, node, *entry,
               {{"success", true}, {"rtt_ms", nullptr}, {"error_code", nullptr}, {"selected", true}});
     log(QStringLiteral("engaged pool=%1 addr=%2 after %3 min")
-            .arg(place->pool, entry->address)
+            .arg(place->pool, entry->addr)
             .arg((now - engagement.since) / 1min));
 }
 
 Task<std::optional<QString>> EntryPool::failBack(ServerNode node) {
-    followAccount();
+    syncScope();
     const std::uint64_t run = m_run;
     const std::optional<Place> place = find(node);
-    if (!place || !m_health.isProbeDue(place->pool))
+    if (!place || !m_state.isProbeDue(place->pool))
         co_return std::nullopt;
-    std::optional<EntryMember> promoted;
-    for (const EntryMember& entry : m_health.better(place->pool)) {
-        NodeLiveness result;
+    std::optional<EntryPoolMember> promoted;
+    for (const EntryPoolMember& entry : m_state.betterMembers(place->pool)) {
+        ProbeOutcome result;
         try {
-            const std::shared_ptr<const void> open = co_await m_services.openTunnel({entry.address});
-            result = co_await m_services.probe(atEntry(node, entry));
+            const std::shared_ptr<const void> open = co_await m_services.openTunnel({entry.addr});
+            result = co_await m_services.probe(rewriteNode(node, entry));
         } catch (const std::exception&) {
             log(QStringLiteral("probe threw (treated inconclusive): ") +
                 redactSensitiveText(std::current_exception()));
@@ -450,35 +452,35 @@ Task<std::optional<QString>> EntryPool::failBack(ServerNode node) {
             co_return std::nullopt;
         const bool isConfiguration =
             result.stage == QStringLiteral("build") || result.reason == QStringLiteral("config");
-        if (!result.isAlive && (!result.provesFailure() || isConfiguration))
+        if (!result.success && (!result.provesFailure() || isConfiguration))
             continue;
-        Json sample = {{"success", result.isAlive},
-                       {"rtt_ms", result.roundTripMs ? Json(*result.roundTripMs) : Json()},
-                       {"error_code", result.isAlive || !result.reason ? Json() : Json(*result.reason)},
+        Json sample = {{"success", result.success},
+                       {"rtt_ms", result.rttMs ? Json(*result.rttMs) : Json()},
+                       {"error_code", result.success || !result.reason ? Json() : Json(*result.reason)},
                        {"selected", false}};
-        if (!result.isAlive)
+        if (!result.success)
             sample["diagnostic"] = {{"stage", result.stage.value_or(QStringLiteral("unknown"))},
                                     {"reason", result.reason.value_or(QStringLiteral("unclassified"))},
                                     {"scope", "path"},
                                     {"client_version", product::version.toString()}};
         addSample(*place, node, entry, std::move(sample));
-        if (!result.isAlive)
-            m_health.markFailed(place->pool, entry);
+        if (!result.success)
+            m_state.markFailed(place->pool, entry);
         else if (!promoted)
-            promoted = m_health.noteAnswer(place->pool, entry);
+            promoted = m_state.recordProbeSuccess(place->pool, entry);
     }
-    m_health.waitLonger(place->pool);
+    m_state.advanceBackoff(place->pool);
     if (!promoted)
         co_return std::nullopt;
     log(QStringLiteral("failback pool=%1 addr=%2 priority=%3")
-            .arg(place->pool, promoted->address)
+            .arg(place->pool, promoted->addr)
             .arg(promoted->priority));
-    co_return promoted->address;
+    co_return promoted->addr;
 }
 
 void EntryPool::startAfresh() {
-    m_health.forgetFailures();
-    m_health.probeSoon();
+    m_state.forgetFailures();
+    m_state.resetBackoff();
 }
 
 } // namespace vossik

@@ -8,8 +8,8 @@
 #include "foundation/service_calls.h"
 #include "identity/session_generation.h"
 #include "nodes/entry_failure.h"
-#include "nodes/entry_health.h"
-#include "nodes/entry_pages.h"
+#include "nodes/entry_page_cache.h"
+#include "nodes/entry_pool_state.h"
 
 #include <deque>
 
@@ -25,7 +25,7 @@ public:
         AirportConfig& airport;
         const SessionGeneration& session;
         std::function<QString()> accountId;
-        std::function<Task<NodeLiveness>(ServerNode)> probe;
+        std::function<Task<ProbeOutcome>(ServerNode)> probe;
         // Lets these hosts be reached beside a running tunnel for as long as the result is held.
         std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
         Clock& clock;
@@ -37,11 +37,11 @@ public:
     // --- The way to a node ---
 
     // The node at its best entry that works.
-    Task<ServerNode> mapToEntry(ServerNode node);
+    Task<ServerNode> rewriteForConnect(ServerNode node);
     // The same for a latency test, which says nothing of it in the log.
-    Task<ServerNode> mapForProbe(ServerNode node);
-    Task<bool> isMember(ServerNode node);
-    void noteFailure(EntryFailure failure);
+    Task<ServerNode> rewriteForProbe(ServerNode node);
+    Task<bool> isEntryPoolMapped(ServerNode node);
+    void reportFailure(EntryFailure failure);
     // The connection works, and has for a while.
     void noteHealthy(const ServerNode& node, const ServerNode& dialled);
     // Looks, when it is time, whether a better entry works again. Gives its address when the next connect
@@ -53,8 +53,8 @@ public:
     // --- The list ---
 
     // The reason is for the log. "subscription" asks for the whole list, since the nodes may be others.
-    Task<> refresh(QString reason);
-    void noteVersion(const QString& version);
+    Task<> requestRefresh(QString reason);
+    void onVersionSignal(const QString& version);
     // Behind a hidden window it asks only for what the service says is new.
     void setVisible(bool isVisible);
 
@@ -65,33 +65,33 @@ private:
         QString host; // as the list has it
         QString pool;
     };
-    struct Engagement {
+    struct EntryEngagement {
         QString endpoint;
         std::chrono::nanoseconds since;
         bool isReported = false;
     };
 
     // Also drops a list that the service has withdrawn.
-    void followAccount();
-    void reset();
-    const Json* serviceSelection() const;
-    bool isAllowed(const char* action) const;
+    void syncScope();
+    void resetState();
+    const Json* providerDecision() const;
+    bool isServiceEnabled(const char* action) const;
     bool isCurrent(std::uint64_t run);
     Task<> ensureLoaded();
     Task<> load();
-    Task<> download(QString reason);
+    Task<> runRefresh(QString reason);
     Task<Json> ask(bool isPaged, bool isFresh);
     // Whether there is something new to store.
     Task<bool> accept(Json answer, bool isPaged, QString reason);
-    void install(EntryManifest manifest, bool isReprobe);
+    void install(EntryPoolManifest manifest, bool isReprobe);
     Task<> store(std::uint64_t run);
     Task<> forgetStored();
-    Task<> sendSamples();
-    void addSample(const Place& place, const ServerNode& node, const EntryMember& member, Json result);
+    Task<> flushProbeReports();
+    void addSample(const Place& place, const ServerNode& node, const EntryPoolMember& member, Json result);
 
     std::optional<Place> find(const ServerNode& node) const;
-    std::optional<EntryMember> dialledMember(const QString& pool, const ServerNode& node,
-                                             const ServerNode& dialled);
+    std::optional<EntryPoolMember> dialledMember(const QString& pool, const ServerNode& node,
+                                                 const ServerNode& dialled);
     void log(const QString& line) const { m_services.log(QStringLiteral("[EntryPool] ") + line); }
 
     const Services m_services;
@@ -99,11 +99,11 @@ private:
     std::uint64_t m_session = 0;
     std::uint64_t m_run = 0; // grows with each reset
     bool m_isLoaded = false;
-    std::optional<EntryManifest> m_manifest;
-    EntryHealth m_health;
-    EntryPages m_pages;
+    std::optional<EntryPoolManifest> m_manifest;
+    EntryPoolState m_state;
+    EntryPageCache m_pageCache;
     std::deque<Json> m_samples; // for the service
-    std::map<QString, Engagement> m_engagements;
+    std::map<QString, EntryEngagement> m_engagements;
     QString m_soughtVersion; // of the list, as the service named it last
     std::chrono::nanoseconds m_soughtAt{};
     SingleFlight<> m_loading;

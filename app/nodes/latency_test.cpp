@@ -124,12 +124,12 @@ Task<> LatencyTest::testAll(QList<ServerNode> nodes, OnResult onResult, int run)
         throw StateError(QStringLiteral("Ormic FFI initialization failed for latency test"));
     }
     print(QStringLiteral("Starting batch test for %1 nodes via Ormic core").arg(nodes.size()));
-    const QList<ServerNode> dialled = co_await mapToEntries(nodes);
+    const QList<ServerNode> dialled = co_await rewriteAll(nodes);
 
     std::map<QString, QString> addresses;
     {
         const std::shared_ptr<const void> dnsIsOpen = co_await m_services.openTunnel(dnsServerAddresses());
-        addresses = co_await m_services.addresses.resolve(dialled);
+        addresses = co_await m_services.addresses.resolveCandidates(dialled);
     }
     QStringList hosts;
     for (const auto& [host, address] : addresses)
@@ -161,11 +161,11 @@ Task<> LatencyTest::testAll(QList<ServerNode> nodes, OnResult onResult, int run)
 }
 
 // Several at a time, each of which may have to ask for the state of its pool.
-Task<QList<ServerNode>> LatencyTest::mapToEntries(QList<ServerNode> nodes) {
+Task<QList<ServerNode>> LatencyTest::rewriteAll(QList<ServerNode> nodes) {
     std::vector<Task<ServerNode>> mapping;
     mapping.reserve(nodes.size());
     for (const ServerNode& node : nodes)
-        mapping.push_back(m_services.mapToEntry(node));
+        mapping.push_back(m_services.rewriteForProbe(node));
     QList<ServerNode> dialled;
     for (const Task<ServerNode>& node : mapping)
         dialled += co_await node;
@@ -219,7 +219,7 @@ void LatencyTest::tellHangingWorkers(const Batch& batch) const {
 
 void LatencyTest::take(const Batch& batch, qsizetype index, const std::optional<ProbeResult>& result) const {
     const ServerNode& node = batch.nodes[index];
-    applyProbeResult(node, result, m_services.print);
+    applyResult(node, result, m_services.print);
     const std::int64_t latency = node.probeResults().latencyMs.value_or(-1);
     print(QStringLiteral("[%1/%2] %3: %4")
               .arg(index + 1)
@@ -250,12 +250,12 @@ std::optional<ServerNode> LatencyTest::pickBestNode(const QList<ServerNode>& nod
     return degraded == nodes.end() ? std::nullopt : std::optional(*degraded);
 }
 
-Task<NodeLiveness> LatencyTest::probeLiveness(ServerNode node) {
+Task<ProbeOutcome> LatencyTest::probeLiveness(ServerNode node) {
     std::optional<ProbeResult> result;
     try {
         const QString configuration = jsonText(node.toProxyConfig());
         if (!co_await m_services.prepareCore())
-            co_return NodeLiveness();
+            co_return ProbeOutcome();
         result =
             co_await onWorker([path = m_services.coreLibraryPath(), probe = m_services.probe, configuration] {
                 return probe(path, configuration, livenessLimitMs, {});
@@ -265,16 +265,16 @@ Task<NodeLiveness> LatencyTest::probeLiveness(ServerNode node) {
               redactSensitiveText(std::current_exception()));
     }
     if (!result)
-        co_return NodeLiveness();
+        co_return ProbeOutcome();
     if (result->ok)
-        co_return NodeLiveness{true, false, std::nullopt, result->returnedMs};
+        co_return ProbeOutcome{true, false, std::nullopt, result->returnedMs};
     static const std::map<LatencyFailureKind, QString> reasons = {
         {LatencyFailureKind::targetUnreachable, QStringLiteral("target_unreachable")},
         {LatencyFailureKind::transportFailed, QStringLiteral("transport_failed")},
         {LatencyFailureKind::unknown, QStringLiteral("unknown")}};
     const QString stage = trimmed(result->failureStage.value_or(QString()));
-    co_return NodeLiveness{.isInconclusive = result->degraded ||
-                                             result->failureKind == LatencyFailureKind::targetUnreachable,
+    co_return ProbeOutcome{.inconclusive = result->degraded ||
+                                           result->failureKind == LatencyFailureKind::targetUnreachable,
                            .reason = reasons.at(result->failureKind),
                            .stage = stage.isEmpty() ? std::nullopt : std::optional(stage)};
 }
@@ -288,8 +288,8 @@ std::optional<std::int64_t> displayLatencyMs(std::optional<std::int64_t> latency
     return std::max<std::int64_t>(std::llround(double(*latencyMs) * (isUsable ? factor : 1)), 1);
 }
 
-void applyProbeResult(const ServerNode& node, const std::optional<ProbeResult>& result,
-                      const LogLine& print) {
+void LatencyTest::applyResult(const ServerNode& node, const std::optional<ProbeResult>& result,
+                              const LogLine& print) {
     const auto tell = [&](const QString& line) {
         print(QStringLiteral("[LatencyTest:apply] %1: %2").arg(node.name(), line));
     };

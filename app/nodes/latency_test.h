@@ -21,7 +21,7 @@ public:
         std::function<Task<bool>()> prepareCore;
         std::function<QString()> coreLibraryPath;
         // The node at the entry of its pool that works; the node itself when it has none.
-        std::function<Task<ServerNode>(ServerNode)> mapToEntry;
+        std::function<Task<ServerNode>(ServerNode)> rewriteForProbe;
         // Lets these hosts be reached beside a running tunnel for as long as the result is held.
         std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
         NodeAddresses& addresses;
@@ -47,8 +47,11 @@ public:
     std::optional<ServerNode> pickBestNode(const QList<ServerNode>& nodes) const;
 
     // Never fails.
-    Task<NodeLiveness> probeLiveness(ServerNode node);
+    Task<ProbeOutcome> probeLiveness(ServerNode node);
 
+    // Writes into the node what a probe gave; none is a failure too.
+    static void applyResult(const ServerNode& node, const std::optional<ProbeResult>& result,
+                            const LogLine& print);
     static std::optional<ProbeResult> probeWithLibrary(QString libraryPath, QString node,
                                                        std::uint32_t timeoutMs,
                                                        std::function<bool()> isCancelled);
@@ -58,7 +61,7 @@ private:
     struct Batch;
 
     Task<> testAll(QList<ServerNode> nodes, OnResult onResult, int run);
-    Task<QList<ServerNode>> mapToEntries(QList<ServerNode> nodes);
+    Task<QList<ServerNode>> rewriteAll(QList<ServerNode> nodes);
     Task<> runWorkers(std::shared_ptr<Batch> batch);
     void take(const Batch& batch, qsizetype index, const std::optional<ProbeResult>& result) const;
     void tellHangingWorkers(const Batch& batch) const;
@@ -75,7 +78,5 @@ private:
 // The latency to show for a measured one: the airport may scale it. A failure stays as it is.
 std::optional<std::int64_t> displayLatencyMs(std::optional<std::int64_t> latencyMs,
                                              const AirportConfig& airport);
-// Writes what a probe gave; none is a failure too.
-void applyProbeResult(const ServerNode& node, const std::optional<ProbeResult>& result, const LogLine& print);
 
 } // namespace vossik

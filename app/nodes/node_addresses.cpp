@@ -64,7 +64,7 @@ struct NodeAddresses::Search {
     std::map<QString, QString> found;
 };
 
-Task<std::map<QString, QString>> NodeAddresses::resolve(QList<ServerNode> nodes) {
+Task<std::map<QString, QString>> NodeAddresses::resolveCandidates(QList<ServerNode> nodes) {
     QSet<QString> hosts;
     for (const ServerNode& node : nodes)
         if (const QString host = trimmed(node.server()); !host.isEmpty())
@@ -101,7 +101,7 @@ Task<std::optional<QString>> NodeAddresses::resolveHost(QString host) {
     const std::optional<QStringList> known = co_await waitAtMost(m_clock, m_resolve(host), 5s);
     if (const auto address = firstRealAddress(known.value_or(QStringList())))
         co_return address;
-    if (const auto answer = co_await waitAtMost(m_clock, askServers(host), 4s); answer && *answer)
+    if (const auto answer = co_await waitAtMost(m_clock, directDnsLookup(host), 4s); answer && *answer)
         co_return *answer;
     print(QStringLiteral("DNS resolve \"%1\" failed (NameResolver + direct fallback both empty) — probe for "
                          "this hostname falls back to kernel-side DNS (may still fail under split-horizon)")
@@ -109,18 +109,18 @@ Task<std::optional<QString>> NodeAddresses::resolveHost(QString host) {
     co_return std::nullopt;
 }
 
-Task<std::optional<QString>> NodeAddresses::askServers(QString host) {
+Task<std::optional<QString>> NodeAddresses::directDnsLookup(QString host) {
     for (const std::vector<Server>& group : m_servers) {
         const auto race = std::make_shared<Race>(Race{.running = group.size()});
         for (const Server& server : group)
-            Race::run(race, ask(server, host)).detach();
+            Race::run(race, queryResolver(server, host)).detach();
         if (const std::optional<QString> address = co_await race->first.task())
             co_return address;
     }
     co_return std::nullopt;
 }
 
-Task<std::optional<QString>> NodeAddresses::ask(Server server, QString host) {
+Task<std::optional<QString>> NodeAddresses::queryResolver(Server server, QString host) {
     const auto id = static_cast<std::uint16_t>(m_random.below(0xFFFF));
     const std::optional<QByteArray> question = dnsQuestion(id, host, DnsType::ipv4);
     const Completer<QString> answered;

@@ -27,7 +27,7 @@ public:
                   ServerGroups servers = publicServers());
 
     // An IPv4 address for each host that has one. Takes ten seconds at most. Never fails.
-    Task<std::map<QString, QString>> resolve(QList<ServerNode> nodes);
+    Task<std::map<QString, QString>> resolveCandidates(QList<ServerNode> nodes);
 
     static ServerGroups publicServers();
 
@@ -36,8 +36,8 @@ private:
 
     Task<> resolveWaiting(std::shared_ptr<Search> search);
     Task<std::optional<QString>> resolveHost(QString host);
-    Task<std::optional<QString>> askServers(QString host);
-    Task<std::optional<QString>> ask(Server server, QString host);
+    Task<std::optional<QString>> directDnsLookup(QString host);
+    Task<std::optional<QString>> queryResolver(Server server, QString host);
     void print(const QString& line) const { m_print(QStringLiteral("[LatencyTest] ") + line); }
 
     const Resolve m_resolve;

@@ -38,8 +38,11 @@ SubscriptionService::SubscriptionService(Services services)
 // --- Fetching ---
 
 Task<QList<ServerNode>> SubscriptionService::fetchNodes(bool isForced) {
-    if (m_cache.isOfOtherAirport())
+    if (m_cache.isOfOtherAirport()) {
+        log(QStringLiteral("airport changed in-memory: %1 -> %2, clearing subscription cache")
+                .arg(m_cache.airportId(), m_services.airport.effectiveAirportId()));
         co_await clearCaches({.dropsStoredNodes = true});
+    }
     const FetchScope scope = m_cache.currentScope();
     if (m_flight && m_flight->scope == scope && !m_flight->task.isFinished()) {
         const Flight running = *m_flight;

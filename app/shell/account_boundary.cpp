@@ -96,7 +96,7 @@ Task<> AccountBoundary::signOut(std::shared_ptr<bool> isForgotten) {
 
 // The service learns of the account's last connections while it still knows the session.
 Task<> AccountBoundary::leaveReports(QString reason) {
-    const Task<bool> flows = waitAtMost(m_services.clock, m_services.tunnel.flowReports.upload(), 2s);
+    const Task<bool> flows = waitAtMost(m_services.clock, m_services.tunnel.flowReports.runUploadCycle(), 2s);
     const QStringList untold = co_await m_services.reports.events.sendLast(2s);
     co_await flows;
     co_await m_services.reports.events.leaveAccount();

@@ -34,7 +34,7 @@ void AccountData::clear() {
     m_changes.emit(m_shown);
 }
 
-Task<> AccountData::load() {
+Task<> AccountData::preloadUserData() {
     if (m_loadingFor && !m_loadingFor->isCurrent())
         m_loading.forget(); // nobody wants what it brings
     return m_loading.run([this] {
@@ -60,7 +60,7 @@ Task<> AccountData::loadSubscription(RequestScope scope) {
         m_shown.subscription = std::move(subscription);
         m_changes.emit(m_shown);
     } catch (const std::exception&) {
-        log(QStringLiteral("Failed to load subscription: ") + redactSensitiveText(std::current_exception()));
+        log(QStringLiteral("Failed to load user info: ") + redactSensitiveText(std::current_exception()));
     }
 }
 
@@ -86,7 +86,7 @@ Task<> AccountData::loadPlans(RequestScope scope) {
 Task<> AccountData::refreshNow() {
     m_isRefreshing = true;
     const RequestScope scope = this->scope();
-    co_await load();
+    co_await preloadUserData();
     if (scope.isCurrent())
         co_await m_services.reloadNodes();
     m_isRefreshing = false;

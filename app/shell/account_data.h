@@ -40,7 +40,7 @@ public:
     // None of these fails. What cannot be loaded stays as it was.
 
     // Callers side by side share one run.
-    Task<> load();
+    Task<> preloadUserData();
     // The plan and the nodes, because they may have changed.
     Task<> refresh() { return m_refresh.request(); }
     // Once more when a refresh is under way.

@@ -116,7 +116,8 @@ ScopedTaskOf<bool> AuthGate::passes(std::uint64_t run, Task<Result> step, bool i
             log(QStringLiteral("Security initialization failed: ") + **result);
             issue.error = std::make_exception_ptr(StateError(**result));
         } else {
-            issue = {std::make_exception_ptr(TimeoutError(QStringLiteral("UI deadline of 20s exceeded"))),
+            issue = {std::make_exception_ptr(
+                         TimeoutError(QStringLiteral("Startup environment initialization exceeded 20000ms"))),
                      true, true};
             followSlowStep(run, step, isRetryable).detach();
         }
@@ -167,7 +168,7 @@ void AuthGate::showIssue(const Issue& issue) {
             retryCheck();
         });
     m_reports
-        .recordStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
+        .reportStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
                             issue.isSlow
                                 ? QStringLiteral("Startup environment checks exceeded the UI deadline")
@@ -187,11 +188,11 @@ ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
                                                         : QStringLiteral("startup.unauthenticated"));
     if (!m_isAuthenticated || isRejected())
         co_return;
-    m_services.connection.autoConnect.allow();
+    m_services.connection.autoConnect.issueTicket();
     if (!result.needsBackgroundVerification) {
         mark("device.register.background.schedule");
         accountReady.emit({});
-        m_services.connection.autoConnect.run().detach();
+        m_services.connection.autoConnect.runStartupAutoConnect().detach();
         co_return;
     }
     m_retry.holdAutoConnect();
@@ -250,7 +251,7 @@ ScopedTask AuthGate::applyVerification(VerificationOutcome outcome, bool mayConn
         co_return; // he has signed out meanwhile
     accountReady.emit({});
     if (mayConnect)
-        m_services.connection.autoConnect.run().detach();
+        m_services.connection.autoConnect.runStartupAutoConnect().detach();
 }
 
 // --- Signing in and out ---
@@ -367,7 +368,7 @@ Task<> AuthGate::restoreAccountOwner() {
 }
 
 void AuthGate::stopBackgroundWork() {
-    m_services.connection.autoConnect.cancel();
+    m_services.connection.autoConnect.cancelTicket();
     m_retry.stop();
     m_retry.releaseAutoConnect();
 }

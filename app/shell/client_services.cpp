@@ -41,7 +41,7 @@ Task<SupportContext> ClientServices::supportContext() {
         context.diagnosticCode = failure->diagnosis.code;
         context.failedAt = unixSeconds(failure->time);
     }
-    if (const Json flows = core.flows.summariesSince(); !flows.empty())
+    if (const Json flows = core.flows.summarizeRecentFlows(); !flows.empty())
         context.recentFlows = jsonText(flows);
     context.systemVersion = (co_await storage.readMachine()).operatingSystemVersion;
     co_return context;
@@ -51,7 +51,7 @@ Task<bool> ClientServices::isWindowVisible() {
     co_return plugins.windowManager.lifecycleState.value() != LifecycleState::Hidden;
 }
 
-Task<> ClientServices::notifyDesktop(UiText title, UiText text) {
+Task<> ClientServices::showDesktopNotification(UiText title, UiText text) {
     if (storage.settings.current().notifications)
         plugins.localNotifications.notify(title.in(screen), text.in(screen));
     co_return;
@@ -84,7 +84,7 @@ std::optional<QString> ClientReportContext::userId() const {
 }
 
 std::optional<QString> ClientReportContext::connectionSessionId() const {
-    return m_services.connection.sessions.currentId();
+    return m_services.connection.sessions.currentSessionId();
 }
 
 std::optional<std::int64_t> ClientReportContext::nextEventSequence() {
@@ -92,7 +92,7 @@ std::optional<std::int64_t> ClientReportContext::nextEventSequence() {
 }
 
 Json ClientReportContext::recentFlows() const {
-    return m_services.core.flows.summariesSince();
+    return m_services.core.flows.summarizeRecentFlows();
 }
 
 Task<bool> ClientReportContext::isTunnelConnected() {

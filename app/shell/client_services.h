@@ -60,7 +60,8 @@ struct ClientServices {
         storage,
         road,
         reports,
-        {.subscriptionRead = [this] { tunnel.entryPool.refresh(QStringLiteral("subscription")).detach(); },
+        {.subscriptionRead =
+             [this] { tunnel.entryPool.requestRefresh(QStringLiteral("subscription")).detach(); },
          .subscriptionVersion =
              [this](const QString& version) { nodes.subscriptions.notifySubscriptionVersion(version); }}};
     CommerceServices commerce{storage, road, account};
@@ -79,7 +80,7 @@ struct ClientServices {
         reports,
         {.isWindowVisible = [this] { return isWindowVisible(); },
          .notify = [this](UiText title,
-                          UiText text) { return notifyDesktop(std::move(title), std::move(text)); },
+                          UiText text) { return showDesktopNotification(std::move(title), std::move(text)); },
          .quit = [this] { return quit(); }}};
     SupportServices support{place, storage, road, [this] { return supportContext(); }};
 
@@ -89,13 +90,13 @@ struct ClientServices {
     QWidget* screen = nullptr; // whose language notices of the desktop have
     const FetchImage fetchImage = [this](QUrl link) { return downloadImage(std::move(link)); };
     TrayService tray{plugins.tray, branding, assetFolder(), clock};
-    // As `ClientExit` does it; set by whoever shows the client's window.
+    // As `TrayQuitController` does it; set by whoever shows the client's window.
     std::function<Task<bool>()> quit;
 
     // Where the pictures lie that the product ships.
     QString assetFolder() const;
     // Beside the client's window, unless the user does not want that.
-    Task<> notifyDesktop(UiText title, UiText text);
+    Task<> showDesktopNotification(UiText title, UiText text);
     // Before the system ends the session, in the few seconds that it grants.
     Task<> leaveSystem();
 

@@ -68,7 +68,7 @@ Task<> ConnectionActions::smartConnect() {
     });
 }
 
-Task<> ConnectionActions::testLatency() {
+Task<> ConnectionActions::runLatencyTest() {
     if (m_services.latencyTest.isRunning().value())
         co_return;
     const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
@@ -116,7 +116,7 @@ Task<bool> ConnectionActions::connectToNode(ServerNode node) {
     const bool isFirst = !m_services.connection.connectedNode() && !m_services.connection.isBusy();
     if (isFirst)
         m_services.nodes.select(node);
-    co_await m_services.connection.connectTo(node);
+    co_await m_services.connection.connectNode(node);
     if (isFirst || isConnected())
         m_services.settings.setLastUsedNode(node.name()).ignoreFailure();
     co_return isConnected();
@@ -134,10 +134,10 @@ Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
         co_return;
     current.choose(mode).ignoreFailure();
     if (const auto node = m_services.connection.connectedNode())
-        co_await m_services.connection.connectTo(m_services.nodes.shown().selected.value_or(*node));
+        co_await m_services.connection.connectNode(m_services.nodes.shown().selected.value_or(*node));
 }
 
-Task<bool> ConnectionActions::restorePendingReconnect() {
+Task<bool> ConnectionActions::restorePendingTunReconnect() {
     const RequestScope scope(m_services.session, m_services.airport);
     const std::uint64_t epoch = m_services.epoch.current();
     const auto isWelcome = [this, scope, epoch] {
@@ -160,8 +160,11 @@ Task<bool> ConnectionActions::restorePendingReconnect() {
     log(QStringLiteral("[RootShell] Restoring pending TUN reconnect request: ") + jsonText(*request));
 
     const QString tunnelMode = textOf(member(*request, "tunnelMode")).value_or(QString()).trimmed();
-    if (!tunnelMode.isEmpty())
-        co_await m_services.settings.setTunnelMode(tunnelModeOf(tunnelMode.toLower()));
+    if (const TunnelMode mode = tunnelModeOf(tunnelMode.toLower());
+        !tunnelMode.isEmpty() && mode != m_services.settings.current().tunnelMode) {
+        co_await m_services.settings.setTunnelMode(mode);
+        log(QStringLiteral("[RootShell] Restored tunnelMode=%1 before reconnect").arg(storedText(mode)));
+    }
     const QString routeMode = textOf(member(*request, "routeMode")).value_or(QString());
     if (const auto mode = valueNamed<RouteMode>(routeMode))
         m_services.routeMode.choose(*mode).ignoreFailure();
@@ -175,7 +178,7 @@ Task<bool> ConnectionActions::restorePendingReconnect() {
     }
     log(QStringLiteral("[RootShell] Reconnecting pending TUN node: ") + node->name());
     m_services.nodes.select(*node);
-    co_await m_services.connection.connectTo(*node);
+    co_await m_services.connection.connectNode(*node);
     co_return true;
 }
 

@@ -17,7 +17,7 @@ class NodeConnection {
 public:
     virtual ~NodeConnection() = default;
     // Also while connected, and then to that node in place of the present one. Never fails.
-    virtual Task<> connectTo(ServerNode node) = 0;
+    virtual Task<> connectNode(ServerNode node) = 0;
     virtual std::optional<ServerNode> connectedNode() const = 0;
     // Something else is under way with the connection.
     virtual bool isBusy() const = 0;
@@ -51,12 +51,12 @@ public:
 
     // Connects to the fastest node, and tests them first when that is long ago.
     Task<> smartConnect();
-    Task<> testLatency();
+    Task<> runLatencyTest();
     // Gives whether the client is connected to it in the end.
     Task<bool> connectToNode(ServerNode node);
     Task<> switchRouteMode(RouteMode mode);
     // Goes on with the connection for which the client restarted as administrator.
-    Task<bool> restorePendingReconnect();
+    Task<bool> restorePendingTunReconnect();
 
     // Told while nodes get new latencies, five times a second at most.
     Stream<std::monostate> latenciesChanged;

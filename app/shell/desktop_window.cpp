@@ -14,7 +14,7 @@ DesktopWindow::DesktopWindow(WindowManager& manager, Messenger& messenger, Prefe
     , m_log(log)
     , m_bounds(messenger, preferences, clock, std::move(log)) {}
 
-void DesktopWindow::prepareFrame() {
+void DesktopWindow::prepareDesktopFrame() {
     if (m_isPrepared)
         return;
     m_manager.ensureInitialized();
@@ -23,7 +23,7 @@ void DesktopWindow::prepareFrame() {
 }
 
 ScopedTask DesktopWindow::open(QString title, std::function<void()> shown) {
-    prepareFrame();
+    prepareDesktopFrame();
     const std::optional<QRectF> target = co_await m_bounds.restoreTarget();
     const Task<> ready = m_manager.waitUntilReadyToShow({.size = {1000, 720},
                                                          .minimumSize = {800, 600},
@@ -32,12 +32,13 @@ ScopedTask DesktopWindow::open(QString title, std::function<void()> shown) {
                                                          .titleBarStyle = TitleBarStyle::Hidden});
     if (!co_await LimitedAwaiter(m_clock, ready, 5s))
         m_log(QStringLiteral("[Main] the window is not ready after 5s and is shown all the same"));
-    if (target && !co_await m_bounds.restore(*target) && !m_manager.isVisible() && !m_manager.isMinimized())
+    if (target && !co_await m_bounds.restorePhysicalBounds(*target) && !m_manager.isVisible() &&
+        !m_manager.isMinimized())
         m_manager.center();
-    showAndFocus();
+    showAndFocusWindow();
     m_events = m_manager.events.listen([this](WindowEvent event) {
         if (event != WindowEvent::Close)
-            m_bounds.saveSoon();
+            m_bounds.scheduleBoundsSave();
         else if (m_closed)
             m_closed();
     });
@@ -50,7 +51,7 @@ ScopedTask DesktopWindow::open(QString title, std::function<void()> shown) {
     }
 }
 
-void DesktopWindow::showAndFocus() {
+void DesktopWindow::showAndFocusWindow() {
     if (m_manager.isMinimized())
         m_manager.restore();
     m_manager.show();

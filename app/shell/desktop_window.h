@@ -14,10 +14,10 @@ public:
                   QString iconPath, Clock& clock, LogLine log);
 
     // Takes the system's title bar away, once.
-    void prepareFrame();
+    void prepareDesktopFrame();
     // Ends when the window is on the screen, after 5 s at the latest, and `shown` has run.
     ScopedTask open(QString title, std::function<void()> shown);
-    void showAndFocus();
+    void showAndFocusWindow();
     ScopedTask hide();
     // The user closes the window: told instead of ending the program.
     void onClose(std::function<void()> closed);

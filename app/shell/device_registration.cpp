@@ -89,7 +89,7 @@ ScopedTaskOf<bool> DeviceRegistration::request() {
         failure = std::current_exception();
     }
     log(QStringLiteral("Device registration error: ") + redactSensitiveText(failure));
-    co_await m_reports.recordStartupIssue(
+    co_await m_reports.reportStartupIssue(
         QStringLiteral("startup_device_register_failure"),
         QStringLiteral("Device registration failed after startup was released"), failure);
     co_return false;
@@ -130,7 +130,7 @@ ScopedTask DeviceRegistration::showLimit(QString message) {
     const std::uint64_t generation = m_services.road.session.current();
     const UiText explanation{u"请移除一台不再使用的设备，本机随后会自动登记。",
                              u"Remove a device that you no longer use, and this one takes its place."};
-    const bool isWanted = co_await askToConfirm(
+    const bool isWanted = co_await showConfirmDialog(
         &m_window, {.icon = Icon::laptop,
                     .title = &AppLocalizations::deviceLimitReached,
                     .message =

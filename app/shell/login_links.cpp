@@ -72,7 +72,7 @@ ScopedTask LoginLinks::signIn(QuickLoginLink parsed, QString link) {
         co_return;
     }
     const Session before = session();
-    const bool isConfirmed = co_await askToConfirm(
+    const bool isConfirmed = co_await showConfirmDialog(
         &m_window, {.title = {u"确认登录", u"Confirm sign-in"},
                     .message = {u"是否通过此链接登录当前账号？", u"Sign in with this link?"},
                     .confirmLabel = &AppLocalizations::confirm,
@@ -120,10 +120,11 @@ ScopedTask LoginLinks::confirmOther(QuickLoginLink parsed, QString link) {
         co_return;
     }
     const Session before = session();
-    const bool isConfirmed = co_await askToConfirm(&m_window, {.title = {u"确认登录", u"Confirm sign-in"},
-                                                               .message = questionFor(parsed),
-                                                               .confirmLabel = &AppLocalizations::confirm,
-                                                               .cancelLabel = &AppLocalizations::cancel});
+    const bool isConfirmed =
+        co_await showConfirmDialog(&m_window, {.title = {u"确认登录", u"Confirm sign-in"},
+                                               .message = questionFor(parsed),
+                                               .confirmLabel = &AppLocalizations::confirm,
+                                               .cancelLabel = &AppLocalizations::cancel});
     if (!isConfirmed || m_gate.isLeaving() || hasChanged(before))
         co_return;
     co_await m_services.account.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);

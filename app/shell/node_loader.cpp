@@ -68,26 +68,26 @@ bool NodeLoader::hasNodes() const {
     return nodes && !nodes->isEmpty();
 }
 
-Task<NodeLoader::Result> NodeLoader::begin(std::function<Task<Result>(RequestScope)> load) {
+Task<LoadNodesResult> NodeLoader::begin(std::function<Task<LoadNodesResult>(RequestScope)> load) {
     const RequestScope current = scope();
     const std::uint64_t number = ++m_loads;
     m_loadingFor = current;
     m_services.nodes.setRefreshing(true);
-    const Result result = co_await m_loading.run([&] { return load(current); });
+    const LoadNodesResult result = co_await m_loading.run([&] { return load(current); });
     if (number == m_loads)
         m_services.nodes.setRefreshing(false);
     co_return result;
 }
 
-Task<NodeLoader::Result> NodeLoader::load() {
+Task<LoadNodesResult> NodeLoader::loadNodes() {
     if (m_loadingFor && !m_loadingFor->isCurrent())
         m_loading.forget(); // nobody wants what it brings
     if (m_loading.running())
-        co_return Result{};
+        co_return LoadNodesResult{};
     co_return co_await begin([this](RequestScope scope) { return run(scope, false); });
 }
 
-Task<NodeLoader::Result> NodeLoader::reload() {
+Task<LoadNodesResult> NodeLoader::reloadNodes() {
     const RequestScope wanted = scope();
     while (m_loadingFor && m_loadingFor->isCurrent()) {
         const auto running = m_loading.running();
@@ -96,7 +96,7 @@ Task<NodeLoader::Result> NodeLoader::reload() {
         m_services.repeatAccountRefresh();
         co_await running->end();
         if (!wanted.isCurrent())
-            co_return Result{.hasFailed = true};
+            co_return LoadNodesResult{.hasFailed = true};
     }
     m_loading.forget();
     co_return co_await begin([this](RequestScope scope) { return run(scope, true); });
@@ -111,19 +111,19 @@ Task<> NodeLoader::pause(std::chrono::milliseconds time) {
 
 Task<> NodeLoader::loadFirst() {
     const RequestScope wanted = scope();
-    co_await load();
+    co_await loadNodes();
     if (hasNodes())
         co_return;
     co_await pause(750ms);
     if (!wanted.isCurrent() || hasNodes())
         co_return;
-    co_await reload();
+    co_await reloadNodes();
     if (wanted.isCurrent() && !hasNodes())
         m_services.log(QStringLiteral("[RootShell] Initial node recovery remained empty; leaving the "
                                       "explicit refresh action available"));
 }
 
-Task<NodeLoader::Result> NodeLoader::run(RequestScope scope, bool isForced) {
+Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
     m_refusal.set({});
     m_failure = {};
     std::exception_ptr failure;
@@ -137,18 +137,18 @@ Task<NodeLoader::Result> NodeLoader::run(RequestScope scope, bool isForced) {
             loaded = co_await m_services.loadCached();
         m_runningFetches -= isForced;
         if (!scope.isCurrent())
-            co_return Result{.hasFailed = true};
+            co_return LoadNodesResult{.hasFailed = true};
         const bool hasNodes = !loaded.nodes.isEmpty();
         show(std::move(loaded.nodes));
         if (loaded.isStale)
             refreshBehind().detach();
-        co_return Result{.hasNodes = hasNodes};
+        co_return LoadNodesResult{.hasNodes = hasNodes};
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
     m_runningFetches -= isForced;
     co_await handle(failure, scope);
-    co_return Result{.hasFailed = true};
+    co_return LoadNodesResult{.hasFailed = true};
 }
 
 void NodeLoader::show(QList<ServerNode> nodes) {
@@ -240,7 +240,7 @@ Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason, RequestScope sc
     log(QStringLiteral("Subscription access unavailable: ") + name(reason));
 }
 
-Task<> NodeLoader::refreshAll() {
+Task<> NodeLoader::refreshConfig() {
     if (m_loadingFor && m_loadingFor->isCurrent())
         if (const auto running = m_loading.running()) {
             co_await running->end();
@@ -250,7 +250,7 @@ Task<> NodeLoader::refreshAll() {
     co_await begin([this](RequestScope scope) { return refreshNow(scope); });
 }
 
-Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
+Task<LoadNodesResult> NodeLoader::refreshNow(RequestScope scope) {
     Failure configuration;
     try {
         co_await m_services.refreshAirport();
@@ -260,8 +260,8 @@ Task<NodeLoader::Result> NodeLoader::refreshNow(RequestScope scope) {
     }
     co_await m_services.reloadAccount();
     if (!scope.isCurrent())
-        co_return Result{.hasFailed = true};
-    const Result result = co_await run(scope, true);
+        co_return LoadNodesResult{.hasFailed = true};
+    const LoadNodesResult result = co_await run(scope, true);
     if (!scope.isCurrent())
         co_return result;
     Failure told = m_failure.message.isEmpty() ? configuration : m_failure;

@@ -12,6 +12,11 @@
 
 namespace vossik {
 
+struct LoadNodesResult {
+    bool hasNodes = false;
+    bool hasFailed = false;
+};
+
 class NodeLoader {
 public:
     struct Services {
@@ -40,18 +45,14 @@ public:
     };
     explicit NodeLoader(Services services);
 
-    struct Result {
-        bool hasNodes = false;
-        bool hasFailed = false;
-    };
     // What the cache has is enough. Does nothing while nodes are being loaded. None of these ever fails.
-    Task<Result> load();
+    Task<LoadNodesResult> loadNodes();
     // From the service, after a load that is under way.
-    Task<Result> reload();
+    Task<LoadNodesResult> reloadNodes();
     // For a new account: tries once more when there was nothing.
     Task<> loadFirst();
     // All that the service tells, as the user asks for it; says how it went.
-    Task<> refreshAll();
+    Task<> refreshConfig();
 
     // Why the account has no access to nodes, if the service has refused it.
     const Notifier<std::optional<SubscriptionAccessReason>>& refusedAccess() const { return m_refusal; }
@@ -66,9 +67,9 @@ private:
     };
 
     RequestScope scope() const { return {m_services.session, m_services.airport}; }
-    Task<Result> begin(std::function<Task<Result>(RequestScope)> load);
-    Task<Result> run(RequestScope scope, bool isForced);
-    Task<Result> refreshNow(RequestScope scope);
+    Task<LoadNodesResult> begin(std::function<Task<LoadNodesResult>(RequestScope)> load);
+    Task<LoadNodesResult> run(RequestScope scope, bool isForced);
+    Task<LoadNodesResult> refreshNow(RequestScope scope);
     Task<> refreshBehind();
     void show(QList<ServerNode> nodes);
     Failure describe(const std::exception_ptr& failure, const QString& scenario);
@@ -81,7 +82,7 @@ private:
     const Services m_services;
     Notifier<std::optional<SubscriptionAccessReason>> m_refusal;
     Failure m_failure;
-    SingleFlight<Result> m_loading;
+    SingleFlight<LoadNodesResult> m_loading;
     std::optional<RequestScope> m_loadingFor;
     std::uint64_t m_loads = 0;
     std::uint64_t m_fetches = 0; // that the user or the service asked for

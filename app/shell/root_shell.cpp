@@ -30,10 +30,10 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     });
 
     services.connection.controller.setView(this);
-    services.tray.init({.show = std::move(window.show),
-                        .quit = std::move(window.quit),
-                        .connect = [this] { m_services.connection.controller.toggle().detach(); },
-                        .disconnect = [this] { m_services.connection.controller.disconnect().detach(); }});
+    services.tray.init({.onShow = std::move(window.show),
+                        .onQuit = std::move(window.quit),
+                        .onConnect = [this] { m_services.connection.controller.toggleConnection().detach(); },
+                        .onDisconnect = [this] { m_services.connection.controller.disconnect().detach(); }});
     const auto showInTray = [this](const auto&) {
         const ConnectionState& core = m_work.connection.value();
         const bool isConnected =
@@ -48,7 +48,7 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
         showAppSnackBar(this, notice.text, notice.kind);
         // He may go on without a connection and not know it.
         if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)
-            m_services.notifyDesktop(m_services.branding.displayName(), notice.text).detach();
+            m_services.showDesktopNotification(m_services.branding.displayName(), notice.text).detach();
     }));
     m_changes.push_back(
         work.pageWanted.listen([this](const ShellSubPage& page) { m_frame->openSubPage(page); }));
@@ -95,14 +95,14 @@ void RootShell::showNotice(Notice kind, UiText text) {
 }
 
 Task<bool> RootShell::askToConfirm(Question question) {
-    return vossik::askToConfirm(this, {.title = question.title,
-                                       .message = question.message,
-                                       .confirmLabel = question.confirmLabel,
-                                       .cancelLabel = question.cancelLabel});
+    return showConfirmDialog(this, {.title = question.title,
+                                    .message = question.message,
+                                    .confirmLabel = question.confirmLabel,
+                                    .cancelLabel = question.cancelLabel});
 }
 
 void RootShell::reloadUserData() {
-    m_work.account.load().detach();
+    m_work.account.preloadUserData().detach();
 }
 
 void RootShell::refreshAccess() {

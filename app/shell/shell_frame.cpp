@@ -69,9 +69,9 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
     column->addWidget(m_header);
     column->addWidget(m_content, 1);
     column->addWidget(m_bottomBar);
-    connect(m_header, &ShellHeader::tabPressed, this, &ShellFrame::showTab);
+    connect(m_header, &ShellHeader::tabPressed, this, &ShellFrame::switchTab);
     connect(m_header, &ShellHeader::subPagePressed, this, &ShellFrame::openSubPage);
-    connect(m_bottomBar, &ShellTabs::pressed, this, &ShellFrame::showTab);
+    connect(m_bottomBar, &ShellTabs::pressed, this, &ShellFrame::switchTab);
     m_airportChange = m_services.airport.listen([this](const AirportProfile&) {
         if (m_subPage != ShellSubPage::none && !isOffered(m_subPage))
             closeSubPage();
@@ -86,13 +86,13 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
     showPage();
 }
 
-void ShellFrame::showTab(ShellTab tab) {
+void ShellFrame::switchTab(ShellTab tab) {
     const bool isOpen = tab == m_tab && m_subPage == ShellSubPage::none;
     if (isOpen || m_switching.isActive() || !m_pages.contains(tab)) {
         showNavigation();
         return;
     }
-    noteOpened(tab);
+    recordNavigation(tab);
     m_curtain->draw(true);
     m_switching = m_services.clock.after(90ms, [this, tab] {
         m_tab = tab;
@@ -107,14 +107,14 @@ bool ShellFrame::isOffered(ShellSubPage page) const {
     return entry != m_pages.end() && entry->second.isOffered();
 }
 
-void ShellFrame::noteOpened(PagePlace place) {
+void ShellFrame::recordNavigation(PagePlace place) {
     m_services.breadcrumbs.record(QString::fromLatin1(m_pages.at(place).name), QStringLiteral("navigation"));
 }
 
 void ShellFrame::openSubPage(ShellSubPage page) {
     if (page == m_subPage || !isOffered(page))
         return;
-    noteOpened(page);
+    recordNavigation(page);
     m_subPage = page;
     showPage();
 }

@@ -37,7 +37,7 @@ public:
 
     bool has(ShellTab tab) const override { return m_pages.contains(tab); }
     bool has(ShellSubPage page) const override { return m_pages.contains(page); }
-    void showTab(ShellTab tab) override;
+    void switchTab(ShellTab tab) override;
     void openSubPage(ShellSubPage page) override;
     void closeSubPage() override;
     void addBackHandler(const QWidget* owner, std::function<bool()> goBack) override;
@@ -59,7 +59,7 @@ private:
 
     bool isWide() const { return width() >= headerFromWidth; }
     bool isOffered(ShellSubPage page) const;
-    void noteOpened(PagePlace place);
+    void recordNavigation(PagePlace place);
     void goBack();
     void showPage();
     void showNavigation();

@@ -29,7 +29,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .fetch = [this] { return m_services.nodes.subscriptions.fetchNodes(true); },
                   .fetchFailure = [this] { return m_services.nodes.subscriptions.fetchFailure(); },
                   .refreshAirport = [this] { return refreshAirport(); },
-                  .reloadAccount = [this] { return account.load(); },
+                  .reloadAccount = [this] { return account.preloadUserData(); },
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },
                   .revokeAccess = [this] { return revokeAccess(); },
                   .sessionEnded = [this](SessionEnd end) { leaveSession(std::move(end)); }})
@@ -118,13 +118,13 @@ void ShellWork::open() {
     if (m_gate.isRejected())
         return; // he can only sign out
     m_entitlement.start();
-    loadFirst({m_services.road.session, m_services.road.airport}).detach();
+    loadFirst({m_services.road.session, m_services.road.airport}, u"bootstrap").detach();
 }
 
 void ShellWork::close() {
     m_changes.clear();
     m_services.tunnel.epoch.bump();
-    m_services.connection.autoConnect.cancel();
+    m_services.connection.autoConnect.cancelTicket();
     m_services.tunnel.latencyTest.cancel();
     m_entitlement.stop();
     m_services.nodes.list.clear();
@@ -137,7 +137,7 @@ void ShellWork::catchUp() {
         return; // the pages load all of it when they open
     m_entitlement.start();
     m_services.rules.routing.refresh(true).detach();
-    refreshRules().detach();
+    refreshRules(u"bootstrap").detach();
     account.refresh().detach();
 }
 
@@ -153,34 +153,35 @@ void ShellWork::enterAirport() {
     account.clear();
     m_services.rules.routing.resetForAirportChange();
     m_services.policies.follow().detach();
-    loadFirst({m_services.road.session, m_services.road.airport}).detach();
+    loadFirst({m_services.road.session, m_services.road.airport}, u"airport-switch").detach();
 }
 
-Task<> ShellWork::loadFirst(RequestScope scope) {
+Task<> ShellWork::loadFirst(RequestScope scope, QStringView occasion) {
     co_await m_services.connection.routeMode.probe();
     m_services.connection.routeMode.refresh();
     m_services.rules.routing.refresh(true).detach(); // the first connection needs them
-    refreshRules().detach();
-    const Task<> data = account.load();
+    refreshRules(occasion).detach();
+    const Task<> data = account.preloadUserData();
     co_await nodeLoader.loadFirst();
     co_await data;
     if (!scope.isCurrent())
         co_return;
     preloadPages().detach();
     const QList<ServerNode> nodes = m_services.nodes.list.shown().nodes.value_or(QList<ServerNode>());
-    if (co_await m_services.connection.tunnel.recoverEgress(nodes))
-        co_await actions.restorePendingReconnect();
+    if (co_await m_services.connection.tunnel.recoverEgressForConnect(nodes))
+        co_await actions.restorePendingTunReconnect();
     else
         m_services.log(QStringLiteral("[RootShell] Pending reconnect skipped: transactional egress startup "
                                       "recovery is unresolved"));
 }
 
-Task<> ShellWork::refreshRules() {
+Task<> ShellWork::refreshRules(QStringView occasion) {
     try {
         co_await m_services.rules.subscriptions.refresh();
     } catch (const std::exception&) {
-        m_services.log(QStringLiteral("[RootShell] rule subscription bootstrap refresh silently failed: ") +
-                       redactSensitiveText(std::current_exception()));
+        m_services.log(
+            QStringLiteral("[RootShell] rule subscription %1 refresh silently failed: ").arg(occasion) +
+            redactSensitiveText(std::current_exception()));
     }
 }
 
@@ -210,9 +211,12 @@ Task<> ShellWork::preloadPages() {
 Task<SubscriptionSummary> ShellWork::fetchSubscription() {
     co_await m_services.account.session.fetchUserInfo(m_services.road.session.current());
     // Whoever has no nodes has an account all the same, and may want to buy a plan.
-    const Task<Json> nodes = m_services.account.api.userSubscription(true);
-    nodes.ignoreFailure();
-    co_await nodes.end();
+    try {
+        co_await m_services.account.api.userSubscription(true);
+    } catch (const std::exception&) {
+        m_services.log(QStringLiteral("[RootShellNew] Failed to load subscription: ") +
+                       redactSensitiveText(std::current_exception()));
+    }
     co_return co_await m_services.account.api.loadSubscriptionSummary();
 }
 
@@ -222,7 +226,7 @@ Task<> ShellWork::refreshAirport() {
 }
 
 Task<> ShellWork::reloadNodes() {
-    co_await nodeLoader.reload();
+    co_await nodeLoader.reloadNodes();
     m_services.connection.controller.reviewRefusal();
 }
 
@@ -245,8 +249,8 @@ void ShellWork::leaveSession(SessionEnd end) {
 
 // --- The connection, as the actions see it ---
 
-Task<> ShellWork::Connecting::connectTo(ServerNode node) {
-    return m_services.connection.controller.connectTo(std::move(node));
+Task<> ShellWork::Connecting::connectNode(ServerNode node) {
+    return m_services.connection.controller.connectNode(std::move(node));
 }
 
 std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {

@@ -36,7 +36,7 @@ private:
     public:
         explicit Connecting(ClientServices& services)
             : m_services(services) {}
-        Task<> connectTo(ServerNode node) override;
+        Task<> connectNode(ServerNode node) override;
         std::optional<ServerNode> connectedNode() const override;
         bool isBusy() const override;
         std::uint64_t wishes() const override;
@@ -46,10 +46,11 @@ private:
         ClientServices& m_services;
     };
 
-    Task<> loadFirst(RequestScope scope);
+    // The occasion is for the log.
+    Task<> loadFirst(RequestScope scope, QStringView occasion);
     Task<> preloadPages();
     void enterAirport();
-    Task<> refreshRules();
+    Task<> refreshRules(QStringView occasion);
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();

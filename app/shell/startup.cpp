@@ -21,19 +21,19 @@ Startup::Startup(Engine& engine, ClientServices& services)
     , m_services(services)
     , m_window(services.plugins.windowManager, engine.messenger(), services.storage.preferences,
                services.assetFolder() + QStringLiteral("/icons/app_icon.ico"), services.clock, services.log)
-    , m_exit({.clock = services.clock,
-              .log = services.log,
-              .epoch = services.tunnel.epoch,
-              .disconnect = [&services] { return services.connection.disconnect(); },
-              .awaitTeardownConfirmed =
-                  [&services](std::chrono::milliseconds limit) {
-                      return services.tunnel.coreService.awaitCleanupConfirmed(limit);
-                  },
-              .leaveSystemProxy =
-                  [&services] { return services.tunnel.systemProxy.leave(services.tunnel.localPorts()); },
-              .showWindow = [this] { m_window.showAndFocus(); },
-              .finishWriting = [this] { return finishWriting(); },
-              .closeWindow = [this] { m_window.closeForGood(); }}) {}
+    , m_trayQuit({.clock = services.clock,
+                  .log = services.log,
+                  .epoch = services.tunnel.epoch,
+                  .disconnect = [&services] { return services.connection.disconnect(); },
+                  .awaitTeardownConfirmed =
+                      [&services](std::chrono::milliseconds limit) {
+                          return services.tunnel.coreService.awaitCleanupConfirmed(limit);
+                      },
+                  .leaveSystemProxy =
+                      [&services] { return services.tunnel.systemProxy.leave(services.tunnel.localPorts()); },
+                  .showWindow = [this] { m_window.showAndFocusWindow(); },
+                  .finishWriting = [this] { return finishWriting(); },
+                  .exitProcess = [this] { m_window.closeForGood(); }}) {}
 
 Startup::~Startup() {
     delete m_root;
@@ -45,7 +45,7 @@ Startup::~Startup() {
 void Startup::run() {
     m_services.storage.trace.begin([this] {
         m_reports
-            .recordStartupIssue(QStringLiteral("startup_timeout"),
+            .reportStartupIssue(QStringLiteral("startup_timeout"),
                                 QStringLiteral("Startup did not complete before watchdog timeout"))
             .detach();
     });
@@ -56,14 +56,14 @@ void Startup::run() {
     mark(QStringLiteral("startup.error_handlers.ready"));
     mark(QStringLiteral("http_overrides.init.schedule"));
     prepareHttp().detach();
-    m_prerequisites = m_prerequisiteSteps.run();
+    m_prerequisites = m_prerequisiteSteps.runStartupPrerequisites();
     m_prerequisites->ignoreFailure();
     buildScreens();
     mark(startupStage::screenBuilt);
     m_engine.afterNextFrame([this] {
         mark(startupStage::firstFrame);
-        openWindow().detach();
-        loadUserSubscriptions().detach();
+        initDesktopWindow().detach();
+        runPostFrameStartup().detach();
     });
 }
 
@@ -115,7 +115,7 @@ void Startup::buildScreens() {
         [this](const auto&) { m_work->pageWanted.emit(ShellSubPage::deviceManagement); });
     m_accountReady = m_gate->accountReady.listen([this](const auto&) {
         m_services.policies.follow().detach();
-        m_services.tunnel.flowReports.upload().detach();
+        m_services.tunnel.flowReports.runUploadCycle().detach();
     });
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
@@ -144,7 +144,7 @@ QWidget* Startup::makeSignInScreen() {
 
 QWidget* Startup::makeShell() {
     return new RootShell(m_services, *m_work, *m_gate,
-                         {.show = [this] { m_window.showAndFocus(); },
+                         {.show = [this] { m_window.showAndFocusWindow(); },
                           .quit = [this] { quit().detach(); },
                           .setTitleVisible = [this](bool isVisible) { showTitle(isVisible); }});
 }
@@ -155,7 +155,7 @@ void Startup::showTitle(bool isVisible) {
 }
 
 // Comes in the user's own language and colours, at the place where it was. All else gets ready beside it.
-ScopedTask Startup::openWindow() {
+ScopedTask Startup::initDesktopWindow() {
     // On a drive that hangs, the user is told so in a window like that of the first start.
     co_await LimitedAwaiter(m_services.clock, m_prerequisiteSteps.settingsRead(), 5s);
     m_engine.releaseFirstFrame();
@@ -173,7 +173,7 @@ ScopedTask Startup::openWindow() {
                     quit().detach();
             });
         });
-        beginTray();
+        initTrayAndNotifier();
         m_brandChange = m_services.branding.observe(
             [this] { m_services.plugins.windowManager.setTitle(m_services.branding.displayName()); });
         mark(QStringLiteral("desktop_window.init.ready"));
@@ -181,7 +181,7 @@ ScopedTask Startup::openWindow() {
         failure = std::current_exception();
     }
     if (failure)
-        co_await m_reports.recordStartupIssue(QStringLiteral("startup_desktop_window_failure"),
+        co_await m_reports.reportStartupIssue(QStringLiteral("startup_desktop_window_failure"),
                                               QStringLiteral("Desktop window initialization failed"),
                                               failure);
     if (m_services.storage.preferences.isInMemory())
@@ -193,7 +193,7 @@ ScopedTask Startup::openWindow() {
             SnackBarKind::warning);
 }
 
-ScopedTask Startup::loadUserSubscriptions() {
+ScopedTask Startup::runPostFrameStartup() {
     std::exception_ptr failure;
     try {
         co_await *m_prerequisites;
@@ -201,7 +201,7 @@ ScopedTask Startup::loadUserSubscriptions() {
         failure = std::current_exception();
     }
     if (failure) {
-        co_await m_reports.recordStartupIssue(QStringLiteral("startup_post_frame_prerequisite_failure"),
+        co_await m_reports.reportStartupIssue(QStringLiteral("startup_post_frame_prerequisite_failure"),
                                               QStringLiteral("Post-frame maintenance prerequisite failed"),
                                               failure);
         co_return;
@@ -214,14 +214,14 @@ ScopedTask Startup::loadUserSubscriptions() {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    co_await m_reports.recordStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
+    co_await m_reports.reportStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
                                           QStringLiteral("UserSubscriptionService.init failed"), failure);
 }
 
-void Startup::beginTray() {
+void Startup::initTrayAndNotifier() {
     m_services.plugins.localNotifications.setUp(m_services.branding.displayName());
     m_services.tray.initAtStart(
-        {.show = [this] { m_window.showAndFocus(); }, .quit = [this] { quit().detach(); }});
+        {.onShow = [this] { m_window.showAndFocusWindow(); }, .onQuit = [this] { quit().detach(); }});
 }
 
 void Startup::listenForPowerEvents() {
@@ -240,7 +240,7 @@ void Startup::listenForPowerEvents() {
 }
 
 Task<bool> Startup::quit() {
-    co_return co_await m_exit.quitFromTray() == TrayQuitOutcome::exited;
+    co_return co_await m_trayQuit.quitFromTray() == TrayQuitOutcome::exited;
 }
 
 void Startup::mark(const QString& stage, const QString& detail) {

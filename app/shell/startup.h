@@ -1,7 +1,6 @@
 // The start of the client, in its order.
 #pragma once
 
-#include "shell/client_exit.h"
 #include "shell/client_services.h"
 #include "shell/client_window.h"
 #include "shell/desktop_window.h"
@@ -10,6 +9,7 @@
 #include "shell/login_links.h"
 #include "shell/shell_work.h"
 #include "shell/startup_prerequisites.h"
+#include "shell/tray_quit_controller.h"
 #include "shell/tray_service.h"
 
 namespace vossik {
@@ -39,9 +39,9 @@ private:
     QWidget* makeShell();
     // Where the page has no title bar of its own.
     void showTitle(bool isVisible);
-    ScopedTask openWindow();
-    ScopedTask loadUserSubscriptions();
-    void beginTray();
+    ScopedTask initDesktopWindow();
+    ScopedTask runPostFrameStartup();
+    void initTrayAndNotifier();
     void listenForPowerEvents();
     void mark(const QString& stage, const QString& detail = {});
 
@@ -54,7 +54,7 @@ private:
     StartupPrerequisites m_prerequisiteSteps{m_services, m_reports};
     std::optional<Task<>> m_prerequisites;
     DesktopWindow m_window;
-    ClientExit m_exit;
+    TrayQuitController m_trayQuit;
     RootApp* m_root = nullptr;  // the view owns it
     QWidget* m_title = nullptr; // this too
     std::unique_ptr<AuthGate> m_gate;

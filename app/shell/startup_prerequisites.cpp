@@ -6,7 +6,7 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-Task<> StartupPrerequisites::run() {
+Task<> StartupPrerequisites::runStartupPrerequisites() {
     std::exception_ptr failure;
     try {
         co_await prepareData();
@@ -20,34 +20,34 @@ Task<> StartupPrerequisites::run() {
         failure = std::current_exception();
     }
     mark("startup.prerequisites.failed", errorText(failure));
-    co_await m_reports.recordStartupIssue(QStringLiteral("startup_prerequisite_failure"),
+    co_await m_reports.reportStartupIssue(QStringLiteral("startup_prerequisite_failure"),
                                           QStringLiteral("Ordered startup prerequisites failed"), failure);
     std::rethrow_exception(failure);
 }
 
 Task<> StartupPrerequisites::prepareData() {
-    co_await runStage(
+    co_await runPrerequisiteStage(
         QStringLiteral("preferences-recovery"), [this] { return recoverPreferences(); },
         "startup_prefs_recovery_failure", "SharedPreferences corruption recovery failed");
-    co_await runStage(
+    co_await runPrerequisiteStage(
         QStringLiteral("post-update-cleanup"), [this] { return cleanUpAfterUpdate(); },
         "startup_post_update_cleanup_failure", "Post-update cleanup failed");
-    co_await runStage(
+    co_await runPrerequisiteStage(
         QStringLiteral("settings"), [this] { return readSettings(); }, "startup_settings_init_failure",
         "SettingsService.init failed");
     m_settingsRead.complete();
-    co_await runStage(
+    co_await runPrerequisiteStage(
         QStringLiteral("secure-storage"), [this] { return prepareSecureStorage(); },
         "startup_secure_storage_init_failure", "SecureStorageService.initializeKeyState failed");
     migrateSecureStorage().detach();
-    co_await runStage(
+    co_await runPrerequisiteStage(
         QStringLiteral("system-route-restore"), [this] { return restoreSystemRoute(); },
         "startup_system_route_stale_sweep_failure", "System route stale proxy sweep failed");
     mark("startup.prerequisites.data_ready");
 }
 
-Task<> StartupPrerequisites::runStage(QString name, std::function<Task<>()> step, const char* issue,
-                                      const char* message) {
+Task<> StartupPrerequisites::runPrerequisiteStage(QString name, std::function<Task<>()> step,
+                                                  const char* issue, const char* message) {
     Timer slow = m_services.clock.after(20s, [this, name] {
         mark("startup.prerequisite.slow", QStringLiteral("stage=%1 threshold_ms=20000").arg(name));
     });
@@ -59,7 +59,7 @@ Task<> StartupPrerequisites::runStage(QString name, std::function<Task<>()> step
         failure = std::current_exception();
     }
     slow.cancel();
-    co_await m_reports.recordStartupIssue(QString::fromLatin1(issue), QString::fromLatin1(message), failure);
+    co_await m_reports.reportStartupIssue(QString::fromLatin1(issue), QString::fromLatin1(message), failure);
 }
 
 Task<> StartupPrerequisites::recoverPreferences() {
@@ -72,7 +72,7 @@ Task<> StartupPrerequisites::recoverPreferences() {
     }
     m_services.storage.trace.markStartupStage(QStringLiteral("prefs.recovery.recovered | quarantined=") +
                                               *quarantined);
-    co_await m_reports.recordStartupIssue(
+    co_await m_reports.reportStartupIssue(
         QStringLiteral("startup_prefs_corruption_recovered"),
         QStringLiteral(
             "shared_preferences.json was corrupt; quarantined and reset. User loses prior settings. "
@@ -91,7 +91,7 @@ Task<> StartupPrerequisites::cleanUpAfterUpdate() {
         detail += QStringLiteral(" errors=%1").arg(result.errors.size());
     m_services.storage.trace.markStartupStage(QStringLiteral("post_update_cleanup.") + result.status, detail);
     if (!result.errors.isEmpty())
-        co_await m_reports.recordStartupIssue(
+        co_await m_reports.reportStartupIssue(
             QStringLiteral("startup_post_update_cleanup_partial_failure"),
             QStringLiteral("Post-update cleanup completed with %1 error(s)").arg(result.errors.size()),
             std::make_exception_ptr(StateError(result.errors.join(QStringLiteral(" | ")))));
@@ -122,7 +122,7 @@ Task<> StartupPrerequisites::migrateSecureStorage() {
         failure = std::current_exception();
     }
     mark("secure_storage.migration.failed", errorText(failure));
-    co_await m_reports.recordStartupIssue(QStringLiteral("startup_secure_storage_migration_failure"),
+    co_await m_reports.reportStartupIssue(QStringLiteral("startup_secure_storage_migration_failure"),
                                           QStringLiteral("SecureStorageService off-barrier migration failed"),
                                           failure);
 }
@@ -141,7 +141,7 @@ Task<> StartupPrerequisites::restoreSystemRoute() {
 
 Task<> StartupPrerequisites::recoverTunnel(Task<> prerequisites) {
     co_await prerequisites;
-    co_await runStage(
+    co_await runPrerequisiteStage(
         QStringLiteral("tunnel-recovery"),
         [this] { return m_services.tunnel.coreService.recoverDesktopNetwork(); },
         "startup_system_route_stale_sweep_failure", "Recovery of the former tunnel failed");

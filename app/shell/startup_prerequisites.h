@@ -14,7 +14,7 @@ public:
         , m_reports(reports) {}
 
     // Runs once. Fails only for what no stage foresees.
-    Task<> run();
+    Task<> runStartupPrerequisites();
     // Ends when the user's settings are read, or cannot be.
     Task<> settingsRead() const { return m_settingsRead.task(); }
     // Loads the core and ends what is left of a former tunnel, once `prerequisites` has ended, with whose
@@ -24,7 +24,8 @@ public:
 private:
     Task<> prepareData();
     // A failure is reported, and the next stage runs all the same.
-    Task<> runStage(QString name, std::function<Task<>()> step, const char* issue, const char* message);
+    Task<> runPrerequisiteStage(QString name, std::function<Task<>()> step, const char* issue,
+                                const char* message);
     Task<> recoverPreferences();
     Task<> cleanUpAfterUpdate();
     Task<> readSettings();

@@ -8,13 +8,13 @@ namespace vossik {
 
 static constexpr qsizetype longestText = 2048;
 
-Task<> StartupReports::recordStartupIssue(QString code, QString message, std::exception_ptr failure) {
-    const Task<> recording = record(std::move(code), std::move(message), std::move(failure));
+Task<> StartupReports::reportStartupIssue(QString code, QString message, std::exception_ptr failure) {
+    const Task<> recording = recordStartupIssue(std::move(code), std::move(message), std::move(failure));
     recording.ignoreFailure();
     co_await LimitedAwaiter(m_services.clock, recording, std::chrono::seconds(2));
 }
 
-Task<> StartupReports::record(QString code, QString message, std::exception_ptr failure) {
+Task<> StartupReports::recordStartupIssue(QString code, QString message, std::exception_ptr failure) {
     if (code == u"startup_timeout" || code == u"startup_security_init_failure") {
         if (m_reported.contains(code))
             co_return;

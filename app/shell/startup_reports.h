@@ -13,10 +13,10 @@ public:
         : m_services(services) {}
 
     // Never fails, and holds its caller up for 2 s at most.
-    Task<> recordStartupIssue(QString code, QString message, std::exception_ptr failure = {});
+    Task<> reportStartupIssue(QString code, QString message, std::exception_ptr failure = {});
 
 private:
-    Task<> record(QString code, QString message, std::exception_ptr failure);
+    Task<> recordStartupIssue(QString code, QString message, std::exception_ptr failure);
     QString stages() const;
 
     ClientServices& m_services;

@@ -48,7 +48,7 @@ void TrayService::refresh() {
         m_events = m_tray.events.listen([this](TrayEvent event) {
             if (event == TrayEvent::RightPress)
                 m_tray.popUpMenu();
-            else if (const auto show = actions().show)
+            else if (const auto show = actions().onShow)
                 show();
         });
         m_brandChange = m_branding.observe([this] { refreshIcon(); });
@@ -87,7 +87,7 @@ void TrayService::rebuildMenu() {
     const auto addSeparator = [this] { m_menu += {++m_lastId, {}, TrayMenuItemType::Separator, {}}; };
     add("show", m_labels.show);
     addSeparator();
-    if (actions().connect) {
+    if (actions().onConnect) {
         if (!m_isConnected)
             add("connect", m_labels.connect);
         if (m_canDisconnect)
@@ -102,10 +102,10 @@ void TrayService::onMenuItemClick(int id) {
     const auto item = std::ranges::find(m_menu, id, &TrayMenuItem::id);
     if (item == m_menu.end())
         return;
-    const std::pair<const char*, std::function<void()>> known[] = {{"show", actions().show},
-                                                                   {"connect", actions().connect},
-                                                                   {"disconnect", actions().disconnect},
-                                                                   {"quit", actions().quit}};
+    const std::pair<const char*, std::function<void()>> known[] = {{"show", actions().onShow},
+                                                                   {"connect", actions().onConnect},
+                                                                   {"disconnect", actions().onDisconnect},
+                                                                   {"quit", actions().onQuit}};
     for (const auto& [key, action] : known)
         if (item->key == QLatin1StringView(key) && action)
             return action();

@@ -10,10 +10,10 @@ namespace vossik {
 class TrayService {
 public:
     struct Actions {
-        std::function<void()> show;
-        std::function<void()> quit;
-        std::function<void()> connect = {}; // without these two the menu offers no connection
-        std::function<void()> disconnect = {};
+        std::function<void()> onShow;
+        std::function<void()> onQuit;
+        std::function<void()> onConnect = {}; // without these two the menu offers no connection
+        std::function<void()> onDisconnect = {};
     };
     struct Labels {
         QString show = QStringLiteral("Show Window");

@@ -21,20 +21,20 @@ UpdateOffers::UpdateOffers(Services services, QWidget* context)
     : m_services(std::move(services))
     , m_context(context)
     , m_links(m_services.launcher) {
-    watch().detach();
+    scheduleUpdateChecks().detach();
 }
 
-ScopedTask UpdateOffers::watch() {
+ScopedTask UpdateOffers::scheduleUpdateChecks() {
     co_await m_services.clock.sleep(2s);
     m_timer = m_services.clock.every(6h, [this] { offer(false).detach(); });
     co_await offer(false);
 }
 
 ScopedTask UpdateOffers::offer(bool isAsked) {
-    if (m_isShown)
+    if (m_isUpdateDialogOpen)
         co_return;
     const std::optional<UpdateInfo> info = co_await m_services.updates.checkForUpdate();
-    if (m_isShown)
+    if (m_isUpdateDialogOpen)
         co_return;
     if (!info || !info->hasUpdate) {
         if (isAsked && info)
@@ -52,9 +52,9 @@ ScopedTask UpdateOffers::offer(bool isAsked) {
         .isRequired = info->forceUpdate, .version = info->latestVersion, .notes = info->releaseNotes};
     for (const UpdateDownload& download : info->downloads)
         update.downloads += {download.name, download.url};
-    m_isShown = true;
+    m_isUpdateDialogOpen = true;
     const bool isPutOff = co_await showUpdateDialog(m_context, update, m_links, m_services.errors);
-    m_isShown = false;
+    m_isUpdateDialogOpen = false;
     if (isPutOff)
         co_await m_services.updates.recordSkip();
 }

@@ -21,7 +21,7 @@ public:
     UpdateOffers(Services services, QWidget* context);
 
     // Because the user asks: tells him also when there is none.
-    void check() { offer(true).detach(); }
+    void checkForUpdatesManually() { offer(true).detach(); }
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -37,13 +37,13 @@ private:
         UrlLauncher& m_launcher;
     };
 
-    ScopedTask watch();
+    ScopedTask scheduleUpdateChecks();
     ScopedTask offer(bool isAsked);
 
     const Services m_services;
     QWidget* m_context;
     Links m_links;
-    bool m_isShown = false;
+    bool m_isUpdateDialogOpen = false;
     Timer m_timer;
     TaskScope m_scope;
 };

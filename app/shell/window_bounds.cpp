@@ -90,11 +90,11 @@ WindowBounds::WindowBounds(Messenger& messenger, PreferencesStore& preferences, 
     , m_log(std::move(log)) {}
 
 Task<std::optional<QRectF>> WindowBounds::restoreTarget() {
-    const std::optional<QRectF> saved = readSaved();
+    const std::optional<QRectF> saved = readSavedPhysicalBounds();
     if (!saved)
         co_return std::nullopt;
     try {
-        co_return fitBoundsToDisplays(*saved, co_await readDisplays());
+        co_return fitBoundsToDisplays(*saved, co_await readDisplayWorkAreas());
     } catch (const std::exception&) {
         m_log(QStringLiteral("[Main] physical display lookup failed: ") +
               errorText(std::current_exception()));
@@ -102,9 +102,9 @@ Task<std::optional<QRectF>> WindowBounds::restoreTarget() {
     co_return std::nullopt;
 }
 
-Task<bool> WindowBounds::restore(QRectF target) {
+Task<bool> WindowBounds::restorePhysicalBounds(QRectF target) {
     try {
-        const std::optional<State> state = co_await readState();
+        const std::optional<State> state = co_await readPhysicalWindowBounds();
         if (state && (state->isVisible || state->isMinimized))
             co_return true;
         const Value isMoved = co_await call("setPhysicalWindowBounds", ValueMap{{"x", target.left()},
@@ -121,18 +121,18 @@ Task<bool> WindowBounds::restore(QRectF target) {
     co_return false;
 }
 
-void WindowBounds::saveSoon() {
-    m_saving = m_clock.after(300ms, [this] { save().detach(); });
+void WindowBounds::scheduleBoundsSave() {
+    m_saving = m_clock.after(300ms, [this] { savePhysicalBounds().detach(); });
 }
 
 ScopedTask WindowBounds::finishSaving() {
     if (!m_saving.isActive())
         co_return;
     m_saving.cancel();
-    co_await save();
+    co_await savePhysicalBounds();
 }
 
-std::optional<QRectF> WindowBounds::readSaved() const {
+std::optional<QRectF> WindowBounds::readSavedPhysicalBounds() const {
     const Json* stored = m_preferences.value(storedKey);
     const std::optional<Json> record = parseJson(textOf(stored).value_or(QString()));
     if (!record || intOf(member(*record, "version")) != 1)
@@ -149,7 +149,7 @@ std::optional<QRectF> WindowBounds::readSaved() const {
     return rect.width() >= smallestSide && rect.height() >= smallestSide ? std::optional(rect) : std::nullopt;
 }
 
-Task<QList<DisplayArea>> WindowBounds::readDisplays() {
+Task<QList<DisplayArea>> WindowBounds::readDisplayWorkAreas() {
     const Value answer = co_await call("getPhysicalDisplayWorkAreas");
     QList<DisplayArea> displays;
     if (const auto* list = std::get_if<ValueList>(&answer))
@@ -159,7 +159,7 @@ Task<QList<DisplayArea>> WindowBounds::readDisplays() {
     co_return displays;
 }
 
-Task<std::optional<WindowBounds::State>> WindowBounds::readState() {
+Task<std::optional<WindowBounds::State>> WindowBounds::readPhysicalWindowBounds() {
     const Value answer = co_await call("getPhysicalWindowBounds");
     const std::optional<QRectF> bounds = rectFromBoundsMap(answer);
     if (!bounds)
@@ -167,10 +167,10 @@ Task<std::optional<WindowBounds::State>> WindowBounds::readState() {
     co_return State{*bounds, isTrueIn(answer, "minimized"), isTrueIn(answer, "visible")};
 }
 
-ScopedTask WindowBounds::save() {
+ScopedTask WindowBounds::savePhysicalBounds() {
     std::optional<State> state;
     try {
-        state = co_await readState();
+        state = co_await readPhysicalWindowBounds();
     } catch (const std::exception&) {
         co_return; // the former place stays
     }

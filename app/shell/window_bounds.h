@@ -34,20 +34,20 @@ public:
     // Where the window belongs; none when nothing usable is stored.
     Task<std::optional<QRectF>> restoreTarget();
     // Moves the window there unless it can be seen already; false when it could not be moved.
-    Task<bool> restore(QRectF target);
+    Task<bool> restorePhysicalBounds(QRectF target);
 
     // The user has moved the window or changed its size. Stored once that has ended.
-    void saveSoon();
+    void scheduleBoundsSave();
     // Ends when nothing is waiting to be stored any more; for whoever hides or closes the window.
     ScopedTask finishSaving();
 
     TaskScope& taskScope() { return m_scope; }
 
 private:
-    std::optional<QRectF> readSaved() const;
-    Task<QList<DisplayArea>> readDisplays();
-    Task<std::optional<State>> readState();
-    ScopedTask save();
+    std::optional<QRectF> readSavedPhysicalBounds() const;
+    Task<QList<DisplayArea>> readDisplayWorkAreas();
+    Task<std::optional<State>> readPhysicalWindowBounds();
+    ScopedTask savePhysicalBounds();
     Task<Value> call(std::string method, Value arguments = {});
 
     MethodChannel m_channel;

@@ -88,6 +88,10 @@ bool DesktopProxyRecords::isEmpty() const {
     return text(stateKey).isEmpty() && text(ownerKey).isEmpty() && m_copy.isEmpty();
 }
 
+bool DesktopProxyRecords::isOrphan() const {
+    return isEmpty() && !text(snapshotKey).isEmpty();
+}
+
 std::optional<DesktopProxyRecords::Record> DesktopProxyRecords::read() const {
     std::exception_ptr failure;
     try {
@@ -113,8 +117,14 @@ std::optional<DesktopProxyRecords::Record> DesktopProxyRecords::readPreferences(
     const QString snapshotText = text(snapshotKey);
     if (snapshotText.isEmpty())
         return recordOf(nullptr, &owner);
-    const Json snapshot = parseJsonOrThrow(snapshotText.toUtf8());
-    return recordOf(&snapshot, &owner);
+    try {
+        const Json snapshot = parseJsonOrThrow(snapshotText.toUtf8());
+        return recordOf(&snapshot, &owner);
+    } catch (const FormatError& error) {
+        Record record = recordOf(nullptr, &owner);
+        record.damage = error.text();
+        return record;
+    }
 }
 
 LocalPorts DesktopProxyRecords::ownerPortsOr(LocalPorts ports) const {

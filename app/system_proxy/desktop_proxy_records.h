@@ -13,6 +13,7 @@ public:
         std::optional<LocalPorts> owner; // the ports that the settings were pointed at
         std::optional<InternetSettingsSnapshot> windows;
         std::optional<Json> mac;
+        QString damage; // why the settings of an older release cannot be read, of which the ports are left
     };
 
     // A second copy lies at `copyPath`, for the day on which the preferences are lost while our proxy is set.
@@ -23,6 +24,8 @@ public:
     // None when nothing is stored. Fails with a FormatError when what is stored cannot be used.
     std::optional<Record> read() const;
     bool isEmpty() const;
+    // Settings of an older release of which nobody knows the ports.
+    bool isOrphan() const;
     // The owner's ports, should they be all that can be read; else these.
     LocalPorts ownerPortsOr(LocalPorts ports) const;
 

@@ -24,12 +24,24 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
     }
     if (co_await moveTo(ports))
         co_return;
+    const auto begin = m_services.clock.steady();
+    m_services.print(QStringLiteral("[OrmicCore] _setSystemRoute(true): BEGIN"));
     co_await captureBeforeWrite(ports);
+    printTime("snapshot captured in", begin);
     const auto record = m_records.read();
     if (!record || !record->windows)
         throw StateError(QStringLiteral("Missing pre-write Windows proxy snapshot"));
+    const auto beginOfWrites = m_services.clock.steady();
     co_await m_windows->sequences.apply(*record->windows, ports);
+    printTime("_setWindowsRoute in", beginOfWrites);
     co_await m_records.ensureOwner(ports);
+    printTime("TOTAL", begin);
+}
+
+void DesktopProxyState::printTime(const char* step, std::chrono::nanoseconds since) const {
+    m_services.print(QStringLiteral("[OrmicCore] _setSystemRoute(true): %1 %2ms")
+                         .arg(QLatin1StringView(step))
+                         .arg((m_services.clock.steady() - since) / std::chrono::milliseconds(1)));
 }
 
 // Where our proxy is set, it stays set while its ports change, so that nothing gets past it meanwhile. False
@@ -124,15 +136,22 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
         m_services.journal(QStringLiteral("desktop-proxy-recovery"),
                            QStringLiteral("composite desktop proxy state unreadable: ") + corruption);
     }
+    if (m_records.isOrphan())
+        m_services.log(QStringLiteral("[OrmicCore] Orphan legacy snapshot without owner, clearing"));
     try {
         if (record)
             co_await restoreRecord(*record, ports);
         else if (co_await disableOwnedProxy(m_records.ownerPortsOr(ports)))
             m_services.log(QStringLiteral("[OrmicCore] proxy_orphan_disabled_by_port platform=windows"));
     } catch (const std::exception&) {
-        const QString what = record ? QStringLiteral("Composite proxy recovery failed: ")
-                                    : QStringLiteral("Safe proxy disable failed; keeping recovery debt: ");
-        m_services.log(QStringLiteral("[OrmicCore] ") + what + errorText(std::current_exception()));
+        const QString error = errorText(std::current_exception());
+        if (record)
+            m_services.log(QStringLiteral("[OrmicCore] Composite proxy recovery failed: ") + error);
+        else if (!corruption.isEmpty())
+            m_services.log(
+                QStringLiteral("[OrmicCore] Safe proxy disable after corrupt composite state failed; "
+                               "keeping recovery debt: ") +
+                error);
         throw;
     }
     // Without the record nobody could repair what a power cut undoes.
@@ -147,6 +166,10 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
 }
 
 Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports) {
+    if (!record.damage.isEmpty())
+        m_services.log(
+            QStringLiteral("[OrmicCore] Corrupt legacy proxy snapshot: %1; disabling the owned proxy instead")
+                .arg(record.damage));
     if (record.mac)
         co_await m_mac.restoreSnapshot(*record.mac, ports);
     else if (record.windows && m_windows)

@@ -20,6 +20,7 @@ public:
     QStringList takeLostEntries() { return std::exchange(m_lostEntries, {}); }
 
 private:
+    void printTime(const char* step, std::chrono::nanoseconds since) const;
     Task<bool> moveTo(LocalPorts ports);
     Task<> captureBeforeWrite(LocalPorts ports);
     Task<InternetSettingsSnapshot> withoutDeadProxies(InternetSettingsSnapshot snapshot);

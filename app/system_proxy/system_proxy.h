@@ -33,6 +33,7 @@ public:
         Clock& clock;
         std::function<QStringList()> apiUrls; // the service's own addresses never go through the proxy
         LogLine log;
+        LogLine print; // to the console alone
         JournalLine journal;
     };
 

@@ -260,7 +260,7 @@ constexpr std::pair<QStringView, QStringView> tarrickFaults[] = {
     {u"tarrick outbound: no transports available", u"tarrick_no_transports"},
 };
 
-QList<int> portsInUse(const QString& text) {
+QList<int> parseInUsePorts(const QString& text) {
     static const QRegularExpression list(QStringLiteral("local proxy port already in use:\\s*([\\d,\\s]+)"),
                                          QRegularExpression::CaseInsensitiveOption);
     std::set<int> ports;
@@ -287,7 +287,7 @@ ConnectDiagnosis diagnoseConnectFailure(const QString& text) {
             return {.kind = rule.kind,
                     .code = QString::fromUtf16(rule.code),
                     .key = QString::fromUtf16(rule.key),
-                    .ports = rule.kind == localPortInUse ? portsInUse(text) : QList<int>()};
+                    .ports = rule.kind == localPortInUse ? parseInUsePorts(text) : QList<int>()};
     if (const std::optional<QString> key = tarrickErrorKey(text))
         return {.kind = nodeConfiguration, .code = QStringLiteral("TV-C202"), .key = *key};
     return {};

@@ -9,10 +9,10 @@
 namespace vossik {
 
 // How a switch to another node in a running connection ended.
-struct EgressSwitchOutcome {
+struct SwitchResult {
     EgressSwitchStatus status = EgressSwitchStatus::failed;
     QString operationId;
-    QString generationId;
+    std::int64_t generationId = 0; // by which the core knows the switch
 };
 
 struct ConnectRequest {
@@ -36,7 +36,7 @@ struct ConnectResult {
     // The new node could not be had, and the connection before it stands.
     bool keepsConnection = false;
     // In a running connection, which began anew without it.
-    std::optional<EgressSwitchOutcome> switched;
+    std::optional<SwitchResult> switched;
     // What the user must know although it worked.
     std::optional<QString> message;
 };

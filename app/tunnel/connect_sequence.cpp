@@ -72,7 +72,10 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
 // None when the connection has to begin anew.
 Task<std::optional<ConnectResult>> ConnectSequence::switchNode(TunnelMode mode, ConnectRequest request) {
     std::optional<ConnectResult> result = co_await m_services.inPlaceSwitch.run(request);
-    if (!result && mode == TunnelMode::tun && co_await m_services.tunSwap.run(request))
+    if (result)
+        log(QStringLiteral("connect(): transactional in-place switch handled targetActivated=%1")
+                .arg(jsonText(result->targetActivated)));
+    else if (mode == TunnelMode::tun && co_await m_services.tunSwap.run(request))
         result = ConnectResult{.targetActivated = true};
     if (result && result->targetActivated) {
         m_services.control.recoveryAttempts = 0;
@@ -125,8 +128,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
             "connect() start: node=%1 %2, routeMode=%3, requestedTunnelMode=%4, resolvedTunnelMode=%5")
             .arg(request.node.name(), addressOf(request.node), name(m_services.control.state().routeMode),
                  storedText(around.settings.current().tunnelMode), storedText(mode)));
-    if (const std::optional<QString> selection = around.nodeRoutes.entrySelection())
-        around.core.kestrilSubscribe(*selection);
+    subscribeKestrilFromSubscription();
     if (!co_await lockPorts())
         co_return ConnectResult{};
 
@@ -169,8 +171,27 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     co_return ConnectResult{.targetActivated = true};
 }
 
+// A connection comes about without it too.
+void ConnectSequence::subscribeKestrilFromSubscription() {
+    const TunnelSurroundings& around = m_services.around;
+    const std::optional<QString> configuration = around.nodeRoutes.entrySelection();
+    if (!configuration)
+        return;
+    if (!around.core.functions().vlk_kestril_subscribe) {
+        log(QStringLiteral("Kestril config found in subscription cache, but current core binary does not "
+                           "export Kestril FFI"));
+        return;
+    }
+    if (const int result = around.core.kestrilSubscribe(*configuration)) {
+        log(QStringLiteral("kestrilSubscribe failed: %1").arg(result));
+        return;
+    }
+    if (const std::optional<Json> status = around.core.kestrilStatus())
+        log(QStringLiteral("Kestril subscription initialized: ") + redactSensitiveText(jsonText(*status)));
+}
+
 Task<std::optional<TunStart::Preparation>> ConnectSequence::prepareNode(TunnelMode mode, ServerNode wanted) {
-    const ServerNode mapped = co_await m_services.around.nodeRoutes.mapToEntry(wanted);
+    const ServerNode mapped = co_await m_services.around.nodeRoutes.rewriteForConnect(wanted);
     TunStart::Preparation preparation{.node = mapped};
     if (mode == TunnelMode::tun) {
         preparation = co_await m_services.tunStart.prepare(mapped);

@@ -46,6 +46,7 @@ private:
     Task<bool> endPresentConnection(TunnelMode mode);
     Task<ConnectResult> connect(TunnelMode mode, ConnectRequest request);
     bool runsUnseen();
+    void subscribeKestrilFromSubscription();
     Task<bool> lockPorts();
     Task<std::optional<TunStart::Preparation>> prepareNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);

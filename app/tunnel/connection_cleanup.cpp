@@ -157,7 +157,10 @@ Task<StopOutcome> ConnectionCleanup::stop() {
         outcome.stopResult = co_await core;
         outcome.isCoreStopped = m_services.core.confirmsStop(outcome.stopResult);
     } catch (const std::exception&) {
-        log(QStringLiteral("Native stop failed: ") + errorText(std::current_exception()));
+        log((m_services.control.state().tunnelMode == TunnelMode::tun
+                 ? QStringLiteral("Core-owned TUN stop failed: ")
+                 : QStringLiteral("Native stop failed: ")) +
+            errorText(std::current_exception()));
     }
     co_return outcome;
 }

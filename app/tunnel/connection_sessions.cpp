@@ -13,7 +13,7 @@ namespace {
 using std::chrono::system_clock;
 
 // What may stand in a report as it is; anything else is "unknown".
-QString reportable(const QString& text, qsizetype limit) {
+QString normalizeSessionField(const QString& text, qsizetype limit) {
     static const QRegularExpression plain(QStringLiteral("\\A[\\w.:-]+\\z"),
                                           QRegularExpression::UseUnicodePropertiesOption);
     const QString word = trimmed(text).toLower();
@@ -38,8 +38,8 @@ ConnectionSessionPtr ConnectionSessions::start(TunnelMode tunnelMode, RouteMode 
                                                const std::optional<ServerNode>& node, const QString& reason) {
     const auto session = std::make_shared<ConnectionSession>(
         ConnectionSession{.id = makeIdentifier(u"connection-session", m_services.random),
-                          .routeMode = reportable(name(routeMode), 16),
-                          .tunnelMode = reportable(storedText(tunnelMode), 32),
+                          .routeMode = normalizeSessionField(name(routeMode), 16),
+                          .tunnelMode = normalizeSessionField(storedText(tunnelMode), 32),
                           .startedAt = m_services.clock.now(),
                           .connectedAt = {}});
     m_pending.push_back(session);
@@ -57,11 +57,11 @@ bool ConnectionSessions::attachNode(const ConnectionSessionPtr& session, const S
     if (!isPending(session))
         return false;
     session->nodeReference = vossik::nodeReference(node);
-    session->protocol = reportable(node.type(), 32);
+    session->protocol = normalizeSessionField(node.type(), 32);
     return true;
 }
 
-bool ConnectionSessions::fail(ConnectionSessionPtr session, End end) {
+bool ConnectionSessions::failSession(ConnectionSessionPtr session, End end) {
     if (std::erase(m_pending, session) == 0)
         return false;
     report(*session, ClientEventType::connectionSessionFailed, end, session->startedAt);
@@ -70,29 +70,29 @@ bool ConnectionSessions::fail(ConnectionSessionPtr session, End end) {
     return true;
 }
 
-bool ConnectionSessions::connect(const ConnectionSessionPtr& session, End how,
+bool ConnectionSessions::promote(const ConnectionSessionPtr& session, End how,
                                  const QString& replacedBecause) {
     if (std::erase(m_pending, session) == 0)
         return false;
-    endCurrent(replacedBecause);
+    endCurrentSession(replacedBecause);
     session->connectedAt = m_services.clock.now();
     m_current = session;
     report(*session, ClientEventType::connectionSessionConnected, how, {});
     return true;
 }
 
-void ConnectionSessions::endCurrent(const QString& reason) {
+void ConnectionSessions::endCurrentSession(const QString& reason) {
     if (const ConnectionSessionPtr session = std::exchange(m_current, nullptr))
         report(*session, ClientEventType::connectionSessionEnded, {.reason = reason}, session->connectedAt);
 }
 
 void ConnectionSessions::endAll(const QString& reason) {
     while (!m_pending.empty())
-        fail(m_pending.front(), {.reason = reason});
-    endCurrent(reason);
+        failSession(m_pending.front(), {.reason = reason});
+    endCurrentSession(reason);
 }
 
-std::optional<QString> ConnectionSessions::currentId() const {
+std::optional<QString> ConnectionSessions::currentSessionId() const {
     const ConnectionSession* session = newest();
     return session ? std::optional(session->id) : std::nullopt;
 }
@@ -124,7 +124,7 @@ void ConnectionSessions::report(ConnectionSession& session, ClientEventType type
     putCut(data, "outcome", end.reason, 64);
     putCut(data, "error_trace_id", end.traceId, 96);
     if (end.switched) {
-        putCut(data, "egress_generation_id", end.switched->generationId, 128);
+        putCut(data, "egress_generation_id", QString::number(end.switched->generationId), 128);
         putCut(data, "switch_operation_id", end.switched->operationId, 128);
     }
     if (ranSince) {

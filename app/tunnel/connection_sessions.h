@@ -49,19 +49,19 @@ public:
     struct End {
         QString reason;
         QString traceId = {}; // of the failure that the user saw
-        std::optional<EgressSwitchOutcome> switched = {};
+        std::optional<SwitchResult> switched = {};
     };
     // Does nothing when the session is no longer pending.
-    bool fail(ConnectionSessionPtr session, End end);
+    bool failSession(ConnectionSessionPtr session, End end);
     // Makes a pending session the current one. The one before it ends for the reason `replacedBecause`.
-    bool connect(const ConnectionSessionPtr& session, End how, const QString& replacedBecause);
-    void endCurrent(const QString& reason);
+    bool promote(const ConnectionSessionPtr& session, End how, const QString& replacedBecause);
+    void endCurrentSession(const QString& reason);
     // Those that are still pending too.
     void endAll(const QString& reason);
 
     bool isPending(const ConnectionSessionPtr& session) const;
     // Of the newest pending session, else of the current one.
-    std::optional<QString> currentId() const;
+    std::optional<QString> currentSessionId() const;
     std::optional<std::int64_t> nextEventSequence();
 
 private:

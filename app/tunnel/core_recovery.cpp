@@ -9,6 +9,7 @@ namespace {
 using std::chrono::seconds;
 
 constexpr int fastRetries = 3;
+constexpr seconds slowRetry(15);
 
 } // namespace
 
@@ -20,7 +21,7 @@ void CoreRecovery::begin(QString trigger, std::optional<QString> error) {
     start(std::move(trigger), std::move(error), std::nullopt);
 }
 
-void CoreRecovery::beginForSilentNode(QString error, NodeLiveness probe) {
+void CoreRecovery::beginForSilentNode(QString error, ProbeOutcome probe) {
     m_reason = error;
     start(QStringLiteral("liveness_probe_failed"), std::move(error), std::move(probe));
 }
@@ -30,7 +31,7 @@ void CoreRecovery::goToOtherEntry() {
         run(presentConnection(), QStringLiteral("entry_pool_failback"), false).detach();
 }
 
-void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe) {
+void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe) {
     const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
         log(QStringLiteral("Crash recovery already in progress, skipping"));
@@ -107,7 +108,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
             isConnected = co_await retry(wanted, delay);
         } else if (hasKillSwitch) {
             control.recoveryAttempts = 0;
-            isConnected = co_await retry(wanted, seconds(15));
+            isConnected = co_await retry(wanted, slowRetry);
         } else {
             log(QStringLiteral("Max recovery attempts reached, giving up"));
             co_await giveUp(wanted);
@@ -147,7 +148,8 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
         co_return false;
     const ConnectResult result = co_await m_services.connect(wanted.request);
     if (!result.targetActivated)
-        log(QStringLiteral("Recovery connect failed"));
+        log(delay == slowRetry ? QStringLiteral("fail-closed slow-retry connect returned false")
+                               : QStringLiteral("Recovery connect failed"));
     co_return result.targetActivated;
 }
 

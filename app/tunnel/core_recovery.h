@@ -25,7 +25,7 @@ public:
     // the user ends it without a word.
     void begin(QString trigger, std::optional<QString> error);
     // The same when the core runs on but its node does not answer.
-    void beginForSilentNode(QString error, NodeLiveness probe);
+    void beginForSilentNode(QString error, ProbeOutcome probe);
     // To another entry of the node, at once. When that fails, the connection is got back like a lost one.
     void goToOtherEntry();
     bool isActive() const { return m_isActive; }
@@ -39,7 +39,7 @@ private:
         TunnelMode lostMode;
     };
     void record(const QString& trigger, const std::optional<QString>& error);
-    void start(QString trigger, std::optional<QString> error, std::optional<NodeLiveness> probe);
+    void start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe);
     Wanted presentConnection() const;
     Task<> run(Wanted wanted, QString trigger, bool isLost);
     bool isWanted(const Wanted& wanted) const;

@@ -85,7 +85,7 @@ Task<> CoreStart::reportStatus(int status, ServerNode node) {
 
 Task<bool> CoreStart::obeyService(ServerNode node) {
     ServiceKillSwitch& killSwitch = m_services.around.serviceKillSwitch;
-    identify(node);
+    identify(node, u"bundle identity recovery failed: ");
     std::shared_ptr<const void> heldBack = killSwitch.holdBack();
     std::optional<bool> isRestored;
     std::exception_ptr failure = std::make_exception_ptr(TimeoutError(QStringLiteral("no answer within 8s")));
@@ -115,12 +115,11 @@ Task<bool> CoreStart::obeyService(ServerNode node) {
     co_return false;
 }
 
-void CoreStart::identify(const ServerNode& node) {
+void CoreStart::identify(const ServerNode& node, QStringView failure) {
     try {
         m_services.around.serviceKillSwitch.identify(node, m_services.around.airport.effectiveAirportId());
     } catch (const std::exception&) {
-        log(QStringLiteral("updateClientIdentity failed (non-fatal): ") +
-            errorText(std::current_exception()));
+        log(failure.toString() + errorText(std::current_exception()));
     }
 }
 

@@ -35,8 +35,8 @@ public:
 
     // Whether the core follows the rules in TUN mode too.
     Task<bool> supportsTunRules(bool isVerbose);
-    // Tells the service's part of the core for whom it works.
-    void identify(const ServerNode& node);
+    // Tells the service's part of the core for whom it works; `failure` is for the log.
+    void identify(const ServerNode& node, QStringView failure = u"updateClientIdentity failed (non-fatal): ");
 
 private:
     void setUdpPolicy();

@@ -14,7 +14,7 @@ using std::chrono::seconds;
 
 constexpr std::array longestDelays = {seconds(60), seconds(120), seconds(240), seconds(600)};
 
-struct Quality {
+struct RelayQualityAccumulator {
     QString entry;
     std::int64_t successes = 0;
     std::int64_t failures = 0;
@@ -22,7 +22,7 @@ struct Quality {
     std::int64_t weight = 0;
     bool isSelected = false;
 
-    Json sample() const {
+    Json toSample() const {
         const double share = double(failures) * 1'000'000 / double(successes + failures);
         Json sample = {{"relay_id", entry}, {"success", failures == 0 || successes >= failures}};
         if (weight > 0)
@@ -33,7 +33,7 @@ struct Quality {
     }
 };
 
-const Json* armsOf(const Json& status) {
+const Json* extractKestrilArms(const Json& status) {
     const auto listIn = [](const Json* object) {
         const Json* arms = object ? member(*object, "arms") : nullptr;
         return arms && arms->is_array() ? arms : nullptr;
@@ -52,8 +52,8 @@ double latencyOf(const Json& arm) {
 } // namespace
 
 Json EntryQualityReport::samplesOf(const Json& status) {
-    std::vector<Quality> qualities; // in the order of their first use
-    const Json* arms = armsOf(status);
+    std::vector<RelayQualityAccumulator> qualities; // in the order of their first use
+    const Json* arms = extractKestrilArms(status);
     for (const Json& arm : arms ? *arms : Json::array()) {
         const QString entry =
             arm.is_object() ? readOptionalText(member(arm, "relay_id")).value_or(QString()) : QString();
@@ -62,9 +62,9 @@ Json EntryQualityReport::samplesOf(const Json& status) {
         const std::int64_t uses = successes + failures;
         if (entry.isEmpty() || uses < 1)
             continue;
-        auto quality = std::ranges::find(qualities, entry, &Quality::entry);
+        auto quality = std::ranges::find(qualities, entry, &RelayQualityAccumulator::entry);
         if (quality == qualities.end())
-            quality = qualities.insert(quality, Quality{.entry = entry});
+            quality = qualities.insert(quality, RelayQualityAccumulator{.entry = entry});
         quality->successes += successes;
         quality->failures += failures;
         quality->isSelected |= boolOf(member(arm, "selected")).value_or(false);
@@ -74,8 +74,8 @@ Json EntryQualityReport::samplesOf(const Json& status) {
         }
     }
     Json samples = Json::array();
-    for (const Quality& quality : qualities)
-        samples.push_back(quality.sample());
+    for (const RelayQualityAccumulator& quality : qualities)
+        samples.push_back(quality.toSample());
     return samples;
 }
 
@@ -99,14 +99,14 @@ void EntryQualityReport::schedule(milliseconds longest, bool isFixed) {
 
 Task<> EntryQualityReport::run() {
     const int generation = m_generation;
-    const bool isReported = co_await report();
+    const bool isReported = co_await reportKestrilEntryQuality();
     if (generation != m_generation || !m_control.state().isRunning)
         co_return;
     m_failures = isReported ? 0 : std::min(m_failures + 1, 3);
     schedule(longestDelays[std::size_t(m_failures)], isReported);
 }
 
-Task<bool> EntryQualityReport::report() {
+Task<bool> EntryQualityReport::reportKestrilEntryQuality() {
     if (!m_control.state().isRunning)
         co_return true;
     try {

@@ -21,7 +21,7 @@ public:
 private:
     void schedule(std::chrono::milliseconds longest, bool isFixed = false);
     Task<> run();
-    Task<bool> report();
+    Task<bool> reportKestrilEntryQuality();
 
     const TunnelSurroundings& m_around;
     ConnectionControl& m_control;

@@ -37,7 +37,7 @@ bool FastTunSwap::coreCanSwap() {
     // A core that keeps a journal of its switches must have none open.
     const auto keepsJournal = core.vlk_transactional_egress_build_capability_v1;
     if (keepsJournal && keepsJournal() == 1 &&
-        !(m_services.recovery.isComplete() && supportsEgressSwitch(capabilities)))
+        !(m_services.recovery.isConnectGateArmed() && isTransactionalEgressSwitchSupported(capabilities)))
         return false;
     return preservesConnections(capabilities) && !tunFailureText(m_services.capabilities.runtimeStatus());
 }

@@ -13,15 +13,17 @@ constexpr int untold = 1;
 constexpr int tolerated = 3;
 
 // Whether the two counts belong together. A core that cannot tell its traffic always agrees with itself.
-bool continues(const std::optional<EgressTraffic>& before, const std::optional<EgressTraffic>& now) {
+bool sameScope(const std::optional<EgressTrafficCheckpoint>& before,
+               const std::optional<EgressTrafficCheckpoint>& now) {
     return before.has_value() == now.has_value() &&
            (!before ||
             (before->scopeId == now->scopeId && before->connectionSessionId == now->connectionSessionId &&
              before->downloadBytes <= now->downloadBytes));
 }
 
-bool hasCarried(const std::optional<EgressTraffic>& before, const std::optional<EgressTraffic>& now) {
-    return before && continues(before, now) && before->downloadBytes < now->downloadBytes;
+bool advancedSince(const std::optional<EgressTrafficCheckpoint>& before,
+                   const std::optional<EgressTrafficCheckpoint>& now) {
+    return before && sameScope(before, now) && before->downloadBytes < now->downloadBytes;
 }
 
 } // namespace
@@ -45,12 +47,12 @@ Task<> LivenessProbe::askFirst(std::shared_ptr<Run> run) {
     constexpr std::chrono::seconds longSilence{10}; // else a single failure is nothing
     const TunnelSurroundings& around = m_services.around;
     const std::uint64_t epoch = around.epoch.current();
-    const std::optional<EgressTraffic> before = traffic();
+    const std::optional<EgressTrafficCheckpoint> before = traffic();
     const auto begin = around.clock.steady();
     for (int failures = 0; failures < 2 && around.clock.steady() - begin < longSilence; ++failures) {
-        const NodeLiveness result = co_await around.probeNode(*m_services.control.state().effectiveNode);
+        const ProbeOutcome result = co_await around.probeNode(*m_services.control.state().effectiveNode);
         if (!isCurrent(run, epoch) || !result.provesFailure() || !around.isOnline() ||
-            hasCarried(before, traffic()))
+            advancedSince(before, traffic()))
             co_return;
     }
     log(QStringLiteral("The node does not answer after the connect"));
@@ -79,7 +81,7 @@ bool LivenessProbe::isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epo
            !m_services.control.lock.isHeld() && !m_services.recovery.isActive();
 }
 
-std::optional<EgressTraffic> LivenessProbe::traffic() const {
+std::optional<EgressTrafficCheckpoint> LivenessProbe::traffic() const {
     const ConnectionState& state = m_services.control.state();
     return m_services.around.traffic.queryEgressTraffic(state.connectionSessionId, state.hasChainExit);
 }
@@ -90,10 +92,10 @@ Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
     const auto end = qScopeGuard([run] { run->isProbing = false; });
     const QString wakeReason = std::exchange(run->wakeReason, {});
 
-    const std::optional<EgressTraffic> before = std::exchange(run->traffic, traffic());
-    if (!continues(before, run->traffic))
+    const std::optional<EgressTrafficCheckpoint> before = std::exchange(run->traffic, traffic());
+    if (!sameScope(before, run->traffic))
         run->failures = 0;
-    if (hasCarried(before, run->traffic)) {
+    if (advancedSince(before, run->traffic)) {
         log(QStringLiteral("Liveness probe skipped — tunnel carried traffic since the last checkpoint "
                            "(held at %1/3)")
                 .arg(run->failures));
@@ -104,16 +106,16 @@ Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
     const std::uint64_t epoch = around.epoch.current();
     const bool wasOnline = around.isOnline();
     const auto begin = around.clock.steady();
-    const NodeLiveness result = co_await around.probeNode(*m_services.control.state().effectiveNode);
+    const ProbeOutcome result = co_await around.probeNode(*m_services.control.state().effectiveNode);
     if (!isCurrent(run, epoch))
         co_return;
     const auto time = std::chrono::duration_cast<milliseconds>(around.clock.steady() - begin);
-    const std::optional<EgressTraffic> start = std::exchange(run->traffic, traffic());
-    if (!continues(start, run->traffic)) {
+    const std::optional<EgressTrafficCheckpoint> start = std::exchange(run->traffic, traffic());
+    if (!sameScope(start, run->traffic)) {
         run->failures = 0;
         co_return;
     }
-    if (result.isAlive) {
+    if (result.success) {
         if (run->failures > 0)
             log(QStringLiteral("Liveness probe recovered after %1 consecutive failure(s) (%2ms)")
                     .arg(run->failures)
@@ -121,7 +123,7 @@ Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
         run->failures = 0;
         noteAlive();
         co_await goBack(run, epoch);
-    } else if (hasCarried(start, run->traffic)) {
+    } else if (advancedSince(start, run->traffic)) {
         log(QStringLiteral("Liveness probe FAILED node_unreachable but the tunnel carried traffic during the "
                            "probe — NOT counting toward reconnect (held at %1/3)")
                 .arg(run->failures));
@@ -163,7 +165,7 @@ Task<> LivenessProbe::goBack(std::shared_ptr<Run> run, std::uint64_t epoch) {
     m_services.recovery.goToOtherEntry();
 }
 
-void LivenessProbe::noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,
+void LivenessProbe::noteFailure(Run& run, const ProbeOutcome& result, const QString& wakeReason,
                                 milliseconds time) {
     const TunnelSurroundings& around = m_services.around;
     const ConnectionState state = m_services.control.state();

@@ -29,7 +29,7 @@ private:
         int ticks = 0;
         int ticksSinceProbe = 0;
         int failures = 0; // in a row, with no traffic in between
-        std::optional<EgressTraffic> traffic;
+        std::optional<EgressTrafficCheckpoint> traffic;
         QString wakeReason;
         bool isProbing = false;
         bool hasAskedFirst = false;
@@ -37,11 +37,11 @@ private:
     Task<> probe(std::shared_ptr<Run> run);
     Task<> askFirst(std::shared_ptr<Run> run);
     bool isCurrent(const std::shared_ptr<Run>& run, std::uint64_t epoch) const;
-    std::optional<EgressTraffic> traffic() const;
+    std::optional<EgressTrafficCheckpoint> traffic() const;
     void noteAlive();
     // To a better entry of the node, when one works again.
     Task<> goBack(std::shared_ptr<Run> run, std::uint64_t epoch);
-    void noteFailure(Run& run, const NodeLiveness& result, const QString& wakeReason,
+    void noteFailure(Run& run, const ProbeOutcome& result, const QString& wakeReason,
                      std::chrono::milliseconds time);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 

@@ -112,7 +112,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .log = around.log}};
 
     // To another node
-    EgressCoordinator egressCoordinator{
+    TransactionalEgressCoordinator egressCoordinator{
         around.core, around.clock,
         around.place.supportFolder + QStringLiteral("/vlk-rt/transactional-egress"), around.print};
     EgressRecovery egressRecovery{
@@ -321,16 +321,16 @@ void RustCoreService::Parts::reportFailure(const ConnectRequest& request, std::c
          .probe = {}});
 }
 
-bool RustCoreService::canSwitchInPlace(const ServerNode& node, RouteMode routeMode) const {
-    return m_parts->inPlaceSwitch.isPossible(node, routeMode);
+bool RustCoreService::canEnqueueTransactionalSwitch(const ServerNode& node, RouteMode routeMode) const {
+    return m_parts->inPlaceSwitch.canEnqueueTransactionalSwitch(node, routeMode);
 }
 
-Task<bool> RustCoreService::recoverEgress(QList<ServerNode> nodes) {
+Task<bool> RustCoreService::recoverTransactionalEgress(QList<ServerNode> nodes) {
     return m_parts->egressRecovery.recover(std::move(nodes));
 }
 
-Task<> RustCoreService::noteConnected(ServerNode node) {
-    return m_parts->egressRecovery.noteConnected(std::move(node));
+Task<> RustCoreService::writeDurableSelection(ServerNode node) {
+    return m_parts->egressRecovery.writeDurableSelection(std::move(node));
 }
 
 void RustCoreService::refuseWaitingConnects() {

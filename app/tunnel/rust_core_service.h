@@ -22,12 +22,12 @@ public:
     // Never fails. Ends a running connection first. One connects at a time, the others wait.
     Task<ConnectResult> connect(ConnectRequest request);
     // Whether the running connection can go over to the node without ending, as far as that is known by now.
-    bool canSwitchInPlace(const ServerNode& node, RouteMode routeMode) const;
+    bool canEnqueueTransactionalSwitch(const ServerNode& node, RouteMode routeMode) const;
     // Brings to an end what an interrupted switch has left; true when nothing is left. The nodes are those of
     // the account.
-    Task<bool> recoverEgress(QList<ServerNode> nodes);
+    Task<bool> recoverTransactionalEgress(QList<ServerNode> nodes);
     // Keeps the node of a connection that has begun anew for the next start. Never fails.
-    Task<> noteConnected(ServerNode node);
+    Task<> writeDurableSelection(ServerNode node);
     // Call it when the user asks for a connection: connects that still wait for their turn are refused.
     void refuseWaitingConnects();
     // For a connect that waits elsewhere before it comes here, so that it is refused like those that wait

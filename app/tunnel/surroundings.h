@@ -36,12 +36,12 @@ class NodeRoutes {
 public:
     virtual ~NodeRoutes() = default;
     // The node at the entry of its pool that works; the node itself when it has none.
-    virtual Task<ServerNode> mapToEntry(ServerNode node) = 0;
+    virtual Task<ServerNode> rewriteForConnect(ServerNode node) = 0;
     virtual Task<bool> isPoolMember(ServerNode node) = 0;
     // The connection works at the address that it has dialled.
     virtual void noteHealthy(const ServerNode& node, const ServerNode& dialled) = 0;
-    // The address of a better entry that works again, if it is time to go back to it: then `mapToEntry` gives
-    // that one.
+    // The address of a better entry that works again, if it is time to go back to it: then
+    // `rewriteForConnect` gives that one.
     virtual Task<std::optional<QString>> failBack(ServerNode node) = 0;
     // What the core selects the fastest entry by, as JSON text; none when the airport has none.
     virtual std::optional<QString> entrySelection() = 0;
@@ -97,7 +97,7 @@ struct ConnectFailure {
     std::optional<QString> coreVersion;
     ServerNode node;
     std::optional<ServerNode> effectiveNode;
-    std::optional<NodeLiveness> probe; // that has set off the recovery
+    std::optional<ProbeOutcome> probe; // that has set off the recovery
 };
 
 // Where trouble is told, and how it is put for the user.
@@ -137,7 +137,7 @@ struct TunnelSurroundings {
     std::function<bool()> isDebugLoggingGranted;
     std::function<bool()> isOnline; // the computer has a network
     // Whether a node answers at its address. Never fails.
-    std::function<Task<NodeLiveness>(ServerNode)> probeNode;
+    std::function<Task<ProbeOutcome>(ServerNode)> probeNode;
     // The account that the core switches nodes for; none while nobody is signed in.
     std::function<Task<std::optional<EgressScope>>()> egressScope;
     // Those of the account that are known without asking the service.

@@ -9,7 +9,7 @@ SwitchHosts::SwitchHosts(Services services)
 
 Task<std::optional<SwitchHosts::Plan>> SwitchHosts::prepare(ServerNode node) {
     const ServerNode target =
-        co_await m_services.addresses.resolveNode(co_await m_services.nodeRoutes.mapToEntry(node));
+        co_await m_services.addresses.resolveNode(co_await m_services.nodeRoutes.rewriteForConnect(node));
     const QStringList addresses = co_await m_services.addresses.ofNode(target);
     if (!m_services.session.baseline || addresses.isEmpty()) {
         m_services.control.set(&ConnectionState::lastError,

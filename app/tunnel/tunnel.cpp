@@ -31,13 +31,14 @@ Task<std::optional<Tunnel::Prepared>> Tunnel::prepare(Request request) {
 
 bool Tunnel::isUnlimited(const ServerNode& node, RouteMode routeMode) const {
     return (m_services.settings.current().tunnelMode == TunnelMode::tun && isConnected()) ||
-           m_queue.transactionalCount() > 0 || m_services.core.canSwitchInPlace(node, routeMode);
+           m_queue.transactionalCount() > 0 || m_services.core.canEnqueueTransactionalSwitch(node, routeMode);
 }
 
 Task<ConnectOutcome> Tunnel::connect(Prepared prepared) {
     co_await m_services.ensureRulesReady();
     const Request& request = prepared.request;
-    const bool isSwitchAccepted = m_services.core.canSwitchInPlace(request.node, request.routeMode);
+    const bool isSwitchAccepted =
+        m_services.core.canEnqueueTransactionalSwitch(request.node, request.routeMode);
     co_return co_await m_queue.queueReconnect(isSwitchAccepted,
                                               [this, prepared](bool) { return run(prepared); });
 }
@@ -72,13 +73,11 @@ Task<ConnectOutcome> Tunnel::run(Prepared prepared) {
 
 Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {
     if (isNewConnection)
-        co_await m_services.core.noteConnected(node);
-    try {
-        co_await m_services.settings.setLastUsedNode(node.name());
-    } catch (const std::exception&) {
-        log(QStringLiteral("The connected node could not be noted: ") +
-            redactSensitiveText(std::current_exception()));
-    }
+        co_await m_services.core.writeDurableSelection(node);
+    if (!co_await m_services.settings.setLastUsedNode(node.name()))
+        log(isNewConnection
+                ? QStringLiteral("The connected node could not be noted")
+                : QStringLiteral("Transactional selection preference write failed; continuing best-effort"));
 }
 
 Task<bool> Tunnel::confirm(std::uint64_t epoch, QString changed, QString failed) {
@@ -88,8 +87,8 @@ Task<bool> Tunnel::confirm(std::uint64_t epoch, QString changed, QString failed)
         [this] { return endOf(teardown()); });
 }
 
-Task<bool> Tunnel::recoverEgress(QList<ServerNode> nodes) {
-    return runSerialized([this, nodes] { return m_services.core.recoverEgress(nodes); });
+Task<bool> Tunnel::recoverEgressForConnect(QList<ServerNode> nodes) {
+    return runSerialized([this, nodes] { return m_services.core.recoverTransactionalEgress(nodes); });
 }
 
 } // namespace vossik

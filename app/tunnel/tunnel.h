@@ -12,7 +12,7 @@ namespace vossik {
 struct ConnectOutcome {
     bool succeeded = false;
     bool isFinal = false; // the connection before it stays up
-    std::optional<EgressSwitchOutcome> switched;
+    std::optional<SwitchResult> switched;
     std::optional<QString> message;
     bool isSuperseded = false; // by a newer request, a disconnect or a sign-out
 };
@@ -58,7 +58,7 @@ public:
     bool isUnlimited(const ServerNode& node, RouteMode routeMode) const;
 
     // Before any automatic connect: whether nothing is left of an interrupted switch.
-    Task<bool> recoverEgress(QList<ServerNode> nodes);
+    Task<bool> recoverEgressForConnect(QList<ServerNode> nodes);
     // Runs what must not meet a connect, such as the recovery of the system's network at the start.
     template <std::invocable Operation>
     std::invoke_result_t<Operation> runSerialized(Operation operation) {

@@ -4,7 +4,7 @@
 
 namespace vossik {
 
-void registerPlugins(Engine& engine) {
+void registerRunnerPlugins(Engine& engine) {
     registerDeepLinks(engine.registrarForPlugin("deep_links"));
     registerConnectivity(engine.registrarForPlugin("connectivity"));
     registerFileSelection(engine.registrarForPlugin("file_selection"));

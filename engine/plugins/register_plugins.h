@@ -7,7 +7,7 @@ class Engine;
 class Registrar;
 
 // All ten, in the order below.
-void registerPlugins(Engine& engine);
+void registerRunnerPlugins(Engine& engine);
 
 void registerDeepLinks(Registrar& registrar);
 void registerConnectivity(Registrar& registrar);

@@ -12,7 +12,7 @@ static int runClient(int argc, char** argv) {
     vossik::ViewController controller(1280, 720, project);
     if (!controller.engine())
         return 1;
-    vossik::registerPlugins(*controller.engine());
+    vossik::registerRunnerPlugins(*controller.engine());
     return QApplication::exec();
 }
 

@@ -31,7 +31,7 @@ bool EngineHostWindow::onCreated() {
     Engine* engine = m_controller->engine();
     if (!engine || !m_controller->view())
         return false;
-    registerPlugins(*engine);
+    registerRunnerPlugins(*engine);
     attachContent(m_controller->view()->nativeWindow());
 
     m_windowSystem = std::make_unique<NativeWindowSystem>(windowHandle());

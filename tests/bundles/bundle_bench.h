@@ -41,7 +41,7 @@ struct BundleClient {
     ~BundleClient() { settle(); }
 
     void enter(const QString& account) { await(fetcher.enterAccount(account, airportId)); }
-    void fetch() { await(fetcher.fetch()); }
+    void fetch() { await(fetcher.tickNow()); }
     // As each connect does it.
     bool mayConnect(const QString& node) {
         runtime.updateClientIdentity({.nodeId = node});

@@ -169,7 +169,7 @@ TEST_F(BundleFetcherTest, AsksAgainForASwitchThatDidNotArrive) {
 TEST_F(BundleFetcherTest, WhatCameForAnotherAccountLeavesNoTrace) {
     publish("flow_persona", "quiet");
     bridge.control({{"calls", {{"vlk_bundle_load_many", {{"delay_ms", 200}}}}}});
-    const Task<> fetching = client->fetcher.fetch();
+    const Task<> fetching = client->fetcher.tickNow();
     runUntil([this] { return bridge.calls("vlk_bundle_load_many") > 0; });
     bridge.lines.clear();
     const Task<> entering = client->fetcher.enterAccount(QStringLiteral("user-b"), airportId);

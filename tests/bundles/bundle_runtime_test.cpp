@@ -65,14 +65,14 @@ TEST_F(BundleTest, AnEngagedSwitchHoldsWhateverTheCoreTellsLater) {
     settle();
     EXPECT_EQ(client->events.size(), 2);
     EXPECT_EQ(client->disconnects, 1);
-    runtime.releaseForScopeChange();
+    runtime.releaseKillSwitchForScopeChange();
     EXPECT_FALSE(runtime.isKillSwitchEngaged() || runtime.needsNewerCoreToClear());
 }
 
 TEST_F(BundleTest, WhoeverConnectsLooksAtTheSwitchHimself) {
     BundleRuntimeService& runtime = client->runtime;
     const auto engage = [&] {
-        runtime.releaseForScopeChange();
+        runtime.releaseKillSwitchForScopeChange();
         bridge.answer("vlk_bundle_status",
                       {{"kill_switch_engaged", true}, {"kill_switch_policy", policyOf(1)}});
         runtime.refreshStatus();

@@ -20,11 +20,11 @@ struct UpdateTest : testing::Test {
     CleanupResult start(const char* build) {
         return await(PostUpdateCleanup({.preferences = preferences,
                                         .supportFolder = folder.path(),
-                                        .currentBuild = QString::fromLatin1(build),
+                                        .currentBuildId = QString::fromLatin1(build),
                                         .pendingReconnectKey = QStringLiteral("pending_reconnect"),
-                                        .clearMemoryCaches = [this] { return sweep("memory"); },
+                                        .clearProviderClientCaches = [this] { return sweep("memory"); },
                                         .clearSubscriptionCache = [this] { return sweep("subscription"); },
-                                        .clearRoutingRules = [this] { return sweep("rules"); },
+                                        .clearRoutingRuleCache = [this] { return sweep("rules"); },
                                         .log = log})
                          .run());
     }

@@ -59,7 +59,7 @@ TEST(ConnectFailureMessage, NamesThePortsInTheirOrder) {
 
 TEST(ConnectFailureMessage, TellsWhyTheServiceHasPaused) {
     const auto in = [](const char* language, const ServicePause& pause) {
-        return servicePauseMessage(pause).in(
+        return killSwitchRefusalText(pause).in(
             lookupStringsForLocale(Locale::fromName(QString::fromUtf8(language))));
     };
     EXPECT_EQ(in("en", {}),

@@ -106,8 +106,8 @@ protected:
     }
 
     Task<> startClient() {
-        autoConnect.allow();
-        return autoConnect.run();
+        autoConnect.issueTicket();
+        return autoConnect.runStartupAutoConnect();
     }
 
     using TunnelBench::finish;
@@ -180,12 +180,12 @@ protected:
                    .random = random,
                    .log = log,
                    .ensureRulesReady = [this] { return readyRules(); }}};
-    StartupAutoConnect autoConnect{{.settings = settings,
-                                    .tunnel = tunnel,
-                                    .sessions = sessions,
-                                    .fetchNodes = [this] { return fetch(); },
-                                    .isPausedByService = [this] { return isPaused(); },
-                                    .print = log}};
+    AutoConnect autoConnect{{.settings = settings,
+                             .tunnel = tunnel,
+                             .sessions = sessions,
+                             .fetchNodes = [this] { return fetch(); },
+                             .isPausedByService = [this] { return isPaused(); },
+                             .print = log}};
     std::unique_ptr<ConnectionController> controller;
 };
 

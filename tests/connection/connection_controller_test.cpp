@@ -11,7 +11,7 @@ using enum ConnectionStatus;
 class ConnectionControllerTest : public ConnectionBench {};
 
 TEST_F(ConnectionControllerTest, ConnectsAndDisconnectsByOneButton) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, connected) << text().toStdString();
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
     EXPECT_FALSE(shown().isBusy);
@@ -20,7 +20,7 @@ TEST_F(ConnectionControllerTest, ConnectsAndDisconnectsByOneButton) {
     EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Oslo"));
 
     clock.advance(10s);
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, disconnected);
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     EXPECT_EQ(system.ourPort, std::nullopt);
@@ -36,8 +36,8 @@ TEST_F(ConnectionControllerTest, ConnectsAndDisconnectsByOneButton) {
 }
 
 TEST_F(ConnectionControllerTest, ConnectsToAnotherNodeWhileConnected) {
-    finish(controller->toggle());
-    finish(controller->connectTo(node("Bergen")));
+    finish(controller->toggleConnection());
+    finish(controller->connectNode(node("Bergen")));
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
     EXPECT_EQ(list.shown().selected->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(outcomes().mid(2), QStringList({QStringLiteral("start: explicit_connect"),
@@ -56,12 +56,12 @@ TEST_F(ConnectionControllerTest, TheLastWishCounts) {
             // The button does nothing while it is shown as busy.
             if (random.below(2) && !shown().isBusy) {
                 last = shown().status == connected ? QString() : list.shown().selected->name();
-                wishes.push_back(controller->toggle());
+                wishes.push_back(controller->toggleConnection());
                 story += QStringLiteral("button");
             } else {
                 const char* name = names[random.below(3)];
                 last = QString::fromUtf8(name);
-                wishes.push_back(controller->connectTo(node(name)));
+                wishes.push_back(controller->connectNode(node(name)));
                 story += last;
             }
             clock.advance(
@@ -76,15 +76,15 @@ TEST_F(ConnectionControllerTest, TheLastWishCounts) {
         EXPECT_EQ(service->state().isRunning, !last.isEmpty());
         if (!last.isEmpty())
             EXPECT_EQ(text(), QStringLiteral("Connected %1 (Rule)").arg(last));
-        EXPECT_EQ(sessions.currentId().has_value(), !last.isEmpty()) << "each session ends";
+        EXPECT_EQ(sessions.currentSessionId().has_value(), !last.isEmpty()) << "each session ends";
     }
 }
 
 // Whatever breaks meanwhile: what stands on the screen at the end is so.
 TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
     const std::pair<const char*, std::function<void()>> acts[] = {
-        {"button", [this] { controller->toggle().detach(); }},
-        {"another node", [this] { controller->connectTo(node("Bergen")).detach(); }},
+        {"button", [this] { controller->toggleConnection().detach(); }},
+        {"another node", [this] { controller->connectNode(node("Bergen")).detach(); }},
         {"another mode", [this] { controller->changeTunnelMode(TunnelMode(random.below(3))).detach(); }},
         {"other ports",
          [this] {
@@ -96,7 +96,7 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
          [this] {
              routeMode.choose(RouteMode(random.below(2))).ignoreFailure();
              if (tunnel.isConnected())
-                 controller->connectTo(node()).detach();
+                 controller->connectNode(node()).detach();
          }},
         {"the kill switch", [this] { await(settings.setKillSwitch(!settings.current().killSwitch)); }},
         {"the tray disconnects", [this] { service->disconnect().detach(); }},
@@ -140,7 +140,7 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
         EXPECT_EQ(shown().status == connected, service->state().isRunning) << text().toStdString();
         EXPECT_TRUE(shown().status == connected || shown().status == disconnected || shown().status == error)
             << name(shown().status).toStdString();
-        EXPECT_EQ(sessions.currentId().has_value(), service->state().isRunning);
+        EXPECT_EQ(sessions.currentSessionId().has_value(), service->state().isRunning);
         if (story.join(u' ').contains(QStringLiteral("pauses"))) {
             finish(service->disconnect()); // it may have refused what would have changed the connection
         } else if (shown().status == connected) {
@@ -153,7 +153,7 @@ TEST_F(ConnectionControllerTest, ComesToRestWithATrueSentence) {
 
 TEST_F(ConnectionControllerTest, GivesUpAfterAMinuteAndStillTellsTheTruth) {
     rulesTime = 70s;
-    const Task<> connecting = controller->toggle();
+    const Task<> connecting = controller->toggleConnection();
     clock.advance(59s);
     EXPECT_TRUE(shown().isBusy);
     clock.advance(2s);
@@ -170,10 +170,10 @@ TEST_F(ConnectionControllerTest, GivesUpAfterAMinuteAndStillTellsTheTruth) {
 
 TEST_F(ConnectionControllerTest, TakesItsTimeWhereTunAlreadyRuns) {
     use(TunnelMode::tun);
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     ASSERT_EQ(shown().status, connected) << text().toStdString();
     rulesTime = 70s;
-    const Task<> connecting = controller->connectTo(node("Bergen"));
+    const Task<> connecting = controller->connectNode(node("Bergen"));
     clock.advance(65s);
     EXPECT_EQ(text(), QStringLiteral("Connecting... Bergen..."));
     finish(connecting);
@@ -181,9 +181,9 @@ TEST_F(ConnectionControllerTest, TakesItsTimeWhereTunAlreadyRuns) {
 }
 
 TEST_F(ConnectionControllerTest, StaysBusyUntilACleanUpIsDone) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     core.delays["vlk_end"] = 12s;
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, disconnecting);
     EXPECT_EQ(text(), QStringLiteral("Disconnect..."));
     EXPECT_TRUE(shown().isBusy);
@@ -271,7 +271,7 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
         c.provoke();
-        finish(controller->toggle());
+        finish(controller->toggleConnection());
         EXPECT_EQ(shown().status, error);
         expectReason(c.message, c.code);
         EXPECT_EQ(outcomes().last(), QStringLiteral("failed: ") + QString::fromUtf8(c.outcome));
@@ -288,7 +288,7 @@ TEST_F(ConnectionControllerTest, SaysWhyThereIsNoConnection) {
     }
     QTcpServer other;
     ASSERT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_TRUE(text().startsWith(
         lookupStringsForLocale({QStringLiteral("en"), {}}).localProxyPortsInUse(QString::number(httpPort))));
 
@@ -317,7 +317,7 @@ TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
     use(TunnelMode::tun);
     for (const Case& c : cases) {
         SCOPED_TRACE(c.what);
-        finish(controller->toggle());
+        finish(controller->toggleConnection());
         ASSERT_EQ(shown().status, connected) << text().toStdString();
         c.provoke();
         clock.advance(3min);
@@ -331,10 +331,10 @@ TEST_F(ConnectionControllerTest, SaysWhyTheConnectionIsLost) {
 TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
     use(TunnelMode::tun);
     control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}}});
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, connected);
     EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
 
     // A start of the client does the same, also with a core that has no rules for a TUN.
     control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}},
@@ -348,42 +348,42 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
 }
 
 TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     core.delays["vlk_end"] = 60s;
-    finish(controller->toggle());
-    finish(controller->connectTo(node("Bergen")));
+    finish(controller->toggleConnection());
+    finish(controller->connectNode(node("Bergen")));
     EXPECT_TRUE(view.notices.last().contains(QStringLiteral("TV-C101"))) << "the core is still stopping";
     core.delays.clear();
     clock.advance(1min);
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     system.failures = 1000;
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, disconnecting);
     expectReason(&AppLocalizations::windowsProxyRestoreFailed, "TV-C106");
-    finish(controller->connectTo(node("Bergen")));
+    finish(controller->connectNode(node("Bergen")));
     EXPECT_TRUE(view.notices.last().contains(QStringLiteral("TV-C106")));
     clock.advance(1min);
     system.failures = 0;
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
     EXPECT_EQ(system.ourPort, std::nullopt);
 
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     control({{"calls", {{"vlk_end", {{"result", 9}}}, {"vlk_lifecycle_state", {{"result", 2}}}}}});
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(text(), QStringLiteral("Disconnect..."));
     clock.advance(1min);
     EXPECT_EQ(shown().status, disconnecting);
     expectReason(&AppLocalizations::previousConnectionShuttingDown, "TV-C101");
     control(Json::object());
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
 TEST_F(ConnectionControllerTest, TakesAModeThatIsNotSaved) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("p.json"))));
     finish(controller->changeTunnelMode(TunnelMode::proxyOnly));
     EXPECT_EQ(shown().status, connected);
@@ -417,12 +417,12 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
             await(settings.setTunnelMode(TunnelMode::systemProxy));
             await(routeMode.choose(RouteMode::rule));
             if (isLost)
-                finish(controller->toggle());
+                finish(controller->toggleConnection());
             core.delays["vlk_begin"] = 3s;
             if (isLost)
                 core.functions().vlk_end();
             else
-                controller->toggle().detach();
+                controller->toggleConnection().detach();
             for (int steps = 0; !state.isConnecting && steps < 2000; ++steps)
                 clock.advance(25ms);
             clock.advance(1s);
@@ -434,7 +434,7 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
             EXPECT_TRUE(c.isInForce());
             EXPECT_EQ(routeMode.current(), state.effectiveRouteMode);
             core.delays.clear();
-            finish(controller->toggle());
+            finish(controller->toggleConnection());
         }
 }
 
@@ -445,7 +445,7 @@ protected:
 };
 
 TEST_F(WithoutCoreTest, SaysThatTheEngineIsMissing) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_TRUE(text().startsWith(QStringLiteral("The bundled connection engine could not start.")))
         << text().toStdString();
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C201"));
@@ -472,7 +472,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     isWindowVisible = false; // he asks for it in the tray
     for (const Case& c : cases) {
         c.forbid(); // and what the ones before forbid
-        finish(controller->toggle());
+        finish(controller->toggleConnection());
         EXPECT_EQ(shown().status, c.status);
         EXPECT_TRUE(text().startsWith(QString::fromUtf8(c.text))) << text().toStdString();
         EXPECT_TRUE(text().endsWith(QStringLiteral("\nTrace ID: trace-%1").arg(reported.size())));
@@ -492,7 +492,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     platform.isArm = false;
     use(TunnelMode::systemProxy);
     killSwitch.isOn = true;
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_TRUE(text().startsWith(QStringLiteral("Service paused by administrator.")));
     EXPECT_EQ(outcomes().last(), QStringLiteral("failed: kill_switch_refused"));
     EXPECT_EQ(policyFetches, 2) << "each press asks whether it still holds";
@@ -500,20 +500,20 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
 
     list.select(std::nullopt);
     fetched.clear();
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_TRUE(text().startsWith(QStringLiteral("No servers available")));
     EncryptedHttpException refusal(5000, QStringLiteral("Buy a plan first."));
     refusal.isBusinessError = true;
     fetchFailure = std::make_exception_ptr(refusal);
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_TRUE(text().startsWith(QStringLiteral("Buy a plan first.")));
     fetchTime = 16s;
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C303"));
 }
 
 TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     platform.isAdmin = false;
     platform.answer = ElevatedRestart::cancelled;
     finish(controller->changeTunnelMode(TunnelMode::tun));
@@ -528,7 +528,7 @@ TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) 
     // Windows has started the new one, but the connection does not end.
     platform.answer = ElevatedRestart::spawned;
     core.delays["vlk_end"] = 12s;
-    finish(controller->connectTo(node()));
+    finish(controller->connectNode(node()));
     clock.advance(7s);
     EXPECT_FALSE(hasEnded);
     EXPECT_FALSE(platform.isSuccessorWaiting) << "one of the two has to stay";
@@ -537,7 +537,7 @@ TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) 
     core.delays.clear();
     clock.advance(20s);
 
-    finish(controller->connectTo(node()));
+    finish(controller->connectNode(node()));
     for (int steps = 0; !hasEnded && steps < 1000; ++steps)
         clock.advance(25ms);
     ASSERT_TRUE(hasEnded);
@@ -552,7 +552,7 @@ TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) 
 }
 
 TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     isWindowVisible = false;
     control({{"calls", {{"vlk_begin", {{"result", 3}, {"error", "connection refused"}}}}}});
     clock.advance(5s);
@@ -571,7 +571,7 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
 
 TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnline) {
     await(settings.setKillSwitch(true));
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
     clock.advance(5s);
     await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
@@ -591,7 +591,7 @@ TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnl
 
 TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     core.delays["vlk_begin"] = 3s;
-    const Task<> connecting = controller->toggle();
+    const Task<> connecting = controller->toggleConnection();
     clock.advance(1s);
     epoch.beginTeardown();
     finish(connecting);
@@ -608,17 +608,17 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     fetchTime = 2s;
     const Task<> overtaken = startClient();
     clock.advance(1s);
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
     finish(overtaken);
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_superseded")));
-    finish(controller->toggle());
+    finish(controller->toggleConnection());
 
     // He has connected and disconnected before his account was found to be good.
-    autoConnect.allow();
-    finish(controller->toggle());
-    finish(controller->toggle());
-    finish(autoConnect.run());
+    autoConnect.issueTicket();
+    finish(controller->toggleConnection());
+    finish(controller->toggleConnection());
+    finish(autoConnect.runStartupAutoConnect());
     EXPECT_EQ(shown().status, disconnected);
 
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));

@@ -44,8 +44,8 @@ TEST(FlowRecords, KeepOnlyWhatTheServiceTakes) {
                                                  {"outcome", "Opened"},
                                                  {"opened", true}},
                                                 {{"sequence", 0}}};
-    const Json flow = *cleanedFlow(record);
-    EXPECT_EQ(flowRecordKey(flow), QStringLiteral("abcdef00000000000000000000000001:1"));
+    const Json flow = *sanitizeClosedFlow(record);
+    EXPECT_EQ(recordKeyOf(flow), QStringLiteral("abcdef00000000000000000000000001:1"));
     EXPECT_EQ(flow["close_reason"].get<std::string>().size(), 256u);
     EXPECT_FALSE(flow.contains("destination") || flow.contains("user"));
     EXPECT_EQ(flow["timeline"].size(), 31u);
@@ -53,9 +53,9 @@ TEST(FlowRecords, KeepOnlyWhatTheServiceTakes) {
     EXPECT_EQ(flow["timeline_events_dropped"], 4294967295);
     EXPECT_EQ(flow["peer_flow_correlation_attempts"][0]["outcome"], "opened");
     EXPECT_EQ(flow["peer_flow_correlation_attempts_dropped"], 1);
-    EXPECT_EQ(*cleanedFlow(flow), flow);
+    EXPECT_EQ(*sanitizeClosedFlow(flow), flow);
     record["close_unix_ms"] = 0;
-    EXPECT_FALSE(cleanedFlow(record));
+    EXPECT_FALSE(sanitizeClosedFlow(record));
 }
 
 struct FlowObservabilityTest : testing::Test {
@@ -111,7 +111,7 @@ struct FlowObservabilityTest : testing::Test {
 TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
     hold({{1}});
     calls.refuse(ingest, 5000);
-    await(flows->upload());
+    await(flows->runUploadCycle());
     EXPECT_EQ(sent()["kind"], "flow");
     EXPECT_EQ(sent()["events"].size(), 1u);
     EXPECT_FALSE(sent()["events"][0].contains("destination"));
@@ -121,7 +121,7 @@ TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
     calls.failures.clear();
     restart();
     hold({{}});
-    await(flows->upload());
+    await(flows->runUploadCycle());
     EXPECT_EQ(calls.sent.size(), 2u);
     EXPECT_EQ(sent()["payload_id"], payloadId);
     EXPECT_EQ(bridge.calls("vlk_acknowledge_uploaded_flows"), 1);
@@ -148,20 +148,20 @@ TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
 TEST_F(FlowObservabilityTest, NeverSendsTheFlowsOfAnotherAccount) {
     hold({{1}});
     calls.refuse(ingest, 5000);
-    await(flows->upload());
+    await(flows->runUploadCycle());
     calls.failures.clear();
     // Without a sign-out, as after a crash.
     restart();
     user = QStringLiteral("8");
     hold({{}});
-    await(flows->upload());
+    await(flows->runUploadCycle());
     EXPECT_EQ(calls.sent.size(), 1u);
 
     hold({{2}, {}});
     await(flows->leaveAccount());
     EXPECT_EQ(bridge.calls("vlk_acknowledge_uploaded_flows"), 1);
     user = QStringLiteral("9");
-    await(flows->upload());
+    await(flows->runUploadCycle());
     EXPECT_EQ(calls.sent.size(), 1u);
 
     // A core that does not forget them has nothing sent.
@@ -170,7 +170,7 @@ TEST_F(FlowObservabilityTest, NeverSendsTheFlowsOfAnotherAccount) {
                      {{"vlk_query_pending_flows", {{"result", {{"flows", flowsOf({3})}}}}},
                       {"vlk_acknowledge_uploaded_flows", {{"result", -1}}}}}});
     await(flows->leaveAccount());
-    await(flows->upload());
+    await(flows->runUploadCycle());
     EXPECT_EQ(calls.sent.size(), 1u);
 }
 

@@ -89,9 +89,9 @@ TEST(CoreFlows, TellReportsNothingOfTheAddresses) {
         list.push_back({{"flow_id", std::string(100, 'a')}, {"host", "a.test"}, {"close_unix_ms", i * 1000}});
     bridge.answer("vlk_query_recent_flows", {{"flows", list}});
     const Json expected = {{"flow_id", std::string(96, 'a')}, {"close_unix_ms", 0}};
-    EXPECT_EQ(flows.summariesSince().size(), 4);
-    EXPECT_EQ(flows.summariesSince().front(), expected);
-    EXPECT_EQ(flows.summariesSince(std::chrono::system_clock::time_point(6s)).size(), 2);
+    EXPECT_EQ(flows.summarizeRecentFlows().size(), 4);
+    EXPECT_EQ(flows.summarizeRecentFlows().front(), expected);
+    EXPECT_EQ(flows.summarizeRecentFlows(std::chrono::system_clock::time_point(6s)).size(), 2);
 }
 
 TEST(CoreFlows, AcknowledgeWholeBatchesOfValidKeys) {

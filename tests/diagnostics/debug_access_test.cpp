@@ -22,7 +22,9 @@ struct DebugAccessTest : testing::Test {
         const std::string token = std::to_string(unixSeconds(clock.now() + left)) + ".0aF.1b";
         return {{"valid", true}, {"debug_token", token}, {"expires_in", duration}};
     }
-    std::optional<DebugAccessGrant> verify() { return await(access.verify(QStringLiteral("123456"))); }
+    std::optional<DebugAccessGrant> verify() {
+        return await(access.verifyDebugCode(QStringLiteral("123456")));
+    }
     DebugAccess accessFor(bool isLegacy) {
         return DebugAccess({.calls = service,
                             .log = log,
@@ -53,20 +55,20 @@ struct DebugAccessTest : testing::Test {
 } // namespace
 
 TEST_F(DebugAccessTest, LogsForAsLongAsTheServiceGrants) {
-    EXPECT_THROW(await(access.verify(QStringLiteral("12345"))), ArgumentError);
+    EXPECT_THROW(await(access.verifyDebugCode(QStringLiteral("12345"))), ArgumentError);
     EXPECT_TRUE(service.sent.empty());
     service.answers[verification] = grant(10min, 3600);
     const auto granted = verify();
     ASSERT_TRUE(granted);
     EXPECT_EQ(service.sent.back().second, Json({{"code", "123456"}}));
     EXPECT_FALSE(log.isEnabled().value());
-    await(access.enable(*granted));
+    await(access.enableDebugMode(*granted));
     EXPECT_TRUE(log.isEnabled().value());
     clock.advance(10min - 1s);
     EXPECT_TRUE(log.isEnabled().value());
     clock.advance(1s);
     EXPECT_FALSE(log.isEnabled().value()) << "it outlives its token";
-    EXPECT_THROW(await(access.enable(*granted)), StateError);
+    EXPECT_THROW(await(access.enableDebugMode(*granted)), StateError);
 }
 
 TEST_F(DebugAccessTest, TakesNothingElseForAGrant) {
@@ -86,8 +88,8 @@ TEST_F(DebugAccessTest, GrantsNothingToAnotherAccount) {
     service.answers[verification] = grant(10min, 3600);
     const auto granted = verify();
     session.advance();
-    EXPECT_THROW(await(access.enable(*granted)), StateError);
-    const Task<std::optional<DebugAccessGrant>> late = access.verify(QStringLiteral("123456"));
+    EXPECT_THROW(await(access.enableDebugMode(*granted)), StateError);
+    const Task<std::optional<DebugAccessGrant>> late = access.verifyDebugCode(QStringLiteral("123456"));
     session.advance();
     EXPECT_THROW(await(late), RequestScopeChanged);
 }
@@ -100,7 +102,7 @@ TEST_F(DebugAccessTest, AsksALegacyServiceForItsOwnLogToo) {
         if (action == serviceLog && refusals-- > 0)
             service.refuse(serviceLog, 4003); // it does not know the token yet
     };
-    const Task<> enabling = legacy.enable(*verify());
+    const Task<> enabling = legacy.enableDebugMode(*verify());
     settle();
     EXPECT_FALSE(log.isEnabled().value());
     clock.advance(250ms);
@@ -114,7 +116,7 @@ TEST_F(DebugAccessTest, AsksALegacyServiceForItsOwnLogToo) {
     EXPECT_THROW(await(legacy.readServiceLog()), TimeoutError);
     EXPECT_TRUE(log.isEnabled().value());
     askedOfLog();
-    legacy.disable();
+    legacy.disableDebugMode();
     EXPECT_FALSE(log.isEnabled().value()) << "it waits for the service";
     settle();
     EXPECT_EQ(askedOfLog(), QStringList(QStringLiteral("disable")));
@@ -123,7 +125,7 @@ TEST_F(DebugAccessTest, AsksALegacyServiceForItsOwnLogToo) {
 TEST_F(DebugAccessTest, EndsWhenALegacyServiceNoLongerTakesTheToken) {
     DebugAccess legacy = accessFor(true);
     service.answers[verification] = grant(10min, 3600);
-    await(legacy.enable(*verify()));
+    await(legacy.enableDebugMode(*verify()));
     service.refuse(serviceLog, 4003);
     EXPECT_TRUE(await(legacy.readServiceLog()).refusal);
     EXPECT_FALSE(log.isEnabled().value());

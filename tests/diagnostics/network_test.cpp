@@ -62,7 +62,7 @@ TEST(NetworkTools, SayWhyTheNameCacheStays) {
     commands.answer = [](const Command&) {
         return CommandResult{.exitCode = 1, .standardError = "The requested operation: ACCESS IS DENIED\r\n"};
     };
-    const DnsFlush flush = await(flushDnsCache(clock, commands));
+    const DnsFlushResult flush = await(flushDnsCache(clock, commands));
     EXPECT_FALSE(flush.isOk);
     EXPECT_TRUE(flush.needsElevation);
     EXPECT_EQ(flush.output, u"The requested operation: ACCESS IS DENIED");

@@ -49,7 +49,7 @@ TEST(Engine, StartsTheApplicationWhenTheRunnerHasRegisteredThePlugins) {
     ViewController controller(1280, 720, project);
     ASSERT_NE(controller.engine(), nullptr);
     EXPECT_THROW(controller.engine()->plugins(), std::logic_error);
-    registerPlugins(*controller.engine());
+    registerRunnerPlugins(*controller.engine());
     EXPECT_FALSE(QFile::exists(report));
 
     settle();

@@ -75,7 +75,7 @@ struct RunnerWindow {
         EngineProject project(L"test_application/data");
         project.entryArguments = {folder.filePath(QStringLiteral("report")).toStdString(), "show"};
         controller = std::make_unique<ViewController>(900, 700, project);
-        registerPlugins(*controller->engine());
+        registerRunnerPlugins(*controller->engine());
         SetParent(controller->view()->nativeWindow(), window);
     }
     ~RunnerWindow() {

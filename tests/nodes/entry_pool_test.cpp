@@ -69,20 +69,20 @@ struct EntryPoolTest : testing::Test {
         return content;
     }
 
-    ServerNode dialled() { return await(pool.mapToEntry(node)); }
+    ServerNode dialled() { return await(pool.rewriteForConnect(node)); }
     std::string address() { return dialled().server().toStdString(); }
     void fail(const ServerNode& entry) {
-        pool.noteFailure({.node = node,
-                          .dialled = entry,
-                          .kind = QStringLiteral("liveness_probe_failed"),
-                          .error = {},
-                          .probe = NodeLiveness{.isInconclusive = false, .stage = QStringLiteral("dial")},
-                          .tunnelMode = QStringLiteral("tun"),
-                          .attemptId = {},
-                          .duration = {},
-                          .coreVersion = {}});
+        pool.reportFailure({.node = node,
+                            .dialled = entry,
+                            .kind = QStringLiteral("liveness_probe_failed"),
+                            .error = {},
+                            .probe = ProbeOutcome{.inconclusive = false, .stage = QStringLiteral("dial")},
+                            .tunnelMode = QStringLiteral("tun"),
+                            .attemptId = {},
+                            .duration = {},
+                            .coreVersion = {}});
     }
-    Task<NodeLiveness> probe() { co_return answer; }
+    Task<ProbeOutcome> probe() { co_return answer; }
     static Task<std::shared_ptr<const void>> open() { co_return nullptr; }
 
     const TaskLife life;
@@ -98,7 +98,7 @@ struct EntryPoolTest : testing::Test {
     AccountBoundList accountBound;
     PlayedLists service;
     QString account = QStringLiteral("1");
-    NodeLiveness answer{.isAlive = true, .isInconclusive = false};
+    ProbeOutcome answer{.success = true, .inconclusive = false};
     const EntryPool::Services services{.accountBound = accountBound,
                                        .calls = service,
                                        .storage = storage,
@@ -115,7 +115,7 @@ struct EntryPoolTest : testing::Test {
 
 TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
     EXPECT_EQ(address(), "node.example");
-    await(pool.refresh(QStringLiteral("subscription")));
+    await(pool.requestRefresh(QStringLiteral("subscription")));
     for (const char* dead : {"192.0.2.1", "192.0.2.2", "192.0.2.3"}) {
         ASSERT_EQ(address(), dead);
         fail(dialled());
@@ -124,7 +124,7 @@ TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
     EXPECT_EQ(fourth.server(), QStringLiteral("192.0.2.4"));
     EXPECT_EQ(fourth.port(), 443);
     EXPECT_EQ(textOf(member(fourth.settings(), "sni")), QStringLiteral("node.example"));
-    EXPECT_TRUE(await(pool.isMember(fourth)));
+    EXPECT_TRUE(await(pool.isEntryPoolMapped(fourth)));
     ResolvedBypassRegistry registry;
     const QString resolved = QStringLiteral("192.0.2.9");
     for (const ServerNode& same : {node, fourth, withDialAddress(registry, node, resolved, {resolved})})
@@ -145,35 +145,35 @@ TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
 }
 
 TEST_F(EntryPoolTest, KeepsTheListForItsAccountAlone) {
-    await(pool.refresh(QStringLiteral("subscription")));
+    await(pool.requestRefresh(QStringLiteral("subscription")));
     EntryPool later(services);
-    EXPECT_EQ(await(later.mapToEntry(node)).server(), QStringLiteral("192.0.2.1"));
+    EXPECT_EQ(await(later.rewriteForConnect(node)).server(), QStringLiteral("192.0.2.1"));
     account = QStringLiteral("2");
-    EXPECT_EQ(await(later.mapToEntry(node)).server(), QStringLiteral("node.example"));
+    EXPECT_EQ(await(later.rewriteForConnect(node)).server(), QStringLiteral("node.example"));
     account = QStringLiteral("1");
     clock.setNow(clock.now() + 7 * 24h + 1min);
     EntryPool tooLate(services);
-    EXPECT_EQ(await(tooLate.mapToEntry(node)).server(), QStringLiteral("node.example"));
+    EXPECT_EQ(await(tooLate.rewriteForConnect(node)).server(), QStringLiteral("node.example"));
     clock.setNow(clock.now() - 7 * 24h);
-    await(pool.refresh(QStringLiteral("timer")));
+    await(pool.requestRefresh(QStringLiteral("timer")));
     await(accountBound.leaveAccount());
     EntryPool afterwards(services);
-    EXPECT_EQ(await(afterwards.mapToEntry(node)).server(), QStringLiteral("node.example"));
+    EXPECT_EQ(await(afterwards.rewriteForConnect(node)).server(), QStringLiteral("node.example"));
 }
 
 TEST_F(EntryPoolTest, DropsAListThatTheServiceHasWithdrawn) {
-    await(pool.refresh(QStringLiteral("subscription")));
+    await(pool.requestRefresh(QStringLiteral("subscription")));
     ASSERT_EQ(address(), "192.0.2.1");
     allow("user.info");
     EXPECT_EQ(address(), "node.example");
     allow("entry.pool");
     EXPECT_EQ(address(), "node.example");
     EntryPool later(services);
-    EXPECT_EQ(await(later.mapToEntry(node)).server(), QStringLiteral("node.example"));
+    EXPECT_EQ(await(later.rewriteForConnect(node)).server(), QStringLiteral("node.example"));
 }
 
 TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
-    await(pool.refresh(QStringLiteral("subscription")));
+    await(pool.requestRefresh(QStringLiteral("subscription")));
     pool.setVisible(false);
     clock.advance(1h);
     EXPECT_EQ(service.asked.size(), 1);
@@ -186,12 +186,12 @@ TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
 TEST_F(EntryPoolTest, IsNotAskedForAgainWithEveryAnswerWhileItCannotBeRead) {
     service.answers = {{{"version", "1"}}};
     for (int i = 0; i < 5; ++i) {
-        pool.noteVersion(QStringLiteral("1"));
+        pool.onVersionSignal(QStringLiteral("1"));
         clock.advance(12s);
     }
     EXPECT_EQ(service.asked.size(), 1);
     service.answers = {list(3)};
-    pool.noteVersion(QStringLiteral("1"));
+    pool.onVersionSignal(QStringLiteral("1"));
     settle();
     EXPECT_EQ(address(), "192.0.2.1");
 }
@@ -202,7 +202,7 @@ TEST(EntryAddress, KeepsTheNameThatANodeHasAtItsOwnAddress) {
                            .port = 443,
                            .type = QStringLiteral("vless"),
                            .settings = {{"host", "cdn.example"}}});
-    const ServerNode dialled = atEntry(node, {.address = QStringLiteral("192.0.2.1")});
+    const ServerNode dialled = rewriteNode(node, {.addr = QStringLiteral("192.0.2.1")});
     EXPECT_EQ(textOf(member(dialled.settings(), "sni")), QStringLiteral("cdn.example"));
 }
 
@@ -213,7 +213,7 @@ TEST(EntryAddress, GivesANodeItsOwnAddressBack) {
                            .port = 443,
                            .type = QStringLiteral("tarrick"),
                            .settings = {{"endpoint", endpoint}}});
-    const ServerNode back = atOrigin(atEntry(node, {.address = QStringLiteral("192.0.2.1"), .port = 8443}));
+    const ServerNode back = atOrigin(rewriteNode(node, {.addr = QStringLiteral("192.0.2.1"), .port = 8443}));
     EXPECT_EQ(back.server(), node.server());
     EXPECT_EQ(*member(back.settings(), "endpoint"), endpoint);
 }
@@ -223,23 +223,23 @@ TEST_F(EntryPoolTest, BuildsOnTheLastWholeDownload) {
     Json second = list(3);
     second["hosts"] = {{"other.example", "p"}};
     service.answers = {page(0, 5, list(3)), page(5, nullptr, second)};
-    await(pool.refresh(QStringLiteral("foreground")));
+    await(pool.requestRefresh(QStringLiteral("foreground")));
     EXPECT_EQ(address(), "192.0.2.1");
 
     service.answers = {page(0, 5, list(2, "2")), Json()};
-    await(pool.refresh(QStringLiteral("timer")));
+    await(pool.requestRefresh(QStringLiteral("timer")));
     Json same = list(3);
     same["unchanged"] = true;
     same["pools"] = same["hosts"] = Json::object();
     service.asked.clear();
     service.answers = {page(0, 5, same), page(5, nullptr, same)};
-    await(pool.refresh(QStringLiteral("timer")));
+    await(pool.requestRefresh(QStringLiteral("timer")));
     ASSERT_EQ(service.asked.size(), 2);
     EXPECT_EQ(service.asked[0]["known_version"], "1") << "not the page of the broken download";
     EXPECT_EQ(address(), "192.0.2.1");
 
     service.answers = {page(0, 0, list(3))};
-    await(pool.refresh(QStringLiteral("timer")));
+    await(pool.requestRefresh(QStringLiteral("timer")));
     EXPECT_EQ(address(), "192.0.2.1") << "a circle of pages changes nothing";
 }
 

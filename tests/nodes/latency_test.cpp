@@ -41,7 +41,7 @@ struct NodeLatencyTest : testing::Test {
     NodeAddresses addresses{resolve, clock, random, [](const QString&) {}, {}};
     LatencyTest test{{.prepareCore = []() -> Task<bool> { co_return true; },
                       .coreLibraryPath = [] { return QString(); },
-                      .mapToEntry = [](ServerNode node) -> Task<ServerNode> { co_return node; },
+                      .rewriteForProbe = [](ServerNode node) -> Task<ServerNode> { co_return node; },
                       .openTunnel = [this](QStringList hosts) { return open(std::move(hosts)); },
                       .addresses = addresses,
                       .airport = airport,
@@ -123,7 +123,7 @@ TEST_F(NodeLatencyTest, ChoosesTheFastestNode) {
     };
     EXPECT_EQ(best(), QString());
     const auto apply = [&](int index, const std::optional<ProbeResult>& result) {
-        applyProbeResult(nodes[index], result, [](const QString&) {});
+        LatencyTest::applyResult(nodes[index], result, [](const QString&) {});
     };
     apply(0, std::nullopt);
     apply(1, ProbeResult{.degraded = true, .failureStage = QStringLiteral("target_http")});
@@ -139,13 +139,13 @@ TEST_F(NodeLatencyTest, TellsADeadNodeFromATargetThatIsDown) {
     probe = [&](auto...) { return answer; };
     const auto liveness = [&] { return await(test.probeLiveness(nodeAt(QStringLiteral("a")))); };
     answer = {.failureKind = LatencyFailureKind::transportFailed, .failureStage = QStringLiteral("dial")};
-    EXPECT_FALSE(liveness().isInconclusive);
+    EXPECT_FALSE(liveness().inconclusive);
     EXPECT_EQ(liveness().reason, QStringLiteral("transport_failed"));
     answer.failureKind = LatencyFailureKind::targetUnreachable;
-    EXPECT_TRUE(liveness().isInconclusive);
+    EXPECT_TRUE(liveness().inconclusive);
     answer = success(7);
-    EXPECT_TRUE(liveness().isAlive);
-    EXPECT_EQ(liveness().roundTripMs, 7);
+    EXPECT_TRUE(liveness().success);
+    EXPECT_EQ(liveness().rttMs, 7);
 }
 
 // A name server that lets somebody else answer first.
@@ -172,7 +172,7 @@ TEST_F(NodeLatencyTest, BelievesOnlyTheServerThatItAsked) {
                          random,
                          [](const QString&) {},
                          {{{QHostAddress(QHostAddress::LocalHost), server.localPort()}}}};
-    const auto found = await(asking.resolve({nodeAt(QStringLiteral("hidden.example.com"))}));
+    const auto found = await(asking.resolveCandidates({nodeAt(QStringLiteral("hidden.example.com"))}));
     EXPECT_EQ(found, (std::map<QString, QString>{
                          {QStringLiteral("hidden.example.com"), QStringLiteral("203.0.113.9")}}));
 }

@@ -52,7 +52,7 @@ TEST_F(AccountDataTest, RefreshesOnceMoreForAllThatCameMeanwhile) {
 TEST_F(AccountDataTest, AsksAgainForPlansOnlyWhenItHasNone) {
     arePlansThere = false;
     for (const int requests : {1, 2, 2}) {
-        data.load().detach();
+        data.preloadUserData().detach();
         answerSubscription(3);
         EXPECT_EQ(planRequests, requests);
         arePlansThere = true;
@@ -61,10 +61,10 @@ TEST_F(AccountDataTest, AsksAgainForPlansOnlyWhenItHasNone) {
 }
 
 TEST_F(AccountDataTest, DropsWhatBelongsToAnotherAirport) {
-    data.load().detach();
+    data.preloadUserData().detach();
     settle();
     airport.setCurrentAirportId(QStringLiteral("AIRPORT_2"));
-    data.load().detach();
+    data.preloadUserData().detach();
     ASSERT_EQ(subscriptions.size(), 2u) << "the new airport waits for the former one";
     subscriptions.front().complete({.planId = 1});
     settle();

@@ -108,7 +108,7 @@ TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     start();
     ConnectionController& connection = client->services.connection.controller;
     passTimeUntil([&] { return connection.shown().status == ConnectionStatus::connected; });
-    const Task<> ending = connection.toggle();
+    const Task<> ending = connection.toggleConnection();
     passTimeUntil([&] { return ending.isFinished(); });
 }
 

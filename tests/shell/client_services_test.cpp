@@ -43,7 +43,7 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     await(services.account.security.initialize());
     await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
     const auto press = [&] {
-        const Task<> pressed = services.connection.controller.toggle();
+        const Task<> pressed = services.connection.controller.toggleConnection();
         passTimeUntil([&pressed] { return pressed.isFinished(); });
         return services.connection.controller.shown();
     };

@@ -28,7 +28,7 @@ protected:
     LatencyTest latencyTest{
         {.prepareCore = []() -> Task<bool> { co_return true; },
          .coreLibraryPath = [] { return QString(); },
-         .mapToEntry = [](ServerNode node) -> Task<ServerNode> { co_return node; },
+         .rewriteForProbe = [](ServerNode node) -> Task<ServerNode> { co_return node; },
          .openTunnel = [](QStringList) -> Task<std::shared_ptr<const void>> { co_return nullptr; },
          .addresses = addresses,
          .airport = airport,
@@ -71,7 +71,7 @@ TEST_F(ConnectionActionsTest, TellsHowManyNodesAnswered) {
           Case{5, "success: Latency test completed (5/5)"}}) {
         answering = count;
         probes = 0;
-        await(actions.testLatency());
+        await(actions.runLatencyTest());
         EXPECT_EQ(notices.last(), QString::fromLatin1(notice));
     }
 }
@@ -121,13 +121,13 @@ TEST_F(ConnectionActionsTest, RestoresAConnectionOnceAndForItsOwnAccount) {
         {"address", "B.example"}, {"protocol", "VLESS"}, {"port", "443"}, {"tunnelMode", "tun"}};
     connection.pending = request;
     epoch.beginTeardown();
-    EXPECT_FALSE(await(actions.restorePendingReconnect())) << "while an account is being left";
+    EXPECT_FALSE(await(actions.restorePendingTunReconnect())) << "while an account is being left";
     epoch.endTeardown();
-    EXPECT_TRUE(await(actions.restorePendingReconnect()));
+    EXPECT_TRUE(await(actions.restorePendingTunReconnect()));
     EXPECT_THAT(connection.connects, ElementsAre(u"B"));
     EXPECT_EQ(settings.current().tunnelMode, TunnelMode::tun);
     connection.node.reset();
-    EXPECT_FALSE(await(actions.restorePendingReconnect()));
+    EXPECT_FALSE(await(actions.restorePendingTunReconnect()));
 }
 
 TEST(ExternalLinks, OpenOnlySecurePagesOfOthers) {

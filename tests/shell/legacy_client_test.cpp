@@ -45,7 +45,7 @@ TEST_F(LegacyClientTest, StaysSignedInUntilTheUserLeaves) {
 TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {
     ClientServices& services = enter();
     StartupReports reports(services);
-    finish(reports.recordStartupIssue(QStringLiteral("startup_timeout"), QStringLiteral("too slow")));
+    finish(reports.reportStartupIssue(QStringLiteral("startup_timeout"), QStringLiteral("too slow")));
     client->finishRequests();
     EXPECT_EQ(calls("device.crash_report"), 1);
     finish(services.reports.events.reportOperationalError({.context = QStringLiteral("test"),
@@ -60,7 +60,7 @@ TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {
 
 TEST_F(LegacyClientTest, ShowsTheServicesLogForAsLongAsTheServiceAllows) {
     DebugAccess& access = enter().reports.debugAccess;
-    finish(access.enable(*finish(access.verify(QStringLiteral("123456")))));
+    finish(access.enableDebugMode(*finish(access.verifyDebugCode(QStringLiteral("123456")))));
     EXPECT_EQ(finish(access.readServiceLog()).lines, QStringLiteral("enable"));
     service.control({{"event", "revoke_debug_token"}});
     EXPECT_TRUE(finish(access.readServiceLog()).refusal);

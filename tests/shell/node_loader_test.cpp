@@ -81,19 +81,19 @@ TEST_F(NodeLoaderTest, TriesOnceMoreWhenThereWasNothingAtFirst) {
 
 TEST_F(NodeLoaderTest, DropsWhatComesTooLate) {
     cached = {nodesNamed({QStringLiteral("old")}), true};
-    await(loader.load()); // goes on behind the scenes
+    await(loader.loadNodes()); // goes on behind the scenes
     ASSERT_EQ(requests.size(), 1u);
-    const auto forced = loader.reload();
+    const auto forced = loader.reloadNodes();
     settle();
     answer(1, {QStringLiteral("new")});
     EXPECT_TRUE(await(forced).hasNodes);
     answer(0, {QStringLiteral("late")});
     EXPECT_THAT(shownNodes(), ElementsAre(u"new"));
 
-    const auto ofFormerAirport = loader.reload();
+    const auto ofFormerAirport = loader.reloadNodes();
     settle();
     airport.setCurrentAirportId(QStringLiteral("AIRPORT_2"));
-    const auto ofNewAirport = loader.reload();
+    const auto ofNewAirport = loader.reloadNodes();
     settle();
     ASSERT_EQ(requests.size(), 4u) << "the new airport waits for the former one";
     answer(3, {QStringLiteral("second airport")});
@@ -105,7 +105,7 @@ TEST_F(NodeLoaderTest, DropsWhatComesTooLate) {
 
 TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
     const auto refused = std::make_exception_ptr(SubscriptionUnavailable(SubscriptionAccessReason::expired));
-    auto load = loader.reload();
+    auto load = loader.reloadNodes();
     settle();
     refuse(0, refused);
     EXPECT_EQ(revocations, 1);
@@ -115,14 +115,14 @@ TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
                                                     "restore server access.")));
 
     teardown = {QStringLiteral("disconnect timed out after 12s"), true};
-    load = loader.reload();
+    load = loader.reloadNodes();
     settle();
     refuse(1, refused);
     EXPECT_THAT(notices.last().toStdString(), HasSubstr("Trace ID: "));
 
     notices.clear();
     airportMeanwhile = QStringLiteral("AIRPORT_2");
-    load = loader.reload();
+    load = loader.reloadNodes();
     settle();
     refuse(2, refused);
     EXPECT_THAT(notices, testing::IsEmpty()) << "has nothing to do with what he sees now";
@@ -141,8 +141,8 @@ TEST_F(NodeLoaderTest, SaysHowARefreshWent) {
     for (const Case& wanted : cases) {
         SCOPED_TRACE(wanted.about);
         airportFailure = wanted.airportFailure;
-        const auto refresh = loader.refreshAll();
-        const auto second = loader.refreshAll(); // joins it
+        const auto refresh = loader.refreshConfig();
+        const auto second = loader.refreshConfig(); // joins it
         settle();
         if (wanted.hasNodes)
             answer(requests.size() - 1, {QStringLiteral("A")});
@@ -162,7 +162,7 @@ TEST_F(NodeLoaderTest, SaysHowARefreshWent) {
         {std::make_exception_ptr(SubscriptionEmpty(EmptySubscription::webPage)), "error: A web page came"}};
     for (const auto& [failure, notice] : oldNodes) {
         fetchFailure = failure;
-        const auto refresh = loader.refreshAll();
+        const auto refresh = loader.refreshConfig();
         settle();
         answer(requests.size() - 1, {QStringLiteral("A")});
         await(refresh);

@@ -7,12 +7,12 @@ struct PoliciesTest : WholeClientTest {
     ClientServices& services() { return client->services; }
     QWidget& window() { return *client->view.root().window(); }
     ShownConnection press() {
-        const Task<> pressed = services().connection.controller.toggle();
+        const Task<> pressed = services().connection.controller.toggleConnection();
         passTimeUntil([&pressed] { return pressed.isFinished(); });
         return services().connection.controller.shown();
     }
     void hearTheService() {
-        const Task<> fetching = services().policies.fetcher.fetch();
+        const Task<> fetching = services().policies.fetcher.tickNow();
         passTimeUntil([&fetching] { return fetching.isFinished(); });
     }
 };

@@ -22,7 +22,7 @@ struct QuitTest : WholeClientTest {
     void startConnecting() {
         signIn();
         client->windowsSettings.userSets(settingsOfUser());
-        client->services.connection.controller.toggle().detach();
+        client->services.connection.controller.toggleConnection().detach();
     }
     void connect() {
         startConnecting();
@@ -130,7 +130,7 @@ TEST_F(QuitTest, EndsTheProgramFromAnywhere) {
              const ShownNodes& shown = client->services.nodes.list.shown();
              for (const ServerNode& node : *shown.nodes)
                  if (node != *shown.selected)
-                     return client->services.connection.controller.connectTo(node).detach();
+                     return client->services.connection.controller.connectNode(node).detach();
          }},
         {"while connected, during a refresh",
          [this] {
@@ -157,7 +157,7 @@ TEST_F(QuitTest, EndsTheProgramAlthoughACallIntoTheCoreNeverReturns) {
                                                        QStringLiteral("pass word 1")));
              stuck.emplace(1); // the pages set the core up
              await(client->startup->gate().completeLogin());
-             client->services.connection.controller.toggle().detach();
+             client->services.connection.controller.toggleConnection().detach();
          }},
         {"vlk_begin", [this] { startConnecting(); }},
         {"vlk_end", [this] { connect(); }},

@@ -27,7 +27,7 @@ struct SettingsPagesTest : WholeClientTest {
         clock.advance(100ms);
     }
     void connect() {
-        client->services.connection.controller.toggle().detach();
+        client->services.connection.controller.toggleConnection().detach();
         waitUntilConnected();
     }
     void waitUntilConnected() {

@@ -32,7 +32,7 @@ struct TrayServiceTest : testing::Test {
 };
 
 TEST_F(TrayServiceTest, OffersTheConnectionToWhomeverIsSignedIn) {
-    service.initAtStart({.show = note("show"), .quit = note("quit")});
+    service.initAtStart({.onShow = note("show"), .onQuit = note("quit")});
     EXPECT_EQ(menu(), QStringLiteral("show | quit"));
     EXPECT_EQ(tray.toolTip, QStringLiteral("vossik - Disconnected"));
 
@@ -58,7 +58,7 @@ TEST_F(TrayServiceTest, OffersTheConnectionToWhomeverIsSignedIn) {
 // The window may be ready long after somebody is signed in.
 TEST_F(TrayServiceTest, KeepsTheAccountsMenuWhenTheStartIsLate) {
     service.init({note("show"), note("account quit"), note("connect"), note("disconnect")});
-    service.initAtStart({.show = note("show"), .quit = note("quit")});
+    service.initAtStart({.onShow = note("show"), .onQuit = note("quit")});
     EXPECT_EQ(menu(), QStringLiteral("show | connect | quit"));
     click("quit");
     EXPECT_EQ(done, QStringList(QStringLiteral("account quit")));

@@ -59,7 +59,7 @@ TEST_F(UpdateOffersTest, LeaveTheUserAloneForADayWithWhatHePutOff) {
     putOff();
     pass(18h);
     EXPECT_EQ(dialogs(), 0);
-    offers->check();
+    offers->checkForUpdatesManually();
     settle();
     ASSERT_EQ(dialogs(), 1);
     putOff();
@@ -80,7 +80,7 @@ TEST_F(UpdateOffersTest, TellWhoeverAsksHowItWent) {
     calls.answers[check] = {{"has_update", false}};
     open();
     const auto isTold = [this](const char* text) {
-        offers->check();
+        offers->checkForUpdatesManually();
         settle();
         return std::ranges::any_of(window.findChildren<QLabel*>(), [text](const QLabel* label) {
             return label->text() == QString::fromUtf8(text);

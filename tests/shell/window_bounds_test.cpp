@@ -61,7 +61,7 @@ struct WindowBoundsTest : testing::Test {
 
 TEST_F(WindowBoundsTest, RemembersWhereTheWindowCameToRest) {
     for (int moves = 0; moves < 20; ++moves) {
-        bounds.saveSoon();
+        bounds.scheduleBoundsSave();
         clock.advance(100ms);
     }
     EXPECT_EQ(reads, 0);
@@ -73,12 +73,12 @@ TEST_F(WindowBoundsTest, RemembersWhereTheWindowCameToRest) {
     window["x"] = 500.0;
     const std::optional<QRectF> target = await(bounds.restoreTarget());
     ASSERT_EQ(target, QRectF(10, 20, 900, 700));
-    EXPECT_TRUE(await(bounds.restore(*target)));
+    EXPECT_TRUE(await(bounds.restorePhysicalBounds(*target)));
     EXPECT_EQ(std::get<double>(window["x"]), 10.0);
 }
 
 TEST_F(WindowBoundsTest, RemembersAMoveRightBeforeTheEnd) {
-    bounds.saveSoon();
+    bounds.scheduleBoundsSave();
     await<void>(bounds.finishSaving());
     EXPECT_EQ(await(bounds.restoreTarget()), QRectF(10, 20, 900, 700));
 }
@@ -91,7 +91,7 @@ TEST_F(WindowBoundsTest, PassesOverRecordsThatCannotBeMeant) {
                                 QString::fromLatin1(record)));
         EXPECT_EQ(await(bounds.restoreTarget()), std::nullopt) << record;
     }
-    bounds.saveSoon();
+    bounds.scheduleBoundsSave();
     window["minimized"] = true;
     clock.advance(400ms);
     settle();

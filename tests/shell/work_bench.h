@@ -20,7 +20,7 @@ struct PlayedConnection final : NodeConnection {
     std::optional<Json> pending;
     std::uint64_t wishCount = 0;
 
-    Task<> connectTo(ServerNode wanted) override {
+    Task<> connectNode(ServerNode wanted) override {
         connects += wanted.name();
         node = std::move(wanted);
         co_return;

@@ -63,6 +63,7 @@ public:
                      .clock = computer.clock,
                      .apiUrls = [] { return QStringList{QStringLiteral("https://api.example.test")}; },
                      .log = [&](const QString& line) { computer.log += line; },
+                     .print = [](const QString&) {},
                      .journal = [&](const QString&, const QString& line) { computer.log += line; }}) {}
         PreferencesStore preferences;
         SystemProxy proxy;

@@ -282,13 +282,12 @@ TEST_F(WindowsProxyTest, RecordsOfOlderReleasesAreGivenBack) {
     const Json snapshot{{"windows",
                          {{"ProxyEnable", RegistryValueState::number(1).toJson()},
                           {"ProxyServer", RegistryValueState::text(own.server).toJson()}}}};
-    for (const bool hasSnapshot : {true, false}) {
+    for (const QString& stored : {jsonText(snapshot), QString(), QStringLiteral("damaged")}) {
+        const bool hasSnapshot = stored == jsonText(snapshot);
         windows.userSets({std::nullopt, 3, QStringLiteral("127.0.0.1:21081"), {}, {}});
         ProxiedComputer::Run run(computer);
         await(run.preferences.write(QStringLiteral("ormic_core_desktop_proxy_owner_v1"), jsonText(owner)));
-        if (hasSnapshot)
-            await(run.preferences.write(QStringLiteral("ormic_core_desktop_proxy_snapshot_v1"),
-                                        jsonText(snapshot)));
+        await(run.preferences.write(QStringLiteral("ormic_core_desktop_proxy_snapshot_v1"), stored));
         EXPECT_TRUE(await(run.proxy.recover({.http = 5, .socks = 6})));
         EXPECT_EQ(value(ProxyServer).trimmedText(), hasSnapshot ? own.server : QString());
         EXPECT_EQ(isProxyOn(windows.machine.values), hasSnapshot);

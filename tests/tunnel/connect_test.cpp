@@ -14,11 +14,13 @@ std::unique_ptr<QTcpServer> occupy(int port, const QHostAddress& address) {
 }
 
 TEST_F(ConnectTest, ConnectsAndGivesEverythingBack) {
+    nodes.kestrilConfig = QStringLiteral("{}");
     ASSERT_TRUE(connect()) << lastError().toStdString();
     EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
     EXPECT_EQ(system.ourPort, httpPort);
     EXPECT_TRUE(isListening(httpPort) && isListening(socksPort));
     EXPECT_TRUE(hasLine("Connected successfully via Rust FFI (total "));
+    EXPECT_TRUE(hasLine("Kestril subscription initialized: {"));
 
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);

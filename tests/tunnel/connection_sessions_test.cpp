@@ -56,15 +56,15 @@ TEST(ConnectionSessions, EachEndsOnceAndCountsItsEvents) {
     };
     const ConnectionSessionPtr first = start();
     const ConnectionSessionPtr failed = start();
-    EXPECT_EQ(sessions.currentId(), failed->id);
-    EXPECT_TRUE(sessions.connect(first, {.reason = QStringLiteral("connected")}, {}));
+    EXPECT_EQ(sessions.currentSessionId(), failed->id);
+    EXPECT_TRUE(sessions.promote(first, {.reason = QStringLiteral("connected")}, {}));
     clock.setNow(clock.now() - std::chrono::hours(1));
-    EXPECT_TRUE(sessions.fail(failed, {.reason = QString(70, u'x'), .traceId = QStringLiteral("t")}));
+    EXPECT_TRUE(sessions.failSession(failed, {.reason = QString(70, u'x'), .traceId = QStringLiteral("t")}));
     const std::size_t count = events.size();
-    EXPECT_FALSE(sessions.fail(failed, {}));
-    EXPECT_FALSE(sessions.connect(failed, {}, {}));
+    EXPECT_FALSE(sessions.failSession(failed, {}));
+    EXPECT_FALSE(sessions.promote(failed, {}, {}));
     EXPECT_EQ(events.size(), count);
-    EXPECT_EQ(sessions.currentId(), first->id);
+    EXPECT_EQ(sessions.currentSessionId(), first->id);
     EXPECT_EQ(sessions.nextEventSequence(), 2);
 
     QStringList keys;

@@ -1,7 +1,7 @@
 #include "base/files.h"
 #include "tests/support/async.h"
+#include "tunnel/egress/durable_file.h"
 #include "tunnel/egress/egress_journal.h"
-#include "tunnel/egress/journal_file.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -47,26 +47,27 @@ struct EgressJournalTest : testing::Test {
 
 TEST_F(EgressJournalTest, FollowsASwitchFromStepToStep) {
     const EgressIntent first = intentOf(QStringLiteral("first"));
-    EXPECT_TRUE(await(journal.intents()).empty());
-    await(journal.append(first));
-    await(journal.append(intentOf(QStringLiteral("second"))));
+    EXPECT_TRUE(await(journal.readIntents()).empty());
+    await(journal.queueAppend(first));
+    await(journal.queueAppend(intentOf(QStringLiteral("second"))));
     const QString mismatch = QStringLiteral("StateError: egress intent replacement identity mismatch");
-    EXPECT_EQ(textOfFailure(journal.advance(first.at(committed, 7))), mismatch) << "it leaves out a step";
-    await(journal.advance(first.at(armed, 7)));
-    EXPECT_EQ(textOfFailure(journal.advance(first.at(committed, 8))), mismatch) << "another generation";
+    EXPECT_EQ(textOfFailure(journal.queueReplace(first.at(committed, 7))), mismatch)
+        << "it leaves out a step";
+    await(journal.queueReplace(first.at(armed, 7)));
+    EXPECT_EQ(textOfFailure(journal.queueReplace(first.at(committed, 8))), mismatch) << "another generation";
     EgressIntent elsewhere = first.at(committed, 7);
     elsewhere.dialAddress = QStringLiteral("192.0.2.1");
-    EXPECT_EQ(textOfFailure(journal.advance(elsewhere)), mismatch) << "another address";
-    await(journal.advance(first.at(committed, 7)));
-    EXPECT_EQ(await(journal.find(QStringLiteral("first"))), first.at(committed, 7));
-    EXPECT_EQ(textOfFailure(journal.append(first)),
+    EXPECT_EQ(textOfFailure(journal.queueReplace(elsewhere)), mismatch) << "another address";
+    await(journal.queueReplace(first.at(committed, 7)));
+    EXPECT_EQ(await(journal.findIntent(QStringLiteral("first"))), first.at(committed, 7));
+    EXPECT_EQ(textOfFailure(journal.queueAppend(first)),
               QStringLiteral("StateError: duplicate egress intent operation_id"));
 
-    EXPECT_EQ(textOfFailure(journal.remove(first)),
+    EXPECT_EQ(textOfFailure(journal.queueRemove(first)),
               QStringLiteral("StateError: refusing to clear a different egress intent"));
-    await(journal.remove(first.at(committed, 7)));
+    await(journal.queueRemove(first.at(committed, 7)));
     EXPECT_TRUE(QFileInfo::exists(ledger));
-    await(journal.remove(intentOf(QStringLiteral("second"))));
+    await(journal.queueRemove(intentOf(QStringLiteral("second"))));
     EXPECT_EQ(QDir(folder).entryList(QDir::Files),
               QStringList{QStringLiteral("transactional-egress-intent-v1.json.lock")});
 }
@@ -76,7 +77,7 @@ TEST_F(EgressJournalTest, ReadsWhatOlderClientsWroteAndNothingElse) {
     old["schema_version"] = 1;
     old.erase("dial_address");
     writeLedger(old);
-    await(journal.append(intentOf(QStringLiteral("new"))));
+    await(journal.queueAppend(intentOf(QStringLiteral("new"))));
     EXPECT_EQ(parseJsonOrThrow(readFile(ledger))["entries"][0], intentOf(QStringLiteral("old")).toJson());
 
     struct Case {
@@ -96,11 +97,11 @@ TEST_F(EgressJournalTest, ReadsWhatOlderClientsWroteAndNothingElse) {
         Json changed = intentOf(QStringLiteral("x")).toJson();
         changed[c.key] = c.value;
         writeLedger(changed);
-        EXPECT_EQ(textOfFailure(journal.append(intentOf(QStringLiteral("y")))),
+        EXPECT_EQ(textOfFailure(journal.queueAppend(intentOf(QStringLiteral("y")))),
                   QStringLiteral("FormatError: ") + QString::fromUtf8(c.message));
     }
     await(journal.putLedgerAside());
-    EXPECT_TRUE(await(journal.intents()).empty());
+    EXPECT_TRUE(await(journal.readIntents()).empty());
     EXPECT_FALSE(QDir(folder).entryList({QStringLiteral("*.damaged")}).isEmpty());
 }
 
@@ -109,14 +110,14 @@ TEST_F(EgressJournalTest, LosesNothingWhenTwoClientsWrite) {
     EgressJournal other(folder);
     std::vector<Task<>> writing;
     for (int i = 0; i < 16; ++i)
-        writing.push_back((i % 2 ? journal : other).append(intentOf(QString::number(i))));
+        writing.push_back((i % 2 ? journal : other).queueAppend(intentOf(QString::number(i))));
     for (const Task<>& task : writing)
         await(task);
-    EXPECT_EQ(await(journal.intents()).size(), 16);
+    EXPECT_EQ(await(journal.readIntents()).size(), 16);
 
-    const JournalFile held(ledger);
+    const DurableFile held(ledger);
     EXPECT_TRUE(
-        textOfFailure(other.append(intentOf(QStringLiteral("late"))))
+        textOfFailure(other.queueAppend(intentOf(QStringLiteral("late"))))
             .startsWith(QStringLiteral("FileSystemError: transactional egress lock acquisition failed, "
                                        "path = '") +
                         ledger));
@@ -124,18 +125,18 @@ TEST_F(EgressJournalTest, LosesNothingWhenTwoClientsWrite) {
 
 TEST_F(EgressJournalTest, KeepsTheChosenNodeUntilAnotherIsChosen) {
     const QString digest(64, u'b');
-    const SelectedNode first{digest, digest, digest, QStringLiteral("sha256:") + digest};
-    SelectedNode second = first;
+    const SelectedNodeRecord first{digest, digest, digest, QStringLiteral("sha256:") + digest};
+    SelectedNodeRecord second = first;
     second.stableNodeId = QString(64, u'c');
-    await(journal.select(first));
-    await(journal.select(second));
-    EXPECT_EQ(textOfFailure(journal.unselect(first)),
+    await(journal.storeSelectedNode(first));
+    await(journal.storeSelectedNode(second));
+    EXPECT_EQ(textOfFailure(journal.dropSelectedNode(first)),
               QStringLiteral("StateError: selected-node record changed before removal"));
-    EXPECT_EQ(await(journal.selectedNode()), second);
-    await(journal.unselect(second));
-    EXPECT_EQ(await(journal.selectedNode()), std::nullopt);
+    EXPECT_EQ(await(journal.fetchSelectedNode()), second);
+    await(journal.dropSelectedNode(second));
+    EXPECT_EQ(await(journal.fetchSelectedNode()), std::nullopt);
     writeFileDurably(folder + QStringLiteral("/transactional-egress-selected-node-v1.json"), "{");
-    EXPECT_EQ(await(journal.selectedNode()), std::nullopt) << "a damaged one chooses nothing";
+    EXPECT_EQ(await(journal.fetchSelectedNode()), std::nullopt) << "a damaged one chooses nothing";
 }
 
 #ifndef Q_OS_WIN // which has tests of its own
@@ -144,7 +145,7 @@ TEST_F(EgressJournalTest, FollowsNoLinkToElsewhere) {
     ASSERT_TRUE(QDir().mkpath(elsewhere) && QDir().mkpath(QFileInfo(folder).path()));
     ASSERT_TRUE(QFile::link(elsewhere, folder));
     EXPECT_EQ(
-        textOfFailure(journal.append(intentOf(QStringLiteral("x")))),
+        textOfFailure(journal.queueAppend(intentOf(QStringLiteral("x")))),
         QStringLiteral("FileSystemError: transactional egress directory chain contains a reparse point, "
                        "path = '%1'")
             .arg(folder));
@@ -155,7 +156,7 @@ TEST_F(EgressJournalTest, FollowsNoLinkToElsewhere) {
     writeFileDurably(target, "{}");
     ASSERT_TRUE(QFile::link(target, ledger));
     EXPECT_EQ(
-        textOfFailure(journal.append(intentOf(QStringLiteral("x")))),
+        textOfFailure(journal.queueAppend(intentOf(QStringLiteral("x")))),
         QStringLiteral("FileSystemError: transactional egress handle must not be a reparse point, path = "
                        "'%1'")
             .arg(ledger));

@@ -1,7 +1,7 @@
 // What guards the journal on Windows alone.
 #include "tests/support/async.h"
+#include "tunnel/egress/durable_file.h"
 #include "tunnel/egress/egress_journal.h"
-#include "tunnel/egress/journal_file.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -19,7 +19,7 @@ const wchar_t* wide(const QString& text) {
     return reinterpret_cast<const wchar_t*>(text.utf16());
 }
 
-SelectedNode someNode() {
+SelectedNodeRecord someNode() {
     const QString digest(64, u'a');
     return {digest, digest, digest, QStringLiteral("sha256:") + digest};
 }
@@ -80,7 +80,7 @@ TEST_F(GuardedJournalTest, FollowsNoJunction) {
     if (!makeJunction(junction, elsewhere))
         junction = QStringLiteral("Z:/"); // Wine cannot make one, but has this
     try {
-        const JournalFile journal(QDir(junction).filePath(QStringLiteral("transactional-egress/file")));
+        const DurableFile journal(QDir(junction).filePath(QStringLiteral("transactional-egress/file")));
         ADD_FAILURE();
     } catch (const FileSystemError& error) {
         EXPECT_EQ(error.text(),
@@ -92,7 +92,7 @@ TEST_F(GuardedJournalTest, FollowsNoJunction) {
 }
 
 TEST_F(GuardedJournalTest, LetsNobodyElseIn) {
-    await(EgressJournal(folder).select(someNode()));
+    await(EgressJournal(folder).storeSelectedNode(someNode()));
     for (const QString& path : {folder, file, file + QStringLiteral(".lock")}) {
         const QString access = accessTo(path);
         EXPECT_TRUE(access.contains(QStringLiteral(";;;SY)"))) << access.toStdString();
@@ -103,7 +103,7 @@ TEST_F(GuardedJournalTest, LetsNobodyElseIn) {
 TEST_F(GuardedJournalTest, KeepsItsFolderWhereItIs) {
     const QString moved = folder + QStringLiteral("-moved");
     {
-        const JournalFile journal(file);
+        const DurableFile journal(file);
         EXPECT_FALSE(QDir().rename(folder, moved));
         EXPECT_FALSE(QDir().rename(QFileInfo(folder).path(), home.filePath(QStringLiteral("moved"))));
     }
@@ -114,9 +114,9 @@ TEST_F(GuardedJournalTest, LiesInFoldersOfAnyNameAndLength) {
     const QString deep = home.filePath(QStringLiteral("Иван 王/") + QString(100, u'ü') + u'/' +
                                        QString(100, u'ß') + u'/' + QString(100, u'я'));
     EgressJournal journal(deep);
-    await(journal.select(someNode()));
-    EXPECT_EQ(await(journal.selectedNode()), someNode());
-    await(journal.unselect(someNode()));
+    await(journal.storeSelectedNode(someNode()));
+    EXPECT_EQ(await(journal.fetchSelectedNode()), someNode());
+    await(journal.dropSelectedNode(someNode()));
     EXPECT_EQ(QDir(deep).entryList(QDir::Files).size(), 1) << "the lock";
 }
 

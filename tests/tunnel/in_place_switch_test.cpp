@@ -150,7 +150,7 @@ TEST_F(InPlaceSwitchTest, LetsADownloadRunOn) {
 TEST_F(InPlaceSwitchTest, SaysWhyAConnectionHasToBeginAnew) {
     const auto reason = [this](const ServerNode& node = morvane("Bergen"), RouteMode mode = RouteMode::rule) {
         lines.clear();
-        const bool isPossible = service->canSwitchInPlace(node, mode);
+        const bool isPossible = service->canEnqueueTransactionalSwitch(node, mode);
         EXPECT_EQ(lines.last().endsWith(QStringLiteral("accepted")), isPossible);
         return isPossible ? std::string() : lines.last().section(QStringLiteral(": "), 1).toStdString();
     };
@@ -292,7 +292,7 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         SCOPED_TRACE(c.name);
         useSwitch(Json::object());
         ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-        await(service->noteConnected(morvane("Oslo")));
+        await(service->writeDurableSelection(morvane("Oslo")));
         useSwitch(Json::object(), {{c.lastedUntil, {{"result", false}}}});
         core.delays[c.lastedUntil] = 1h;
         service
@@ -310,7 +310,7 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
             damageLedger();
         useSwitch(Json::object());
         session.advance(); // as after a sign-in
-        EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
+        EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
         EXPECT_EQ(settings.current().lastUsedNode, QString::fromUtf8(c.node));
         EXPECT_FALSE(hasOpenSwitches());
     }
@@ -319,11 +319,11 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
 TEST_F(InPlaceSwitchTest, ADamagedLedgerHoldsUpNoOlderCore) {
     control(Json::object());
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    await(service->noteConnected(morvane("Oslo")));
+    await(service->writeDurableSelection(morvane("Oslo")));
     ASSERT_TRUE(finish(service->disconnect()));
     damageLedger();
     session.advance();
-    EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
+    EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
     EXPECT_FALSE(hasOpenSwitches());
 }
 
@@ -333,7 +333,8 @@ TEST_F(InPlaceSwitchTest, ConnectsAnewWhereNoJournalCanBe) {
             control(Json::object());
         writeFileDurably(home + QStringLiteral("/vlk-rt/transactional-egress"), "no folder");
         session.advance();
-        EXPECT_TRUE(finish(service->recoverEgress(knownNodes))) << "else no client would connect by itself";
+        EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)))
+            << "else no client would connect by itself";
         ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
         const int starts = calls("vlk_begin");
         EXPECT_TRUE(connectTo(morvane("Bergen")).targetActivated);
@@ -344,12 +345,12 @@ TEST_F(InPlaceSwitchTest, ConnectsAnewWhereNoJournalCanBe) {
 
 TEST_F(InPlaceSwitchTest, ChoosesNothingForAnotherAccount) {
     ASSERT_TRUE(connectTo(morvane("Bergen")).targetActivated);
-    await(service->noteConnected(morvane("Bergen")));
+    await(service->writeDurableSelection(morvane("Bergen")));
     ASSERT_TRUE(finish(service->disconnect()));
     await(settings.setLastUsedNode(QStringLiteral("Oslo")));
     scope = deriveEgressScope(QStringLiteral("other"), QStringLiteral("airport"), QStringLiteral("device"));
     session.advance();
-    EXPECT_TRUE(finish(service->recoverEgress(knownNodes)));
+    EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
     EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Oslo"));
 }
 

@@ -48,7 +48,7 @@ struct SwitchingClient final : TunnelBench {
     void live() {
         control({{"transactional_egress", {{"enabled", true}}}});
         const std::optional<QString> wanted = expected();
-        const bool isRecovered = finish(service->recoverEgress(knownNodes));
+        const bool isRecovered = finish(service->recoverTransactionalEgress(knownNodes));
         const bool isClean = !read("transactional-egress/transactional-egress-intent-v1.json") &&
                              coreState() == QStringLiteral("clean");
         const QString chosen = settings.current().lastUsedNode;
@@ -64,7 +64,7 @@ struct SwitchingClient final : TunnelBench {
                                                                   .epoch = epoch.current(),
                                                                   .traceId = randomUuid(random)}));
             if (i == 0)
-                await(service->noteConnected(node));
+                await(service->writeDurableSelection(node));
             std::cout << (result.switched || i == 0 ? "switched" : "began anew") << std::endl;
         }
     }

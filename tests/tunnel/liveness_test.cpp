@@ -7,10 +7,9 @@ using namespace std::chrono_literals;
 
 class LivenessTest : public TunnelBench {
 protected:
-    const NodeLiveness alive{.isAlive = true, .isInconclusive = false};
-    const NodeLiveness dead{.isInconclusive = false,
-                            .reason = QStringLiteral("transport_failed"),
-                            .stage = QStringLiteral("dial")};
+    const ProbeOutcome alive{.success = true, .inconclusive = false};
+    const ProbeOutcome dead{
+        .inconclusive = false, .reason = QStringLiteral("transport_failed"), .stage = QStringLiteral("dial")};
     auto attempts() const { return count("Core crashed, recovery attempt"); }
 };
 
@@ -55,7 +54,7 @@ TEST_F(LivenessTest, TellsAtOnceOfADeadNode) {
 }
 
 TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
-    NodeLiveness late = dead;
+    ProbeOutcome late = dead;
     late.stage = QStringLiteral("target_http");
     Json traffic = Json::array();
     for (int bytes = 0; bytes < 100; ++bytes)
@@ -66,12 +65,12 @@ TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
                            {"download_bytes", bytes}});
     struct Case {
         const char* name;
-        NodeLiveness result;
+        ProbeOutcome result;
         bool hasNetwork = true;
         Json script = Json::object();
     };
     for (const Case& c :
-         {Case{"the computer has no network", dead, false}, Case{"the probe says nothing", NodeLiveness()},
+         {Case{"the computer has no network", dead, false}, Case{"the probe says nothing", ProbeOutcome()},
           Case{"what lies behind the node fails", late},
           Case{"traffic flows", dead, true, {{"calls", {{"vlk_egress_traffic", {{"results", traffic}}}}}}}}) {
         SCOPED_TRACE(c.name);

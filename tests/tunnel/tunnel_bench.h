@@ -103,11 +103,12 @@ public:
     std::optional<QString> betterEntry;
     std::optional<bool> hasChainExit = false;
     std::exception_ptr chainFailure;
-    Task<ServerNode> mapToEntry(ServerNode node) override { co_return node; }
+    std::optional<QString> kestrilConfig;
+    Task<ServerNode> rewriteForConnect(ServerNode node) override { co_return node; }
     Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
     void noteHealthy(const ServerNode&, const ServerNode&) override {}
     Task<std::optional<QString>> failBack(ServerNode) override { co_return std::exchange(betterEntry, {}); }
-    std::optional<QString> entrySelection() override { return std::nullopt; }
+    std::optional<QString> entrySelection() override { return kestrilConfig; }
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override {
         if (chainFailure)
             std::rethrow_exception(chainFailure);
@@ -217,7 +218,7 @@ protected:
 
     Task<std::optional<EgressScope>> readScope() { co_return scope; }
     Task<QList<ServerNode>> readKnownNodes() { co_return knownNodes; }
-    Task<NodeLiveness> probe() {
+    Task<ProbeOutcome> probe() {
         ++probes;
         co_return liveness;
     }
@@ -280,7 +281,7 @@ protected:
     std::int64_t memory = 1 << 20;
     PlayedKillSwitch killSwitch;
     bool isOnline = true;
-    NodeLiveness liveness{.isAlive = true, .isInconclusive = false};
+    ProbeOutcome liveness{.success = true, .inconclusive = false};
     int probes = 0;
     PlayedReports reports;
     int httpPort = 0;

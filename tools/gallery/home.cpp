@@ -1,6 +1,6 @@
 // The home page and what belongs to it, with made-up data.
 #include "sheets.h"
-#include "ui/home/home_page.h"
+#include "ui/home/home_connect_page.h"
 #include "ui/home/status_banners.h"
 
 #include <QApplication>
@@ -43,19 +43,19 @@ struct Demo : QObject {
         , preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {})
         , settings(preferences, clock, [](const QString&) {}, [](const QString&) {}) {}
 
-    HomePage* page(QWidget* window, bool canManageRules = true) {
+    HomeConnectPage* page(QWidget* window, bool canManageRules = true) {
         HomeActions actions{.toggleConnection = [] {},
                             .setRouteMode = [](RouteMode) {},
-                            .selectNode = [](const ServerNode&) {},
-                            .refreshNodes = [] {},
-                            .testLatency = [] {},
-                            .smartConnect = [] {},
-                            .openHistory = [] {}};
+                            .onSelect = [](const ServerNode&) {},
+                            .onRefresh = [] {},
+                            .onTestLatency = [] {},
+                            .onSmartConnect = [] {},
+                            .onOpenHistory = [] {}};
         if (canManageRules)
-            actions.manageRoutingRules = [] {};
+            actions.onManageRoutingRules = [] {};
         settings.toggleFavoriteNode(QStringLiteral("Los Angeles with a name that does not fit into its row"))
             .detach();
-        return new HomePage({settings, airport, branding, {}, speeds, clock}, actions, window);
+        return new HomeConnectPage({settings, airport, branding, {}, speeds, clock}, actions, window);
     }
 
     const QTemporaryDir folder;
@@ -67,8 +67,9 @@ struct Demo : QObject {
     Notifier<LiveSpeeds> speeds;
 };
 
-HomePage* homePage(QWidget* window, const HomeConnection& connection, bool canManageRules = true) {
-    HomePage* page = (new Demo)->page(window, canManageRules);
+HomeConnectPage* homePage(QWidget* window, const HomeConnectionStatus& connection,
+                          bool canManageRules = true) {
+    HomeConnectPage* page = (new Demo)->page(window, canManageRules);
     page->setNodes({.nodes = someNodes(), .current = someNodes().first()});
     page->setConnection(connection);
     return page;
@@ -84,7 +85,7 @@ QWidget* connecting(QWidget* window) {
 }
 
 QWidget* connected(QWidget* window) {
-    HomePage* page = homePage(window, {.state = {.isConnected = true}});
+    HomeConnectPage* page = homePage(window, {.state = {.isConnected = true}});
     page->setMetrics(ConnectionMetricsSample{3725, 0.21, 12.4});
     return page;
 }
@@ -100,18 +101,19 @@ QWidget* disconnecting(QWidget* window) {
 }
 
 QWidget* failed(QWidget* window) {
-    HomePage* page = homePage(window, {.hasFailed = true, .message = [](const AppLocalizations& strings) {
-                                           return strings.windowsProxyRestoreFailed() + u' ' +
-                                                  strings.diagnosticCode(QStringLiteral("TV-C106")) +
-                                                  QStringLiteral("\nTrace ID: connect-7f3a91c2");
-                                       }});
+    HomeConnectPage* page =
+        homePage(window, {.hasFailed = true, .message = [](const AppLocalizations& strings) {
+                              return strings.windowsProxyRestoreFailed() + u' ' +
+                                     strings.diagnosticCode(QStringLiteral("TV-C106")) +
+                                     QStringLiteral("\nTrace ID: connect-7f3a91c2");
+                          }});
     page->setRouteMode({RouteMode::global, false});
     return page;
 }
 
 // All that can stand on the page at once.
 QWidget* full(QWidget* window) {
-    HomePage* page = homePage(window, {.state = {.isConnected = true}});
+    HomeConnectPage* page = homePage(window, {.state = {.isConnected = true}});
     page->setNodes({.nodes = someNodes(), .current = someNodes()[4]});
     page->setMetrics(ConnectionMetricsSample{360000, 1023.9, 1023.9});
     page->setUsage(
@@ -123,7 +125,7 @@ QWidget* full(QWidget* window) {
 }
 
 QWidget* withPicker(QWidget* window, const HomeNodes& nodes, const UserUsageSummary& usage = {}) {
-    HomePage* page = homePage(window, {.state = {.isConnected = true}});
+    HomeConnectPage* page = homePage(window, {.state = {.isConnected = true}});
     page->setNodes(nodes);
     page->setUsage(usage);
     page->openNodePicker();

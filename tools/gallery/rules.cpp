@@ -6,9 +6,9 @@
 #include "standins/service/rule_groups.h"
 #include "storage_in_memory.h"
 #include "tests/support/plain_error_sources.h"
-#include "ui/settings/rules/rule_detail_page.h"
-#include "ui/settings/rules/rule_editor_page.h"
-#include "ui/settings/rules/rule_list_page.h"
+#include "ui/settings/rules/local_rule_editor.h"
+#include "ui/settings/rules/rule_sub_detail.h"
+#include "ui/settings/rules/rule_sub_list.h"
 
 #include <QApplication>
 #include <QTemporaryDir>
@@ -114,7 +114,7 @@ public:
                                          "DOMAIN,a.example,DIRECT\nkeyword:only here\nb.example\nno rule\n");
                         return given(file);
                     },
-                .reload = [] { return given(RuleReload::applied); },
+                .reload = [] { return given(RoutingRulesApplyOutcome::applied); },
                 .clock = m_clock,
                 .log = m_log};
     }
@@ -159,7 +159,7 @@ private:
 std::function<QWidget*(QWidget*)> list(Mood mood, const QStringList& steps = {}) {
     return [=](QWidget* window) {
         auto* rules = new Rules(mood);
-        QWidget* page = rules->withErrors(new RuleListPage(rules->services(), window));
+        QWidget* page = rules->withErrors(new RuleSubList(rules->services(), window));
         press(page, steps);
         return page;
     };
@@ -199,7 +199,7 @@ QList<Sheet> rulePageSheets() {
     const auto detail = [](const char* id) {
         return [id = QString::fromLatin1(id)](QWidget* window) {
             return new OnePage(window, id, [](Rules& rules, const RuleSubscription& subscription) {
-                return new RuleDetailPage(rules.services(), subscription.id);
+                return new RuleSubDetail(rules.services(), subscription.id);
             });
         };
     };
@@ -207,7 +207,7 @@ QList<Sheet> rulePageSheets() {
         return [presses](QWidget* window) {
             auto* page = new OnePage(window, QStringLiteral("rs-2"),
                                      [](Rules& rules, const RuleSubscription& subscription) {
-                                         return new RuleEditorPage(rules.services(), subscription, {});
+                                         return new LocalRuleEditor(rules.services(), subscription, {});
                                      });
             press(page, presses);
             return page;

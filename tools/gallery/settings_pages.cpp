@@ -3,7 +3,7 @@
 #include "page.h"
 #include "sheets.h"
 #include "ui/common/expandable_card.h"
-#include "ui/settings/bundle_status_page.h"
+#include "ui/settings/bundle_status_panel.h"
 #include "ui/settings/settings_page.h"
 #include "ui/settings/tools_page.h"
 
@@ -146,7 +146,7 @@ QWidget* policies(QWidget* window) {
                                                    {QStringLiteral("proxy"), QStringLiteral("p_2f91")}}},
          .scenarioPolicies =
              QList<ScenarioPolicyStatus>{{active("s1"), QStringLiteral("kestril_bandit"), 5}}});
-    auto* page = new BundleStatusPage(
+    auto* page = new BundleStatusPanel(
         {.status = status,
          .refresh = [] {},
          .payloadKinds = {QStringLiteral("protocol_template"), QStringLiteral("packet_template"),

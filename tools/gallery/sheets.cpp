@@ -272,12 +272,12 @@ QWidget* loading(QWidget* window) {
 QWidget* question(QWidget* window) {
     const AppLocalizations& strings = *appStringsOf(window);
     QWidget* page = buttons(window);
-    askToConfirm(page, {.icon = Icon::remove,
-                        .title = strings.clearAll(),
-                        .message = strings.clearAllConnectionHistory(),
-                        .confirmLabel = strings.clearAll(),
-                        .cancelLabel = strings.cancel(),
-                        .isDestructive = true})
+    showConfirmDialog(page, {.icon = Icon::remove,
+                             .title = strings.clearAll(),
+                             .message = strings.clearAllConnectionHistory(),
+                             .confirmLabel = strings.clearAll(),
+                             .cancelLabel = strings.cancel(),
+                             .isDestructive = true})
         .detach();
     return page;
 }

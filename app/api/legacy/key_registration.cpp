@@ -101,6 +101,16 @@ Task<> KeyRegistration::store(IdentityKey key, const char* source, std::optional
     log(QStringLiteral("aes_key_hash computed and cached"));
 }
 
+Task<> KeyRegistration::saveRefreshCredential(QString credential) {
+    if (credential.isEmpty()) {
+        co_await m_services.storage.remove(storedNames::refreshCredential);
+        log(QStringLiteral("Refresh credential cleared"));
+    } else {
+        co_await m_services.storage.write(storedNames::refreshCredential, credential);
+        log(QStringLiteral("Refresh credential saved (length=%1)").arg(credential.size()));
+    }
+}
+
 Task<> KeyRegistration::forget() {
     m_key.reset();
     for (const StoredName& name :
@@ -157,7 +167,7 @@ Task<IdentityKey> KeyRegistration::registerAt(QString address, Attempt attempt) 
         if (!attempt.sendsCredential)
             throw;
     }
-    co_await m_services.storage.remove(storedNames::refreshCredential);
+    co_await saveRefreshCredential({});
     attempt.sendsCredential = false;
     log(QStringLiteral("4007 invalid refresh credential — cleared local copy, retrying without credential"));
     const Json data = co_await post(address, attempt);
@@ -237,10 +247,8 @@ Task<IdentityKey> KeyRegistration::accept(QString address, Json data) {
     m_key = key;
     // Anybody on the way could have written these two where the answer came in clear.
     const std::optional<QString> credential = textOf(member(data, "refresh_credential"));
-    if (credential && isPrivate(address)) {
-        co_await m_services.storage.write(storedNames::refreshCredential, trimmed(*credential));
-        log(QStringLiteral("Refresh credential saved (length=%1)").arg(trimmed(*credential).size()));
-    }
+    if (credential && isPrivate(address))
+        co_await saveRefreshCredential(trimmed(*credential));
     if (const Json* config = member(data, "service_config");
         config && config->is_object() && isPrivate(address))
         co_await m_services.applyConfig(*config);

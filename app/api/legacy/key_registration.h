@@ -57,6 +57,8 @@ private:
     Task<Json> post(QString address, Attempt attempt);
     Task<Json> bodyOf(QString address, Attempt attempt);
     Task<IdentityKey> accept(QString address, Json data);
+    // An empty one removes what is stored.
+    Task<> saveRefreshCredential(QString credential);
     Task<> store(IdentityKey key, const char* source, std::optional<std::int64_t> expiry);
     bool isGood(const IdentityKey& key) const { return key.expiresAt > unixSeconds(m_services.clock.now()); }
     void log(const QString& line) const { m_services.log(QStringLiteral("[KeyManager] ") + line); }

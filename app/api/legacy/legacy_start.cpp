@@ -40,7 +40,13 @@ Task<std::optional<QString>> SecurityInitializer::reachLegacyService() {
 Task<> SecurityInitializer::findLegacyAirport() {
     mark("security.airport.start");
     const std::chrono::nanoseconds begin = m_services.clock.steady();
-    const auto found = co_await waitAtMost(m_services.clock, m_services.airport.ensureConfig(), 8s);
+    std::optional<AirportSource::Outcome> found;
+    try {
+        found = co_await waitAtMost(m_services.clock, m_services.airport.ensureConfig(), 8s);
+    } catch (const Error& failure) {
+        mark("security.airport.error", begin, QStringLiteral(" error=") + failure.text());
+        throw;
+    }
     if (!found) {
         mark("security.airport.timeout", begin);
         log(QStringLiteral("Airport init timeout, using default config"));

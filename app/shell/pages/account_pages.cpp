@@ -3,7 +3,7 @@
 #include "ui/account/change_password_dialog.h"
 #include "ui/account/device_management_page.h"
 #include "ui/account/profile_page.h"
-#include "ui/settings/theme_colors_editor.h"
+#include "ui/settings/theme_colours_editor.h"
 
 namespace vossik {
 
@@ -41,14 +41,15 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
         .openSupport = toSubPage(ShellSubPage::customerService),
         .openLink = [&services](const QString& name,
                                 const QString& link) { openLink(&services, name, link).detach(); },
-        .checkForUpdate = [sources] { sources.updates.check(); },
+        .checkForUpdate = [sources] { sources.updates.checkForUpdatesManually(); },
         .editColors =
             [&services] {
-                editThemeColors(services.screen, services.storage.settings, services.branding).detach();
+                openThemeColoursEditor(services.screen, services.storage.settings, services.branding)
+                    .detach();
             },
         .logOut = [sources] { sources.gate.logout().detach(); }};
     if (navigation.has(ShellTab::settings))
-        actions.openNetworkSettings = [&navigation] { navigation.showTab(ShellTab::settings); };
+        actions.openNetworkSettings = [&navigation] { navigation.switchTab(ShellTab::settings); };
     return new ProfilePage({services.account.overview, services.storage.settings, services.road.airport,
                             services.core.runtimeInfo},
                            actions);

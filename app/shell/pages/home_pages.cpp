@@ -15,14 +15,15 @@ static void openRules(PageSources sources, Navigation& navigation) {
 
 static HomeActions homeActions(PageSources sources, Navigation& navigation) {
     ConnectionActions& actions = sources.work.actions;
-    return {.toggleConnection = [sources] { sources.services.connection.controller.toggle().detach(); },
-            .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
-            .selectNode = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
-            .refreshNodes = [sources] { sources.work.nodeLoader.refreshAll().detach(); },
-            .testLatency = [&actions] { actions.testLatency().detach(); },
-            .smartConnect = [&actions] { actions.smartConnect().detach(); },
-            .openHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); },
-            .manageRoutingRules = [sources, &navigation] { openRules(sources, navigation); }};
+    return {
+        .toggleConnection = [sources] { sources.services.connection.controller.toggleConnection().detach(); },
+        .setRouteMode = [&actions](RouteMode mode) { actions.switchRouteMode(mode).detach(); },
+        .onSelect = [&actions](const ServerNode& node) { actions.connectToNode(node).detach(); },
+        .onRefresh = [sources] { sources.work.nodeLoader.refreshConfig().detach(); },
+        .onTestLatency = [&actions] { actions.runLatencyTest().detach(); },
+        .onSmartConnect = [&actions] { actions.smartConnect().detach(); },
+        .onOpenHistory = [&navigation] { navigation.openSubPage(ShellSubPage::connectionHistory); },
+        .onManageRoutingRules = [sources, &navigation] { openRules(sources, navigation); }};
 }
 
 static std::optional<ServicePauseRecord> pauseOf(const BundleRuntimeService& policies) {
@@ -58,9 +59,9 @@ public:
         const BundleRuntimeService& policies = sources.services.policies.runtime;
         connect(notices, &StatusNotices::pauseAcknowledged, this, [sources, &policies] {
             if (policies.needsNewerCoreToClear())
-                sources.updates.check();
+                sources.updates.checkForUpdatesManually();
             else // the service may have let him go on since it was asked last
-                sources.services.policies.fetcher.fetch().detach();
+                sources.services.policies.fetcher.tickNow().detach();
         });
         const auto showPause = [notices, &policies](const auto&) {
             notices->setServicePause(pauseOf(policies));

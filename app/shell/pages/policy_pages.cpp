@@ -1,5 +1,5 @@
 #include "shell/pages/subjects.h"
-#include "ui/settings/bundle_status_page.h"
+#include "ui/settings/bundle_status_panel.h"
 
 namespace vossik {
 
@@ -9,12 +9,12 @@ void addPolicyPages(ShellPages& pages, PageSources sources) {
         .title = {u"订阅运行时详情", u"Bundle Runtime Details"},
         .make = [sources](Navigation&) {
             PolicyServices& policies = sources.services.policies;
-            return new BundleStatusPage(
+            return new BundleStatusPanel(
                 {.status = policies.runtime.status(),
                  .refresh =
                      [&policies] {
                          policies.runtime.refreshStatus();
-                         policies.fetcher.fetch().detach();
+                         policies.fetcher.tickNow().detach();
                      },
                  .payloadKinds = policies.fetcher.supportedPayloadKinds().value_or(QStringList()),
                  .clock = sources.services.clock});

@@ -4,17 +4,18 @@
 
 namespace vossik {
 
-static Task<QString> chooseRuleFile(const Plugins& plugins) {
+static Task<QString> pickRuleFile(const Plugins& plugins) {
     return plugins.fileSelection.chooseFile(
         {.label = QStringLiteral("Routing rules"),
          .extensions = {QStringLiteral("txt"), QStringLiteral("list"), QStringLiteral("conf"),
                         QStringLiteral("yaml"), QStringLiteral("yml")}});
 }
 
-static Task<RuleReload> reloadRules(RustCoreService& core) {
+static Task<RoutingRulesApplyOutcome> reloadRules(RustCoreService& core) {
     if (!core.state().isRunning)
-        co_return RuleReload::notConnected;
-    co_return co_await core.requestRoutingUpdate() ? RuleReload::applied : RuleReload::deferred;
+        co_return RoutingRulesApplyOutcome::notConnected;
+    co_return co_await core.requestRoutingUpdate() ? RoutingRulesApplyOutcome::applied
+                                                   : RoutingRulesApplyOutcome::deferredUntilReconnect;
 }
 
 void addRulePages(ShellPages& pages, PageSources sources) {
@@ -25,7 +26,7 @@ void addRulePages(ShellPages& pages, PageSources sources) {
         .make = [&services](Navigation& navigation) {
             return new RulePages({.rules = services.rules.subscriptions,
                                   .settings = services.storage.settings,
-                                  .chooseFile = [&services] { return chooseRuleFile(services.plugins); },
+                                  .chooseFile = [&services] { return pickRuleFile(services.plugins); },
                                   .reload = [&services] { return reloadRules(services.tunnel.coreService); },
                                   .clock = services.clock,
                                   .log = services.log},

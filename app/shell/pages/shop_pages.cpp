@@ -20,7 +20,7 @@ static ShopServices shopServices(PageSources sources) {
 
 static Task<UserUsageSummary> loadUsage(AccountData* account) {
     if (!account->shown().subscription)
-        co_await account->load();
+        co_await account->preloadUserData();
     if (!account->shown().subscription)
         throw StateError(QStringLiteral("the subscription could not be loaded"));
     co_return account->shown().usage();
@@ -74,7 +74,7 @@ void addShopPages(ShellPages& pages, PageSources sources) {
         .make = [sources, plan](Navigation& navigation) {
             return openCheckout(
                 shopServices(sources), *plan,
-                {.finish = [&navigation] { navigation.showTab(ShellTab::connect); },
+                {.finish = [&navigation] { navigation.switchTab(ShellTab::connect); },
                  .openOrders = [&navigation] { navigation.openSubPage(ShellSubPage::orderHistory); }});
         }};
     pages[ShellSubPage::orderHistory] = {

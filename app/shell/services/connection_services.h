@@ -1,8 +1,8 @@
 // Connecting as the screens ask for it.
 #pragma once
 
+#include "connection/auto_connect.h"
 #include "connection/connection_controller.h"
-#include "connection/startup_auto_connect.h"
 #include "shell/services/tunnel_services.h"
 
 namespace vossik {
@@ -46,8 +46,8 @@ public:
         {.clock = m_clock,
          .random = m_storage.random,
          .send = [this](ClientEvent event) { sendEvent(std::move(event)); },
-         .recentFlows = [this](const auto& time) { return m_core.flows.summariesSince(time); },
-         .sendFlows = [this] { m_tunnel.flowReports.upload().detach(); }}};
+         .recentFlows = [this](const auto& time) { return m_core.flows.summarizeRecentFlows(time); },
+         .sendFlows = [this] { m_tunnel.flowReports.runUploadCycle().detach(); }}};
     TunPreflight tunPreflight{{.platform = systemTunPlatform(),
                                .commands = m_storage.commands,
                                .clock = m_clock,
@@ -62,12 +62,12 @@ public:
                    .random = m_storage.random,
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); }}};
-    StartupAutoConnect autoConnect{{.settings = m_storage.settings,
-                                    .tunnel = tunnel,
-                                    .sessions = sessions,
-                                    .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
-                                    .isPausedByService = [this] { return m_policies.isStillPaused(); },
-                                    .print = m_storage.print}};
+    AutoConnect autoConnect{{.settings = m_storage.settings,
+                             .tunnel = tunnel,
+                             .sessions = sessions,
+                             .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+                             .isPausedByService = [this] { return m_policies.isStillPaused(); },
+                             .print = m_storage.print}};
     EffectiveRouteMode routeMode{
         {.settings = m_storage.settings,
          .clock = m_clock,
@@ -97,7 +97,7 @@ public:
              [this](const std::exception_ptr& failure, const QString& scenario) {
                  return m_reports.errorDisplay.describeUserVisibleError(failure, scenario).traceId;
              },
-         .fetchPolicies = [this] { m_policies.fetcher.fetch().detach(); },
+         .fetchPolicies = [this] { m_policies.fetcher.tickNow().detach(); },
          .isWindowVisible = m_desktop.isWindowVisible,
          .notifyDesktop = m_desktop.notify,
          .quit = m_desktop.quit}};

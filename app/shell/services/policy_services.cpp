@@ -17,7 +17,7 @@ Task<> PolicyServices::enterAccount() {
 
 Task<> PolicyServices::follow() {
     co_await enterAccount();
-    co_await fetcher.fetch();
+    co_await fetcher.tickNow();
 }
 
 std::optional<ServicePause> PolicyServices::pause() const {
@@ -31,11 +31,11 @@ std::optional<ServicePause> PolicyServices::pause() const {
 
 Task<bool> PolicyServices::isStillPaused() {
     if (runtime.isKillSwitchEngaged())
-        co_await fetcher.fetch();
+        co_await fetcher.tickNow();
     co_return runtime.isKillSwitchEngaged();
 }
 
-QString PolicyServices::currentBuild() {
+QString PolicyServices::currentBuildId() {
     QString build = QStringLiteral("%1+%2").arg(product::version, product::buildNumber);
     if (!product::buildCommit.isEmpty() && product::buildCommit != u"unknown")
         build += u'@' + product::buildCommit.toString();

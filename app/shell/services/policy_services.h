@@ -64,11 +64,11 @@ public:
     PostUpdateCleanup cleanup{
         {.preferences = m_storage.preferences,
          .supportFolder = m_place.supportFolder,
-         .currentBuild = currentBuild(),
+         .currentBuildId = currentBuildId(),
          .pendingReconnectKey = pendingTunReconnectKey(),
-         .clearMemoryCaches = [this] { return forgetRules(); },
+         .clearProviderClientCaches = [this] { return forgetRules(); },
          .clearSubscriptionCache = [this] { return m_nodes.subscriptions.leaveAccount(); },
-         .clearRoutingRules = [this] { return m_rules.routing.leaveAccount(); },
+         .clearRoutingRuleCache = [this] { return m_rules.routing.leaveAccount(); },
          .log = m_log}};
 
     // Brings back what the service decided about the signed-in account, without asking it.
@@ -81,7 +81,7 @@ public:
     Task<bool> isStillPaused();
 
 private:
-    static QString currentBuild();
+    static QString currentBuildId();
     Task<QString> sessionKeyHex();
     Task<> endConnection();
     Task<> forgetRules();

@@ -49,6 +49,7 @@ public:
          .clock = m_clock,
          .apiUrls = [this] { return m_place.serviceAddresses; },
          .log = m_log,
+         .print = m_storage.print,
          .journal = m_storage.journal}};
     SystemRoute systemRoute{
         {.system = m_place.windowsSettings ? SystemRoute::System::windows : SystemRoute::System::linux,
@@ -133,7 +134,7 @@ public:
     LatencyTest latencyTest{
         {.prepareCore = [this] { return coreService.ensureInitialized(); },
          .coreLibraryPath = [this] { return m_core.bindings.libraryPath(); },
-         .mapToEntry = [this](ServerNode node) { return entryPool.mapForProbe(std::move(node)); },
+         .rewriteForProbe = [this](ServerNode node) { return entryPool.rewriteForProbe(std::move(node)); },
          .openTunnel =
              [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
          .addresses = nodeAddresses,
@@ -148,12 +149,12 @@ private:
     Subscription m_connectionEnd =
         coreService.observe([this, wasRunning = false](const ConnectionState& state) mutable {
             if (std::exchange(wasRunning, state.isRunning) && !state.isRunning)
-                flowReports.upload().detach();
+                flowReports.runUploadCycle().detach();
         });
     Subscription m_debugging = m_storage.debugLog.isEnabled().observe(
         [this](bool isOn) { coreService.logBridge().syncCoreDebugLogging(isOn).detach(); });
     const Subscription m_entryVersion = m_road.encryptedHttp.listenForEntryPoolVersion(
-        [this](const QString& version) { entryPool.noteVersion(version); });
+        [this](const QString& version) { entryPool.onVersionSignal(version); });
     const Subscription m_networkReturn = m_road.isOnline.observe([this](bool isOnline) {
         if (isOnline)
             entryPool.startAfresh();

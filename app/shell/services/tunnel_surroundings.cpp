@@ -99,15 +99,15 @@ void ClientConnectionReports::crash(QString type, QString message, QString stack
 }
 
 void ClientConnectionReports::connectFailure(ConnectFailure failure) {
-    m_entries.noteFailure({.node = failure.node,
-                           .dialled = failure.effectiveNode,
-                           .kind = failure.kind,
-                           .error = failure.error,
-                           .probe = failure.probe,
-                           .tunnelMode = failure.tunnelMode,
-                           .attemptId = failure.traceId,
-                           .duration = failure.duration,
-                           .coreVersion = failure.coreVersion});
+    m_entries.reportFailure({.node = failure.node,
+                             .dialled = failure.effectiveNode,
+                             .kind = failure.kind,
+                             .error = failure.error,
+                             .probe = failure.probe,
+                             .tunnelMode = failure.tunnelMode,
+                             .attemptId = failure.traceId,
+                             .duration = failure.duration,
+                             .coreVersion = failure.coreVersion});
     Json details = {{"tunnel_mode", failure.tunnelMode}, {"protocol", failure.node.type()}};
     if (failure.duration)
         details["duration_ms"] = failure.duration->count();

@@ -72,8 +72,10 @@ public:
         , m_userSubscriptions(userSubscriptions)
         , m_entries(entries) {}
 
-    Task<ServerNode> mapToEntry(ServerNode node) override { return m_entries.mapToEntry(std::move(node)); }
-    Task<bool> isPoolMember(ServerNode node) override { return m_entries.isMember(std::move(node)); }
+    Task<ServerNode> rewriteForConnect(ServerNode node) override {
+        return m_entries.rewriteForConnect(std::move(node));
+    }
+    Task<bool> isPoolMember(ServerNode node) override { return m_entries.isEntryPoolMapped(std::move(node)); }
     void noteHealthy(const ServerNode& node, const ServerNode& dialled) override {
         m_entries.noteHealthy(node, dialled);
     }

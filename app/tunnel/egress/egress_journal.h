@@ -15,22 +15,22 @@ public:
 
     // --- The ledger of switches, the oldest first ---
 
-    Task<std::vector<EgressIntent>> intents();
-    Task<std::optional<EgressIntent>> find(QString operationId);
-    Task<> append(EgressIntent intent);
+    Task<std::vector<EgressIntent>> readIntents();
+    Task<std::optional<EgressIntent>> findIntent(QString operationId);
+    Task<> queueAppend(EgressIntent intent);
     // The same switch, a phase further on.
-    Task<> advance(EgressIntent intent);
+    Task<> queueReplace(EgressIntent intent);
     // Only as it was written last.
-    Task<> remove(EgressIntent intent);
+    Task<> queueRemove(EgressIntent intent);
     // Keeps a ledger that nobody can read beside its place, and begins a new one.
     Task<> putLedgerAside();
 
     // --- The chosen node ---
 
-    Task<std::optional<SelectedNode>> selectedNode();
-    Task<> select(SelectedNode node);
+    Task<std::optional<SelectedNodeRecord>> fetchSelectedNode();
+    Task<> storeSelectedNode(SelectedNodeRecord node);
     // Unless another one was chosen meanwhile.
-    Task<> unselect(SelectedNode node);
+    Task<> dropSelectedNode(SelectedNodeRecord node);
 
 private:
     const QString m_ledger;

@@ -78,7 +78,7 @@ EgressIntent EgressIntent::at(EgressIntentPhase newPhase, std::int64_t newGenera
     return intent;
 }
 
-bool EgressIntent::canBecome(const EgressIntent& newer) const {
+bool EgressIntent::canBeReplacedBy(const EgressIntent& newer) const {
     EgressIntent expected = newer;
     expected.phase = phase;
     expected.generation = generation;
@@ -147,7 +147,7 @@ EgressIntent EgressIntent::fromJson(const Json& value) {
     return intent;
 }
 
-Json SelectedNode::toJson() const {
+Json SelectedNodeRecord::toJson() const {
     return {{"schema_version", 1},
             {"stable_node_id", stableNodeId},
             {"account_scope", accountScope},
@@ -155,7 +155,7 @@ Json SelectedNode::toJson() const {
             {"scope_id", scopeId}};
 }
 
-SelectedNode SelectedNode::fromJson(const Json& value) {
+SelectedNodeRecord SelectedNodeRecord::fromJson(const Json& value) {
     if (!value.is_object())
         refuse(QStringLiteral("selected-node record must be an object"));
     if (!hasExactly(value,
@@ -181,7 +181,7 @@ QByteArray ledgerBytes(const std::vector<EgressIntent>& intents) {
     return jsonBytes({{"schema_version", 1}, {"entries", std::move(entries)}});
 }
 
-std::vector<EgressIntent> readLedger(QByteArrayView bytes) {
+std::vector<EgressIntent> parseLedger(QByteArrayView bytes) {
     const Json ledger = parseJsonOrThrow(bytes);
     if (!ledger.is_object())
         refuse(QStringLiteral("egress intent ledger must be an object"));

@@ -25,7 +25,7 @@ struct EgressIntent {
 
     // The same switch, further on.
     EgressIntent at(EgressIntentPhase phase, std::int64_t generation) const;
-    bool canBecome(const EgressIntent& newer) const;
+    bool canBeReplacedBy(const EgressIntent& newer) const;
 
     Json toJson() const;
     static EgressIntent fromJson(const Json& value); // or a FormatError
@@ -33,20 +33,20 @@ struct EgressIntent {
 };
 
 // The node that was chosen last.
-struct SelectedNode {
+struct SelectedNodeRecord {
     QString stableNodeId;
     QString accountScope;
     QString airportScope;
     QString scopeId;
 
     Json toJson() const;
-    static SelectedNode fromJson(const Json& value); // or a FormatError
-    bool operator==(const SelectedNode&) const = default;
+    static SelectedNodeRecord fromJson(const Json& value); // or a FormatError
+    bool operator==(const SelectedNodeRecord&) const = default;
 };
 
 inline constexpr std::size_t mostEgressIntents = 32;
 QByteArray ledgerBytes(const std::vector<EgressIntent>& intents);
-std::vector<EgressIntent> readLedger(QByteArrayView bytes); // or a FormatError
+std::vector<EgressIntent> parseLedger(QByteArrayView bytes); // or a FormatError
 
 // What the core calls the outbounds that can be switched.
 inline constexpr char egressProtocolScope[] = "xray_outbound@1";

@@ -12,13 +12,13 @@ EgressRecovery::Place EgressRecovery::present() const {
     return {m_services.around.session.current(), m_services.around.airport.effectiveAirportId()};
 }
 
-bool EgressRecovery::isComplete() const {
-    return m_completedFor == present();
+bool EgressRecovery::isConnectGateArmed() const {
+    return m_armedFor == present();
 }
 
-void EgressRecovery::complete(const Place& place) {
+void EgressRecovery::armConnectGate(const Place& place) {
     if (place == present())
-        m_completedFor = place;
+        m_armedFor = place;
 }
 
 Task<bool> EgressRecovery::recover(QList<ServerNode> nodes) {
@@ -26,11 +26,11 @@ Task<bool> EgressRecovery::recover(QList<ServerNode> nodes) {
 }
 
 Task<> EgressRecovery::prepareConnect() {
-    if (isComplete())
+    if (isConnectGateArmed())
         co_return;
     bool isReady = false;
     try {
-        isReady = co_await openForOldCore();
+        isReady = co_await openConnectGate();
         if (!isReady) {
             const QList<ServerNode> nodes = co_await m_services.around.cachedNodes();
             if (nodes.isEmpty())
@@ -49,11 +49,11 @@ Task<> EgressRecovery::prepareConnect() {
 }
 
 // One that keeps no journal of its own can have nothing open but what ours tells.
-Task<bool> EgressRecovery::openForOldCore() {
+Task<bool> EgressRecovery::openConnectGate() {
     const Place place = present();
     if (!co_await m_services.core.ensureInitialized())
         co_return false;
-    if (m_services.coordinator.isCoreAble()) {
+    if (m_services.coordinator.hasHostReplayAbi()) {
         log(QStringLiteral("Connect gate not armed by the fast path: the core has the replay ABI, so only a "
                            "real recovery can prove it is clean"));
         co_return false;
@@ -61,8 +61,8 @@ Task<bool> EgressRecovery::openForOldCore() {
     try {
         const std::size_t count = (co_await m_services.coordinator.intentsOfIdleCore()).size();
         if (count == 0) {
-            complete(place);
-            co_return isComplete();
+            armConnectGate(place);
+            co_return isConnectGateArmed();
         }
         log(QStringLiteral("Connect gate stays closed: transactional egress journal has %1 pending %2 to "
                            "replay")
@@ -71,8 +71,8 @@ Task<bool> EgressRecovery::openForOldCore() {
     } catch (const FileSystemError& error) {
         log(QStringLiteral("Transactional egress journal out of reach, which this core does not need: ") +
             error.message());
-        complete(place);
-        co_return isComplete();
+        armConnectGate(place);
+        co_return isConnectGateArmed();
     } catch (const std::exception&) {
         log(QStringLiteral("Connect gate stays closed: transactional egress journal unreadable (%1)")
                 .arg(errorTypeName(std::current_exception())));
@@ -81,33 +81,33 @@ Task<bool> EgressRecovery::openForOldCore() {
 }
 
 Task<bool> EgressRecovery::recoverNow(QList<ServerNode> nodes) {
-    if (isComplete())
+    if (isConnectGateArmed())
         co_return true;
     if (m_services.control.state().isRunning)
         co_return false;
-    reopen();
+    disarmConnectGate();
     const Place place = present();
     if (!co_await m_services.core.ensureInitialized())
         co_return false;
-    if (!m_services.coordinator.isCoreAble()) {
-        if (!co_await openForOldCore())
+    if (!m_services.coordinator.hasHostReplayAbi()) {
+        if (!co_await openConnectGate())
             co_return false;
-        co_await restoreSelection(std::move(nodes), place.session);
-        co_return isComplete();
+        co_await replaySelectedNode(std::move(nodes), place.session);
+        co_return isConnectGateArmed();
     }
     const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
     if (!scope)
         co_return false;
     // Where only the journal is out of reach, such as behind a link, connections begin anew each time.
-    if (!co_await m_services.coordinator.recover(hostFor(*scope, std::move(nodes), place.session)))
+    if (!co_await m_services.coordinator.runStartupRecovery(hostFor(*scope, std::move(nodes), place.session)))
         co_return m_services.coordinator.isCoreIdle() && place == present();
-    complete(place);
+    armConnectGate(place);
     m_scopeId = scope->scopeId;
-    co_return isComplete();
+    co_return isConnectGateArmed();
 }
 
-EgressCoordinator::Host EgressRecovery::hostFor(EgressScope scope, QList<ServerNode> nodes,
-                                                std::uint64_t session) {
+TransactionalEgressCoordinator::Host EgressRecovery::hostFor(EgressScope scope, QList<ServerNode> nodes,
+                                                             std::uint64_t session) {
     return {.scope = std::move(scope), .nodes = std::move(nodes), .apply = [this, session](ServerNode node) {
                 return apply(std::move(node), session);
             }};
@@ -119,37 +119,39 @@ Task<bool> EgressRecovery::apply(ServerNode node, std::uint64_t session) {
     co_return co_await m_services.around.settings.setLastUsedNode(node.name());
 }
 
-Task<> EgressRecovery::restoreSelection(QList<ServerNode> nodes, std::uint64_t session) {
+Task<> EgressRecovery::replaySelectedNode(QList<ServerNode> nodes, std::uint64_t session) {
+    auto step = QStringLiteral("selection metadata read");
     try {
         const std::optional<EgressScope> scope = co_await m_services.around.egressScope();
+        step = QStringLiteral("selected-node restoration");
         if (scope)
-            co_await m_services.coordinator.restoreSelection(hostFor(*scope, std::move(nodes), session));
+            co_await m_services.coordinator.replaySelectedNode(hostFor(*scope, std::move(nodes), session));
         else
             log(QStringLiteral(
                 "Legacy core has no transactional state; skipping selected-node metadata restoration because "
                 "the account/device scope is unavailable"));
     } catch (const std::exception&) {
-        log(QStringLiteral("Legacy-core selected-node restoration failed (non-fatal): ") +
-            errorTypeName(std::current_exception()));
+        log(QStringLiteral("Legacy-core %1 failed (non-fatal): %2")
+                .arg(step, errorTypeName(std::current_exception())));
     }
 }
 
-Task<> EgressRecovery::finishSwitch(QString operationId, std::int64_t generation) {
-    reopen();
+Task<> EgressRecovery::acknowledgeAppliedSwitch(SwitchResult result) {
+    disarmConnectGate();
     const Place place = present();
     try {
-        co_await m_services.coordinator.acknowledge(operationId, generation);
-        complete(place);
+        co_await m_services.coordinator.acknowledgeApplied(std::move(result));
+        armConnectGate(place);
     } catch (const std::exception&) {
         log(QStringLiteral("Transactional egress ACK failed: ") +
             redactSensitiveText(std::current_exception()));
     }
 }
 
-Task<> EgressRecovery::noteConnected(ServerNode node) {
+Task<> EgressRecovery::writeDurableSelection(ServerNode node) {
     try {
         if (const std::optional<EgressScope> scope = co_await m_services.around.egressScope())
-            co_await m_services.coordinator.select(node, *scope);
+            co_await m_services.coordinator.writeSelectedNode(node, *scope);
         else
             log(QStringLiteral("Durable selection has no account/device scope; continuing best-effort"));
     } catch (const std::exception&) {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "tunnel/core_runtime.h"
-#include "tunnel/egress/egress_coordinator.h"
+#include "tunnel/egress/transactional_egress_coordinator.h"
 #include "tunnel/surroundings.h"
 
 namespace vossik {
@@ -14,12 +14,12 @@ public:
         const TunnelSurroundings& around;
         ConnectionControl& control;
         CoreRuntime& core;
-        EgressCoordinator& coordinator;
+        TransactionalEgressCoordinator& coordinator;
     };
     explicit EgressRecovery(Services services);
 
     // For the present account and airport.
-    bool isComplete() const;
+    bool isConnectGateArmed() const;
     // Whose switches the core was set up for last.
     const std::optional<QString>& scopeId() const { return m_scopeId; }
 
@@ -31,12 +31,12 @@ public:
     Task<> prepareConnect();
 
     // The core may have gone to another node than the client believes.
-    void reopen() { m_completedFor.reset(); }
+    void disarmConnectGate() { m_armedFor.reset(); }
     // Takes over the node that the core has switched to. Its failure is logged; then the next recovery does
     // it.
-    Task<> finishSwitch(QString operationId, std::int64_t generation);
+    Task<> acknowledgeAppliedSwitch(SwitchResult result);
     // Notes the node of a connection that began anew. Never fails.
-    Task<> noteConnected(ServerNode node);
+    Task<> writeDurableSelection(ServerNode node);
 
 private:
     struct Place {
@@ -46,18 +46,19 @@ private:
     };
     Place present() const;
     // Does nothing for an account or an airport that is no longer the present one.
-    void complete(const Place& place);
+    void armConnectGate(const Place& place);
 
-    Task<bool> openForOldCore();
+    Task<bool> openConnectGate();
     Task<bool> recoverNow(QList<ServerNode> nodes);
-    Task<> restoreSelection(QList<ServerNode> nodes, std::uint64_t session);
-    EgressCoordinator::Host hostFor(EgressScope scope, QList<ServerNode> nodes, std::uint64_t session);
+    Task<> replaySelectedNode(QList<ServerNode> nodes, std::uint64_t session);
+    TransactionalEgressCoordinator::Host hostFor(EgressScope scope, QList<ServerNode> nodes,
+                                                 std::uint64_t session);
     Task<bool> apply(ServerNode node, std::uint64_t session);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;
     SingleFlight<bool> m_run;
-    std::optional<Place> m_completedFor;
+    std::optional<Place> m_armedFor;
     std::optional<QString> m_scopeId;
 };
 

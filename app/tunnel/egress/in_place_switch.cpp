@@ -11,10 +11,11 @@ const Json* switchCapability(const Json& capabilities) {
     return firstMember(capabilities, {"transactional_egress_switch"});
 }
 
-QString notSavedText(const EgressSwitchOutcome& outcome) {
+QString notSavedText(const SwitchResult& result) {
     return QStringLiteral("The new egress is active, but saving the selection is pending durable "
                           "reconciliation (operation=%1, generation=%2).")
-        .arg(outcome.operationId, outcome.generationId);
+        .arg(result.operationId)
+        .arg(result.generationId);
 }
 
 } // namespace
@@ -24,7 +25,7 @@ QString switchNotPreparedText() {
                           "connected. Choose the new node again to reconnect through it.");
 }
 
-bool supportsEgressSwitch(const std::optional<Json>& capabilities) {
+bool isTransactionalEgressSwitchSupported(const std::optional<Json>& capabilities) {
     const Json* const found = capabilities ? switchCapability(*capabilities) : nullptr;
     if (!found || !hasExactly(*found, {"schema_version", "preserves_existing_flows", "preflight",
                                        "ordered_endpoint_generation", "durable_reconciliation"}))
@@ -39,7 +40,7 @@ InPlaceSwitch::InPlaceSwitch(Services services)
 
 // --- Whether it can be ---
 
-bool InPlaceSwitch::isPossible(const ServerNode& node, RouteMode routeMode) const {
+bool InPlaceSwitch::canEnqueueTransactionalSwitch(const ServerNode& node, RouteMode routeMode) const {
     const QString reason = obstacle(node, routeMode);
     m_services.around.print(
         reason.isEmpty() ? QStringLiteral("[OrmicCore] Transactional egress enqueue accepted")
@@ -52,9 +53,9 @@ QString InPlaceSwitch::obstacle(const ServerNode& node, RouteMode routeMode) con
     const TunnelSurroundings& around = m_services.around;
     if (!state.isRunning)
         return QStringLiteral("engine_not_running");
-    if (!m_services.coordinator.isCoreAble())
+    if (!m_services.coordinator.hasHostReplayAbi())
         return QStringLiteral("ffi_replay_abi_unavailable");
-    if (!m_services.recovery.isComplete())
+    if (!m_services.recovery.isConnectGateArmed())
         return QStringLiteral("startup_recovery_incomplete");
     if (state.tunnelMode == TunnelMode::tun && !(state.isTunActive && m_services.session.isCertain()))
         return QStringLiteral("native_tun_host_state_unavailable");
@@ -89,7 +90,9 @@ QString InPlaceSwitch::capabilityObstacle() const {
         return QStringLiteral("capability_query_unavailable");
     if (!switchCapability(*capabilities))
         return QStringLiteral("runtime_capability_not_ready");
-    return supportsEgressSwitch(capabilities) ? QString() : QStringLiteral("runtime_capability_malformed");
+    return isTransactionalEgressSwitchSupported(capabilities)
+               ? QString()
+               : QStringLiteral("runtime_capability_malformed");
 }
 
 // --- The switch ---
@@ -127,6 +130,11 @@ Task<std::optional<InPlaceSwitch::Target>> InPlaceSwitch::prepare(ConnectRequest
         if (!target.plan)
             co_return std::nullopt;
         target.node = target.plan->target;
+        if (co_await m_services.hosts.isPoolInvolved(target.node)) {
+            log(QStringLiteral("transactional switch refused: entry-pool mapping changed during target "
+                               "preparation; using full restart"));
+            co_return std::nullopt;
+        }
     }
     target.outbounds = buildOutboundList(target.node, std::nullopt);
     co_return target;
@@ -150,8 +158,8 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request
         co_return std::nullopt;
     }
 
-    std::optional<EgressCore::Switched> switched;
-    bool mayHaveSwitched = false;
+    std::optional<SwitchResult> switched;
+    bool intentWritten = false;
     try {
         const QString dialled = target.node.server();
         switched = co_await m_services.coordinator.switchTo(
@@ -161,39 +169,37 @@ Task<std::optional<ConnectResult>> InPlaceSwitch::publish(ConnectRequest request
              .dialAddress = dialled != request.node.server() ? dialled : QString(),
              .operationId = request.traceId,
              .connectionSessionId = request.connectionSessionId});
-    } catch (const EgressSwitchInterrupted& error) {
+    } catch (const HostReplayFailure& error) {
         log(QStringLiteral("Transactional egress host replay failed: %1; cause=%2")
                 .arg(error.message(), error.causeName));
-        mayHaveSwitched = error.mayHaveSwitched;
+        intentWritten = error.intentWritten;
     }
-    if (!switched && !mayHaveSwitched) {
+    if (!switched && !intentWritten) {
         co_await giveUp(target, "transactional-switch-journal-failed");
         co_return keepConnection();
     }
     if (!switched || switched->status == EgressSwitchStatus::dataPlaneUnavailable) {
         log(QStringLiteral("Transactional switch was unavailable; retrying through a full reconnect"));
-        m_services.recovery.reopen();
+        m_services.recovery.disarmConnectGate();
         co_return std::nullopt;
     }
 
-    const EgressSwitchOutcome outcome{switched->status, request.traceId,
-                                      QString::number(switched->generation)};
     const bool isSaved = switched->status == EgressSwitchStatus::committed;
     if (!isSaved && switched->status != EgressSwitchStatus::committedButNotPersisted) {
         co_await giveUp(target, "transactional-switch-not-committed");
-        co_return ConnectResult{.keepsConnection = true, .switched = outcome};
+        co_return ConnectResult{.keepsConnection = true, .switched = switched};
     }
     adopt(request, target);
-    co_await m_services.recovery.finishSwitch(request.traceId, switched->generation);
+    co_await m_services.recovery.acknowledgeAppliedSwitch(*switched);
     co_return ConnectResult{.targetActivated = true,
-                            .switched = outcome,
-                            .message = isSaved ? std::nullopt : std::optional(notSavedText(outcome))};
+                            .switched = switched,
+                            .message = isSaved ? std::nullopt : std::optional(notSavedText(*switched))};
 }
 
 // The next wish for another node gets a connection that begins anew.
 ConnectResult InPlaceSwitch::keepConnection() {
     m_services.control.set(&ConnectionState::lastError, switchNotPreparedText());
-    m_services.recovery.reopen();
+    m_services.recovery.disarmConnectGate();
     return {.keepsConnection = true};
 }
 

@@ -15,13 +15,13 @@ public:
         ConnectionControl& control;
         TunSession& session;
         SwitchHosts& hosts;
-        EgressCoordinator& coordinator;
+        TransactionalEgressCoordinator& coordinator;
         EgressRecovery& recovery;
     };
     explicit InPlaceSwitch(Services services);
 
     // As far as can be told without waiting.
-    bool isPossible(const ServerNode& node, RouteMode routeMode) const;
+    bool canEnqueueTransactionalSwitch(const ServerNode& node, RouteMode routeMode) const;
     // None when the connection has to begin anew. Never fails.
     Task<std::optional<ConnectResult>> run(ConnectRequest request);
 
@@ -49,6 +49,6 @@ private:
 QString switchNotPreparedText();
 
 // Whether the core can switch so that neither a crash of its own nor of the client loses the outcome.
-bool supportsEgressSwitch(const std::optional<Json>& capabilities);
+bool isTransactionalEgressSwitchSupported(const std::optional<Json>& capabilities);
 
 } // namespace vossik

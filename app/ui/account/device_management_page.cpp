@@ -207,7 +207,7 @@ QWidget* DeviceManagementPage::makeCard(const DeviceEntry& device) {
 
 ScopedTask DeviceManagementPage::confirmAndRemove(DeviceEntry device) {
     const QString name = device.deviceName;
-    if (!co_await askToConfirm(
+    if (!co_await showConfirmDialog(
             this,
             {.icon = Icon::remove,
              .title = &AppLocalizations::removeDevice,

@@ -350,7 +350,7 @@ SectionCard* ProfileContent::makeSupportActions() {
 QWidget* ProfileContent::makeLogOut() {
     auto* button = new AppButton(
         [](const AppTheme& theme) {
-            ButtonStyle style = buttonStyle(theme, ButtonKind::outlined);
+            ButtonStyle style = appButtonStyle(theme, ButtonKind::outlined);
             style.foreground = theme.palette.danger;
             return style;
         },

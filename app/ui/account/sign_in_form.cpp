@@ -61,7 +61,7 @@ std::optional<UiText> signInFailure(const std::exception_ptr& failure) {
 AppButton* linkButton(const UiText& text) {
     auto* button = new AppButton(
         [](const AppTheme& theme) {
-            ButtonStyle style = buttonStyle(theme, ButtonKind::text);
+            ButtonStyle style = appButtonStyle(theme, ButtonKind::text);
             style.foreground = readableOnCard(theme.palette);
             style.padding = {8, 14};
             return style;

@@ -149,7 +149,7 @@ SupportChatPage::~SupportChatPage() {
 void SupportChatPage::layOutComposer() {
     keepNoticesAbove(m_composer);
     auto* field = new Panel([this](const AppPalette& palette) {
-        return inputFieldSurface(palette, {m_editor->isEnabled(), m_editor->hasFocus(), false});
+        return inputFieldTheme(palette, {m_editor->isEnabled(), m_editor->hasFocus(), false});
     });
     auto* inner = new QVBoxLayout(field);
     inner->setContentsMargins(4, 1, 4, 1);

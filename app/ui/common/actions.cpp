@@ -93,7 +93,7 @@ InlineErrorBlock::InlineErrorBlock(const UiText& copyLabel, QWidget* parent)
     , m_message(centredText({14, 400, 1.45, &AppPalette::danger}, {}))
     , m_copy(new AppButton(
           [](const AppTheme& theme) {
-              ButtonStyle style = buttonStyle(theme, ButtonKind::text);
+              ButtonStyle style = appButtonStyle(theme, ButtonKind::text);
               style.foreground = readableOnCard(theme.palette);
               return style;
           },

@@ -16,7 +16,7 @@ static QFont labelFont(const ButtonStyle& style) {
 }
 
 AppButton::AppButton(ButtonKind kind, const UiText& text, QWidget* parent)
-    : AppButton([kind](const AppTheme& theme) { return buttonStyle(theme, kind); }, text, parent) {}
+    : AppButton([kind](const AppTheme& theme) { return appButtonStyle(theme, kind); }, text, parent) {}
 
 AppButton::AppButton(Look look, const UiText& text, QWidget* parent)
     : TappableSurface(text, parent)
@@ -152,7 +152,7 @@ void AppButton::paintEvent(QPaintEvent*) {
 }
 
 static ButtonStyle dialogButtonStyle(const AppTheme& theme, bool isFilled, bool isDestructive) {
-    ButtonStyle style = buttonStyle(theme, isFilled ? ButtonKind::filled : ButtonKind::outlined);
+    ButtonStyle style = appButtonStyle(theme, isFilled ? ButtonKind::filled : ButtonKind::outlined);
     style.fontWeight = isFilled ? 700 : 500;
     if (!isFilled) {
         style.background = style.disabledBackground = theme.palette.raisedSurface;

@@ -167,7 +167,7 @@ void AppStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* optio
             frame && frame->lineWidth > 0) {
             const bool wrong = widget && widget->property("wrong").toBool();
             const bool focused = option->state & State_HasFocus;
-            paintSurface(*painter, option->rect, inputFieldSurface(palette, {enabled, focused, wrong}));
+            paintSurface(*painter, option->rect, inputFieldTheme(palette, {enabled, focused, wrong}));
         }
         return;
     case PE_PanelMenu:
@@ -232,7 +232,7 @@ void AppStyle::drawControl(ControlElement element, const QStyleOption* option, Q
         if (frame->frameShape == QFrame::StyledPanel && isTextArea(widget)) {
             const FieldState state{bool(option->state & State_Enabled), widget->hasFocus(),
                                    widget->property("wrong").toBool()};
-            return paintSurface(*painter, option->rect, inputFieldSurface(palette, state));
+            return paintSurface(*painter, option->rect, inputFieldTheme(palette, state));
         }
     }
     QProxyStyle::drawControl(element, option, painter, widget);

@@ -100,7 +100,7 @@ QColor BrandingStore::navigationForBrightness(bool isLight) const {
 
 BrandLogo::BrandLogo(FetchImage fetch, Look look, QWidget* parent)
     : ServiceImage(std::move(fetch), std::move(look), parent) {
-    setObjectName(QStringLiteral("boot_brand_logo"));
+    nameParts("boot_brand");
 }
 
 BootBrandScreen::BootBrandScreen(const BrandingStore& store, FetchImage fetch, QWidget* parent)

@@ -54,6 +54,8 @@ ChoiceButton::ChoiceButton(ChoiceLook look, const Choice& choice, const UiText& 
     row->setSpacing(isUpright(look) ? 4 : 12);
     if (choice.icon != Icon::none) {
         m_icon = new IconLabel(choice.icon, look == ChoiceLook::cards || isUpright(look) ? 22 : 18);
+        if (look == ChoiceLook::bottomBar)
+            m_icon->setObjectName(choice.key + QStringLiteral("_indicator"));
         row->addWidget(m_icon, 0, isUpright(look) ? Qt::AlignHCenter : Qt::Alignment());
     }
     auto* texts = new QVBoxLayout;

@@ -6,7 +6,7 @@
 
 namespace vossik {
 
-QString compactCount(std::int64_t count) {
+QString formatCompactCount(std::int64_t count) {
     if (count < 1000)
         return QString::number(count);
     if (count > 999'999)
@@ -14,16 +14,24 @@ QString compactCount(std::int64_t count) {
     return fixedDecimals(double(count) / 1000, 1) + u'k';
 }
 
-QString groupedCount(std::int64_t count) {
+QString formatThousands(std::int64_t count) {
     return QLocale(QLocale::English, QLocale::UnitedStates).toString(qlonglong(count));
 }
 
-QString sizeText(std::int64_t bytes, int megabyteDecimals) {
+static QString formatBytes(std::int64_t bytes, int megabyteDecimals) {
     if (bytes < 1024)
         return QStringLiteral("%1 B").arg(bytes);
     if (bytes > 1'048'575)
         return fixedDecimals(double(bytes) / 1'048'576, megabyteDecimals) + QStringLiteral(" MB");
     return fixedDecimals(double(bytes) / 1024, 1) + QStringLiteral(" KB");
+}
+
+QString formatPreviewBytes(std::int64_t bytes) {
+    return formatBytes(bytes, 2);
+}
+
+QString formatGroupBytes(std::int64_t bytes) {
+    return formatBytes(bytes, 1);
 }
 
 } // namespace vossik

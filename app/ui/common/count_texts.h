@@ -7,10 +7,12 @@
 namespace vossik {
 
 // "999", "1.0k", "1.25M"
-QString compactCount(std::int64_t count);
+QString formatCompactCount(std::int64_t count);
 // "1,234,567"
-QString groupedCount(std::int64_t count);
+QString formatThousands(std::int64_t count);
 // "1023 B", "1.0 KB", "1.00 MB"
-QString sizeText(std::int64_t bytes, int megabyteDecimals = 2);
+QString formatPreviewBytes(std::int64_t bytes);
+// "1.0 MB"
+QString formatGroupBytes(std::int64_t bytes);
 
 } // namespace vossik

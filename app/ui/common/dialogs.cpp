@@ -289,7 +289,7 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
     column->addWidget(new DialogButtons({cancel, confirm}));
 }
 
-Task<bool> askToConfirm(const QWidget* context, Question question) {
+Task<bool> showConfirmDialog(const QWidget* context, Question question) {
     const auto answer =
         co_await showAppDialog<bool>(context, [&question, context](std::function<void(bool)> close) {
             auto* surface = new DialogSurface;

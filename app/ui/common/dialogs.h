@@ -150,7 +150,7 @@ public:
 };
 
 // Whether the user confirms; dismissing the dialog is a no.
-Task<bool> askToConfirm(const QWidget* context, Question question);
+Task<bool> showConfirmDialog(const QWidget* context, Question question);
 
 // Says that the user has to wait.
 class BusyDialogBody : public QWidget {

@@ -149,7 +149,7 @@ UiText failureMessage(std::exception_ptr error, QString message) {
             return UiText(u"无法写入磁盘。请释放磁盘空间后重试",
                           u"Nothing can be written to the disk. Free some space, then try again.")
                 .in(strings);
-        if (strings.localeName().startsWith(u"zh"))
+        if (localeIsChinese(strings))
             return message;
         if (const std::optional<QString> translated = translatedNetworkError(strings, error, message))
             return *translated;

@@ -53,7 +53,7 @@ PaletteColor colorOf(SnackBarKind kind) {
 
 static AppButton* smallButton(Icon icon) {
     const auto look = [](const AppTheme& theme) {
-        ButtonStyle style = buttonStyle(theme, ButtonKind::icon);
+        ButtonStyle style = appButtonStyle(theme, ButtonKind::icon);
         style.padding = {11, 11};
         style.minimumSize = {40, 40};
         return style;

@@ -34,7 +34,7 @@ void PasswordField::retranslate(const AppLocalizations&) {
 VerificationCodeField::VerificationCodeField(QWidget* parent)
     : Localized(Icon::code, QString(), parent)
     , m_send(new AppButton([](const AppTheme& theme) {
-        ButtonStyle style = buttonStyle(theme, ButtonKind::text);
+        ButtonStyle style = appButtonStyle(theme, ButtonKind::text);
         style.foreground = readableOnRaisedSurface(theme.palette);
         style.padding = {12, 12};
         style.fontWeight = 600;

@@ -19,7 +19,7 @@ LoadedPage::LoadedPage(LoadedPageTexts texts, QWidget* parent)
     m_ringDelay.setInterval(150ms);
     connect(&m_ringDelay, &QTimer::timeout, this, [this] {
         auto* holder = new QWidget;
-        holder->setAccessibleName(UiText(u"正在加载", u"Loading").in(this));
+        holder->setAccessibleName(UiText(&AppLocalizations::loading).in(this));
         auto* column = new QVBoxLayout(holder);
         auto* ring = new ProgressRing(32, 3);
         ring->setTrack(&AppPalette::border);

@@ -31,7 +31,7 @@ public:
     virtual bool has(ShellTab tab) const = 0;
     virtual bool has(ShellSubPage page) const = 0;
 
-    virtual void showTab(ShellTab tab) = 0;
+    virtual void switchTab(ShellTab tab) = 0;
     virtual void openSubPage(ShellSubPage page) = 0;
     virtual void closeSubPage() = 0;
     // `goBack` is asked before the sub-page closes, for as long as `owner` lives; the last one first. True

@@ -118,7 +118,7 @@ void Banner::setWorking() {
 AppButton* Banner::addButton(ButtonKind kind, const UiText& label) {
     auto* button = new AppButton(
         [this, kind](const AppTheme& theme) {
-            ButtonStyle style = buttonStyle(theme, kind);
+            ButtonStyle style = appButtonStyle(theme, kind);
             style.padding = {12, 8};
             style.minimumSize = {40, 40};
             style.fontWeight = 600;

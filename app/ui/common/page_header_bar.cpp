@@ -12,7 +12,7 @@ PageHeaderBar::PageHeaderBar(const UiText& title, QWidget* parent)
     : Localized(parent)
     , m_row(new QHBoxLayout(this))
     , m_back(new AppButton([](const AppTheme& theme) {
-        ButtonStyle style = buttonStyle(theme, ButtonKind::icon);
+        ButtonStyle style = appButtonStyle(theme, ButtonKind::icon);
         style.background = theme.palette.raisedSurface;
         style.border = theme.palette.border;
         style.foreground = theme.palette.textPrimary;

@@ -2,6 +2,7 @@
 
 #include "base/async/worker.h"
 #include "base/text.h"
+#include "ui/common/painted_part.h"
 #include "ui/common/theme.h"
 
 #include <QBuffer>
@@ -21,6 +22,15 @@ ServiceImage::ServiceImage(FetchImage fetch, Look look, QWidget* parent)
     , m_fetch(std::move(fetch))
     , m_look(std::move(look)) {
     setFixedSize(m_look.size, m_look.size);
+}
+
+void ServiceImage::nameParts(const QByteArray& prefix) {
+    auto* picture = new PaintedPart(this, prefix + "_logo");
+    auto* letter = new PaintedPart(this, prefix + "_fallback");
+    new PaintedPart(letter, prefix + "_fallback_surface");
+    picture->hide();
+    connect(this, &ServiceImage::pictureChanged, picture, &QWidget::setVisible);
+    connect(this, &ServiceImage::pictureChanged, letter, &QWidget::setHidden);
 }
 
 void ServiceImage::show(const QString& imageLink, const QString& name) {

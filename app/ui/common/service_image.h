@@ -30,6 +30,8 @@ public:
     ServiceImage(FetchImage fetch, Look look, QWidget* parent = nullptr);
 
     void show(const QString& link, const QString& name);
+    // "home_brand" names its picture "home_brand_logo", and the letter "home_brand_fallback".
+    void nameParts(const QByteArray& prefix);
     TaskScope& taskScope() { return m_scope; }
 
 Q_SIGNALS:

@@ -157,7 +157,7 @@ void FormTextField::paintEvent(QPaintEvent*) {
     const AppPalette palette = appPaletteOf(this);
     QPainter painter(this);
     paintSurface(painter, QRect(0, 0, width(), lineHeight),
-                 inputFieldSurface(palette, {isEnabled(), m_editor->hasFocus(), m_isWrong}));
+                 inputFieldTheme(palette, {isEnabled(), m_editor->hasFocus(), m_isWrong}));
     painter.setOpacity(isEnabled() ? 1 : 0.5);
     const auto place = [this](const QRectF& area) {
         return isRightToLeft() ? QRectF(width() - area.right(), area.y(), area.width(), area.height()) : area;
@@ -241,7 +241,7 @@ bool SearchField::eventFilter(QObject*, QEvent* event) {
 void SearchField::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     paintSurface(painter, rect(),
-                 inputFieldSurface(appPaletteOf(this), {isEnabled(), m_editor->hasFocus(), false}));
+                 inputFieldTheme(appPaletteOf(this), {isEnabled(), m_editor->hasFocus(), false}));
 }
 
 } // namespace vossik

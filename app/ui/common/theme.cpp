@@ -56,7 +56,7 @@ Surface cardSurface(const AppPalette& palette) {
     return {.background = palette.card, .border = palette.border, .radius = 18};
 }
 
-Surface inputFieldSurface(const AppPalette& palette, FieldState state) {
+Surface inputFieldTheme(const AppPalette& palette, FieldState state) {
     Surface field{.background = palette.raisedSurface, .border = palette.border, .radius = 12};
     if (!state.enabled) {
         field.border = colorWithAlpha(palette.border, palette.border.alphaF() * 0.6);
@@ -68,7 +68,7 @@ Surface inputFieldSurface(const AppPalette& palette, FieldState state) {
     return field;
 }
 
-ButtonStyle buttonStyle(const AppTheme& theme, ButtonKind kind) {
+ButtonStyle appButtonStyle(const AppTheme& theme, ButtonKind kind) {
     ButtonStyle style{.foreground = theme.palette.textSecondary,
                       .disabledForeground = colorWithAlpha(theme.palette.textPrimary, 0.38)};
     switch (kind) {

@@ -78,7 +78,7 @@ struct FieldState {
     bool focused = false;
     bool wrong = false; // what was entered is refused
 };
-Surface inputFieldSurface(const AppPalette& palette, FieldState state);
+Surface inputFieldTheme(const AppPalette& palette, FieldState state);
 
 struct ButtonStyle {
     QColor background = Qt::transparent;
@@ -93,7 +93,7 @@ struct ButtonStyle {
 };
 
 enum class ButtonKind { icon, text, outlined, filled };
-ButtonStyle buttonStyle(const AppTheme& theme, ButtonKind kind);
+ButtonStyle appButtonStyle(const AppTheme& theme, ButtonKind kind);
 
 // Shadows of what lies above the page; `glow` adds light in the accent colour.
 QList<Shadow> elevationShadows(const QWidget* context, bool visible, bool glow = false);

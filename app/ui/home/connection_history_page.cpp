@@ -119,12 +119,13 @@ static void tellUnsaved(const QWidget* context) {
 }
 
 ScopedTask ConnectionHistoryPage::clear() {
-    const bool isSure = co_await askToConfirm(this, {.icon = Icon::remove,
-                                                     .title = &AppLocalizations::clearAll,
-                                                     .message = &AppLocalizations::clearAllConnectionHistory,
-                                                     .confirmLabel = &AppLocalizations::confirm,
-                                                     .cancelLabel = &AppLocalizations::cancel,
-                                                     .isDestructive = true});
+    const bool isSure =
+        co_await showConfirmDialog(this, {.icon = Icon::remove,
+                                          .title = &AppLocalizations::clearAll,
+                                          .message = &AppLocalizations::clearAllConnectionHistory,
+                                          .confirmLabel = &AppLocalizations::confirm,
+                                          .cancelLabel = &AppLocalizations::cancel,
+                                          .isDestructive = true});
     if (isSure && !co_await m_settings.clearConnectionHistory())
         tellUnsaved(this);
 }

@@ -2,7 +2,7 @@
 
 namespace vossik {
 
-HomeConnection homeConnection(const ShownConnection& shown, bool isCleanupPending) {
+HomeConnectionStatus homeConnectionStatus(const ShownConnection& shown, bool isCleanupPending) {
     const bool isDisconnecting = shown.status == ConnectionStatus::disconnecting;
     return {.state = {.isConnected = shown.status == ConnectionStatus::connected,
                       .isConnecting =
@@ -14,7 +14,7 @@ HomeConnection homeConnection(const ShownConnection& shown, bool isCleanupPendin
 }
 
 HomeScreen::HomeScreen(Services services, Sources sources, HomeActions actions, QWidget* parent)
-    : HomePage(std::move(services), std::move(actions), parent)
+    : HomeConnectPage(std::move(services), std::move(actions), parent)
     , m_sources(sources) {
     m_changes.push_back(sources.connection.observe([this](const ShownConnection&) { showConnection(); }));
     m_changes.push_back(sources.core.observe([this](const ConnectionState&) {
@@ -36,7 +36,7 @@ HomeScreen::HomeScreen(Services services, Sources sources, HomeActions actions, 
 
 void HomeScreen::showConnection() {
     const ShownConnection& shown = m_sources.connection.shown();
-    setConnection(homeConnection(shown, m_sources.core.value().isCleanupPending));
+    setConnection(homeConnectionStatus(shown, m_sources.core.value().isCleanupPending));
     if (shown.status != ConnectionStatus::connected)
         setMetrics(std::nullopt);
 }

@@ -1,15 +1,15 @@
 // The home page of a running client: shows the connection and the nodes as they are now.
 //
 //   auto* page = new HomeScreen({m_settings, m_airport, …}, {m_connection, m_core.connectionState(), …},
-//                               {.toggleConnection = [this] { m_connection.toggle().detach(); }, …});
+//                               {.openHistory = [this] { openHistory(); }, …});
 #pragma once
 
 #include "connection/connection_controller.h"
-#include "ui/home/home_page.h"
+#include "ui/home/home_connect_page.h"
 
 namespace vossik {
 
-class HomeScreen : public HomePage {
+class HomeScreen : public HomeConnectPage {
     Q_OBJECT
 
 public:
@@ -34,6 +34,6 @@ private:
 };
 
 // What the home page shows of a connection.
-HomeConnection homeConnection(const ShownConnection& shown, bool isCleanupPending);
+HomeConnectionStatus homeConnectionStatus(const ShownConnection& shown, bool isCleanupPending);
 
 } // namespace vossik

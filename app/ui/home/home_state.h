@@ -9,7 +9,7 @@
 
 namespace vossik {
 
-struct HomeConnection {
+struct HomeConnectionStatus {
     HomeConnectState state;
     bool hasFailed = false;
     UiText message; // below the status: a failure with its trace identifier, or what happens now
@@ -35,12 +35,12 @@ struct HomeNodes {
 struct HomeActions {
     std::function<void()> toggleConnection;
     std::function<void(RouteMode mode)> setRouteMode;
-    std::function<void(const ServerNode& node)> selectNode;
-    std::function<void()> refreshNodes;
-    std::function<void()> testLatency;
-    std::function<void()> smartConnect;
-    std::function<void()> openHistory;
-    std::function<void()> manageRoutingRules;
+    std::function<void(const ServerNode& node)> onSelect;
+    std::function<void()> onRefresh;
+    std::function<void()> onTestLatency;
+    std::function<void()> onSmartConnect;
+    std::function<void()> onOpenHistory;
+    std::function<void()> onManageRoutingRules;
 };
 
 } // namespace vossik

@@ -46,7 +46,7 @@ private:
     QVariantAnimation m_way;
 };
 
-static QColor AppPalette::* dotColor(const HomeConnection& connection) {
+static QColor AppPalette::* dotColor(const HomeConnectionStatus& connection) {
     const HomeConnectState& state = connection.state;
     if (state.isDisconnecting && state.canRetryCleanup)
         return &AppPalette::warning;
@@ -57,7 +57,7 @@ static QColor AppPalette::* dotColor(const HomeConnection& connection) {
     return connection.hasFailed ? &AppPalette::danger : &AppPalette::textTertiary;
 }
 
-UiText connectionTitle(const HomeConnection& connection, bool busyFirst) {
+UiText connectionTitle(const HomeConnectionStatus& connection, bool busyFirst) {
     const HomeConnectState& state = connection.state;
     if (state.isDisconnecting)
         return &AppLocalizations::disconnectingLabel;
@@ -132,7 +132,7 @@ void HomeStatus::setLayout(bool isBeside, bool isCompact) {
     setConnection(m_connection); // colours its texts
 }
 
-void HomeStatus::setConnection(const HomeConnection& connection) {
+void HomeStatus::setConnection(const HomeConnectionStatus& connection) {
     m_connection = connection;
     m_dot->setColor(dotColor(connection));
     m_button->setState(connection.state);

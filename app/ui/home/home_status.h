@@ -19,7 +19,7 @@ class HomeStatus : public Localized<QWidget> {
 public:
     explicit HomeStatus(QWidget* parent = nullptr);
 
-    void setConnection(const HomeConnection& connection);
+    void setConnection(const HomeConnectionStatus& connection);
     // Beside other things the texts begin at one edge, alone they stand in the middle.
     void setLayout(bool isBeside, bool isCompact);
 
@@ -32,7 +32,7 @@ protected:
 private:
     UiText title() const;
 
-    HomeConnection m_connection;
+    HomeConnectionStatus m_connection;
     QVBoxLayout* m_column;
     QHBoxLayout* m_detailRow;
     QWidget* m_state;
@@ -46,6 +46,6 @@ private:
 
 // "Connected", "Connecting…": what the connection is doing. When it is connected and already busy again, the
 // page tells the one or the other.
-UiText connectionTitle(const HomeConnection& connection, bool busyFirst);
+UiText connectionTitle(const HomeConnectionStatus& connection, bool busyFirst);
 
 } // namespace vossik

@@ -47,7 +47,7 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
     m_list = new RowList(
         [this] {
             auto* row = new NodeRow(m_services.speeds);
-            connect(row, &NodeRow::favoriteToggled, this, m_services.toggleFavorite);
+            connect(row, &NodeRow::favoriteToggled, this, m_services.onToggleFavorite);
             return row;
         },
         [this](ListRow& listRow, int index) {
@@ -66,8 +66,8 @@ NodePicker::NodePicker(Services services, bool isSheet, QWidget* parent)
     m_list->setPadding({8, 4, 8, 4});
     connect(m_list, &RowList::activated, this, [this](int index) {
         const ServerNode node = m_shown[index];
-        if (m_services.actions.selectNode)
-            m_services.actions.selectNode(node);
+        if (m_services.actions.onSelect)
+            m_services.actions.onSelect(node);
         Q_EMIT closeRequested();
     });
 
@@ -177,8 +177,8 @@ QWidget* NodePicker::failure(const HomeNodes& nodes) {
                  return lines.join(u'\n');
              },
          .actionKey = QStringLiteral("node_load_retry")});
-    if (m_services.actions.refreshNodes)
-        connect(panel, &StatePanel::actionRequested, this, [this] { m_services.actions.refreshNodes(); });
+    if (m_services.actions.onRefresh)
+        connect(panel, &StatePanel::actionRequested, this, [this] { m_services.actions.onRefresh(); });
     return panel;
 }
 

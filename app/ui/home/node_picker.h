@@ -20,7 +20,7 @@ public:
     struct Services {
         NodeListState& state;
         HomeActions actions;
-        std::function<void(const QString& nodeName)> toggleFavorite;
+        std::function<void(const QString& nodeName)> onToggleFavorite;
         const AirportConfig& airport;
         const Notifier<LiveSpeeds>& speeds;
     };

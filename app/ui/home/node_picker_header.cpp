@@ -92,7 +92,7 @@ NodePickerHeader::NodePickerHeader(const HomeActions& actions, bool isCompact, Q
 void NodePickerHeader::addIcons(QBoxLayout& row) {
     auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refreshNodes);
     refresh->setObjectName(QStringLiteral("node_picker_action_refresh_nodes"));
-    offer(refresh, m_actions.refreshNodes);
+    offer(refresh, m_actions.onRefresh);
     auto* more = new AppButton(Icon::more, &AppLocalizations::moreActions);
     more->setObjectName(QStringLiteral("node_action_more"));
     connect(more, &QPushButton::clicked, this, [this, more] {
@@ -107,9 +107,9 @@ void NodePickerHeader::addIcons(QBoxLayout& row) {
                 connect(entry, &QAction::triggered, this, [action] { action(); });
         };
         add(Icon::lightning, &AppLocalizations::smartConnectLabel,
-            QStringLiteral("node_picker_menu_smart_connect"), m_actions.smartConnect);
+            QStringLiteral("node_picker_menu_smart_connect"), m_actions.onSmartConnect);
         add(Icon::speed, &AppLocalizations::testLatencyLabel, QStringLiteral("node_picker_menu_test_latency"),
-            m_actions.testLatency);
+            m_actions.onTestLatency);
         const int left = isRightToLeft() ? 0 : more->width() - menu->sizeHint().width();
         menu->popup(more->mapToGlobal(QPoint(left, more->height())));
         if (more->hasFocus())
@@ -128,9 +128,9 @@ void NodePickerHeader::addBar(QBoxLayout& column) {
                                   QStringLiteral("node_picker_action_refresh_nodes"));
     auto* test = new BarButton(Icon::speed, &AppLocalizations::testLatencyLabel,
                                QStringLiteral("node_picker_action_test_latency"));
-    offer(smart, m_actions.smartConnect);
-    offer(refresh, m_actions.refreshNodes);
-    offer(test, m_actions.testLatency);
+    offer(smart, m_actions.onSmartConnect);
+    offer(refresh, m_actions.onRefresh);
+    offer(test, m_actions.onTestLatency);
     auto* bar = new QHBoxLayout;
     bar->setSpacing(8);
     for (BarButton* button : {smart, refresh, test})

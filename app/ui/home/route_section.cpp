@@ -68,12 +68,12 @@ RouteSection::RouteSection(const HomeActions& actions, QWidget* parent)
     column->setSpacing(8);
     column->addWidget(m_node);
     column->addWidget(m_modes);
-    if (actions.manageRoutingRules) {
+    if (actions.onManageRoutingRules) {
         const UiText label(u"管理分流规则", u"Manage routing rules");
         auto* manage = new CardButton(Icon::rules, 48, QStringLiteral("home_manage_routing_rules"));
         manage->texts().addWidget(new TextLabel({14, 500, 1.4}, label));
         manage->setText(label);
-        connect(manage, &QPushButton::clicked, this, [actions] { actions.manageRoutingRules(); });
+        connect(manage, &QPushButton::clicked, this, [actions] { actions.onManageRoutingRules(); });
         column->addWidget(manage);
     }
 }

@@ -53,9 +53,8 @@ Banner* silentNodeBanner() {
 }
 
 Banner* noNetworkBanner() {
-    auto* banner =
-        new Banner(always(warningBar), Icon::warning,
-                   {u"这台电脑没有网络连接。", u"This computer has no network."}, {}, Banner::Fill::solid);
+    auto* banner = new Banner(always(warningBar), Icon::warning, &AppLocalizations::offlineNoInternet, {},
+                              Banner::Fill::solid);
     banner->setObjectName(QStringLiteral("no_network_banner"));
     return banner;
 }

@@ -2,7 +2,7 @@
 
 #include "ui/common/feedback_toast.h"
 #include "ui/common/text_label.h"
-#include "ui/settings/theme_colors_editor.h"
+#include "ui/settings/theme_colours_editor.h"
 
 #include <QVBoxLayout>
 
@@ -49,11 +49,11 @@ AppearanceSection::AppearanceSection(SettingsService& settings, const BrandingSt
     add(titled(&AppLocalizations::theme, m_themes));
     addRow(colors);
 
-    connect(m_languages, &ChoiceGroup::chosen, this, &AppearanceSection::chooseLanguage);
+    connect(m_languages, &ChoiceGroup::chosen, this, &AppearanceSection::selectLanguage);
     connect(m_themes, &ChoiceGroup::chosen, this,
             [this](int index) { m_settings.setThemeMode(themes[index]).detach(); });
     connect(colors, &SettingRow::clicked, this,
-            [this, &branding] { editThemeColors(this, m_settings, branding).detach(); });
+            [this, &branding] { openThemeColoursEditor(this, m_settings, branding).detach(); });
     showSettings(settings.current());
 }
 
@@ -62,7 +62,7 @@ void AppearanceSection::showSettings(const Settings& settings) {
     m_themes->setCurrent(int(themes.indexOf(settings.themeMode)));
 }
 
-ScopedTask AppearanceSection::chooseLanguage(int index) {
+ScopedTask AppearanceSection::selectLanguage(int index) {
     const QString language = languages[index];
     if (co_await m_settings.setLanguage(language))
         showAppSnackBar(this, QStringLiteral("Language set to: ") + language, SnackBarKind::success);

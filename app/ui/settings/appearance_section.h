@@ -19,7 +19,7 @@ public:
 
 private:
     void showSettings(const Settings& settings);
-    ScopedTask chooseLanguage(int index);
+    ScopedTask selectLanguage(int index);
 
     SettingsService& m_settings;
     ChoiceGroup* m_languages;

@@ -16,7 +16,7 @@ BundleBannerLevel bundleBannerLevel(const BundleRuntimeStatus& status) {
                                           : none;
 }
 
-UiText bundleBannerText(const BundleRuntimeStatus& status) {
+UiText bannerText(const BundleRuntimeStatus& status) {
     if (status.legacyFallback)
         return {u"中间件长时间离线,已回退到旧配置模式",
                 u"Middleware offline for an extended period — reverted to legacy configuration mode."};

@@ -10,7 +10,7 @@ namespace vossik {
 enum class BundleBannerLevel { none, info, warning, error };
 
 BundleBannerLevel bundleBannerLevel(const BundleRuntimeStatus& status);
-UiText bundleBannerText(const BundleRuntimeStatus& status);
+UiText bannerText(const BundleRuntimeStatus& status);
 // "59m"
 QString formatAge(std::int64_t seconds);
 

@@ -12,7 +12,7 @@ ChainProxySection::ChainProxySection(UserSubscriptionService& personalNodes, QWi
     , m_change(personalNodes.observe([this] { showChain(); })) {
     m_exit->setObjectName(QStringLiteral("settings_chain_proxy"));
     addRow(m_exit);
-    connect(m_exit, &SettingRow::clicked, this, &ChainProxySection::edit);
+    connect(m_exit, &SettingRow::clicked, this, &ChainProxySection::editChainProxy);
     personalNodes.ensureInitialized().ignoreFailure(); // the dialog tells it
     showChain();
 }
@@ -39,7 +39,7 @@ void ChainProxySection::showChain() {
         });
 }
 
-ScopedTask ChainProxySection::edit() {
+ScopedTask ChainProxySection::editChainProxy() {
     const auto isChanged = co_await showAppDialog<bool>(this, [this](std::function<void(bool)> close) {
         return new ChainProxyDialog(m_personalNodes, m_core.chainsSafely, std::move(close),
                                     this); // its first texts are made before it is shown

@@ -21,7 +21,7 @@ public:
 
 private:
     void showChain();
-    ScopedTask edit();
+    ScopedTask editChainProxy();
 
     UserSubscriptionService& m_personalNodes;
     CoreFeatures m_core;

@@ -48,25 +48,26 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     column->addWidget(m_lines);
 
     connect(m_copy, &QPushButton::clicked, this, [this] { copyText(this, m_lines->toPlainText()); });
-    connect(m_refresh, &QPushButton::clicked, this, &ClientLogCard::refresh);
-    connect(clear, &QPushButton::clicked, this, &ClientLogCard::clear);
-    m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return statusText(); },
+    connect(m_refresh, &QPushButton::clicked, this, &ClientLogCard::refreshClientLogs);
+    connect(clear, &QPushButton::clicked, this, &ClientLogCard::clearClientLogs);
+    m_view.emplace(log, DebugLogView::Page{.statusText = [this] { return debugLogStatusText(); },
                                            .startRefresh =
                                                [this] {
                                                    m_serviceSection.clear();
-                                                   m_timer = m_clock.every(5s, [this] { refresh(); });
-                                                   refresh();
+                                                   m_timer =
+                                                       m_clock.every(5s, [this] { refreshClientLogs(); });
+                                                   refreshClientLogs();
                                                },
                                            .stopRefresh = [this] { m_timer.cancel(); }});
     m_textChange = m_view->text().observe([this](const QString& text) { showText(text); });
     showText(m_view->text().value());
 }
 
-QString ClientLogCard::file() const {
+QString ClientLogCard::currentLogFilePath() const {
     return m_log.session() ? QDir::toNativeSeparators(m_log.session()->file) : QString();
 }
 
-QString ClientLogCard::statusText() const {
+QString ClientLogCard::debugLogStatusText() const {
     const auto& session = m_log.session();
     if (!session)
         return UiText(
@@ -77,12 +78,13 @@ QString ClientLogCard::statusText() const {
     return QStringLiteral(
                "Log file: %1\nMode: app logs + runtime core bridge%2\nEncrypted: AES-GCM per record\n"
                "Expires: %3")
-        .arg(file(), m_access.hasServiceLog() ? QStringLiteral(" + remote debug tail") : QString(),
+        .arg(currentLogFilePath(),
+             m_access.hasServiceLog() ? QStringLiteral(" + remote debug tail") : QString(),
              utcDateTime(session->expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
 }
 
 void ClientLogCard::showText(const QString& text) {
-    m_file->setText([file = file()](const AppLocalizations& strings) {
+    m_file->setText([file = currentLogFilePath()](const AppLocalizations& strings) {
         return UiText(u"当前文件：", u"Current file: ").in(strings) + file;
     });
     if (text == m_lines->toPlainText())
@@ -95,7 +97,7 @@ void ClientLogCard::showText(const QString& text) {
     bar->setValue(isAtEnd ? bar->maximum() : place);
 }
 
-ScopedTask ClientLogCard::refresh() {
+ScopedTask ClientLogCard::refreshClientLogs() {
     if (!m_log.session() || m_refresh->isBusy())
         co_return;
     const Busy busy(m_refresh);
@@ -124,11 +126,11 @@ ScopedTask ClientLogCard::askService() {
         told = co_await m_access.readServiceLog();
     } catch (const std::exception&) {
         title = QStringLiteral("== Remote tail error ==\n");
-        told.lines = debugAccessRefusal(std::current_exception()).in(this);
+        told.lines = debugErrorText(std::current_exception()).in(this);
     }
     m_isServiceAsked = false;
     if (told.refusal)
-        showFailure(this, told.refusal, u"debug-access", debugAccessRefusal(told.refusal));
+        showFailure(this, told.refusal, u"debug-access", debugErrorText(told.refusal));
     m_serviceSection = told.lines.isEmpty() ? QString() : title + told.lines;
     m_serviceMessage = told.message;
     publish(session);
@@ -144,13 +146,13 @@ void ClientLogCard::publish(int session) {
         sections += m_serviceMessage.isEmpty()
                         ? UiText(u"(暂无本地日志内容)", u"(no local log content yet)").in(this)
                         : m_serviceMessage;
-    m_log.shownText().set(QStringLiteral("Log file: %1\n\n").arg(file()) +
+    m_log.shownText().set(QStringLiteral("Log file: %1\n\n").arg(currentLogFilePath()) +
                           sections.join(QStringLiteral("\n\n")));
 }
 
-void ClientLogCard::clear() {
+void ClientLogCard::clearClientLogs() {
     m_log.clearLogFile();
-    showText(QStringLiteral("Log file: %1\n\n(cleared)").arg(file()));
+    showText(QStringLiteral("Log file: %1\n\n(cleared)").arg(currentLogFilePath()));
 }
 
 } // namespace vossik

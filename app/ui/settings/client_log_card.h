@@ -23,14 +23,14 @@ public:
 
 private:
     // How logging stands, while there are no lines to show.
-    QString statusText() const;
-    QString file() const;
+    QString debugLogStatusText() const;
+    QString currentLogFilePath() const;
     void showText(const QString& text);
-    ScopedTask refresh();
+    ScopedTask refreshClientLogs();
     ScopedTask askService();
     // What there is, unless another session has begun since.
     void publish(int session);
-    void clear();
+    void clearClientLogs();
 
     DebugAccess& m_access;
     DebugLog& m_log;

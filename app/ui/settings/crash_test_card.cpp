@@ -38,7 +38,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
     for (const CrashTrigger& trigger : triggers) {
         auto* button = new AppButton(
             [](const AppTheme& theme) {
-                ButtonStyle style = buttonStyle(theme, ButtonKind::outlined);
+                ButtonStyle style = appButtonStyle(theme, ButtonKind::outlined);
                 style.border = colorWithAlpha(theme.palette.danger, 0.6);
                 style.padding = {16, 12};
                 return style;
@@ -47,7 +47,7 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
                 return UiText(u"触发 ", u"Trigger ").in(strings) + name;
             });
         button->setObjectName(QStringLiteral("tools_crash_") + trigger.name.section(u' ', 0, 0));
-        connect(button, &QPushButton::clicked, this, [this, trigger] { run(trigger); });
+        connect(button, &QPushButton::clicked, this, [this, trigger] { confirmCrashTrigger(trigger); });
         buttons->addWidget(button);
     }
     auto* column = new QVBoxLayout(this);
@@ -58,9 +58,9 @@ CrashTestCard::CrashTestCard(const std::vector<CrashTrigger>& triggers, LogLine 
     column->addLayout(buttons);
 }
 
-ScopedTask CrashTestCard::run(CrashTrigger trigger) {
+ScopedTask CrashTestCard::confirmCrashTrigger(CrashTrigger trigger) {
     const QString name = trigger.name.section(u' ', 0, 0);
-    const bool isWanted = co_await askToConfirm(
+    const bool isWanted = co_await showConfirmDialog(
         this,
         {.icon = Icon::bug,
          .title =

@@ -24,7 +24,7 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 private:
-    ScopedTask run(CrashTrigger trigger);
+    ScopedTask confirmCrashTrigger(CrashTrigger trigger);
 
     const LogLine m_log;
     TaskScope m_scope;

@@ -9,7 +9,7 @@
 
 namespace vossik {
 
-UiText debugAccessRefusal(const std::exception_ptr& failure) {
+UiText debugErrorText(const std::exception_ptr& failure) {
     QString text;
     try {
         std::rethrow_exception(failure);
@@ -74,7 +74,7 @@ ScopedTask DebugAccessDialog::submit() {
             co_return;
         }
     } catch (const std::exception&) {
-        refusal = debugAccessRefusal(std::current_exception());
+        refusal = debugErrorText(std::current_exception());
     }
     m_code->setMessage(refusal, true);
 }

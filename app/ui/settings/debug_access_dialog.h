@@ -31,6 +31,6 @@ private:
 };
 
 // Why the service or the client refused.
-UiText debugAccessRefusal(const std::exception_ptr& failure);
+UiText debugErrorText(const std::exception_ptr& failure);
 
 } // namespace vossik

@@ -75,7 +75,7 @@ LanExposureDialog::LanExposureDialog(SettingsService& settings, LanProxyCreds& s
     connect(m_save, &QPushButton::clicked, this, &LanExposureDialog::save);
     connect(cancel, &QPushButton::clicked, this, [this] { m_close(Result::cancelled); });
     setExposed(m_switch->isChecked());
-    findAddress();
+    detectLanAddress();
 }
 
 QWidget* LanExposureDialog::makeDetails() {
@@ -146,7 +146,7 @@ void LanExposureDialog::showCredentials() {
     m_httpUrl->setValue(url("http", settings.localHttpPort));
 }
 
-ScopedTask LanExposureDialog::findAddress() {
+ScopedTask LanExposureDialog::detectLanAddress() {
     m_addressRow->setValue(&AppLocalizations::lanAddressNotDetected);
     m_address = lanAddress(co_await onWorker(readLocalAddresses));
     if (!m_address)

@@ -27,7 +27,7 @@ private:
     void setExposed(bool isExposed);
     void makeCredentials();
     void showCredentials();
-    ScopedTask findAddress();
+    ScopedTask detectLanAddress();
     ScopedTask save();
 
     SettingsService& m_settings;

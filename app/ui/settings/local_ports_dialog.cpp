@@ -19,7 +19,7 @@ static Task<bool> store(SettingsService& settings, int socksPort, int httpPort, 
 static AppButton* linkButton(const UiText& text) {
     return new AppButton(
         [](const AppTheme& theme) {
-            ButtonStyle style = buttonStyle(theme, ButtonKind::text);
+            ButtonStyle style = appButtonStyle(theme, ButtonKind::text);
             style.foreground = theme.palette.accent;
             style.padding = {8, 14};
             return style;

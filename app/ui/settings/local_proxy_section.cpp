@@ -27,7 +27,7 @@ LocalProxySection::LocalProxySection(Services services, QWidget* parent)
     add(makeStatus());
     addRow(ports);
     addRow(lan);
-    connect(ports, &SettingRow::clicked, this, &LocalProxySection::editPorts);
+    connect(ports, &SettingRow::clicked, this, &LocalProxySection::editLocalProxyPorts);
     connect(lan, &SettingRow::clicked, this, &LocalProxySection::editLanExposure);
     showStatus();
 }
@@ -60,7 +60,7 @@ void LocalProxySection::showStatus() {
         m_state->setState({u"未连接", u"Inactive"}, &AppPalette::textSecondary);
 }
 
-ScopedTask LocalProxySection::editPorts() {
+ScopedTask LocalProxySection::editLocalProxyPorts() {
     using Result = LocalPortsDialog::Result;
     const QList<int> former = m_services.settings.current().localProxyPorts();
     const Result result = (co_await showAppDialog<Result>(this, [this](std::function<void(Result)> close) {

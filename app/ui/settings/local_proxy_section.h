@@ -27,7 +27,7 @@ public:
 private:
     QWidget* makeStatus();
     void showStatus();
-    ScopedTask editPorts();
+    ScopedTask editLocalProxyPorts();
     ScopedTask editLanExposure();
 
     const Services m_services;

@@ -40,7 +40,7 @@ QString kindText(NetworkKind kind, const AppLocalizations& strings) {
     return strings.other();
 }
 
-Task<QStringList> ownAddresses() {
+Task<QStringList> listLocalAddresses() {
     QStringList addresses;
     for (const LocalAddress& address : co_await onWorker(readLocalAddresses))
         addresses += address.address;
@@ -59,10 +59,10 @@ double average(const QList<std::int64_t>& times) {
 
 } // namespace
 
-ScopedTaskOf<QString> diagnoseNetwork(ToolCard* card, NetworkTools tools) {
-    const Task<QStringList> addresses = ownAddresses();
+ScopedTaskOf<QString> diagnoseNetwork(ToolSectionCard* card, NetworkTools tools) {
+    const Task<QStringList> addresses = listLocalAddresses();
     const Task<HostLookup> lookup = lookUpHost(tools.clock, testDomain.toString(), 4s);
-    const Task<std::optional<QString>> outside = publicAddress(tools.http, tools.addressSource);
+    const Task<std::optional<QString>> outside = lookupPublicIp(tools.http, tools.addressSource);
     const QStringList local = co_await addresses;
     const HostLookup found = co_await lookup;
     const std::optional<QString> address = co_await outside;
@@ -87,13 +87,13 @@ ScopedTaskOf<QString> diagnoseNetwork(ToolCard* card, NetworkTools tools) {
         .join(u'\n');
 }
 
-ScopedTaskOf<QString> checkWifi(ToolCard* card, NetworkTools tools) {
+ScopedTaskOf<QString> checkWifi(ToolSectionCard* card, NetworkTools tools) {
     const std::vector<NetworkKind> networks = tools.networks();
     if (std::ranges::find(networks, NetworkKind::wifi) == networks.end())
         co_return card->strings().notWifiConnection();
-    const Task<QStringList> addresses = ownAddresses();
+    const Task<QStringList> addresses = listLocalAddresses();
     const Task<HostLookup> lookup = lookUpHost(tools.clock, testDomain.toString(), 10s);
-    const Task<std::optional<QString>> outside = publicAddress(tools.http, tools.addressSource);
+    const Task<std::optional<QString>> outside = lookupPublicIp(tools.http, tools.addressSource);
     const QStringList local = co_await addresses;
     const bool hasDns = !(co_await lookup).addresses.isEmpty();
     const std::optional<QString> address = co_await outside;
@@ -119,7 +119,7 @@ ScopedTaskOf<QString> checkWifi(ToolCard* card, NetworkTools tools) {
         .join(u'\n');
 }
 
-ScopedTaskOf<QString> measureSpeed(ToolCard* card, SpeedTest* test, SpeedTestMode mode) {
+ScopedTaskOf<QString> measureSpeed(ToolSectionCard* card, SpeedTest* test, SpeedTestMode mode) {
     const AppLocalizations& strings = card->strings();
     const SpeedTest::Texts texts{.refused =
                                      [&strings](int status) {
@@ -134,13 +134,12 @@ ScopedTaskOf<QString> measureSpeed(ToolCard* card, SpeedTest* test, SpeedTestMod
         const QString modeText = mode == SpeedTestMode::quick      ? strings.speedModeQuick()
                                  : mode == SpeedTestMode::standard ? strings.speedModeStandard()
                                                                    : strings.speedModeAccurate();
-        co_return QStringList{
-            line(strings.modeLabel(), modeText),
-            line(strings.downloadSpeed(), number(result.megabits()) + QStringLiteral(" Mbps")),
-            line(strings.downloadedData(),
-                 number(double(result.bytes) / 1024 / 1024) + QStringLiteral(" MB")),
-            line(strings.elapsed(), number(result.seconds) + QStringLiteral(" s")),
-            line(strings.host(), result.host)}
+        co_return QStringList{line(strings.modeLabel(), modeText),
+                              line(strings.downloadSpeed(), number(result.mbps()) + QStringLiteral(" Mbps")),
+                              line(strings.downloadedData(),
+                                   number(double(result.bytes) / 1024 / 1024) + QStringLiteral(" MB")),
+                              line(strings.elapsed(), number(result.seconds) + QStringLiteral(" s")),
+                              line(strings.host(), result.host)}
             .join(u'\n');
     } catch (const Error& failure) {
         error = failure.text();
@@ -148,7 +147,7 @@ ScopedTaskOf<QString> measureSpeed(ToolCard* card, SpeedTest* test, SpeedTestMod
     co_return strings.speedTestFailed(error);
 }
 
-ScopedTaskOf<QString> lookUpDomain(ToolCard* card, NetworkTools tools, QString domain) {
+ScopedTaskOf<QString> lookUpDomain(ToolSectionCard* card, NetworkTools tools, QString domain) {
     domain = trimmed(domain);
     if (domain.isEmpty())
         co_return card->strings().enterDomain();
@@ -161,8 +160,8 @@ ScopedTaskOf<QString> lookUpDomain(ToolCard* card, NetworkTools tools, QString d
         .join(u'\n');
 }
 
-ScopedTaskOf<QString> forgetDomains(ToolCard* card, NetworkTools tools, QString domain) {
-    const DnsFlush flush = co_await flushDnsCache(tools.clock, tools.commands);
+ScopedTaskOf<QString> forgetDomains(ToolSectionCard* card, NetworkTools tools, QString domain) {
+    const DnsFlushResult flush = co_await flushDnsCache(tools.clock, tools.commands);
     const AppLocalizations& strings = card->strings();
     const QString detail = flush.output.isEmpty() ? strings.notDetected() : flush.output;
     QStringList lines{
@@ -181,7 +180,7 @@ ScopedTaskOf<QString> forgetDomains(ToolCard* card, NetworkTools tools, QString 
     co_return lines.join(u'\n');
 }
 
-ScopedTaskOf<QString> ping(ToolCard* card, NetworkTools tools, QString host) {
+ScopedTaskOf<QString> ping(ToolSectionCard* card, NetworkTools tools, QString host) {
     constexpr int attempts = 4;
     host = trimmed(host);
     if (host.isEmpty())
@@ -196,7 +195,7 @@ ScopedTaskOf<QString> ping(ToolCard* card, NetworkTools tools, QString host) {
     for (int i = 0; i < attempts; ++i) {
         if (i > 0)
             co_await tools.clock.sleep(500ms);
-        const TcpProbe probe = co_await probeTcp(tools.clock, host, 443);
+        const TcpProbeResult probe = co_await tcpProbe(tools.clock, host, 443);
         if (probe.isOk)
             times += probe.time.count();
         text +=
@@ -217,7 +216,7 @@ ScopedTaskOf<QString> ping(ToolCard* card, NetworkTools tools, QString host) {
     co_return text;
 }
 
-ScopedTaskOf<QString> tcping(ToolCard* card, NetworkTools tools, QString host, QString port) {
+ScopedTaskOf<QString> tcping(ToolSectionCard* card, NetworkTools tools, QString host, QString port) {
     constexpr int attempts = 3;
     host = trimmed(host);
     bool isNumber = false;
@@ -227,7 +226,7 @@ ScopedTaskOf<QString> tcping(ToolCard* card, NetworkTools tools, QString host, Q
     QList<std::int64_t> times;
     QStringList failures;
     for (int i = 0; i < attempts; ++i) {
-        const TcpProbe probe = co_await probeTcp(tools.clock, host, quint16(number));
+        const TcpProbeResult probe = co_await tcpProbe(tools.clock, host, quint16(number));
         if (probe.isOk)
             times += probe.time.count();
         else

@@ -5,7 +5,7 @@
 #include "diagnostics/own_addresses.h"
 #include "diagnostics/speed_test.h"
 #include "identity/device_fingerprint.h"
-#include "ui/settings/tool_card.h"
+#include "ui/settings/tool_section_card.h"
 
 namespace vossik {
 
@@ -17,14 +17,14 @@ struct NetworkTools {
     std::function<std::vector<NetworkKind>()> networks;
 };
 
-ScopedTaskOf<QString> diagnoseNetwork(ToolCard* card, NetworkTools tools);
-ScopedTaskOf<QString> checkWifi(ToolCard* card, NetworkTools tools);
-ScopedTaskOf<QString> measureSpeed(ToolCard* card, SpeedTest* test, SpeedTestMode mode);
-ScopedTaskOf<QString> lookUpDomain(ToolCard* card, NetworkTools tools, QString domain);
+ScopedTaskOf<QString> diagnoseNetwork(ToolSectionCard* card, NetworkTools tools);
+ScopedTaskOf<QString> checkWifi(ToolSectionCard* card, NetworkTools tools);
+ScopedTaskOf<QString> measureSpeed(ToolSectionCard* card, SpeedTest* test, SpeedTestMode mode);
+ScopedTaskOf<QString> lookUpDomain(ToolSectionCard* card, NetworkTools tools, QString domain);
 // Looks the domain up again afterwards.
-ScopedTaskOf<QString> forgetDomains(ToolCard* card, NetworkTools tools, QString domain);
-ScopedTaskOf<QString> ping(ToolCard* card, NetworkTools tools, QString host);
-ScopedTaskOf<QString> tcping(ToolCard* card, NetworkTools tools, QString host, QString port);
+ScopedTaskOf<QString> forgetDomains(ToolSectionCard* card, NetworkTools tools, QString domain);
+ScopedTaskOf<QString> ping(ToolSectionCard* card, NetworkTools tools, QString host);
+ScopedTaskOf<QString> tcping(ToolSectionCard* card, NetworkTools tools, QString host, QString port);
 
 // What the tools look up when the user has named nothing.
 inline constexpr QStringView testDomain = u"example.com";

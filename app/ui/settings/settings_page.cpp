@@ -47,7 +47,7 @@ QWidget* SettingsPage::makeModes() {
 
 QWidget* SettingsPage::makeDns() {
     m_dns->setObjectName(QStringLiteral("settings_custom_dns"));
-    connect(m_dns, &SettingRow::clicked, this, &SettingsPage::editDns);
+    connect(m_dns, &SettingRow::clicked, this, &SettingsPage::editCustomDnsServers);
     auto* section = new SectionCard({u"自定义 DNS", u"Custom DNS"});
     section->addRow(m_dns);
     return section;
@@ -65,7 +65,7 @@ void SettingsPage::showSettings(const Settings& settings) {
                            : UiText(settings.customDnsServers.join(QStringLiteral(", "))));
 }
 
-ScopedTask SettingsPage::editDns() {
+ScopedTask SettingsPage::editCustomDnsServers() {
     co_await showAppDialog<bool>(this, [this](std::function<void(bool)> close) {
         return new CustomDnsDialog(m_services.settings, std::move(close));
     });

@@ -35,7 +35,7 @@ private:
     QWidget* makeModes();
     QWidget* makeDns();
     void showSettings(const Settings& settings);
-    ScopedTask editDns();
+    ScopedTask editCustomDnsServers();
 
     const Services m_services;
     ChoiceGroup* m_modes;

@@ -99,14 +99,14 @@ ToolsPage::ToolsPage(Services services, QWidget* parent)
     add(m_debugBanner);
     addNetworkTools();
     add(m_logs);
-    connect(m_header, &ToolsHeader::debugRequested, this, &ToolsPage::askForAccess);
-    connect(disable, &QPushButton::clicked, this, [this] { m_services.access.disable(); });
+    connect(m_header, &ToolsHeader::debugRequested, this, &ToolsPage::openDebugAccessDialog);
+    connect(disable, &QPushButton::clicked, this, [this] { m_services.access.disableDebugMode(); });
     showDebugging(m_services.log.isEnabled().value());
 }
 
-ToolCard* ToolsPage::addTool(const UiText& title, const UiText& runLabel, ToolCard::Tool tool,
-                             QWidget* input) {
-    auto* card = new ToolCard(title, runLabel, std::move(tool), input);
+ToolSectionCard* ToolsPage::addTool(const UiText& title, const UiText& runLabel, ToolSectionCard::Tool tool,
+                                    QWidget* input) {
+    auto* card = new ToolSectionCard(title, runLabel, std::move(tool), input);
     add(card);
     return card;
 }
@@ -133,33 +133,34 @@ void ToolsPage::addNetworkTools() {
     connect(modes, &ChoiceGroup::chosen, this, [this](int index) { m_speedTestMode = SpeedTestMode(index); });
 
     addTool(&AppLocalizations::networkDiagnosis, &AppLocalizations::startDiagnosis,
-            [tools](ToolCard* card) { return diagnoseNetwork(card, tools); });
+            [tools](ToolSectionCard* card) { return diagnoseNetwork(card, tools); });
     addTool(&AppLocalizations::wifiSecurityCheck, &AppLocalizations::startCheck,
-            [tools](ToolCard* card) { return checkWifi(card, tools); });
-    ToolCard* speed = addTool(
+            [tools](ToolSectionCard* card) { return checkWifi(card, tools); });
+    ToolSectionCard* speed = addTool(
         &AppLocalizations::speedTest, &AppLocalizations::startSpeedTest,
-        [this](ToolCard* card) { return measureSpeed(card, &m_speedTest, m_speedTestMode); }, modes);
-    connect(speed, &ToolCard::busyChanged, modes, [modes](bool isBusy) { modes->setEnabled(!isBusy); });
-    ToolCard* lookup = addTool(
+        [this](ToolSectionCard* card) { return measureSpeed(card, &m_speedTest, m_speedTestMode); }, modes);
+    connect(speed, &ToolSectionCard::busyChanged, modes,
+            [modes](bool isBusy) { modes->setEnabled(!isBusy); });
+    ToolSectionCard* lookup = addTool(
         &AppLocalizations::dnsLookup, &AppLocalizations::startLookup,
-        [tools, domain](ToolCard* card) { return lookUpDomain(card, tools, domain->text()); }, domain);
+        [tools, domain](ToolSectionCard* card) { return lookUpDomain(card, tools, domain->text()); }, domain);
     addTool(&AppLocalizations::dnsCacheFlush, &AppLocalizations::flushDnsCache,
-            [tools, domain](ToolCard* card) { return forgetDomains(card, tools, domain->text()); });
-    ToolCard* pingCard = addTool(
+            [tools, domain](ToolSectionCard* card) { return forgetDomains(card, tools, domain->text()); });
+    ToolSectionCard* pingCard = addTool(
         &AppLocalizations::ping, &AppLocalizations::startPing,
-        [tools, pinged](ToolCard* card) { return ping(card, tools, pinged->text()); }, pinged);
+        [tools, pinged](ToolSectionCard* card) { return ping(card, tools, pinged->text()); }, pinged);
     auto* target = new QWidget;
     auto* row = new QHBoxLayout(target);
     row->setContentsMargins({});
     row->setSpacing(10);
     row->addWidget(host, 3);
     row->addWidget(port, 1);
-    ToolCard* tcpingCard = addTool(
+    ToolSectionCard* tcpingCard = addTool(
         &AppLocalizations::tcping, &AppLocalizations::startTcping,
-        [=](ToolCard* card) { return tcping(card, tools, host->text(), port->text()); }, target);
+        [=](ToolSectionCard* card) { return tcping(card, tools, host->text(), port->text()); }, target);
     for (const auto& [input, card] :
          {std::pair(domain, lookup), {pinged, pingCard}, {host, tcpingCard}, {port, tcpingCard}})
-        connect(input, &FormTextField::submitted, card, &ToolCard::run);
+        connect(input, &FormTextField::submitted, card, &ToolSectionCard::run);
 }
 
 void ToolsPage::showDebugging(bool isOn) {
@@ -174,21 +175,22 @@ void ToolsPage::showDebugging(bool isOn) {
                 triggers, [&log = m_services.log](const QString& line) { log.logLine(line); }));
 }
 
-ScopedTask ToolsPage::askForAccess() {
+ScopedTask ToolsPage::openDebugAccessDialog() {
     using Result = DebugAccessDialog::Result;
     const std::optional<Result> answer =
         co_await showAppDialog<Result>(this, [this](std::function<void(Result)> close) {
             return new DebugAccessDialog(
-                [this](QString code) { return m_services.access.verify(std::move(code)); }, std::move(close));
+                [this](QString code) { return m_services.access.verifyDebugCode(std::move(code)); },
+                std::move(close));
         });
     if (!answer || !*answer)
         co_return;
     try {
-        co_await m_services.access.enable(**answer);
+        co_await m_services.access.enableDebugMode(**answer);
         showAppSnackBar(this, {u"调试模式已开启", u"Debug mode enabled."}, SnackBarKind::success);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
-        showFailure(this, failure, u"debug-access", debugAccessRefusal(failure));
+        showFailure(this, failure, u"debug-access", debugErrorText(failure));
     }
 }
 

@@ -56,10 +56,10 @@ public:
 
 private:
     void addNetworkTools();
-    ToolCard* addTool(const UiText& title, const UiText& runLabel, ToolCard::Tool tool,
-                      QWidget* input = nullptr);
+    ToolSectionCard* addTool(const UiText& title, const UiText& runLabel, ToolSectionCard::Tool tool,
+                             QWidget* input = nullptr);
     void showDebugging(bool isOn);
-    ScopedTask askForAccess();
+    ScopedTask openDebugAccessDialog();
 
     const Services m_services;
     SpeedTest m_speedTest;

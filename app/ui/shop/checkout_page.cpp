@@ -320,11 +320,11 @@ ScopedTaskOf<std::optional<Json>> CheckoutPage::chooseMethod(PlanPurchase purcha
         const auto total = [due](const AppLocalizations& strings) {
             return strings.orderTotal(fixedDecimals(due, 2));
         };
-        const bool isAgreed = co_await askToConfirm(this, {.icon = Icon::wallet,
-                                                           .title = &AppLocalizations::payWithBalance,
-                                                           .message = total,
-                                                           .confirmLabel = &AppLocalizations::pay,
-                                                           .cancelLabel = &AppLocalizations::cancel});
+        const bool isAgreed = co_await showConfirmDialog(this, {.icon = Icon::wallet,
+                                                                .title = &AppLocalizations::payWithBalance,
+                                                                .message = total,
+                                                                .confirmLabel = &AppLocalizations::pay,
+                                                                .cancelLabel = &AppLocalizations::cancel});
         co_return isAgreed ? std::optional(balanceMethod) : std::nullopt;
     }
     const QList<AmountLine> amounts = {

@@ -243,12 +243,12 @@ void OrderHistoryPage::tellPayment(const OrderPayment& payment) {
 }
 
 ScopedTask OrderHistoryPage::startOrderCancellation(QString tradeNo) {
-    if (!co_await askToConfirm(this, {.icon = Icon::warning,
-                                      .title = &AppLocalizations::cancelOrderShort,
-                                      .message = &AppLocalizations::confirmCancelOrder,
-                                      .confirmLabel = &AppLocalizations::confirm,
-                                      .cancelLabel = &AppLocalizations::cancel,
-                                      .isDestructive = true}))
+    if (!co_await showConfirmDialog(this, {.icon = Icon::warning,
+                                           .title = &AppLocalizations::cancelOrderShort,
+                                           .message = &AppLocalizations::confirmCancelOrder,
+                                           .confirmLabel = &AppLocalizations::confirm,
+                                           .cancelLabel = &AppLocalizations::cancel,
+                                           .isDestructive = true}))
         co_return;
     const Mark mark(*this, tradeNo);
     if (!mark)

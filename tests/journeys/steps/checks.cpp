@@ -166,7 +166,7 @@ void RandomLife::checkWayToNetwork() {
             waitForNews(); // such as that his session has ended
         if (!gate.isSignedIn())
             signInForSure();
-        services().connection.controller.toggle().detach();
+        services().connection.controller.toggleConnection().detach();
         rest();
     }
     if (const std::optional<ServicePause> pause = services().policies.pause();

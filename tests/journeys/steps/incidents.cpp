@@ -152,8 +152,9 @@ RandomLife::Incidents RandomLife::troublesOfComputer() {
 
 static Task<> openLog(DebugAccess& access) {
     try {
-        if (const std::optional<DebugAccessGrant> grant = co_await access.verify(QStringLiteral("123456")))
-            co_await access.enable(*grant);
+        if (const std::optional<DebugAccessGrant> grant =
+                co_await access.verifyDebugCode(QStringLiteral("123456")))
+            co_await access.enableDebugMode(*grant);
     } catch (const std::exception&) {
         // Nobody is signed in, or the service cannot be asked.
     }

@@ -46,9 +46,9 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     window.activateWindow();
     field->setFocus();
     const auto ask = [&] {
-        return askToConfirm(page, {.title = QStringLiteral("Sure?"),
-                                   .confirmLabel = QStringLiteral("Yes"),
-                                   .cancelLabel = QStringLiteral("No")});
+        return showConfirmDialog(page, {.title = QStringLiteral("Sure?"),
+                                        .confirmLabel = QStringLiteral("Yes"),
+                                        .cancelLabel = QStringLiteral("No")});
     };
 
     auto answer = ask();
@@ -119,7 +119,7 @@ TEST(Banners, StayAboveDialogsThatOpenLater) {
     auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));
     showAbovePages(&window, banner);
     window.show();
-    askToConfirm(&window, {.title = QStringLiteral("Sure?")}).detach();
+    showConfirmDialog(&window, {.title = QStringLiteral("Sure?")}).detach();
     settle();
     EXPECT_EQ(window.children().last(), banner->parentWidget());
     delete banner;

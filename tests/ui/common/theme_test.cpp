@@ -168,7 +168,7 @@ TEST(Theme, TextsAndOutlinesStandOutInEveryColour) {
                 }
             }
             for (const ButtonKind kind : {ButtonKind::filled, ButtonKind::outlined, ButtonKind::text}) {
-                const ButtonStyle button = buttonStyle(theme, kind);
+                const ButtonStyle button = appButtonStyle(theme, kind);
                 EXPECT_GE(contrastRatio(button.foreground, layered(button.background, p.card)), textContrast)
                     << where;
             }

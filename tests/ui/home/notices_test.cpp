@@ -97,7 +97,7 @@ TEST_F(Notices, FollowTheConnection) {
     core.set({.isRunning = true, .isNodeSilent = true});
     EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
     isOnline.set(false);
-    EXPECT_THAT(seen(), ElementsAre("This computer has no network."));
+    EXPECT_THAT(seen(), ElementsAre("Not connected to the internet"));
     core.set({.isReconnecting = true});
     EXPECT_THAT(seen(), ElementsAre("Connection lost, reconnecting…"));
     showInLocale(window, {QStringLiteral("zh"), {}});

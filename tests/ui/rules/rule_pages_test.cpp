@@ -19,7 +19,7 @@ class NoNavigation final : public Navigation {
 public:
     bool has(ShellTab) const override { return false; }
     bool has(ShellSubPage) const override { return false; }
-    void showTab(ShellTab) override {}
+    void switchTab(ShellTab) override {}
     void openSubPage(ShellSubPage) override {}
     void closeSubPage() override {}
     void addBackHandler(const QWidget*, std::function<bool()>) override {}
@@ -98,7 +98,7 @@ protected:
     }
 
     QString chosenFile;
-    RuleReload reload = RuleReload::applied;
+    RoutingRulesApplyOutcome reload = RoutingRulesApplyOutcome::applied;
     SettingsService settings{*preferences, clock, log, log};
     NoNavigation navigation;
     QWidget window;
@@ -297,7 +297,7 @@ TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {
     click("rule_import_confirm");
     EXPECT_TRUE(sees("这些规则已经存在"));
 
-    reload = RuleReload::deferred;
+    reload = RoutingRulesApplyOutcome::deferredUntilReconnect;
     writeRules(QStringLiteral("DOMAIN-SUFFIX,new.example,REJECT\n"));
     click("import-rule-file");
     click("rule_default_direct");

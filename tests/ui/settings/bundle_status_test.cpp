@@ -1,6 +1,6 @@
 #include "tests/support/fake_clock.h"
 #include "ui/common/expandable_card.h"
-#include "ui/settings/bundle_status_page.h"
+#include "ui/settings/bundle_status_panel.h"
 #include "ui/settings/policy_rows.h"
 
 #include <gmock/gmock.h>
@@ -46,10 +46,10 @@ TEST(BundleStatus, ShowsTheKindsThatTheCoreTakes) {
     FakeClock clock;
     Notifier<BundleRuntimeStatus> status;
     int refreshes = 0;
-    BundleStatusPage page({.status = status,
-                           .refresh = [&refreshes] { ++refreshes; },
-                           .payloadKinds = {QStringLiteral("flow_persona")},
-                           .clock = clock});
+    BundleStatusPanel page({.status = status,
+                            .refresh = [&refreshes] { ++refreshes; },
+                            .payloadKinds = {QStringLiteral("flow_persona")},
+                            .clock = clock});
     page.resize(900, 700);
     page.show();
     const QList<ExpandableCard*> sections = page.findChildren<ExpandableCard*>();

@@ -17,7 +17,7 @@ std::int64_t countOf(const RuleSubscription& group) {
 }
 
 // The category may say more than what becomes of the traffic.
-UiText labelOf(const RuleSubscription& group) {
+UiText defaultGroupActionLabel(const RuleSubscription& group) {
     const QString category = group.category.value_or(QString());
     if (category == u"cn_direct")
         return {u"中国直连", u"CN direct"};
@@ -38,7 +38,7 @@ UiText summaryOf(const RuleSubscriptionList& groups) {
     return [count = groups.size(), rules, state](const AppLocalizations& strings) {
         return UiText(u"%1 类 · %2 条 · ", u"%1 groups · %2 rules · ")
                    .in(strings)
-                   .arg(QString::number(count), groupedCount(rules)) +
+                   .arg(QString::number(count), formatThousands(rules)) +
                state.in(strings);
     };
 }
@@ -85,7 +85,7 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
     auto* title = new QHBoxLayout;
     title->setSpacing(8);
     title->addWidget(new TextLabel(appTextTheme::titleSmall, name));
-    title->addWidget(new StatusChip(labelOf(group), actionColor(group.defaultAction)));
+    title->addWidget(new StatusChip(defaultGroupActionLabel(group), actionColor(group.defaultAction)));
     title->addStretch();
     auto* lines = new QVBoxLayout(texts);
     lines->setContentsMargins(4, 8, 4, 8);
@@ -98,8 +98,8 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
     }
     auto* count = new TextLabel(
         appTextTheme::labelMedium,
-        [rules = groupedCount(countOf(group)),
-         size = sizeText(group.localSize.value_or(group.size), 1)](const AppLocalizations& strings) {
+        [rules = formatThousands(countOf(group)),
+         size = formatGroupBytes(group.localSize.value_or(group.size))](const AppLocalizations& strings) {
             return rules + UiText(u" 条 · ", u" rules · ").in(strings) + size;
         });
     count->setObjectName(key + QStringLiteral("_count"));

@@ -64,15 +64,15 @@ Task<std::optional<RuleAction>> askDefaultAction(const QWidget* context) {
     co_return answer.value_or(std::nullopt);
 }
 
-QString nothingImportable(const RuleFileParseResult& rules) {
-    return QStringLiteral("文件中没有可导入的规则") + sampleText(rules.rejectedLines) +
-           sampleText(rules.skippedDirectiveSamples, QStringLiteral("含本机不支持的指令，")) +
-           sampleText(rules.serverRejectedLines, QStringLiteral("含服务端不接受的规则，"));
+QString nothingImportableMessage(const RuleFileParseResult& rules) {
+    return QStringLiteral("文件中没有可导入的规则") + formatSamples(rules.rejectedLines) +
+           formatSamples(rules.skippedDirectiveSamples, QStringLiteral("含本机不支持的指令，")) +
+           formatSamples(rules.serverRejectedLines, QStringLiteral("含服务端不接受的规则，"));
 }
 
 } // namespace
 
-QString sampleText(const QStringList& samples, const QString& prefix) {
+QString formatSamples(const QStringList& samples, const QString& prefix) {
     if (samples.isEmpty())
         return {};
     return u'（' + prefix + QStringLiteral("如：") + samples.mid(0, 3).join(u'、') +
@@ -99,7 +99,7 @@ ScopedTaskOf<std::optional<ChosenRuleFile>> RuleFileChooser::choose(std::optiona
         co_return std::nullopt;
     }
     if (file.rules.entries.isEmpty()) {
-        showAppSnackBar(m_page, nothingImportable(file.rules), SnackBarKind::warning);
+        showAppSnackBar(m_page, nothingImportableMessage(file.rules), SnackBarKind::warning);
         co_return std::nullopt;
     }
     co_return file;
@@ -182,8 +182,8 @@ RuleImportSummary::RuleImportSummary(const RuleFileParseResult& rules, const QSt
     addText(column, appTextTheme::dialogContent, note, "");
 }
 
-RuleImportDialog::RuleImportDialog(const QString& title, const RuleFileParseResult& rules,
-                                   const QString& note, QWidget* question, QWidget* parent)
+ImportConfirmDialog::ImportConfirmDialog(const QString& title, const RuleFileParseResult& rules,
+                                         const QString& note, QWidget* question, QWidget* parent)
     : DialogSurface(parent) {
     setObjectName(QStringLiteral("rule_import_dialog"));
     setPreferredWidth(468);
@@ -196,8 +196,8 @@ RuleImportDialog::RuleImportDialog(const QString& title, const RuleFileParseResu
     auto* confirm = new DialogButton(QStringLiteral("本地生效并同步"), true);
     confirm->setObjectName(QStringLiteral("rule_import_confirm"));
     setButtons({cancel, confirm});
-    connect(cancel, &QPushButton::clicked, this, &RuleImportDialog::cancelled);
-    connect(confirm, &QPushButton::clicked, this, &RuleImportDialog::confirmed);
+    connect(cancel, &QPushButton::clicked, this, &ImportConfirmDialog::cancelled);
+    connect(confirm, &QPushButton::clicked, this, &ImportConfirmDialog::confirmed);
 }
 
 Task<std::optional<QString>> askImportName(const QWidget* context, ChosenRuleFile file) {
@@ -208,7 +208,7 @@ Task<std::optional<QString>> askImportName(const QWidget* context, ChosenRuleFil
         name->editor().setMaxLength(64);
         name->setInputAction(FormTextField::InputAction::done);
         name->setText(file.suggestedName);
-        auto* dialog = new RuleImportDialog(
+        auto* dialog = new ImportConfirmDialog(
             QStringLiteral("确认导入规则文件"), file.rules,
             QStringLiteral("确认后先写入本机并应用，云端同步失败时会保留并重试。"), name);
         const auto confirm = [name, close] {
@@ -216,20 +216,20 @@ Task<std::optional<QString>> askImportName(const QWidget* context, ChosenRuleFil
                 close(text);
         };
         QObject::connect(name, &FormTextField::submitted, dialog, confirm);
-        QObject::connect(dialog, &RuleImportDialog::confirmed, dialog, confirm);
-        QObject::connect(dialog, &RuleImportDialog::cancelled, dialog, [close] { close(std::nullopt); });
+        QObject::connect(dialog, &ImportConfirmDialog::confirmed, dialog, confirm);
+        QObject::connect(dialog, &ImportConfirmDialog::cancelled, dialog, [close] { close(std::nullopt); });
         return dialog;
     });
     co_return answer.value_or(std::nullopt);
 }
 
-Task<bool> askToMerge(const QWidget* context, RuleFileParseResult rules) {
+Task<bool> askMergeImport(const QWidget* context, RuleFileParseResult rules) {
     const auto answer = co_await showAppDialog<bool>(context, [&rules](std::function<void(bool)> close) {
         auto* dialog =
-            new RuleImportDialog(QStringLiteral("确认合并规则文件"), rules,
-                                 QStringLiteral("本次为合并导入，不会删除文件中未出现的现有规则。"));
-        QObject::connect(dialog, &RuleImportDialog::confirmed, dialog, [close] { close(true); });
-        QObject::connect(dialog, &RuleImportDialog::cancelled, dialog, [close] { close(false); });
+            new ImportConfirmDialog(QStringLiteral("确认合并规则文件"), rules,
+                                    QStringLiteral("本次为合并导入，不会删除文件中未出现的现有规则。"));
+        QObject::connect(dialog, &ImportConfirmDialog::confirmed, dialog, [close] { close(true); });
+        QObject::connect(dialog, &ImportConfirmDialog::cancelled, dialog, [close] { close(false); });
         return dialog;
     });
     co_return answer.value_or(false);

@@ -33,7 +33,7 @@ private:
 };
 
 // The first three of them in brackets; empty without any.
-QString sampleText(const QStringList& samples, const QString& prefix = {});
+QString formatSamples(const QStringList& samples, const QString& prefix = {});
 
 // What a file holds and what will become of it, with the details on demand.
 class RuleImportSummary : public QWidget {
@@ -44,12 +44,12 @@ public:
 };
 
 // The question before anything of a file is taken: the summary, and above it what else is asked.
-class RuleImportDialog : public DialogSurface {
+class ImportConfirmDialog : public DialogSurface {
     Q_OBJECT
 
 public:
-    RuleImportDialog(const QString& title, const RuleFileParseResult& rules, const QString& note,
-                     QWidget* question = nullptr, QWidget* parent = nullptr);
+    ImportConfirmDialog(const QString& title, const RuleFileParseResult& rules, const QString& note,
+                        QWidget* question = nullptr, QWidget* parent = nullptr);
 
 Q_SIGNALS:
     void confirmed();
@@ -58,6 +58,6 @@ Q_SIGNALS:
 
 // The name of the new group; none when the user gives up.
 Task<std::optional<QString>> askImportName(const QWidget* context, ChosenRuleFile file);
-Task<bool> askToMerge(const QWidget* context, RuleFileParseResult rules);
+Task<bool> askMergeImport(const QWidget* context, RuleFileParseResult rules);
 
 } // namespace vossik

@@ -1,17 +1,17 @@
 #include "ui/settings/rules/rule_pages.h"
 
-#include "ui/settings/rules/rule_detail_page.h"
-#include "ui/settings/rules/rule_editor_page.h"
-#include "ui/settings/rules/rule_list_page.h"
+#include "ui/settings/rules/local_rule_editor.h"
+#include "ui/settings/rules/rule_sub_detail.h"
+#include "ui/settings/rules/rule_sub_list.h"
 
 namespace vossik {
 
 RulePages::RulePages(RuleScreenServices services, Navigation& navigation, QWidget* parent)
     : QStackedWidget(parent)
     , m_services(std::move(services)) {
-    auto* list = new RuleListPage(m_services);
-    connect(list, &RuleListPage::opened, this, &RulePages::openDetail);
-    connect(list, &RuleListPage::editRequested, this,
+    auto* list = new RuleSubList(m_services);
+    connect(list, &RuleSubList::opened, this, &RulePages::openDetail);
+    connect(list, &RuleSubList::editRequested, this,
             [this](const RuleSubscription& subscription) { openEditor(subscription, std::nullopt); });
     addWidget(list);
     navigation.addBackHandler(this, [this] { return goBack(); });
@@ -22,10 +22,10 @@ void RulePages::open(QWidget* page) {
 }
 
 void RulePages::openDetail(const QString& subscriptionId) {
-    auto* page = new RuleDetailPage(m_services, subscriptionId);
-    connect(page, &RuleDetailPage::editRequested, this, &RulePages::openEditor);
-    connect(page, &RuleDetailPage::closeRequested, this, &RulePages::goBack);
-    connect(page, &RuleDetailPage::replaced, this, [this](const QString& id) {
+    auto* page = new RuleSubDetail(m_services, subscriptionId);
+    connect(page, &RuleSubDetail::editRequested, this, &RulePages::openEditor);
+    connect(page, &RuleSubDetail::closeRequested, this, &RulePages::goBack);
+    connect(page, &RuleSubDetail::replaced, this, [this](const QString& id) {
         goBack();
         openDetail(id);
     });
@@ -33,7 +33,7 @@ void RulePages::openDetail(const QString& subscriptionId) {
 }
 
 void RulePages::openEditor(const RuleSubscription& subscription, std::optional<RuleAction> action) {
-    open(new RuleEditorPage(m_services, subscription, action));
+    open(new LocalRuleEditor(m_services, subscription, action));
 }
 
 bool RulePages::goBack() {

@@ -9,25 +9,26 @@ static void tellDeferred(const QWidget* page) {
                     SnackBarKind::warning);
 }
 
-Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload) {
-    const RuleReload outcome = co_await reload();
+Task<> applyLocalRules(QPointer<const QWidget> page, std::function<Task<RoutingRulesApplyOutcome>()> reload) {
+    const RoutingRulesApplyOutcome outcome = co_await reload();
     if (!page)
         co_return;
     switch (outcome) {
-    case RuleReload::applied:
+    case RoutingRulesApplyOutcome::applied:
         showAppSnackBar(page, QStringLiteral("本地分流规则已应用"), SnackBarKind::success);
         break;
-    case RuleReload::deferred:
+    case RoutingRulesApplyOutcome::deferredUntilReconnect:
         tellDeferred(page);
         break;
-    case RuleReload::notConnected:
+    case RoutingRulesApplyOutcome::notConnected:
         showAppSnackBar(page, QStringLiteral("规则已保存到本机，将在下次连接时生效"), SnackBarKind::info);
         break;
     }
 }
 
-Task<> tellDeferredRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload) {
-    if (co_await reload() == RuleReload::deferred && page)
+Task<> tellDeferredRuleReload(QPointer<const QWidget> page,
+                              std::function<Task<RoutingRulesApplyOutcome>()> reload) {
+    if (co_await reload() == RoutingRulesApplyOutcome::deferredUntilReconnect && page)
         tellDeferred(page);
 }
 

@@ -5,8 +5,9 @@
 
 namespace vossik {
 
-Task<> tellRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload);
+Task<> applyLocalRules(QPointer<const QWidget> page, std::function<Task<RoutingRulesApplyOutcome>()> reload);
 // For a page that has told already that the rules are in force: says only when they are not yet.
-Task<> tellDeferredRuleReload(QPointer<const QWidget> page, std::function<Task<RuleReload>()> reload);
+Task<> tellDeferredRuleReload(QPointer<const QWidget> page,
+                              std::function<Task<RoutingRulesApplyOutcome>()> reload);
 
 } // namespace vossik

@@ -25,10 +25,11 @@ UiText aboutText(const RuleSubscription& subscription, CreationSyncState syncSta
 
 QString factsText(const RuleSubscription& subscription) {
     const std::int64_t count = subscription.localEntryCount.value_or(subscription.entryCount);
-    QString text = compactCount(count) + QStringLiteral(" 条");
+    QString text = formatCompactCount(count) + QStringLiteral(" 条");
     if (count != subscription.entryCount)
-        text += QStringLiteral("(云端 %1 条)").arg(compactCount(subscription.entryCount));
-    return text + QStringLiteral(" · ") + sizeText(subscription.localSize.value_or(subscription.size));
+        text += QStringLiteral("(云端 %1 条)").arg(formatCompactCount(subscription.entryCount));
+    return text + QStringLiteral(" · ") +
+           formatPreviewBytes(subscription.localSize.value_or(subscription.size));
 }
 
 } // namespace

@@ -9,7 +9,7 @@ namespace vossik {
 
 namespace {
 
-QString textOf(const RuleSubscriptionException& refusal) {
+QString ruleSubscriptionErrorText(const RuleSubscriptionException& refusal) {
     static const std::map<std::int64_t, QString> texts = {
         {4201, QStringLiteral("URL 格式错误,请检查")},
         {4202, QStringLiteral("URL 指向不允许的地址")},
@@ -86,7 +86,7 @@ ChoiceGroup* actionChoice(const UiText& name, RuleAction chosen) {
 
 UiText refusalText(const std::exception_ptr& failure, const UiText& otherwise) {
     const auto* refusal = errorAs<RuleSubscriptionException>(failure);
-    return refusal ? textOf(*refusal) : otherwise;
+    return refusal ? ruleSubscriptionErrorText(*refusal) : otherwise;
 }
 
 UiText localFailureText(const std::exception_ptr& failure, const UiText& otherwise) {

@@ -10,13 +10,13 @@
 namespace vossik {
 
 // What became of a request to give the running connection the present rules.
-enum class RuleReload { notConnected, applied, deferred };
+enum class RoutingRulesApplyOutcome { notConnected, applied, deferredUntilReconnect };
 
 struct RuleScreenServices {
     RuleSubscriptions& rules;
     SettingsService& settings;
     std::function<Task<QString>()> chooseFile; // empty when the user chose none
-    std::function<Task<RuleReload>()> reload;
+    std::function<Task<RoutingRulesApplyOutcome>()> reload;
     Clock& clock;
     LogLine log;
 };

@@ -1,0 +1,40 @@
+// Connects to the node used last as soon as the user is signed in, if he wants that and does nothing himself.
+#pragma once
+
+#include "tunnel/tunnel.h"
+
+namespace vossik {
+
+class AutoConnect {
+public:
+    struct Services {
+        SettingsService& settings;
+        Tunnel& tunnel;
+        ConnectionSessions& sessions;
+        std::function<Task<QList<ServerNode>>()> fetchNodes;
+        std::function<Task<bool>()> isPausedByService; // asks the service before it says yes
+        LogLine print;                                 // to the console alone
+    };
+    explicit AutoConnect(Services services);
+
+    // When an account was accepted: runStartupAutoConnect() may connect once, unless
+    // cancelTicket() comes first.
+    void issueTicket() { m_isAllowed = true; }
+    // When that account may connect, which its verification can delay. Never fails.
+    Task<> runStartupAutoConnect();
+    // When the account is dropped, and when the user himself connects or disconnects: what has not connected
+    // by then does not.
+    void cancelTicket() {
+        ++m_ticket;
+        m_isAllowed = false;
+    }
+
+private:
+    Task<QString> connectLastNode(ConnectionSessionPtr session, std::uint64_t ticket);
+
+    const Services m_services;
+    std::uint64_t m_ticket = 0;
+    bool m_isAllowed = false;
+};
+
+} // namespace vossik

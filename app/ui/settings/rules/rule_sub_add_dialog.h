@@ -1,0 +1,51 @@
+// Asks for the address of a rule list, shows what the service finds there, and subscribes to it.
+#pragma once
+
+#include "base/async/scoped_task.h"
+#include "ui/common/dialogs.h"
+#include "ui/settings/rules/rule_texts.h"
+
+namespace vossik {
+
+class AppButton;
+class FormTextField;
+
+class RuleSubAddDialog : public DialogSurface {
+    Q_OBJECT
+
+public:
+    using Close = std::function<void(std::optional<RuleSubscription>)>;
+
+    RuleSubAddDialog(RuleScreenServices services, Close close, QWidget* parent = nullptr);
+
+    TaskScope& taskScope() { return m_scope; }
+
+private:
+    void show(const char* key, const UiText& title, const QList<QWidget*>& content,
+              const QList<AppButton*>& buttons);
+    AppButton* button(const UiText& label, bool isFilled, const char* key, std::function<void()> press);
+
+    void showForm();
+    void showWaiting(const UiText& title, const UiText& message, const UiText& remark);
+    void showPreview();
+    void showDirectImport();
+    void showAdded(const RuleSubscription& subscription);
+    void showFailed(const UiText& message);
+    QWidget* chooseAction(const UiText& title, const UiText& about);
+
+    ScopedTask preview();
+    ScopedTask commit();
+    ScopedTaskOf<RuleSubscription> add();
+
+    RuleScreenServices m_services;
+    const Close m_close;
+    QWidget* m_step = nullptr;
+    QString m_url;
+    QString m_name;
+    RuleAction m_defaultAction = RuleAction::direct;
+    std::optional<RulePreview> m_preview; // none where the service has no previews
+    Timer m_closing;
+    TaskScope m_scope;
+};
+
+} // namespace vossik

@@ -12,8 +12,8 @@ static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(
     return subscriptions;
 }
 
-RuleQuota RuleQuota::countedFrom(const RuleSubscriptionList& subscriptions) const {
-    RuleQuota counted{.maxEntries = maxEntries, .maxSubscriptions = maxSubscriptions};
+RuleQuotaStats RuleQuotaStats::countedFrom(const RuleSubscriptionList& subscriptions) const {
+    RuleQuotaStats counted{.maxEntries = maxEntries, .maxSubscriptions = maxSubscriptions};
     for (const RuleSubscription& subscription : subscriptions) {
         counted.totalEntries += subscription.entryCount;
         if (!subscription.isEnabled)

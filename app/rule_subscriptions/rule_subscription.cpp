@@ -275,7 +275,7 @@ RuleSubscription RuleSubscription::replacedBy(const RuleSubscription& copy) cons
     return replaced;
 }
 
-QString RuleSubscription::groupId() const {
+QString RuleSubscription::ruleGroupKey() const {
     if (defaultGroupId && !defaultGroupId->isEmpty())
         return *defaultGroupId;
     return id.startsWith(defaultGroupPrefix) ? id.mid(defaultGroupPrefix.size()) : id;

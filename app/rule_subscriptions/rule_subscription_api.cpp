@@ -56,7 +56,7 @@ QString RuleSubscriptionException::text() const {
     return QStringLiteral("RuleSubscriptionException(%1): %2").arg(m_code).arg(message());
 }
 
-bool isUnknownAction(const std::exception_ptr& failure) {
+bool isUnknownActionError(const std::exception_ptr& failure) {
     if (const auto* error = errorAs<EncryptedHttpException>(failure); error && !error->isBusinessError)
         return false; // outside a sealed answer the number means that a message could not be opened
     const QString text = errorText(failure);

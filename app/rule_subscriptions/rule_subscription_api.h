@@ -23,7 +23,7 @@ private:
 constexpr std::int64_t rulePreviewExpired = 4210;
 
 // Whether the service does not know the action at all: an older one.
-bool isUnknownAction(const std::exception_ptr& failure);
+bool isUnknownActionError(const std::exception_ptr& failure);
 
 // What the service found at the address of a rule list.
 struct RulePreview {

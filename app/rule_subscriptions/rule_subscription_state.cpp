@@ -137,7 +137,7 @@ void RuleSubscriptionState::reset() {
     changes.emit({});
 }
 
-void RuleSubscriptionState::settle(const QString& operationId, std::optional<RuleSubscription> outcome) {
+void RuleSubscriptionState::settle(const QString& operationId, OperationOutcome outcome) {
     if (const auto waiter = waiting.extract(operationId))
         waiter.mapped().complete(std::move(outcome));
 }

@@ -43,7 +43,7 @@ struct AirportRules {
     // As the service has them, in its order, and the imports that it does not have yet.
     RuleSubscriptionList subscriptions;
     std::optional<RuleSubscriptionList> defaultGroups; // none while nothing has told of them
-    std::optional<RuleQuota> quota;
+    std::optional<RuleQuotaStats> quota;
     // The oldest first; of each subscription at most one that is local
     QList<PendingRuleMutation> mutations;
     QList<PendingRuleCreation> creations;
@@ -87,6 +87,10 @@ struct EditableSnapshot {
     QString successor;   // the digest of the service's pack once it had confirmed the latest of them
 };
 
+// What has become of an edit or an import at the service: the subscription as it is there. None: the
+// operation stays where it is and is tried again.
+using OperationOutcome = std::optional<RuleSubscription>;
+
 class RuleSubscriptionState {
 public:
     RuleSubscriptionState(const SessionGeneration& session, const AirportConfig& airport,
@@ -98,7 +102,7 @@ public:
     // That of now. Forgets everything when another account is there.
     RuleScope scope();
     void reset();
-    void settle(const QString& operationId, std::optional<RuleSubscription> outcome);
+    void settle(const QString& operationId, OperationOutcome outcome);
 
     AirportRules& rules(const RuleScope& scope) {
         scope.ensureCurrent();
@@ -116,8 +120,8 @@ public:
     std::map<QString, AirportRules> airports;
     bool isLoaded = false;                         // from the disk, for this account
     std::map<QString, EditableSnapshot> snapshots; // by the subscriptions' ids
-    // Who waits for an operation to reach the service. None: it stays where it is and is tried again.
-    std::map<QString, Completer<std::optional<RuleSubscription>>> waiting;
+    // Who waits for an operation to reach the service.
+    std::map<QString, Completer<OperationOutcome>> waiting;
     Stream<std::monostate> changes; // of anything that is shown
 
 private:

@@ -41,12 +41,12 @@ bool RuleSubscriptions::areOffered() {
     return !m_withoutRules.contains(m_state.scope().airportId()) || !shown().subscriptions.isEmpty();
 }
 
-std::optional<RuleSubscription> RuleSubscriptions::find(const QString& id) {
+std::optional<RuleSubscription> RuleSubscriptions::findRuleSubscription(const QString& id) {
     const Shown all = shown();
     if (const RuleSubscription* subscription = findSubscription(all.subscriptions, id))
         return *subscription;
     for (const RuleSubscription& group : all.defaultGroups)
-        if (group.id == id || group.groupId() == id)
+        if (group.id == id || group.ruleGroupKey() == id)
             return group;
     return std::nullopt;
 }
@@ -100,7 +100,7 @@ Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
         failure = std::current_exception();
     }
     scope.ensureCurrent();
-    if (failure && !isUnknownAction(failure)) {
+    if (failure && !isUnknownActionError(failure)) {
         log(QStringLiteral("refresh failed for airport=%1: %2").arg(scope.airportId(), errorText(failure)));
         std::rethrow_exception(failure);
     }
@@ -144,7 +144,8 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
             metadata.subscriptions += known;
     rules.subscriptions = std::move(metadata.subscriptions);
     rules.defaultGroups = std::move(metadata.defaultGroups);
-    rules.quota = RuleQuota{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
+    rules.quota =
+        RuleQuotaStats{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
     const Task<bool> saved = m_storage.saveDefaultGroups(scope, *rules.defaultGroups);
     co_await keepSubscriptions(scope);
     co_await saved;
@@ -204,7 +205,7 @@ Task<QSet<QString>> RuleSubscriptions::disabledDefaultGroupIds() {
     QSet<QString> groups;
     for (const RuleSubscription& group : m_state.rules(scope).shownDefaultGroups())
         if (!group.isEnabled)
-            groups.insert(group.groupId());
+            groups.insert(group.ruleGroupKey());
     co_return groups;
 }
 
@@ -227,13 +228,13 @@ Task<> RuleSubscriptions::applyAll() {
 
 // --- Subscriptions ---
 
-Task<QSet<QString>> RuleSubscriptions::refreshSources(QStringList ids) {
+Task<QSet<QString>> RuleSubscriptions::refreshSelected(QStringList ids) {
     const RuleScope scope = co_await ready();
     co_return co_await m_state.withAirportLock(scope,
-                                               [this, scope, ids] { return refreshSourcesNow(scope, ids); });
+                                               [this, scope, ids] { return refreshSelectedNow(scope, ids); });
 }
 
-Task<QSet<QString>> RuleSubscriptions::refreshSourcesNow(RuleScope scope, QStringList ids) {
+Task<QSet<QString>> RuleSubscriptions::refreshSelectedNow(RuleScope scope, QStringList ids) {
     RefreshedRules refreshed = co_await m_api.refreshRuleSubscriptions(ids);
     co_await adopt(scope, std::move(refreshed.metadata));
     applyRules();
@@ -296,12 +297,12 @@ Task<RuleSubscription> RuleSubscriptions::fork(QString id) {
 }
 
 Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
-    const RuleSubscription original = find(id).value_or(RuleSubscription{.id = id});
+    const RuleSubscription original = findRuleSubscription(id).value_or(RuleSubscription{.id = id});
     RuleSubscription copy;
     if (findSubscription(m_state.rules(scope).subscriptions, id)) {
         copy = original.replacedBy(co_await m_api.forkRuleSubscription(id));
     } else {
-        copy = co_await m_api.forkDefaultRuleGroup(original.groupId());
+        copy = co_await m_api.forkDefaultRuleGroup(original.ruleGroupKey());
         if (copy.id.isEmpty())
             throw StateError(QStringLiteral("fork_default_rule_group returned empty id"));
         copy.source = RuleSubscriptionSource::user_managed;
@@ -386,9 +387,9 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
 Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
     if (!isLatest(m_state.rules(scope), id, wanted))
         co_return; // the user has changed his mind
-    const std::optional<RuleSubscription> known = find(id);
+    const std::optional<RuleSubscription> known = findRuleSubscription(id);
     if (known && known->isAirportDefault()) {
-        co_await m_api.setDefaultRuleGroupEnabled(known->groupId(), wanted.isOn);
+        co_await m_api.setDefaultRuleGroupEnabled(known->ruleGroupKey(), wanted.isOn);
         RuleSubscriptionList& groups = *m_state.rules(scope).defaultGroups;
         for (RuleSubscription& group : groups)
             if (group.id == id)
@@ -440,14 +441,16 @@ Task<QList<RuleEntry>> RuleSubscriptions::editedEntries(QString id) {
     co_return co_await workOnRules(count, [edits] { return overlayPendingMutations({}, edits); });
 }
 
-Task<RuleSubscriptions::Edit> RuleSubscriptions::edit(QString subscriptionId, RuleEntryMutation changes) {
+Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntries(QString subscriptionId,
+                                                                RuleEntryMutation changes) {
     const RuleScope scope = co_await ready();
-    co_return co_await m_edits.add(
-        [this, scope, subscriptionId, changes] { return editNow(scope, subscriptionId, changes); });
+    co_return co_await m_edits.add([this, scope, subscriptionId, changes] {
+        return mutateLocalEntriesNow(scope, subscriptionId, changes);
+    });
 }
 
-Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QString subscriptionId,
-                                                         RuleEntryMutation changes) {
+Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope scope, QString subscriptionId,
+                                                                   RuleEntryMutation changes) {
     if (m_state.rules(scope).pendingCreationFor(subscriptionId))
         throw StateError(QStringLiteral("Cloud sync must finish before editing this local file"));
     const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
@@ -460,12 +463,13 @@ Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QStrin
         [airport = scope.airportId(), subscriptionId, changes, earlierLocal, now = m_services.clock.now()] {
             return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
         });
-    const RuleSync::Outcome synced = co_await m_sync.add(scope, edit.queued, edit.local);
+    const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
     m_state.changes.emit({});
     applyRules();
-    co_return Edit{.synced = synced,
-                   .report = edit.report,
-                   .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};
+    co_return LocalMutationResult{.syncDone = synced,
+                                  .report = edit.report,
+                                  .cloudCount =
+                                      edit.queued.changes.add.size() + edit.queued.changes.update.size()};
 }
 
 Task<RuleSubscriptions::Merged> RuleSubscriptions::merge(QString subscriptionId, QList<RuleEntry> added,
@@ -474,18 +478,18 @@ Task<RuleSubscriptions::Merged> RuleSubscriptions::merge(QString subscriptionId,
     Merged merged;
     for (qsizetype i = 0; i < added.size() || i < changed.size(); i += atOnce) {
         const RuleEntryMutation changes{.add = added.mid(i, atOnce), .update = changed.mid(i, atOnce)};
-        const Edit part = co_await edit(subscriptionId, changes);
+        const LocalMutationResult part = co_await mutateLocalEntries(subscriptionId, changes);
         const qsizetype applied = part.report.survivingEntries(changes.add + changes.update).size();
         merged.applied += applied;
         merged.skipped += changes.count() - applied;
-        merged.localOnly += applied - part.queuedCount;
-        merged.synced.push_back(part.synced);
+        merged.localOnly += applied - part.cloudCount;
+        merged.syncDone.push_back(part.syncDone);
     }
     co_return merged;
 }
 
-Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, RuleAction defaultAction,
-                                                              QList<RuleEntry> entries) {
+Task<RuleFileImportResult> RuleSubscriptions::importRuleFile(QString name, RuleAction defaultAction,
+                                                             QList<RuleEntry> entries) {
     const RuleScope scope = co_await ready();
     name = trimmed(name);
     if (name.isEmpty() || name.size() > 64)
@@ -502,11 +506,11 @@ Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, Rule
     scope.ensureCurrent();
     const qsizetype enabled = prepared.creation.localEntries.size();
     const qsizetype sent = prepared.creation.entries.size();
-    RuleSync::Outcome synced =
+    Task<OperationOutcome> synced =
         co_await m_sync.add(scope, std::move(prepared.creation), std::move(prepared.snapshot));
     m_state.changes.emit({});
     applyRules();
-    co_return Import{std::move(synced), enabled, enabled - sent};
+    co_return RuleFileImportResult{std::move(synced), enabled, enabled - sent};
 }
 
 Task<> RuleSubscriptions::leaveAccount() {

@@ -10,7 +10,7 @@ namespace vossik {
 namespace {
 
 CreationSyncState classifyCreationFailure(const std::exception_ptr& failure) {
-    return errorAs<RuleCloudUnsupported>(failure) || isUnknownAction(failure)
+    return errorAs<RuleCloudUnsupported>(failure) || isUnknownActionError(failure)
                ? CreationSyncState::cloudUnsupported
                : CreationSyncState::syncing;
 }
@@ -70,12 +70,12 @@ RuleSync::RuleSync(Services services)
 
 // --- What waits ---
 
-RuleSync::Outcome RuleSync::outcomeOf(const QString& operationId) {
+Task<OperationOutcome> RuleSync::outcomeOf(const QString& operationId) {
     return m_services.state.waiting[operationId].task();
 }
 
-Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
-                                      PendingRuleMutation local) {
+Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
+                                           PendingRuleMutation local) {
     const QString id = queued.subscriptionId;
     AirportRules& rules = m_services.state.rules(scope);
     QList<PendingRuleMutation> former;
@@ -86,7 +86,7 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queue
     for (const PendingRuleMutation& edit : {queued, local})
         if (edit.changes.count() > 0)
             rules.mutations += edit;
-    Outcome outcome = outcomeOf(queued.operationId);
+    Task<OperationOutcome> outcome = outcomeOf(queued.operationId);
     if (!co_await m_services.storage.savePendingMutations(scope, rules.mutations)) {
         AirportRules& present = m_services.state.rules(scope);
         for (const PendingRuleMutation& edit : {queued, local})
@@ -103,13 +103,13 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queue
     co_return outcome;
 }
 
-Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleCreation creation,
-                                      EditableSnapshot snapshot) {
+Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleCreation creation,
+                                           EditableSnapshot snapshot) {
     AirportRules& rules = m_services.state.rules(scope);
     rules.creations += creation;
     rules.put(snapshot.subscription);
     m_services.state.snapshots[creation.localId] = std::move(snapshot);
-    Outcome outcome = outcomeOf(creation.operationId);
+    Task<OperationOutcome> outcome = outcomeOf(creation.operationId);
     if (!co_await m_services.storage.savePendingCreations(scope, rules.creations)) {
         m_services.state.rules(scope).removeCreation(creation.localId);
         m_services.state.snapshots.erase(creation.localId);
@@ -259,7 +259,7 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     // It leaves the list of what waits, but not the rules in force.
     co_await m_services.packs.layEditsOver(scope, mutation.subscriptionId, answer.sha256);
     AirportRules& rules = m_services.state.rules(scope);
-    std::optional<RuleSubscription> outcome;
+    OperationOutcome outcome;
     if (const auto* known = findSubscription(rules.subscriptions, mutation.subscriptionId)) {
         outcome = known->updatedBy(answer);
         outcome->id = mutation.subscriptionId;
@@ -300,7 +300,7 @@ Task<> RuleSync::replayCreation(RuleScope scope, QString localId) {
 }
 
 Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
-    const std::optional<PendingRuleCreation> accepted = co_await negotiate(scope, creation);
+    const std::optional<PendingRuleCreation> accepted = co_await negotiateCreation(scope, creation);
     if (!accepted)
         co_return;
     const RuleSubscription answer = co_await m_services.api.createRuleSubscriptionFromEntries(*accepted);
@@ -332,7 +332,8 @@ Task<> RuleSync::keep(RuleScope scope, QList<PendingRuleMutation> edits) {
 }
 
 // None when the user has removed the import meanwhile.
-Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, PendingRuleCreation creation) {
+Task<std::optional<PendingRuleCreation>> RuleSync::negotiateCreation(RuleScope scope,
+                                                                     PendingRuleCreation creation) {
     QStringList hosts = co_await workOnRules(creation.entries.size(), [entries = creation.entries] {
         QStringList hosts;
         hosts.reserve(entries.size());

@@ -92,11 +92,11 @@ void fromAFileToTheService(benchmark::State& state) {
                 return await(onWorker([] { return parseRuleFileBytes(ruleFile(), RuleAction::proxy); }));
             });
             const auto imported = steps.time("import", [&] {
-                return await(client.rules.importFile(QStringLiteral("mine"), RuleAction::proxy,
-                                                     std::move(file.entries)));
+                return await(client.rules.importRuleFile(QStringLiteral("mine"), RuleAction::proxy,
+                                                         std::move(file.entries)));
             });
             const std::optional<RuleSubscription> created =
-                steps.time("upload", [&] { return await(imported.synced); });
+                steps.time("upload", [&] { return await(imported.syncDone); });
             if (!created || created->entryCount != entryCount) {
                 state.SkipWithError("the service does not have all rules");
                 return;
@@ -123,7 +123,7 @@ void fromAFileToTheService(benchmark::State& state) {
         });
         if (list.count() == 0)
             state.SkipWithError("the search finds nothing");
-        steps.time("edit", [&] { return await(await(list.setAction(list[0], RuleAction::block)).synced); });
+        steps.time("edit", [&] { return await(await(list.setAction(list[0], RuleAction::block)).syncDone); });
     }
 }
 BENCHMARK(fromAFileToTheService)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -117,14 +117,14 @@ Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, Deadline dead
             co_return reader.response();
         } catch (const SocketError& error) {
             isStale = true;
-            failure = std::make_exception_ptr(HttpNetworkException(request.method, publicPartOf(request.url),
-                                                                   error.systemError, error.isTransient,
-                                                                   error.text()));
+            failure = std::make_exception_ptr(RhttpNetworkException(request.method, publicPartOf(request.url),
+                                                                    error.systemError, error.isTransient,
+                                                                    error.text()));
         } catch (const ClosedBeforeAnswer&) {
             isStale = true;
             failure = std::make_exception_ptr(
-                HttpNetworkException(request.method, publicPartOf(request.url), std::nullopt, false,
-                                     QStringLiteral("Connection reset by peer")));
+                RhttpNetworkException(request.method, publicPartOf(request.url), std::nullopt, false,
+                                      QStringLiteral("Connection reset by peer")));
         } catch (const Error&) {
             failure = std::current_exception();
         }

@@ -149,7 +149,7 @@ bool isLegacyPath(const QString& path) {
 
 // Nothing of the request has left this machine.
 bool isUnsent(const std::exception_ptr& failure) {
-    return errorAs<HttpNetworkException>(failure) || errorAs<TlsError>(failure);
+    return errorAs<RhttpNetworkException>(failure) || errorAs<TlsError>(failure);
 }
 
 QString versionOf(const QString& path) {
@@ -394,7 +394,7 @@ std::optional<FailoverSummary> EncryptedHttpClient::lastFailoverSummary() const 
 bool isNetworkFailure(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
-    } catch (const HttpNetworkException&) {
+    } catch (const RhttpNetworkException&) {
         return true;
     } catch (const TlsError&) {
         return true;

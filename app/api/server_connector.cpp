@@ -47,8 +47,8 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connect(QUrl url, Deadlin
                 if (error.isTransient && !isSecondTry)
                     transientError = error.systemError.value_or(0);
                 lastFailure = std::make_exception_ptr(
-                    HttpNetworkException(QStringLiteral("CONNECT"), publicPartOf(url), error.systemError,
-                                         error.isTransient, error.text()));
+                    RhttpNetworkException(QStringLiteral("CONNECT"), publicPartOf(url), error.systemError,
+                                          error.isTransient, error.text()));
                 if (!transientError && i + 1 < addresses.size())
                     log(QStringLiteral("Connect retry via next IP after %1 failed: %2")
                             .arg(address, error.text()));

@@ -19,7 +19,7 @@ public:
     ServerConnector(ResolveHost resolve, SecureSocketContextProvider& trust, CertificatePinning& pinning,
                     Clock& clock, RandomSource& random, LogLine log);
 
-    // Fails with an HttpNetworkException, a TlsError or a TimeoutError.
+    // Fails with an RhttpNetworkException, a TlsError or a TimeoutError.
     Task<std::shared_ptr<HttpConnection>> connect(QUrl url, Deadline deadline);
 
 private:

@@ -12,15 +12,12 @@ struct EnumerationNames {
     QLatin1StringView values; // "first, second, third"
 };
 
-// Declares an enumeration class at namespace scope: VOSSIK_ENUMERATION(TunnelMode, proxyOnly, systemProxy,
-// tun); Its values count from 0 in this order.
-#define VOSSIK_ENUMERATION(Type, ...) VOSSIK_ENUMERATION_NAMED(Type, #Type, __VA_ARGS__)
-
-// The same for a type whose name in texts differs from its name in the code.
-#define VOSSIK_ENUMERATION_NAMED(Type, typeName, ...)                                                        \
+// Declares an enumeration class at namespace scope, whose values count from 0 in this order:
+//   VOSSIK_ENUMERATION(TunnelMode, proxyOnly, systemProxy, tun);
+#define VOSSIK_ENUMERATION(Type, ...)                                                                        \
     enum class Type { __VA_ARGS__ };                                                                         \
     constexpr ::vossik::EnumerationNames namesOf(Type) {                                                     \
-        return {QLatin1StringView(typeName), QLatin1StringView(#__VA_ARGS__)};                               \
+        return {QLatin1StringView(#Type), QLatin1StringView(#__VA_ARGS__)};                                  \
     }
 
 template <class T>

@@ -38,7 +38,7 @@ BundleAccount::BundleAccount(BundleRuntimeService& runtime, PreferencesStore& pr
 Task<> BundleAccount::setAuthScope(QString account, QString airportId) {
     const QByteArray name = airportId.toUtf8() + '\0' + account.toUtf8();
     const QString scope = CryptoService::sha256Text(name);
-    if (scope != m_scope) {
+    if (scope != m_scopeDigest) {
         change(account, airportId, scope);
         m_restoring = restorePersistedSinceSeq(m_generation);
     }
@@ -48,7 +48,7 @@ Task<> BundleAccount::setAuthScope(QString account, QString airportId) {
 Task<> BundleAccount::clearAuthScope() {
     if (!hasAuthScope())
         co_return;
-    const QString scope = m_scope;
+    const QString scope = m_scopeDigest;
     const Envelopes journal = m_journal;
     change({}, {}, {});
     m_restoring.reset();
@@ -64,11 +64,11 @@ void BundleAccount::change(const QString& account, const QString& airportId, con
     ++m_generation;
     m_account = account;
     m_airportId = airportId;
-    m_scope = scope;
+    m_scopeDigest = scope;
     m_journal.clear();
     m_storedVersion = ++m_journalVersion;
     m_cursors.clear();
-    isKillSwitchUncertain = false;
+    isKillSwitchConfirmationPending = false;
 }
 
 Task<> BundleAccount::restored() const {
@@ -79,7 +79,7 @@ Task<> BundleAccount::restored() const {
 // Never fails: what cannot be read is asked for again from the beginning.
 Task<> BundleAccount::restorePersistedSinceSeq(std::uint64_t generation) {
     try {
-        Envelopes stored = (co_await m_files.read(m_scope)).value_or(Envelopes());
+        Envelopes stored = (co_await m_files.read(m_scopeDigest)).value_or(Envelopes());
         if (generation != m_generation)
             co_return;
         std::erase_if(stored, [this](const Json& envelope) { return !isLive(envelope, m_clock.now()); });
@@ -97,7 +97,7 @@ Task<> BundleAccount::restorePersistedSinceSeq(std::uint64_t generation) {
         const auto isLost = [this](const auto& cursor) {
             return std::ranges::find(m_journal, cursor.first, payloadKind) == m_journal.end();
         };
-        isKillSwitchUncertain = std::ranges::any_of(cursors, [&isLost](const auto& cursor) {
+        isKillSwitchConfirmationPending = std::ranges::any_of(cursors, [&isLost](const auto& cursor) {
             return cursor.first == killSwitchKind && cursor.second > 0 && isLost(cursor);
         });
         std::erase_if(cursors, isLost);
@@ -105,7 +105,7 @@ Task<> BundleAccount::restorePersistedSinceSeq(std::uint64_t generation) {
     } catch (const std::exception&) {
         if (generation != m_generation)
             co_return;
-        isKillSwitchUncertain = m_runtime.isKillSwitchEngaged();
+        isKillSwitchConfirmationPending = m_runtime.isKillSwitchEngaged();
         log(QStringLiteral("restore persisted sinceSeq failed: ") + errorText(std::current_exception()));
     }
 }
@@ -121,7 +121,7 @@ Task<bool> BundleAccount::setJournal(Envelopes journal, const char* failure) {
     if (version == m_storedVersion)
         co_return true;
     try {
-        co_await m_files.write(m_scope, std::move(journal));
+        co_await m_files.write(m_scopeDigest, std::move(journal));
         m_storedVersion = std::max(m_storedVersion, version);
         co_return true;
     } catch (const std::exception&) {
@@ -146,7 +146,7 @@ BundleCursors BundleAccount::resolveCursors(const QStringList& kinds) const {
     BundleCursors result;
     for (const QString& kind : kinds) {
         const auto known = m_cursors.find(kind);
-        const bool isAskedAnew = isKillSwitchUncertain && kind == killSwitchKind;
+        const bool isAskedAnew = isKillSwitchConfirmationPending && kind == killSwitchKind;
         result[kind] = known == m_cursors.end() || isAskedAnew ? 0 : known->second;
     }
     return result;

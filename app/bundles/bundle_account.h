@@ -18,7 +18,7 @@ public:
     Task<> setAuthScope(QString account, QString airportId);
     // Of what is kept only an engaged kill switch stays. Never fails.
     Task<> clearAuthScope();
-    bool hasAuthScope() const { return !m_scope.isEmpty(); }
+    bool hasAuthScope() const { return !m_scopeDigest.isEmpty(); }
     // Who waited for something looks whether the account is still the same.
     std::uint64_t generation() const { return m_generation; }
     // Ends when `setAuthScope` has; nothing below may be used before.
@@ -46,12 +46,12 @@ public:
 
     // The service may have stopped this client by a switch that the core does not have: it is asked for it
     // again.
-    bool isKillSwitchUncertain = false;
+    bool isKillSwitchConfirmationPending = false;
 
 private:
     Task<> restorePersistedSinceSeq(std::uint64_t generation);
     void change(const QString& account, const QString& airportId, const QString& scope);
-    QString keyOf(const char* name) const { return QLatin1StringView(name) + u'.' + m_scope; }
+    QString keyOf(const char* name) const { return QLatin1StringView(name) + u'.' + m_scopeDigest; }
     void log(const QString& line) const { m_log(QStringLiteral("[BundleFetcher] ") + line); }
 
     BundleRuntimeService& m_runtime;
@@ -62,7 +62,7 @@ private:
 
     QString m_account;
     QString m_airportId;
-    QString m_scope; // names the account and the airport without telling them
+    QString m_scopeDigest; // names the account and the airport without telling them
     std::uint64_t m_generation = 0;
     std::optional<Task<>> m_restoring;
     Envelopes m_journal;

@@ -13,12 +13,12 @@ using namespace std::chrono_literals;
 struct BundleFetcher::Batch {
     BundleCursors since; // as asked, for each kind
     BundleFetchResponse answer;
-    BundleCursors reached; // by what the core has taken
-    BundleCursors held;    // of kinds of which something is missing: these come again
-    std::map<QString, Envelopes> live;
+    BundleCursors reached;     // by what the core has taken
+    BundleCursors heldCursors; // of kinds of which something is missing: these come again
+    std::map<QString, Envelopes> liveByKind;
     int staged = 0;
-    int attempted = 0;
-    int activated = 0;
+    int activationsAttempted = 0;
+    int activationsSucceeded = 0;
 };
 
 namespace {
@@ -203,14 +203,14 @@ Task<> BundleFetcher::tick() {
             co_return;
         batch = std::move(*taken);
     }
-    m_account.isKillSwitchUncertain = mayLackSwitch(batch);
-    if (isEmpty && m_account.isKillSwitchUncertain)
+    m_account.isKillSwitchConfirmationPending = mayLackSwitch(batch);
+    if (isEmpty && m_account.isKillSwitchConfirmationPending)
         co_return;
     const QString summary =
         QStringLiteral("cycle complete: staged=%1 activations_succeeded=%2/%3 next_since_seq=")
             .arg(batch.staged)
-            .arg(batch.activated)
-            .arg(batch.attempted);
+            .arg(batch.activationsSucceeded)
+            .arg(batch.activationsAttempted);
     co_await keep(std::move(batch));
     if (!isEmpty)
         log(summary + QString::number(minCursor(cursors())));
@@ -220,11 +220,11 @@ Task<> BundleFetcher::tick() {
 bool BundleFetcher::mayLackSwitch(const Batch& batch) const {
     if (m_services.runtime.isKillSwitchEngaged())
         return false;
-    if (batch.held.contains(killSwitchKind))
+    if (batch.heldCursors.contains(killSwitchKind))
         return true;
     const std::optional<KillSwitchState>& state = batch.answer.killSwitch;
-    const bool isKnown = batch.live.contains(killSwitchKind) || m_account.journaledSwitch();
-    return state ? state->isEngaged && !isKnown : m_account.isKillSwitchUncertain;
+    const bool isKnown = batch.liveByKind.contains(killSwitchKind) || m_account.journaledSwitch();
+    return state ? state->isEngaged && !isKnown : m_account.isKillSwitchConfirmationPending;
 }
 
 Json BundleFetcher::request(const BundleCursors& since) const {
@@ -308,11 +308,11 @@ Task<std::optional<BundleFetcher::Batch>> BundleFetcher::loadAndActivate(Batch b
     for (const Json& envelope : batch.answer.envelopes) {
         const QString kind = payloadKind(envelope);
         if (!batch.since.contains(kind)) {
-            batch.held = batch.since;
+            batch.heldCursors = batch.since;
             log(QStringLiteral("malformed payload_kind; holding all requested cursors"));
             continue;
         }
-        if (batch.held.contains(kind))
+        if (batch.heldCursors.contains(kind))
             continue;
         const std::int64_t sequence = numberOf(member(envelope, "sequence")).value_or(-1);
         QString problem;
@@ -321,7 +321,7 @@ Task<std::optional<BundleFetcher::Batch>> BundleFetcher::loadAndActivate(Batch b
         } else if (bundleId(envelope).isEmpty()) {
             problem = QStringLiteral("missing bundle_id payload_kind=") + kind;
         } else {
-            ++batch.attempted;
+            ++batch.activationsAttempted;
             problem = co_await activate(bundleId(envelope));
         }
         if (kind == killSwitchKind && problem.isEmpty() && generation == m_account.generation())
@@ -329,14 +329,14 @@ Task<std::optional<BundleFetcher::Batch>> BundleFetcher::loadAndActivate(Batch b
         if (isSuperseded(generation, "stopped activation after auth scope changed"))
             co_return std::nullopt;
         if (!problem.isEmpty()) {
-            batch.held[kind] = batch.reached[kind];
+            batch.heldCursors[kind] = batch.reached[kind];
             log(problem);
             continue;
         }
-        ++batch.activated;
+        ++batch.activationsSucceeded;
         ++m_counts.activations;
         if (isLive(envelope, m_services.clock.now()))
-            batch.live[kind].push_back(envelope);
+            batch.liveByKind[kind].push_back(envelope);
         batch.reached[kind] = std::max(batch.reached[kind], sequence);
     }
     co_return batch;
@@ -361,7 +361,7 @@ Task<> BundleFetcher::keep(Batch batch) {
     const bool isEmpty = answer.envelopes.empty();
     QStringList replaced;
     const auto replace = [&](const QString& kind) {
-        if (batch.since.contains(kind) && !batch.held.contains(kind) && !replaced.contains(kind))
+        if (batch.since.contains(kind) && !batch.heldCursors.contains(kind) && !replaced.contains(kind))
             replaced += kind;
     };
     const auto replaceOrdinary = [&](const QString& kind) {
@@ -372,14 +372,15 @@ Task<> BundleFetcher::keep(Batch batch) {
         replaceOrdinary(payloadKind(envelope));
     for (const auto& [kind, cursor] : answer.nextSince)
         replaceOrdinary(kind);
-    if (batch.live.contains(killSwitchKind))
+    if (batch.liveByKind.contains(killSwitchKind))
         replace(killSwitchKind);
 
-    Envelopes journal = mergeBatchIntoJournal(m_account.journal(), replaced, batch.live, answer.skippedKinds);
+    Envelopes journal =
+        mergeBatchIntoJournal(m_account.journal(), replaced, batch.liveByKind, answer.skippedKinds);
     if (!co_await m_account.setJournal(std::move(journal), isEmpty ? "empty snapshot journal write failed"
                                                                    : "confirmed journal write failed"))
         for (const QString& kind : replaced)
-            batch.since[kind] = batch.held[kind] = 0;
+            batch.since[kind] = batch.heldCursors[kind] = 0;
     if (isSuperseded(generation, "discarded cursor persist from superseded scope"))
         co_return;
 
@@ -394,7 +395,7 @@ Task<> BundleFetcher::keep(Batch batch) {
         raise(payloadKind(envelope), sequenceOf(envelope));
     if (next.size() == 1)
         raise(next.begin()->first, answer.nextSinceSeq.value_or(0));
-    for (const auto& [kind, cursor] : batch.held)
+    for (const auto& [kind, cursor] : batch.heldCursors)
         next[kind] = std::max(cursor, batch.since[kind]);
     co_await m_account.setCursors(std::move(next), isEmpty ? "empty_fetch" : "load_activate_complete");
 }
@@ -417,7 +418,7 @@ Task<bool> BundleFetcher::replayConfirmed() {
     for (const Json& entry : journal)
         if (generation == m_account.generation())
             co_await replay(entry);
-    if (m_account.isKillSwitchUncertain || runtime.isKillSwitchEngaged())
+    if (m_account.isKillSwitchConfirmationPending || runtime.isKillSwitchEngaged())
         co_await tickNow();
     co_return !runtime.isKillSwitchEngaged();
 }
@@ -441,7 +442,7 @@ Task<> BundleFetcher::replay(Json envelope) {
     if (isDone || generation != m_account.generation())
         co_return;
     if (isSwitch) {
-        m_account.isKillSwitchUncertain = true;
+        m_account.isKillSwitchConfirmationPending = true;
         co_return;
     }
     Envelopes journal = m_account.journal();

@@ -30,7 +30,7 @@ const BundleRuntimeStatus& BundleRuntimeService::refreshStatus() {
 
 BundleRuntimeStatus BundleRuntimeService::readStatus() {
     const std::optional<Json> status =
-        m_services.core.bundleRuntimeCapability() ? m_services.core.status() : std::nullopt;
+        m_services.core.bundleRuntimeCapability() ? m_services.core.bundleStatus() : std::nullopt;
     try {
         if (status)
             return parseBundleRuntimeStatus(*status, m_services.log);
@@ -51,8 +51,12 @@ void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelea
         status.killSwitchPolicy = held.killSwitchPolicy;
     status.killSwitchEngaged |= isHeldHere;
     if (!status.killSwitchEngaged)
-        m_needsNewerCore = false;
+        m_remoteClearNeedsNewerCore = false;
     m_status.set(status);
+    logNewPolicies(held.protocolTemplates, status.protocolTemplates);
+    logNewPolicies(held.packetTemplates, status.packetTemplates);
+    logNewPolicies(held.flowPersonas, status.flowPersonas);
+    logNewPolicies(held.scenarioPolicies, status.scenarioPolicies);
     if (status.killSwitchEngaged == held.killSwitchEngaged)
         return;
 
@@ -63,12 +67,20 @@ void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelea
         endConnection().detach();
 }
 
+template <class Policy>
+void BundleRuntimeService::logNewPolicies(const ActivePolicies<Policy>& former,
+                                          const ActivePolicies<Policy>& present) const {
+    for (const Policy& policy : present.value_or(QList<Policy>()))
+        if (!former || !former->contains(policy))
+            log(QStringLiteral("active now: ") + policy.text());
+}
+
 Task<> BundleRuntimeService::endConnection() {
     co_await afterOthers();
     if (!m_suppression.expired())
         co_return;
     try {
-        co_await m_services.disconnect();
+        co_await m_services.disconnectHandler();
         log(QStringLiteral("disconnect handler returned"));
     } catch (const std::exception&) {
         log(QStringLiteral("disconnect handler threw: ") + errorText(std::current_exception()));
@@ -94,7 +106,7 @@ int BundleRuntimeService::updateClientIdentity(const ClientIdentity& changes) {
                                       {"node_id", m_nodeId}})
         if (!value.isEmpty())
             identity[name] = value;
-    const int code = m_services.core.setClientIdentity(identity);
+    const int code = m_services.core.bundleSetClientIdentity(identity);
     if (code != 0 && code != unsupportedByCore)
         log(QStringLiteral("updateClientIdentity rc=%1 — kill_switch@1 scope match may behave incorrectly")
                 .arg(code));
@@ -102,7 +114,7 @@ int BundleRuntimeService::updateClientIdentity(const ClientIdentity& changes) {
 }
 
 void BundleRuntimeService::forgetClient() {
-    m_services.core.setSessionKey({});
+    m_services.core.bundleSetSessionKey({});
     updateClientIdentity({QString(), QString(), QString()});
 }
 
@@ -122,13 +134,13 @@ Task<int> BundleRuntimeService::activate(QString bundleId) {
 Task<bool> BundleRuntimeService::installSessionKey() {
     QString key;
     try {
-        key = co_await m_services.sessionKeyHex();
+        key = co_await m_services.sessionKeyHexProvider();
     } catch (const std::exception&) {
         log(QStringLiteral("session-key provider threw: %1 — LKG device key NOT installed this cycle")
                 .arg(errorText(std::current_exception())));
         co_return false;
     }
-    const int code = m_services.core.setSessionKey(key);
+    const int code = m_services.core.bundleSetSessionKey(key);
     if (code == -1)
         log(QStringLiteral("setSessionKey rc=-1 last_error=%1 — LKG persistence may be skipped "
                            "(device_key_unavailable)")
@@ -153,7 +165,7 @@ std::optional<KillSwitchOwner> BundleRuntimeService::currentKillSwitchOwner() co
 
 BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const KillSwitchOwner& owner) {
     constexpr QStringView marker = u"remote_kill_switch_owner:";
-    Clearing result{m_services.core.clearRemoteKillSwitch(owner.switchId, owner.sequence)};
+    Clearing result{m_services.core.bundleClearRemoteKillSwitch(owner.switchId, owner.sequence)};
     if (result.code == 1)
         if (const QString error = m_services.core.lastError(); error.startsWith(marker))
             if (const std::optional<Json> other = parseJson(QStringView(error).sliced(marker.size())))
@@ -161,7 +173,7 @@ BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const
     const std::optional<KillSwitchOwner> held = currentKillSwitchOwner();
     applyStatus(readStatus(), result.code == 0 && held && held->isSameSwitch(owner));
     if (result.code == 0)
-        m_needsNewerCore = false;
+        m_remoteClearNeedsNewerCore = false;
     return result;
 }
 
@@ -189,7 +201,7 @@ void BundleRuntimeService::release() {
 }
 
 void BundleRuntimeService::markRemoteClearNeedsNewerCore() {
-    if (!isKillSwitchEngaged() || std::exchange(m_needsNewerCore, true))
+    if (!isKillSwitchEngaged() || std::exchange(m_remoteClearNeedsNewerCore, true))
         return;
     m_killSwitch.emit({true, m_status.value().killSwitchPolicy});
 }

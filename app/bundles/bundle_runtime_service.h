@@ -22,9 +22,9 @@ public:
         CoreBundles& core;
         Clock& clock;
         // The secret under which the core keeps bundles from one start to the next, in hexadecimal. May fail.
-        std::function<Task<QString>()> sessionKeyHex;
+        std::function<Task<QString>()> sessionKeyHexProvider;
         // Ends the connection, because the service stops this client.
-        std::function<Task<>()> disconnect;
+        std::function<Task<>()> disconnectHandler;
         LogLine log;
     };
     explicit BundleRuntimeService(Services services);
@@ -38,7 +38,7 @@ public:
     // Tells when the switch engages and when it is released, and again when only a newer core can release it.
     const Stream<KillSwitchEvent>& killSwitch() const { return m_killSwitch; }
     // The service has cleared the switch, and this core cannot do it.
-    bool needsNewerCoreToClear() const { return m_needsNewerCore; }
+    bool remoteClearNeedsNewerCore() const { return m_remoteClearNeedsNewerCore; }
     // The switch that holds, when it is known well enough to be cleared.
     std::optional<KillSwitchOwner> currentKillSwitchOwner() const;
 
@@ -81,6 +81,8 @@ public:
 private:
     BundleRuntimeStatus readStatus();
     void applyStatus(BundleRuntimeStatus status, bool mayRelease = false);
+    template <class Policy>
+    void logNewPolicies(const ActivePolicies<Policy>& former, const ActivePolicies<Policy>& present) const;
     void release();
     Task<> endConnection();
     void log(const QString& line) const { m_services.log(QStringLiteral("[BundleRuntime] ") + line); }
@@ -88,7 +90,7 @@ private:
     const Services m_services;
     Notifier<BundleRuntimeStatus> m_status;
     Stream<KillSwitchEvent> m_killSwitch;
-    bool m_needsNewerCore = false;
+    bool m_remoteClearNeedsNewerCore = false;
     std::weak_ptr<const void> m_suppression;
     QString m_authAccountHash;
     QString m_airportId;

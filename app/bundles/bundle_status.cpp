@@ -23,7 +23,7 @@ std::optional<QString> optionalText(const Json& object, const char* name) {
     return textOf(value);
 }
 
-QString text(const Json& object, const char* name) {
+QString textIn(const Json& object, const char* name) {
     return optionalText(object, name).value_or(QString());
 }
 
@@ -48,7 +48,7 @@ QStringList texts(const Json& object, const char* name) {
 }
 
 ActivePolicy common(const Json& object, const char* idName) {
-    return {text(object, idName), number(object, "schema_version"), number(object, "sequence"),
+    return {textIn(object, idName), number(object, "schema_version"), number(object, "sequence"),
             number(object, "active_since_unix")};
 }
 
@@ -56,7 +56,18 @@ Json common(const ActivePolicy& policy, const char* idName) {
     return {{idName, policy.id},
             {"schema_version", policy.schemaVersion},
             {"sequence", policy.sequence},
-            {"active_since_unix", policy.activeSince}};
+            {"active_since_unix", policy.activeSinceUnix}};
+}
+
+QString recordText(const char* type, const Json& fields) {
+    QStringList parts;
+    for (const auto& [name, value] : fields.items())
+        parts += QString::fromStdString(name) + u'=' + textForm(value);
+    return QStringLiteral("%1(%2)").arg(QLatin1StringView(type), parts.join(QStringLiteral(", ")));
+}
+
+Json orNull(const auto& value) {
+    return value ? Json(*value) : Json();
 }
 
 template <class Policy>
@@ -109,9 +120,9 @@ std::optional<KillSwitchOwner> KillSwitchOwner::fromJson(const Json& object) {
 }
 
 KillSwitchPolicy parseKillSwitchPolicy(const Json& object) {
-    return {.switchId = text(object, "switch_id"),
-            .reasonCode = text(object, "reason_code"),
-            .reasonMessage = text(object, "reason_message"),
+    return {.switchId = textIn(object, "switch_id"),
+            .reasonCode = textIn(object, "reason_code"),
+            .reasonMessage = textIn(object, "reason_message"),
             .userMessage = optionalText(object, "user_message"),
             .engagedAt = number(object, "engaged_at"),
             .autoClearAt = numberOf(member(object, "auto_clear_at")),
@@ -126,7 +137,7 @@ std::optional<KillSwitchOwner> KillSwitchPolicy::owner() const {
 }
 
 ScenarioPolicyStatus ScenarioPolicyStatus::fromJson(const Json& object) {
-    return {common(object, "policy_id"), text(object, "scheduler_kind"), number(object, "candidate_count"),
+    return {common(object, "policy_id"), textIn(object, "scheduler_kind"), number(object, "candidate_count"),
             optionalText(object, "fallback_kind")};
 }
 
@@ -139,8 +150,17 @@ Json ScenarioPolicyStatus::toJson() const {
     return json;
 }
 
+QString ScenarioPolicyStatus::text() const {
+    return recordText("ScenarioPolicyStatus", {{"policyId", id},
+                                               {"schemaVersion", schemaVersion},
+                                               {"sequence", sequence},
+                                               {"schedulerKind", schedulerKind},
+                                               {"fallbackKind", orNull(fallbackKind)},
+                                               {"candidateCount", candidateCount}});
+}
+
 FlowPersonaStatus FlowPersonaStatus::fromJson(const Json& object) {
-    return {common(object, "persona_id"), text(object, "persona_kind"),
+    return {common(object, "persona_id"), textIn(object, "persona_kind"),
             texts(object, "applies_to_outbound_tags"), numberOf(member(object, "priority"))};
 }
 
@@ -153,9 +173,18 @@ Json FlowPersonaStatus::toJson() const {
     return json;
 }
 
+QString FlowPersonaStatus::text() const {
+    return recordText("FlowPersonaStatus", {{"personaId", id},
+                                            {"schemaVersion", schemaVersion},
+                                            {"sequence", sequence},
+                                            {"personaKind", personaKind},
+                                            {"priority", orNull(priority)},
+                                            {"appliesToOutboundTags", appliesToOutboundTags}});
+}
+
 PacketTemplateStatus PacketTemplateStatus::fromJson(const Json& object) {
-    return {common(object, "template_id"), texts(object, "applies_to"), text(object, "record_size_mode"),
-            text(object, "padding_mode")};
+    return {common(object, "template_id"), texts(object, "applies_to"), textIn(object, "record_size_mode"),
+            textIn(object, "padding_mode")};
 }
 
 Json PacketTemplateStatus::toJson() const {
@@ -164,6 +193,15 @@ Json PacketTemplateStatus::toJson() const {
     json["record_size_mode"] = recordSizeMode;
     json["padding_mode"] = paddingMode;
     return json;
+}
+
+QString PacketTemplateStatus::text() const {
+    return recordText("PacketTemplateStatus", {{"templateId", id},
+                                               {"schemaVersion", schemaVersion},
+                                               {"sequence", sequence},
+                                               {"recordSizeMode", recordSizeMode},
+                                               {"paddingMode", paddingMode},
+                                               {"appliesTo", appliesTo}});
 }
 
 ProtocolTemplateStatus ProtocolTemplateStatus::fromJson(const Json& object) {
@@ -176,9 +214,17 @@ Json ProtocolTemplateStatus::toJson() const {
     return json;
 }
 
+QString ProtocolTemplateStatus::text() const {
+    return recordText("ProtocolTemplateStatus", {{"templateId", id},
+                                                 {"schemaVersion", schemaVersion},
+                                                 {"sequence", sequence},
+                                                 {"activeSinceUnix", activeSinceUnix},
+                                                 {"requiredCapabilities", requiredCapabilities}});
+}
+
 BundleRuntimeStatus parseBundleRuntimeStatus(const Json& object, const LogLine& log) {
     return {.running = flag(object, "running"),
-            .activeBundleId = text(object, "active_bundle_id"),
+            .activeBundleId = textIn(object, "active_bundle_id"),
             .lkgLoaded = flag(object, "lkg_loaded"),
             .lkgAgeSeconds = number(object, "lkg_age_seconds"),
             .legacyFallback = flag(object, "legacy_fallback"),

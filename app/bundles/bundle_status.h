@@ -41,12 +41,13 @@ struct KillSwitchPolicy {
 // Fails with a TypeError when a text is none.
 KillSwitchPolicy parseKillSwitchPolicy(const Json& object);
 
-// What the active policies of all kinds have in common. Those below fail as above.
+// What the active policies of all kinds have in common. Those below fail as above, and have a text for the
+// log: "PacketTemplateStatus(templateId=web, schemaVersion=1, …)".
 struct ActivePolicy {
     QString id;
     std::int64_t schemaVersion = 0;
     std::int64_t sequence = 0;
-    std::int64_t activeSince = 0; // seconds since 1970; 0 when nobody knows
+    std::int64_t activeSinceUnix = 0; // seconds since 1970; 0 when nobody knows
 
     bool operator==(const ActivePolicy&) const = default;
 };
@@ -58,6 +59,7 @@ struct ScenarioPolicyStatus : ActivePolicy {
 
     static ScenarioPolicyStatus fromJson(const Json& object);
     Json toJson() const;
+    QString text() const;
     bool operator==(const ScenarioPolicyStatus&) const = default;
 };
 
@@ -68,6 +70,7 @@ struct FlowPersonaStatus : ActivePolicy {
 
     static FlowPersonaStatus fromJson(const Json& object);
     Json toJson() const;
+    QString text() const;
     bool operator==(const FlowPersonaStatus&) const = default;
 };
 
@@ -78,6 +81,7 @@ struct PacketTemplateStatus : ActivePolicy {
 
     static PacketTemplateStatus fromJson(const Json& object);
     Json toJson() const;
+    QString text() const;
     bool operator==(const PacketTemplateStatus&) const = default;
 };
 
@@ -86,6 +90,7 @@ struct ProtocolTemplateStatus : ActivePolicy {
 
     static ProtocolTemplateStatus fromJson(const Json& object);
     Json toJson() const;
+    QString text() const;
     bool operator==(const ProtocolTemplateStatus&) const = default;
 };
 

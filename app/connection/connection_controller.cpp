@@ -327,7 +327,7 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
     bool needsAdministrator = false;
     try {
         outcome = co_await runTunnel(attempt);
-    } catch (const TunAdminRequired&) {
+    } catch (const WindowsTunRequiresAdminException&) {
         needsAdministrator = true;
         failure = std::current_exception();
     } catch (const std::exception&) {

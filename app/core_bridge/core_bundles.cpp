@@ -29,7 +29,7 @@ const Json* CoreBundles::bundleRuntimeCapability() {
     return known();
 }
 
-std::optional<Json> CoreBundles::status() {
+std::optional<Json> CoreBundles::bundleStatus() {
     return hasBundleRuntime() ? m_bindings.readJson("bundleStatus", m_bindings.functions().vlk_bundle_status)
                               : std::nullopt;
 }
@@ -39,7 +39,7 @@ bool CoreBundles::clearsKillSwitches() const {
            m_bindings.functions().vlk_bundle_clear_remote_kill_switch;
 }
 
-int CoreBundles::setClientIdentity(const Json& identity) {
+int CoreBundles::bundleSetClientIdentity(const Json& identity) {
     if (!hasBundleRuntime())
         return unsupportedByCore;
     const QByteArray text = jsonBytes(identity);
@@ -48,7 +48,7 @@ int CoreBundles::setClientIdentity(const Json& identity) {
     return code;
 }
 
-int CoreBundles::setSessionKey(const QString& hex) {
+int CoreBundles::bundleSetSessionKey(const QString& hex) {
     if (!m_bindings.isLoaded() || !m_bindings.functions().vlk_bundle_set_session_key)
         return unsupportedByCore;
     const int code = m_bindings.functions().vlk_bundle_set_session_key(hex.toLatin1().constData());
@@ -56,7 +56,7 @@ int CoreBundles::setSessionKey(const QString& hex) {
     return code;
 }
 
-int CoreBundles::clearRemoteKillSwitch(const QString& switchId, std::int64_t sequence) {
+int CoreBundles::bundleClearRemoteKillSwitch(const QString& switchId, std::int64_t sequence) {
     if (!m_bindings.isLoaded() || !m_bindings.functions().vlk_bundle_clear_remote_kill_switch)
         return unsupportedByCore;
     const int code = m_bindings.functions().vlk_bundle_clear_remote_kill_switch(

@@ -16,15 +16,15 @@ public:
     // What the core tells of its bundle runtime, read until it does; null when it has none or is not loaded
     // yet.
     const Json* bundleRuntimeCapability();
-    std::optional<Json> status();
-    // Whether `clearRemoteKillSwitch` can ever succeed, which takes the key too.
+    std::optional<Json> bundleStatus();
+    // Whether `bundleClearRemoteKillSwitch` can ever succeed, which takes the key too.
     bool clearsKillSwitches() const;
     QString coreVersion() { return m_bindings.coreVersionText(); }
 
     // These answer the core's code: 0 for success, `unsupportedByCore` when it lacks the function.
-    int setClientIdentity(const Json& identity);
-    int setSessionKey(const QString& hex);
-    int clearRemoteKillSwitch(const QString& switchId, std::int64_t sequence);
+    int bundleSetClientIdentity(const Json& identity);
+    int bundleSetSessionKey(const QString& hex);
+    int bundleClearRemoteKillSwitch(const QString& switchId, std::int64_t sequence);
     // Of the call of these that was made last.
     QString lastError();
 

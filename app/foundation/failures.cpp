@@ -30,15 +30,15 @@ DeviceLimitReached::DeviceLimitReached(QString message, std::optional<Json> data
     : Error(std::move(message))
     , data(std::move(data)) {}
 
-HttpNetworkException::HttpNetworkException(QString method, QString url, std::optional<int> systemError,
-                                           bool isTransient, QString socketError)
+RhttpNetworkException::RhttpNetworkException(QString method, QString url, std::optional<int> systemError,
+                                             bool isTransient, QString socketError)
     : Error(std::move(socketError))
     , method(std::move(method))
     , url(std::move(url))
     , systemError(systemError)
     , isTransient(isTransient) {}
 
-QString HttpNetworkException::text() const {
+QString RhttpNetworkException::text() const {
     return QStringLiteral("%1(%2 %3, errno=%4, transient=%5): %6")
         .arg(typeName(), method, url, systemError ? QString::number(*systemError) : QStringLiteral("null"),
              isTransient ? QStringLiteral("true") : QStringLiteral("false"), message());
@@ -74,11 +74,11 @@ CoredFailure CoredFailure::capabilityMissing() {
     return CoredFailure(QStringLiteral("embedded cored capability missing"));
 }
 
-TunAdminRequired::TunAdminRequired()
+WindowsTunRequiresAdminException::WindowsTunRequiresAdminException()
     : LabelledError(QStringLiteral(
           "Windows TUN mode requires administrator privileges; current process is asInvoker")) {}
 
-TunArm64Unsupported::TunArm64Unsupported()
+WindowsTunArm64UnsupportedException::WindowsTunArm64UnsupportedException()
     : LabelledError(
           QStringLiteral("TUN mode is not supported on Windows ARM64 (wintun.dll is amd64-only and its "
                          "kernel-mode driver cannot be emulated)")) {}

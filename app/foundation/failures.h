@@ -70,10 +70,10 @@ public:
 };
 
 // A socket that could not be opened.
-class HttpNetworkException : public Error {
+class RhttpNetworkException : public Error {
 public:
-    HttpNetworkException(QString method, QString url, std::optional<int> systemError, bool isTransient,
-                         QString socketError);
+    RhttpNetworkException(QString method, QString url, std::optional<int> systemError, bool isTransient,
+                          QString socketError);
     QString typeName() const override { return QStringLiteral("RhttpNetworkException"); }
     QString text() const override;
 
@@ -135,6 +135,11 @@ class RequestScopeChanged : public Error {
 public:
     RequestScopeChanged();
     QString typeName() const override { return QStringLiteral("RequestScopeChanged"); }
+
+protected:
+    // For those who can tell what it was about.
+    explicit RequestScopeChanged(QString message)
+        : Error(std::move(message)) {}
 };
 
 // The user has signed in or out since.
@@ -182,15 +187,15 @@ public:
     QString typeName() const override { return QStringLiteral("WindowsCertStoreException"); }
 };
 
-class TunAdminRequired : public LabelledError {
+class WindowsTunRequiresAdminException : public LabelledError {
 public:
-    TunAdminRequired();
+    WindowsTunRequiresAdminException();
     QString typeName() const override { return QStringLiteral("WindowsTunRequiresAdminException"); }
 };
 
-class TunArm64Unsupported : public LabelledError {
+class WindowsTunArm64UnsupportedException : public LabelledError {
 public:
-    TunArm64Unsupported();
+    WindowsTunArm64UnsupportedException();
     QString typeName() const override { return QStringLiteral("WindowsTunArm64UnsupportedException"); }
 };
 

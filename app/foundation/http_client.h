@@ -52,8 +52,8 @@ public:
 
     // Any status is an answer. A GET, HEAD or OPTIONS may be sent again over a new connection. All else is
     // sent at most once, and fails with an HttpOutcomeUnknown when it went out and no answer came. Other
-    // failures: an HttpNetworkException or TlsError (no connection), a TimeoutError, a FormatError (no proper
-    // HTTP), an ApiRealityRequestUncertain.
+    // failures: an RhttpNetworkException or TlsError (no connection), a TimeoutError, a FormatError (no
+    // proper HTTP), an ApiRealityRequestUncertain.
     virtual Task<HttpResponse> send(HttpRequest request) = 0;
 };
 

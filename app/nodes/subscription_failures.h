@@ -31,6 +31,9 @@ public:
 // A newer fetch, another airport or another account made this one pointless: a cancellation, not a failure.
 class SubscriptionFetchSuperseded : public RequestScopeChanged {
 public:
+    SubscriptionFetchSuperseded()
+        : RequestScopeChanged(
+              QStringLiteral("Subscription response discarded because its cache generation changed.")) {}
     QString typeName() const override { return QStringLiteral("SubscriptionFetchSuperseded"); }
 };
 

@@ -229,7 +229,7 @@ QStringView meaningOf(int systemError) {
 QStringView meaningOf(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
-    } catch (const HttpNetworkException& error) {
+    } catch (const RhttpNetworkException& error) {
         return meaningOf(error.systemError.value_or(0));
     } catch (const EncryptedHttpException& error) {
         return error.isClockFailure ? u"handshake" : error.httpStatus >= 500 ? u"network error" : u"";

@@ -61,9 +61,9 @@ WindowsTunPreflightStatus TunPreflight::readiness() const {
 Task<> TunPreflight::run() {
     TunPlatform& platform = m_services.platform;
     if (platform.isArm64())
-        throw TunArm64Unsupported();
+        throw WindowsTunArm64UnsupportedException();
     if (!platform.isAdministrator())
-        throw TunAdminRequired();
+        throw WindowsTunRequiresAdminException();
     if (platform.isDriverRegistered())
         co_return;
     log(QStringLiteral("Wintun driver service not registered in SCM; invoking bundled pre-installer"));

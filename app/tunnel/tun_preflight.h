@@ -41,7 +41,8 @@ public:
 
     WindowsTunPreflightStatus readiness() const;
     // Installs the driver where it is missing, which may take a minute; a failure of that is left to the
-    // core, which tries it again. Fails with TunArm64Unsupported or TunAdminRequired.
+    // core, which tries it again. Fails with WindowsTunArm64UnsupportedException or
+    // WindowsTunRequiresAdminException.
     Task<> run();
     // Starts the client once more, as administrator, and then ends this one: `quit` does that, or tells by
     // false that it cannot. Unless the answer is "spawned", this one stays, and the other one goes. Who asks

@@ -26,8 +26,8 @@ struct SessionVerificationTest : AccountBench {
     static Task<> ready() { co_return; }
     StartupAuthResult check() { return await(verification.startupAuthCheck()); }
     void beOffline() {
-        calls.failures[userInfo] = std::make_exception_ptr(
-            HttpNetworkException(QStringLiteral("POST"), QStringLiteral("u"), {}, true, QStringLiteral("x")));
+        calls.failures[userInfo] = std::make_exception_ptr(RhttpNetworkException(
+            QStringLiteral("POST"), QStringLiteral("u"), {}, true, QStringLiteral("x")));
     }
     void validatedBefore(std::chrono::hours age) {
         await(session.noteValidation());

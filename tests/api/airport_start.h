@@ -44,8 +44,8 @@ protected:
         return page(200, jsonBytes(document));
     }
     static HttpResponse noNetwork(const HttpRequest& request) {
-        throw HttpNetworkException(request.method, request.url.toString(), 111, true,
-                                   QStringLiteral("refused"));
+        throw RhttpNetworkException(request.method, request.url.toString(), 111, true,
+                                    QStringLiteral("refused"));
     }
     // Lets the time pass that the task waits for.
     AirportService::Outcome finish(const Task<AirportService::Outcome>& task) {

@@ -68,8 +68,8 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
     const std::pair<const char*, Gateways::Gateway> gateways[] = {
         {"dead",
          [](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
-             throw HttpNetworkException(request.method, request.url.toString(), 111, true,
-                                        QStringLiteral("refused"));
+             throw RhttpNetworkException(request.method, request.url.toString(), 111, true,
+                                         QStringLiteral("refused"));
          }},
         {"a page", healthy(answering("", page(404, "<html>", "text/html")))},
         {"rubbish", healthy(answering("", page(200, R"({"status":"ok"})")))},
@@ -116,8 +116,8 @@ TEST_F(LegacyServiceTest, MovesASessionWhenItsGatewayDies) {
     user.start();
     user.signIn(email, password);
     const auto dead = [](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
-        throw HttpNetworkException(request.method, request.url.toString(), 111, true,
-                                   QStringLiteral("refused"));
+        throw RhttpNetworkException(request.method, request.url.toString(), 111, true,
+                                    QStringLiteral("refused"));
     };
     for (const char* name : {"a", "b", "c"})
         user.gateways.broken[QString::fromLatin1(name)] = dead;

@@ -28,8 +28,8 @@ public:
 
     Task<HttpResponse> send(HttpRequest request) override {
         if (isOffline)
-            throw HttpNetworkException(request.method, request.url.toString(), {}, true,
-                                       QStringLiteral("offline"));
+            throw RhttpNetworkException(request.method, request.url.toString(), {}, true,
+                                        QStringLiteral("offline"));
         const Task<HttpResponse> sending = m_inner.send(std::move(request));
         ++underway;
         co_await sending.end();

@@ -32,7 +32,7 @@ TEST_F(ServiceTest, AnswersASignedInClientThroughFaultsThatPass) {
     service.control({{"fault", "lost"}, {"for", "user.info"}});
     client->ask("user.info");
     service.control({{"fault", "lost"}, {"for", "user.info"}, {"times", 2}});
-    EXPECT_THROW(client->ask("user.info"), HttpNetworkException) << "a read is no order";
+    EXPECT_THROW(client->ask("user.info"), RhttpNetworkException) << "a read is no order";
     service.control({{"fault", "tampered"}, {"for", "user.info"}});
     EXPECT_THROW(client->ask("user.info"), EncryptedHttpException);
     service.control({{"clock_skew", 400}});

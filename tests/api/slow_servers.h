@@ -26,8 +26,8 @@ public:
         if (server.delay >= request.timeLimit)
             throw TimeoutError(QStringLiteral("HTTP request timed out"));
         if (server.status == 0)
-            throw HttpNetworkException(request.method, request.url.toString(), 111, true,
-                                       QStringLiteral("refused"));
+            throw RhttpNetworkException(request.method, request.url.toString(), 111, true,
+                                        QStringLiteral("refused"));
         co_return HttpResponse{.status = server.status};
     }
 

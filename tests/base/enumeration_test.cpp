@@ -5,7 +5,6 @@
 namespace {
 
 VOSSIK_ENUMERATION(Fruit, apple, redPear, plum);
-VOSSIK_ENUMERATION_NAMED(HiddenKind, "_Kind", one);
 
 } // namespace
 
@@ -13,7 +12,6 @@ TEST(Enumeration, ValuesHaveTheirNames) {
     using namespace vossik;
     EXPECT_EQ(name(Fruit::redPear), QStringLiteral("redPear"));
     EXPECT_EQ(textForm(Fruit::plum), QStringLiteral("Fruit.plum"));
-    EXPECT_EQ(textForm(HiddenKind::one), QStringLiteral("_Kind.one"));
     EXPECT_EQ(valueNamed<Fruit>(u"redPear"), Fruit::redPear);
     for (const char16_t* other : {u"", u"redpear", u"apple, redPear", u"Pear"})
         EXPECT_FALSE(valueNamed<Fruit>(other));

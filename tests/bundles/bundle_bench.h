@@ -24,8 +24,8 @@ struct BundleClient {
         , preferences(folder + QStringLiteral("/preferences.json"), bridge.log())
         , runtime({.core = core,
                    .clock = clock,
-                   .sessionKeyHex = [this] { return sessionKey(hasSessionKey); },
-                   .disconnect = [this] { return countDisconnect(disconnects); },
+                   .sessionKeyHexProvider = [this] { return sessionKey(hasSessionKey); },
+                   .disconnectHandler = [this] { return countDisconnect(disconnects); },
                    .log = bridge.log()})
         , fetcher({.accountBound = accountBound,
                    .calls = calls,
@@ -78,7 +78,7 @@ struct BundleTest : testing::Test {
         forgetSwitches();
         calls.onRequest = [this](const QString&) {
             if (isAway)
-                throw HttpNetworkException(QStringLiteral("POST"), {}, {}, true, QStringLiteral("away"));
+                throw RhttpNetworkException(QStringLiteral("POST"), {}, {}, true, QStringLiteral("away"));
             calls.answers[fetchAction] = scripted ? *scripted : answerOfService();
         };
         restart();

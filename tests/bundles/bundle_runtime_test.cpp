@@ -32,6 +32,9 @@ TEST_F(BundleTest, TakesWhatTheCoreTellsOfItsBundles) {
     EXPECT_EQ(jsonText(rows->last().toJson()),
               QStringLiteral(R"({"policy_id":"b","schema_version":0,"sequence":0,"active_since_unix":0,)"
                              R"("scheduler_kind":"","candidate_count":0,"fallback_kind":"direct"})"));
+    EXPECT_EQ(rows->first().text(),
+              QStringLiteral("ScenarioPolicyStatus(policyId=a, schemaVersion=0, sequence=0, schedulerKind=, "
+                             "fallbackKind=null, candidateCount=0)"));
     EXPECT_EQ(bridge.count("phase-C row parse failed; dropping: "), 1);
 }
 
@@ -66,7 +69,7 @@ TEST_F(BundleTest, AnEngagedSwitchHoldsWhateverTheCoreTellsLater) {
     EXPECT_EQ(client->events.size(), 2);
     EXPECT_EQ(client->disconnects, 1);
     runtime.releaseKillSwitchForScopeChange();
-    EXPECT_FALSE(runtime.isKillSwitchEngaged() || runtime.needsNewerCoreToClear());
+    EXPECT_FALSE(runtime.isKillSwitchEngaged() || runtime.remoteClearNeedsNewerCore());
 }
 
 TEST_F(BundleTest, WhoeverConnectsLooksAtTheSwitchHimself) {
@@ -138,7 +141,7 @@ TEST(BundleRuntime, ACoreThatLacksAFunctionTakesNoBundles) {
 
     client.runtime.applyJournaledKillSwitch({{"sequence", 4}, {"payload", policyOf(4)}}); // by a newer core
     client.fetch();
-    EXPECT_TRUE(client.runtime.needsNewerCoreToClear());
+    EXPECT_TRUE(client.runtime.remoteClearNeedsNewerCore());
 }
 
 TEST(BundleRuntime, ACoreThatCannotReleaseTheClientHasToBeReplaced) {
@@ -157,7 +160,7 @@ TEST(BundleRuntime, ACoreThatCannotReleaseTheClientHasToBeReplaced) {
          {{"authoritative", true}, {"engaged", false}, {"evaluated_scopes", Json::array({"global"})}}}};
     client.fetch();
     EXPECT_TRUE(client.runtime.isKillSwitchEngaged());
-    EXPECT_TRUE(client.runtime.needsNewerCoreToClear());
+    EXPECT_TRUE(client.runtime.remoteClearNeedsNewerCore());
 }
 
 } // namespace vossik

@@ -39,7 +39,7 @@ TEST_F(DriverTest, IsInstalledBeforeTheConnect) {
     EXPECT_TRUE(hasLine("returned non-zero exit=-2; falling through"));
     runner.answer = [](const Command&) { return CommandResult(); };
     platform.isAdmin = false;
-    EXPECT_THROW(finish(preflight.run()), TunAdminRequired);
+    EXPECT_THROW(finish(preflight.run()), WindowsTunRequiresAdminException);
 }
 
 // A client that is told to stay by one of them would send away the successor of the other.

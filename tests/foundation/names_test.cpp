@@ -31,7 +31,7 @@ TEST(Failures, HaveTheirTextForms) {
     EXPECT_EQ(text(ClientBootstrapException(ClientBootstrapFailure::timeout, why)),
               "ClientBootstrapException(timeout: why %1)");
     EXPECT_EQ(
-        text(HttpNetworkException(QStringLiteral("CONNECT"), QStringLiteral("https://h"), {}, true, why)),
+        text(RhttpNetworkException(QStringLiteral("CONNECT"), QStringLiteral("https://h"), {}, true, why)),
         "RhttpNetworkException(CONNECT https://h, errno=null, transient=true): why %1");
     EXPECT_EQ(text(WindowsWinInetException(why)), "WindowsWinInetException: why %1");
 }

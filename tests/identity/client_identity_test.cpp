@@ -61,7 +61,7 @@ TEST_F(ClientIdentityTest, AsksOnceForAKeyThatLasts) {
 
 TEST_F(ClientIdentityTest, RepeatsAnOperationWhoseAnswerWasLost) {
     service.losesAnswer = true;
-    EXPECT_THROW(await(start()->identity.ensureIdentityKey()), HttpNetworkException);
+    EXPECT_THROW(await(start()->identity.ensureIdentityKey()), RhttpNetworkException);
     clock.advance(std::chrono::minutes(1));
     EXPECT_EQ(await(start(2)->identity.ensureIdentityKey()).id, QStringLiteral("key-1"));
 
@@ -111,7 +111,7 @@ TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
 
 TEST_F(ClientIdentityTest, AsksAgainWhenAnOldAnswerBringsAnExpiredKey) {
     service.losesAnswer = true;
-    EXPECT_THROW(await(start()->identity.ensureIdentityKey()), HttpNetworkException);
+    EXPECT_THROW(await(start()->identity.ensureIdentityKey()), RhttpNetworkException);
     clock.advance(std::chrono::hours(30));
     EXPECT_EQ(await(start(2)->identity.ensureIdentityKey()).id, QStringLiteral("key-2"));
 }
@@ -232,7 +232,7 @@ TEST_F(ClientIdentityTest, DropsAKeyOperationOfAnotherAccountAtASignIn) {
     const auto client = start();
     await(client->identity.ensureIdentityKey());
     service.losesAnswer = true;
-    EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), HttpNetworkException);
+    EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), RhttpNetworkException);
     const DeviceScope scope = await(client->identity.deviceScope());
     await(client->records.change(IdentitySlot::pendingOperation, scope,
                                  [](std::optional<Json>& entry) { (*entry)["account_owner"] = "9"; }));

@@ -49,7 +49,7 @@ public:
         const Json answer = answerTo(request);
         co_await nextTurn();
         if (std::exchange(losesAnswer, false))
-            throw HttpNetworkException(QStringLiteral("POST"), path, {}, true, QStringLiteral("lost"));
+            throw RhttpNetworkException(QStringLiteral("POST"), path, {}, true, QStringLiteral("lost"));
         co_return Answer{200, jsonBytes(answer)};
     }
 

@@ -22,7 +22,7 @@ public:
             co_await *hold;
         co_await nextTurn();
         if (isOffline)
-            throw HttpNetworkException(QStringLiteral("POST"), action, {}, true, QStringLiteral("offline"));
+            throw RhttpNetworkException(QStringLiteral("POST"), action, {}, true, QStringLiteral("offline"));
         const int code = refusals[action].isEmpty() ? 0 : refusals[action].takeFirst();
         if (code > 0)
             throw refusal(code, QStringLiteral("refused"));
@@ -53,7 +53,7 @@ public:
         co_await nextTurn();
         --packsUnderWay;
         if (isOffline)
-            throw HttpNetworkException(QStringLiteral("GET"), name, {}, true, QStringLiteral("offline"));
+            throw RhttpNetworkException(QStringLiteral("GET"), name, {}, true, QStringLiteral("offline"));
         const std::string bytes = groups().pack(name.section(u'.', 0, 0).toStdString());
         HttpResponse response{.status = bytes.empty() || isPackGone ? 404 : 200};
         response.body = QByteArray::fromStdString(bytes);

@@ -80,7 +80,7 @@ public:
         if (kind == Service::slow)
             co_await m_never.task();
         if (kind == Service::away)
-            throw HttpNetworkException(QStringLiteral("POST"), {}, {}, true, QStringLiteral("offline"));
+            throw RhttpNetworkException(QStringLiteral("POST"), {}, {}, true, QStringLiteral("offline"));
         if (kind == Service::empty && action != u"cs.open" && action != u"user.info")
             co_return Json::object();
         co_return answerTo(action);

@@ -35,7 +35,7 @@ static std::optional<ServicePauseRecord> pauseOf(const BundleRuntimeService& pol
                               .scope = policy.scope.value_or(QString()),
                               .scopeTarget = policy.scopeValue.value_or(QString()),
                               .incidentId = policy.switchId,
-                              .needsCoreUpdate = policies.needsNewerCoreToClear()};
+                              .needsCoreUpdate = policies.remoteClearNeedsNewerCore()};
 }
 
 namespace {
@@ -58,7 +58,7 @@ public:
                               [sources] { sources.services.connection.controller.disconnect().detach(); });
         const BundleRuntimeService& policies = sources.services.policies.runtime;
         connect(notices, &StatusNotices::pauseAcknowledged, this, [sources, &policies] {
-            if (policies.needsNewerCoreToClear())
+            if (policies.remoteClearNeedsNewerCore())
                 sources.updates.checkForUpdatesManually();
             else // the service may have let him go on since it was asked last
                 sources.services.policies.fetcher.tickNow().detach();

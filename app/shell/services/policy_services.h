@@ -42,8 +42,8 @@ public:
     CoreBundles coreBundles{m_core.bindings, m_log};
     BundleRuntimeService runtime{{.core = coreBundles,
                                   .clock = m_clock,
-                                  .sessionKeyHex = [this] { return sessionKeyHex(); },
-                                  .disconnect = [this] { return endConnection(); },
+                                  .sessionKeyHexProvider = [this] { return sessionKeyHex(); },
+                                  .disconnectHandler = [this] { return endConnection(); },
                                   .log = m_log}};
     BundleFetcher fetcher{{.accountBound = m_storage.accountBound,
                            .calls = m_road.api,

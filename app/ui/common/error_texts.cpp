@@ -68,7 +68,7 @@ bool isTransientNetworkError(const std::exception_ptr& error) {
                failure.code() == 2001 || containsAny(text, lookupFailures) ||
                containsAny(text, {u"all middleware attempts failed", u"no middleware available",
                                   u"subscription", u"订阅内容失败", u"获取订阅"});
-    } catch (const HttpNetworkException& failure) {
+    } catch (const RhttpNetworkException& failure) {
         static const QSet<int> codes{1234, 10050, 10051, 10057, 10061, 10064, 10065};
         return failure.isTransient || saysUnreachable(failure.message().toLower()) ||
                (failure.systemError && codes.contains(*failure.systemError));

@@ -85,7 +85,7 @@ public:
         m_column->addLayout(top);
         addChips({labeledChip(QStringLiteral("v"), QString::number(policy.schemaVersion)),
                   labeledChip(QStringLiteral("seq"), QString::number(policy.sequence))});
-        m_column->addWidget(mutedText(activeSinceText(policy.activeSince, now)));
+        m_column->addWidget(mutedText(activeSinceText(policy.activeSinceUnix, now)));
     }
 
     void addChips(const QList<QWidget*>& chips) {

@@ -227,7 +227,7 @@ TEST(ErrorTexts, NameTheKindOfFailure) {
     EXPECT_EQ(
         networkErrorMessage(std::make_exception_ptr(FormatError(QStringLiteral("invalid JSON"))), strings),
         strings.serverError());
-    EXPECT_EQ(networkErrorMessage(std::make_exception_ptr(HttpNetworkException(
+    EXPECT_EQ(networkErrorMessage(std::make_exception_ptr(RhttpNetworkException(
                                       QStringLiteral("GET"), QStringLiteral("https://a.test"), 1, false,
                                       QStringLiteral("x"))),
                                   strings),
@@ -261,8 +261,8 @@ TEST(ErrorTexts, AreCutBetweenCharacters) {
 TEST(ErrorTexts, TellTransientNetworkFailures) {
     const auto socket = [](int code, const char16_t* text) {
         return std::make_exception_ptr(
-            HttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://subscription.example.com"),
-                                 code, false, QString::fromUtf16(text)));
+            RhttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://subscription.example.com"),
+                                  code, false, QString::fromUtf16(text)));
     };
     const auto service = [](int code, const char16_t* text) {
         return std::make_exception_ptr(EncryptedHttpException(code, QString::fromUtf16(text)));
@@ -304,7 +304,7 @@ TEST_F(ErrorDisplayTest, ScreensShowFailuresWithTheMessageOfTheirChoice) {
         << text.toStdString();
 
     const auto offline = std::make_exception_ptr(
-        HttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://a"), {}, true, {}));
+        RhttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://a"), {}, true, {}));
     showInLocale(window, {QStringLiteral("en"), {}});
     EXPECT_TRUE(failureText(&page, offline, u"device-list").startsWith(QStringLiteral("Network error\n")));
     const auto wrongTime =

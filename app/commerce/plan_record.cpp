@@ -41,7 +41,7 @@ std::vector<PlanPeriod> periodsOf(const Json& plan, ReadNumber& read) {
     return periods;
 }
 
-std::optional<QString> contentOf(const Json& plan) {
+std::optional<QString> planContentText(const Json& plan) {
     const Json* content = member(plan, "content");
     if (content && content->is_structured())
         return jsonText(*content);
@@ -58,7 +58,7 @@ PlanRecord readPlan(const Json& plan) {
     PlanRecord record{.id = numberIn(plan, {"id"}).value_or(0),
                       .name = asText(member(plan, "name")).value_or(QStringLiteral("Plan")),
                       .transferEnable = numberIn(plan, {"transfer_enable", "transfer"}).value_or(0),
-                      .content = contentOf(plan),
+                      .content = planContentText(plan),
                       .periods = periodsOf(plan, numberIn),
                       .expireDays = numberIn(plan, {"expire_days"}),
                       .deviceLimit = numberIn(plan, {"device_limit", "connector"}),

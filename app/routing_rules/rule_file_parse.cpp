@@ -65,9 +65,9 @@ std::optional<RuleAction> lineAction(QStringView line) {
     return std::nullopt;
 }
 
-class RuleFileParser {
+class RuleFileParse {
 public:
-    RuleFileParser(RuleAction defaultAction, qsizetype expectedEntries)
+    RuleFileParse(RuleAction defaultAction, qsizetype expectedEntries)
         : m_defaultAction(defaultAction) {
         m_result.entries.reserve(expectedEntries);
         m_result.uploadableEntries.reserve(expectedEntries);
@@ -146,7 +146,7 @@ private:
 RuleFileParseResult parseRuleFileText(QStringView content, RuleAction defaultAction) {
     if (content.size() > maximumRuleFileSize)
         throw FormatError(QStringLiteral("Rule file exceeds the 5 MiB local limit"));
-    RuleFileParser parser(defaultAction, std::min(content.count(u'\n') + 1, maximumEntries));
+    RuleFileParse parser(defaultAction, std::min(content.count(u'\n') + 1, maximumEntries));
     for (const QStringView line : content.tokenize(u'\n'))
         parser.addLine(line);
     return parser.finish();

@@ -36,11 +36,11 @@ QStringList names(const std::optional<Json>& capabilities, const char* partName,
     return names;
 }
 
-QStringList categoriesOf(const std::optional<Json>& capabilities) {
+QStringList availableCategories(const std::optional<Json>& capabilities) {
     return names(capabilities, "site", "available_categories");
 }
 
-QStringList countriesOf(const std::optional<Json>& capabilities) {
+QStringList availableCountries(const std::optional<Json>& capabilities) {
     return names(capabilities, "ip", "available_countries");
 }
 
@@ -115,11 +115,11 @@ const std::optional<Json>& GeoCapability::capabilities() {
     return hasGeoBlock(m_capabilities) ? m_capabilities : readAfresh();
 }
 
-Json GeoCapability::block() {
+Json GeoCapability::geoCapsBlock() {
     return currentGeoCaps(m_readCore(), m_siteDataHash);
 }
 
-Task<> GeoCapability::hashSiteData() {
+Task<> GeoCapability::hashPackagedGeosite() {
     try {
         const auto [hash, size] = co_await onWorker([file = m_siteDataFile] {
             const QByteArray data = readFile(file);
@@ -138,13 +138,13 @@ Task<> GeoCapability::hashSiteData() {
 
 Task<Json> GeoCapability::ruleCapabilities() {
     if (!m_hashing)
-        m_hashing = hashSiteData();
+        m_hashing = hashPackagedGeosite();
     co_await *m_hashing;
     readAfresh();
-    const QStringList categories = categoriesOf(m_capabilities);
-    const QStringList countries = countriesOf(m_capabilities);
+    const QStringList categories = availableCategories(m_capabilities);
+    const QStringList countries = availableCountries(m_capabilities);
 
-    Json record = block();
+    Json record = geoCapsBlock();
     record["builtin_geosite_v"] = categories.isEmpty() ? 0 : 1;
     record["builtin_geoip_v"] = countries.isEmpty() ? 0 : 1;
     record["clash_compat"] = true;
@@ -168,8 +168,8 @@ Task<bool> GeoCapability::diffPackReferences(RoutingRulesPack pack) {
         co_return false;
     }
     m_isAbsenceLogged = false;
-    const QStringList categories = categoriesOf(known);
-    const QStringList countries = countriesOf(known);
+    const QStringList categories = availableCategories(known);
+    const QStringList countries = availableCountries(known);
     if (categories.isEmpty() && countries.isEmpty()) {
         m_log(QStringLiteral(
             "[GeoCapability] kernel geo capability block is present but no rs.bin/rd.bin categories or "

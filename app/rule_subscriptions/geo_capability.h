@@ -17,7 +17,7 @@ public:
     GeoCapability(std::function<std::optional<Json>()> readCore, QString siteDataFile, LogLine log);
 
     // What queries about rules carry; empty when nothing is known.
-    Json block();
+    Json geoCapsBlock();
     // What a query for the airport's rules tells of this client.
     Task<Json> ruleCapabilities();
     // Logs the names in the pack's rules that the core does not know. False while nothing is known of the
@@ -27,7 +27,7 @@ public:
 private:
     const std::optional<Json>& capabilities();
     const std::optional<Json>& readAfresh();
-    Task<> hashSiteData();
+    Task<> hashPackagedGeosite();
 
     const std::function<std::optional<Json>()> m_readCore;
     const QString m_siteDataFile;

@@ -190,7 +190,7 @@ RuleSubscription PendingRuleCreation::localSubscription() const {
             .copyable = false,
             .toggleable = false,
             .localEntryCount = localEntries.size(),
-            .localSize = jsonBytes(entriesToJson(localEntries)).size()};
+            .localEntriesSize = jsonBytes(entriesToJson(localEntries)).size()};
 }
 
 std::optional<PendingRuleMutation> PendingRuleCreation::geositeFollowUp(const QString& subscriptionId) const {

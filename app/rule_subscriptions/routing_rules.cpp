@@ -23,7 +23,7 @@ QString RoutingRules::airportId() const {
     return trimmed(m_services.airport.effectiveAirportId());
 }
 
-RoutingRules::Scope RoutingRules::currentScope() {
+RoutingRulesScope RoutingRules::currentScope() {
     if (!m_scope || m_scope->airportId != airportId() ||
         m_scope->sessionGeneration != m_services.session.current()) {
         m_isLoaded = false;
@@ -33,12 +33,12 @@ RoutingRules::Scope RoutingRules::currentScope() {
 }
 
 void RoutingRules::beginScope() {
-    m_scope = Scope{airportId(), m_services.session.current(), m_scope ? m_scope->number + 1 : 0};
+    m_scope = RoutingRulesScope{airportId(), m_services.session.current(), m_scope ? m_scope->number + 1 : 0};
     m_rules.reset();
     m_query.forgetFailure();
 }
 
-bool RoutingRules::isCurrent(const Scope& scope) const {
+bool RoutingRules::isScopeCurrent(const RoutingRulesScope& scope) const {
     return scope == m_scope && scope.airportId == airportId() &&
            scope.sessionGeneration == m_services.session.current();
 }
@@ -63,7 +63,7 @@ Task<> RoutingRules::leaveAccount() {
 // --- Getting them ---
 
 Task<> RoutingRules::ensureLoaded() {
-    const Scope scope = currentScope();
+    const RoutingRulesScope scope = currentScope();
     if (m_isLoaded)
         co_return;
     if (!m_loading || m_loading->scope != scope)
@@ -71,10 +71,10 @@ Task<> RoutingRules::ensureLoaded() {
     co_await m_loading->task;
 }
 
-Task<> RoutingRules::load(Scope scope) {
+Task<> RoutingRules::load(RoutingRulesScope scope) {
     std::optional<KeptRules> rules =
-        co_await m_cache.load(scope.airportId, [this, scope] { return isCurrent(scope); });
-    if (!isCurrent(scope))
+        co_await m_cache.loadFromDisk(scope.airportId, [this, scope] { return isScopeCurrent(scope); });
+    if (!isScopeCurrent(scope))
         co_return;
     if (rules)
         log(QStringLiteral("cached pack loaded (version=%1, %2 min old)")
@@ -87,7 +87,7 @@ Task<> RoutingRules::load(Scope scope) {
 
 Task<std::optional<RoutingRulesPack>> RoutingRules::refresh(bool isForced) {
     co_await ensureLoaded();
-    const Scope scope = currentScope();
+    const RoutingRulesScope scope = currentScope();
     if (!isForced && m_rules && m_rules->pack.isFresh(m_services.clock.now()))
         co_return m_rules->pack;
     if (!isRefreshing(scope))
@@ -95,16 +95,16 @@ Task<std::optional<RoutingRulesPack>> RoutingRules::refresh(bool isForced) {
     co_return co_await m_refresh->task;
 }
 
-bool RoutingRules::isRefreshing(const Scope& scope) const {
+bool RoutingRules::isRefreshing(const RoutingRulesScope& scope) const {
     return m_refresh && m_refresh->scope == scope && !m_refresh->task.isFinished();
 }
 
-Task<std::optional<RoutingRulesPack>> RoutingRules::runRefresh(Scope scope) {
+Task<std::optional<RoutingRulesPack>> RoutingRules::runRefresh(RoutingRulesScope scope) {
     try {
         const std::optional<QString> token = co_await m_services.accessToken();
-        if (isCurrent(scope) && token && !token->isEmpty()) {
-            RoutingRulesQuery::Outcome outcome = co_await m_query.ask(scope.airportId, m_rules);
-            if (isCurrent(scope))
+        if (isScopeCurrent(scope) && token && !token->isEmpty()) {
+            RoutingRulesRefreshOutcome outcome = co_await m_query.ask(scope.airportId, m_rules);
+            if (isScopeCurrent(scope))
                 co_await adopt(scope, std::move(outcome));
         }
     } catch (const Error& error) {
@@ -113,7 +113,7 @@ Task<std::optional<RoutingRulesPack>> RoutingRules::runRefresh(Scope scope) {
     co_return currentPack();
 }
 
-Task<> RoutingRules::adopt(Scope scope, RoutingRulesQuery::Outcome outcome) {
+Task<> RoutingRules::adopt(RoutingRulesScope scope, RoutingRulesRefreshOutcome outcome) {
     if (outcome.isNotModified && m_rules) {
         // In memory alone: the next start asks again.
         m_rules->pack.fetchedAt = std::chrono::floor<std::chrono::microseconds>(m_services.clock.now());
@@ -121,8 +121,8 @@ Task<> RoutingRules::adopt(Scope scope, RoutingRulesQuery::Outcome outcome) {
     }
     if (!outcome.rules)
         co_return;
-    co_await m_cache.save(*outcome.rules, [this, scope] { return isCurrent(scope); });
-    if (!isCurrent(scope))
+    co_await m_cache.saveCache(*outcome.rules, [this, scope] { return isScopeCurrent(scope); });
+    if (!isScopeCurrent(scope))
         co_return;
     m_rules = std::move(outcome.rules);
     co_await checkReferences();
@@ -143,13 +143,13 @@ Task<> RoutingRules::checkReferences() {
 
 Task<std::optional<RoutingRulesPack>> RoutingRules::rulesForConnect() {
     co_await ensureLoaded();
-    const Scope scope = currentScope();
+    const RoutingRulesScope scope = currentScope();
     if (!m_rules && isRefreshing(scope)) {
         const Task<Pack> running = m_refresh->task;
         if (!co_await LimitedAwaiter(m_services.clock, running, 3s)) {
             log(QStringLiteral("cold-start connect: in-flight refresh still running after 3s; proceeding "
                                "with null rules"));
-        } else if (const Pack pack = currentPack(); pack && isCurrent(scope)) {
+        } else if (const Pack pack = currentPack(); pack && isScopeCurrent(scope)) {
             log(QStringLiteral(
                     "cold-start connect: awaited in-flight refresh, got %1 direct + %2 proxy entries")
                     .arg(pack->directDomains.size() + pack->directIps.size())

@@ -8,6 +8,15 @@
 
 namespace vossik {
 
+// Whose rules they are. The number grows whenever all that was held is dropped.
+struct RoutingRulesScope {
+    QString airportId;
+    std::uint64_t sessionGeneration;
+    std::uint64_t number;
+
+    bool operator==(const RoutingRulesScope&) const = default;
+};
+
 class RoutingRules final : public AccountBound {
 public:
     struct Services {
@@ -43,36 +52,28 @@ public:
     Task<> leaveAccount() override;
 
 private:
-    // Whose rules they are. The number grows whenever all that was held is dropped.
-    struct Scope {
-        QString airportId;
-        std::uint64_t sessionGeneration;
-        std::uint64_t number;
-
-        bool operator==(const Scope&) const = default;
-    };
     template <class T>
     struct Running {
-        Scope scope;
+        RoutingRulesScope scope;
         Task<T> task;
     };
     using Pack = std::optional<RoutingRulesPack>;
 
     QString airportId() const;
-    Scope currentScope();
-    bool isCurrent(const Scope& scope) const;
+    RoutingRulesScope currentScope();
+    bool isScopeCurrent(const RoutingRulesScope& scope) const;
     void beginScope();
-    Task<> load(Scope scope);
-    bool isRefreshing(const Scope& scope) const;
-    Task<Pack> runRefresh(Scope scope);
-    Task<> adopt(Scope scope, RoutingRulesQuery::Outcome outcome);
+    Task<> load(RoutingRulesScope scope);
+    bool isRefreshing(const RoutingRulesScope& scope) const;
+    Task<Pack> runRefresh(RoutingRulesScope scope);
+    Task<> adopt(RoutingRulesScope scope, RoutingRulesRefreshOutcome outcome);
     void log(const QString& line) const { m_services.log(QStringLiteral("[RoutingRules] ") + line); }
 
     const Services m_services;
     RoutingRulesCache m_cache;
     RoutingRulesQuery m_query;
 
-    std::optional<Scope> m_scope; // as last seen
+    std::optional<RoutingRulesScope> m_scope; // as last seen
     std::optional<KeptRules> m_rules;
     bool m_isLoaded = false;
     std::optional<Running<void>> m_loading;

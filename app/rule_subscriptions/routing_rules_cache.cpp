@@ -62,7 +62,7 @@ RoutingRulesCache::RoutingRulesCache(QString folder, Clock& clock, LogLine log)
 
 // --- Loading ---
 
-Task<std::optional<KeptRules>> RoutingRulesCache::load(QString airportId, IsCurrent isCurrent) {
+Task<std::optional<KeptRules>> RoutingRulesCache::loadFromDisk(QString airportId, IsCurrent isCurrent) {
     return m_disk.add([this, airportId = trimmed(airportId), isCurrent = std::move(isCurrent)] {
         return loadNow(airportId, isCurrent);
     });
@@ -93,7 +93,7 @@ Task<std::optional<KeptRules>> RoutingRulesCache::loadNow(QString airportId, IsC
     }
     if (!pack || !isCurrent() || !pack->belongsTo(airportId))
         co_return std::nullopt;
-    std::optional<PackIdentity> identity = co_await loadIdentity(airportId, pack->version);
+    std::optional<PackIdentity> identity = co_await loadPackIdentity(airportId, pack->version);
     co_return KeptRules{std::move(*pack), std::move(identity)};
 }
 
@@ -117,13 +117,14 @@ Task<std::optional<RoutingRulesPack>> RoutingRulesCache::loadLegacyPack() {
 
 Task<> RoutingRulesCache::migrate(RoutingRulesPack pack, IsCurrent isCurrent) {
     try {
-        co_await save({std::move(pack), {}}, std::move(isCurrent));
+        co_await saveCache({std::move(pack), {}}, std::move(isCurrent));
     } catch (const Error& error) {
         log(QStringLiteral("legacy-JSON migration save failed: ") + error.text());
     }
 }
 
-Task<std::optional<PackIdentity>> RoutingRulesCache::loadIdentity(QString airportId, QString packVersion) {
+Task<std::optional<PackIdentity>> RoutingRulesCache::loadPackIdentity(QString airportId,
+                                                                      QString packVersion) {
     if (!QFile::exists(m_identityFile))
         co_return std::nullopt;
     try {
@@ -142,13 +143,13 @@ Task<std::optional<PackIdentity>> RoutingRulesCache::loadIdentity(QString airpor
 
 // --- Saving ---
 
-Task<> RoutingRulesCache::save(KeptRules rules, IsCurrent isCurrent) {
+Task<> RoutingRulesCache::saveCache(KeptRules rules, IsCurrent isCurrent) {
     return m_disk.add([this, rules = std::move(rules), isCurrent = std::move(isCurrent)] {
-        return saveNow(rules, isCurrent);
+        return writeCache(rules, isCurrent);
     });
 }
 
-Task<> RoutingRulesCache::saveNow(KeptRules rules, IsCurrent isCurrent) {
+Task<> RoutingRulesCache::writeCache(KeptRules rules, IsCurrent isCurrent) {
     if (!isCurrent())
         co_return;
     try {
@@ -164,10 +165,10 @@ Task<> RoutingRulesCache::saveNow(KeptRules rules, IsCurrent isCurrent) {
         throw;
     }
     if (isCurrent())
-        co_await saveIdentity(std::move(rules.identity));
+        co_await savePackIdentity(std::move(rules.identity));
 }
 
-Task<> RoutingRulesCache::saveIdentity(std::optional<PackIdentity> identity) {
+Task<> RoutingRulesCache::savePackIdentity(std::optional<PackIdentity> identity) {
     try {
         if (identity)
             co_await onWorker([file = m_identityFile, text = jsonBytes(identity->toJson())] {

@@ -39,18 +39,18 @@ public:
     RoutingRulesCache(QString folder, Clock& clock, LogLine log);
 
     // None when there is nothing of this airport. Never fails: what cannot be read is removed.
-    Task<std::optional<KeptRules>> load(QString airportId, IsCurrent isCurrent);
+    Task<std::optional<KeptRules>> loadFromDisk(QString airportId, IsCurrent isCurrent);
     // Fails when the disk does not take the pack; the former one stays then.
-    Task<> save(KeptRules rules, IsCurrent isCurrent);
+    Task<> saveCache(KeptRules rules, IsCurrent isCurrent);
     // Fails when a file cannot be removed.
     Task<> clear();
 
 private:
     Task<std::optional<KeptRules>> loadNow(QString airportId, IsCurrent isCurrent);
     Task<std::optional<RoutingRulesPack>> loadLegacyPack();
-    Task<std::optional<PackIdentity>> loadIdentity(QString airportId, QString packVersion);
-    Task<> saveNow(KeptRules rules, IsCurrent isCurrent);
-    Task<> saveIdentity(std::optional<PackIdentity> identity);
+    Task<std::optional<PackIdentity>> loadPackIdentity(QString airportId, QString packVersion);
+    Task<> writeCache(KeptRules rules, IsCurrent isCurrent);
+    Task<> savePackIdentity(std::optional<PackIdentity> identity);
     // Turns the file of older versions into that of this one.
     Task<> migrate(RoutingRulesPack pack, IsCurrent isCurrent);
     void log(const QString& line) const { m_log(QStringLiteral("[RoutingRules] ") + line); }

@@ -11,17 +11,24 @@ using namespace std::chrono_literals;
 RoutingRulesQuery::RoutingRulesQuery(Services services)
     : m_services(std::move(services)) {}
 
-Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::ask(QString airportId, std::optional<KeptRules> former) {
-    const Json capabilities = co_await m_services.geo.ruleCapabilities();
-    Json answer =
-        co_await m_services.calls.request(QStringLiteral("user.routing_rules"),
-                                          {{"accept_formats", {"rlrb-v1", "json"}}, {"caps", capabilities}});
+Task<RoutingRulesRefreshOutcome> RoutingRulesQuery::ask(QString airportId, std::optional<KeptRules> former) {
+    co_return co_await applyRoutingResponse(co_await queryRoutingRules(), airportId, std::move(former));
+}
 
+Task<Json> RoutingRulesQuery::queryRoutingRules() {
+    const Json capabilities = co_await m_services.geo.ruleCapabilities();
+    co_return co_await m_services.calls.request(
+        QStringLiteral("user.routing_rules"),
+        {{"accept_formats", {"rlrb-v1", "json"}}, {"caps", capabilities}});
+}
+
+Task<RoutingRulesRefreshOutcome> RoutingRulesQuery::applyRoutingResponse(Json answer, QString airportId,
+                                                                         std::optional<KeptRules> former) {
     if (textOf(member(answer, "format")) == QStringLiteral("rlrb-v1")) {
         const QString url = textOf(member(answer, "url")).value_or(QString());
         if (url.isEmpty()) {
             log(QStringLiteral("rlrb-v1 manifest missing url; falling back"));
-            co_return Outcome();
+            co_return RoutingRulesRefreshOutcome();
         }
         Manifest manifest{.url = url,
                           .version = trimmed(asText(member(answer, "version")).value_or(QString())),
@@ -41,16 +48,16 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::ask(QString airportId, std::
         std::ranges::any_of(lists, [&answer](const char* list) { return member(answer, list) != nullptr; });
     if (!hasLists) {
         log(QStringLiteral("the answer holds no rules; keeping the former ones"));
-        co_return Outcome();
+        co_return RoutingRulesRefreshOutcome();
     }
     RoutingRulesPack pack =
         co_await onWorker([answer = std::move(answer), airportId, now = m_services.clock.now()] {
             return RoutingRulesPack::fromInlineJson(answer, airportId, now);
         });
-    co_return Outcome{KeptRules{std::move(pack), {}}};
+    co_return RoutingRulesRefreshOutcome{KeptRules{std::move(pack), {}}};
 }
 
-Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::follow(Manifest manifest, QString airportId,
+Task<RoutingRulesRefreshOutcome> RoutingRulesQuery::follow(Manifest manifest, QString airportId,
                                                            std::optional<KeptRules> former) {
     const std::optional<PackIdentity> known = former ? former->identity : std::nullopt;
     if (known && known->airportId == trimmed(airportId) && !manifest.version.isEmpty() &&
@@ -58,14 +65,14 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::follow(Manifest manifest, QS
         (!manifest.sha256 || manifest.sha256 == known->sha256)) {
         log(QStringLiteral("rlrb-v1 manifest matches cached pack (version=%1); skipping body download")
                 .arg(manifest.version));
-        co_return Outcome{.rules = {}, .isNotModified = true};
+        co_return RoutingRulesRefreshOutcome{.rules = {}, .isNotModified = true};
     }
     if (m_failure && m_failure->url == manifest.url && m_failure->sha256 == manifest.sha256 &&
         m_services.clock.steady() - m_failure->time < 60s) {
         log(QStringLiteral("rlrb-v1 short-circuit: same (url,sha) failed within 1m — skipping download, "
                            "keeping stale cache. Server-side manifest/binary mismatch needs fixing before "
                            "this recovers."));
-        co_return Outcome();
+        co_return RoutingRulesRefreshOutcome();
     }
 
     RuleBlobBody body;
@@ -75,7 +82,7 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::follow(Manifest manifest, QS
     } catch (const RuleBlobNotModified&) {
         log(former ? QStringLiteral("rlrb-v1 304 not modified; keeping cached pack")
                    : QStringLiteral("rlrb-v1 304 with no cached pack to reuse"));
-        co_return Outcome{.rules = {}, .isNotModified = former.has_value()};
+        co_return RoutingRulesRefreshOutcome{.rules = {}, .isNotModified = former.has_value()};
     } catch (const RuleBlobDigestMismatch&) {
         rememberFailure(manifest);
         throw;
@@ -83,7 +90,7 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::follow(Manifest manifest, QS
     if (manifest.sha256) {
         if (!co_await hasDigest(manifest, body)) {
             rememberFailure(manifest);
-            co_return Outcome();
+            co_return RoutingRulesRefreshOutcome();
         }
         if (m_failure && m_failure->url == manifest.url)
             m_failure.reset();
@@ -92,7 +99,7 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::follow(Manifest manifest, QS
     std::optional<RoutingRulesPack> pack = co_await decodeRuleBlob(body.bytes);
     if (!pack) {
         log(QStringLiteral("rlrb-v1 decode failed; server blob invalid"));
-        co_return Outcome();
+        co_return RoutingRulesRefreshOutcome();
     }
     PackIdentity identity{.airportId = trimmed(airportId),
                           .manifestVersion = manifest.version,
@@ -102,18 +109,18 @@ Task<RoutingRulesQuery::Outcome> RoutingRulesQuery::follow(Manifest manifest, QS
                           .etag = body.etag};
     pack->airportId = airportId;
     pack->fetchedAt = std::chrono::floor<std::chrono::microseconds>(m_services.clock.now());
-    co_return Outcome{KeptRules{std::move(*pack), std::move(identity)}};
+    co_return RoutingRulesRefreshOutcome{KeptRules{std::move(*pack), std::move(identity)}};
 }
 
 Task<RuleBlobBody> RoutingRulesQuery::download(Manifest manifest, QString airportId,
                                                std::optional<QString> etag) {
     if (!m_services.isLegacy)
-        co_return co_await m_services.downloads.routingPack(
+        co_return co_await m_services.downloads.routingRulesBlobRequest(
             airportId, etag, manifest.sha256.value_or(QString()), manifest.version);
     // Nobody on the way may choose what goes through the proxy.
     if (!manifest.sha256 && QUrl(manifest.url).scheme() != u"https")
         throw Error(QStringLiteral("a pack without a digest is taken over https only"));
-    co_return co_await m_services.downloads.fromAddress(manifest.url, etag);
+    co_return co_await m_services.downloads.fetchRoutingRulesBinaryBody(manifest.url, etag);
 }
 
 void RoutingRulesQuery::rememberFailure(const Manifest& manifest) {

@@ -9,6 +9,12 @@
 
 namespace vossik {
 
+struct RoutingRulesRefreshOutcome {
+    std::optional<KeptRules> rules;
+    bool isNotModified = false; // the former ones are the newest
+    // Neither: nothing better than the former ones could be had.
+};
+
 class RoutingRulesQuery {
 public:
     struct Services {
@@ -21,13 +27,8 @@ public:
     };
     explicit RoutingRulesQuery(Services services);
 
-    struct Outcome {
-        std::optional<KeptRules> rules;
-        bool isNotModified = false; // the former ones are the newest
-        // Neither: nothing better than the former ones could be had.
-    };
     // Fails when the service cannot be asked.
-    Task<Outcome> ask(QString airportId, std::optional<KeptRules> former);
+    Task<RoutingRulesRefreshOutcome> ask(QString airportId, std::optional<KeptRules> former);
 
     // The next pack is downloaded although the last was bad.
     void forgetFailure() { m_failure.reset(); }
@@ -44,7 +45,11 @@ private:
         std::chrono::nanoseconds time;
     };
 
-    Task<Outcome> follow(Manifest manifest, QString airportId, std::optional<KeptRules> former);
+    Task<Json> queryRoutingRules();
+    Task<RoutingRulesRefreshOutcome> applyRoutingResponse(Json answer, QString airportId,
+                                                          std::optional<KeptRules> former);
+    Task<RoutingRulesRefreshOutcome> follow(Manifest manifest, QString airportId,
+                                            std::optional<KeptRules> former);
     Task<RuleBlobBody> download(Manifest manifest, QString airportId, std::optional<QString> etag);
     Task<bool> hasDigest(Manifest manifest, RuleBlobBody body);
     void rememberFailure(const Manifest& manifest);

@@ -49,33 +49,33 @@ RuleBlobNotModified::RuleBlobNotModified()
 RuleBlobDownloads::RuleBlobDownloads(Services services)
     : m_services(std::move(services)) {}
 
-Task<RuleBlobBody> RuleBlobDownloads::routingPack(QString airportId, std::optional<QString> etag,
-                                                  QString sha256, QString version) {
+Task<RuleBlobBody> RuleBlobDownloads::routingRulesBlobRequest(QString airportId, std::optional<QString> etag,
+                                                              QString sha256, QString version) {
     airportId = trimmed(airportId);
     version = trimmed(version);
     sha256 = cleanDigest(sha256);
     if (!isPathSegment(airportId) || !isPathSegment(version) || !isDigest(sha256))
         throw Error(QStringLiteral("invalid V3 routing blob identity"));
     const QString name = version + u'.' + sha256.first(16) + QStringLiteral(".rlrb");
-    co_return co_await download(
+    co_return co_await downloadV3Blob(
         {{QStringLiteral("routing"), airportId, name}, airportId, etag, sha256, largestRoutingPack});
 }
 
-Task<RuleBlobBody> RuleBlobDownloads::subscription(QString airportId, QString sha256) {
+Task<RuleBlobBody> RuleBlobDownloads::fetchSubscriptionBlob(QString airportId, QString sha256) {
     sha256 = cleanDigest(sha256);
     if (!isDigest(sha256))
         throw Error(QStringLiteral("invalid V3 subscription blob identity"));
     airportId = trimmed(airportId);
     if (!isPathSegment(airportId))
         throw Error(QStringLiteral("invalid V3 subscription airport identity"));
-    co_return co_await download({{QStringLiteral("subscription"), sha256 + QStringLiteral(".rlrb")},
-                                 airportId,
-                                 {},
-                                 sha256,
-                                 largestSubscription});
+    co_return co_await downloadV3Blob({{QStringLiteral("subscription"), sha256 + QStringLiteral(".rlrb")},
+                                       airportId,
+                                       {},
+                                       sha256,
+                                       largestSubscription});
 }
 
-QUrl RuleBlobDownloads::addressOf(const QStringList& path) const {
+QUrl RuleBlobDownloads::v3BlobUri(const QStringList& path) const {
     QUrl url(m_services.airport.serviceOrigin().value_or(QString()), QUrl::StrictMode);
     if (url.scheme() != u"https" || url.host().isEmpty() || (!url.path().isEmpty() && url.path() != u"/") ||
         !url.userInfo().isEmpty() || url.hasQuery() || url.hasFragment())
@@ -84,8 +84,8 @@ QUrl RuleBlobDownloads::addressOf(const QStringList& path) const {
     return url;
 }
 
-Task<RuleBlobBody> RuleBlobDownloads::download(Blob blob) {
-    const QUrl url = addressOf(blob.path);
+Task<RuleBlobBody> RuleBlobDownloads::downloadV3Blob(Blob blob) {
+    const QUrl url = v3BlobUri(blob.path);
     const RequestScope scope(m_services.session, m_services.airport);
     const QString deviceId = co_await m_services.deviceId();
     const QString keyId = co_await m_services.keyId();
@@ -134,7 +134,7 @@ Task<RuleBlobBody> RuleBlobDownloads::download(Blob blob) {
     co_return RuleBlobBody{response.body, told, response.header(QStringLiteral("etag"))};
 }
 
-bool RuleBlobDownloads::isOfService(const QUrl& url) const {
+bool RuleBlobDownloads::isMiddlewareAllowlisted(const QUrl& url) const {
     const QString host = url.host().toLower();
     return !host.isEmpty() &&
            std::ranges::any_of(m_services.serviceAddresses(), [&host](const QString& address) {
@@ -142,11 +142,12 @@ bool RuleBlobDownloads::isOfService(const QUrl& url) const {
            });
 }
 
-Task<RuleBlobBody> RuleBlobDownloads::fromAddress(QString address, std::optional<QString> etag) {
+Task<RuleBlobBody> RuleBlobDownloads::fetchRoutingRulesBinaryBody(QString address,
+                                                                  std::optional<QString> etag) {
     const QString token = (co_await m_services.accessToken()).value_or(QString());
     const QUrl url(address);
     HttpRequest request = HttpRequest::get(url, {{QStringLiteral("Accept"), accepted}});
-    if (url.scheme() == u"https" && isOfService(url)) {
+    if (url.scheme() == u"https" && isMiddlewareAllowlisted(url)) {
         if (!token.isEmpty())
             request.headers += {QStringLiteral("Authorization"), QStringLiteral("Bearer ") + token};
     } else if (!token.isEmpty()) {

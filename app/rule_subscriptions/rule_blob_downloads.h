@@ -45,13 +45,13 @@ public:
 
     // At the airport's own address, as the signed-in device. What comes has the expected SHA-256 and belongs
     // to the account that is signed in at the end; all else is a failure.
-    Task<RuleBlobBody> routingPack(QString airportId, std::optional<QString> etag, QString sha256,
-                                   QString version);
-    Task<RuleBlobBody> subscription(QString airportId, QString sha256);
+    Task<RuleBlobBody> routingRulesBlobRequest(QString airportId, std::optional<QString> etag, QString sha256,
+                                               QString version);
+    Task<RuleBlobBody> fetchSubscriptionBlob(QString airportId, QString sha256);
 
     // From any address, for services without an API of their own for it. The access token goes to the
     // service's own hosts alone. The caller checks the content.
-    Task<RuleBlobBody> fromAddress(QString address, std::optional<QString> etag);
+    Task<RuleBlobBody> fetchRoutingRulesBinaryBody(QString address, std::optional<QString> etag);
 
 private:
     struct Blob {
@@ -62,9 +62,9 @@ private:
         qsizetype largestSize;
     };
 
-    Task<RuleBlobBody> download(Blob blob);
-    QUrl addressOf(const QStringList& path) const;
-    bool isOfService(const QUrl& url) const;
+    Task<RuleBlobBody> downloadV3Blob(Blob blob);
+    QUrl v3BlobUri(const QStringList& path) const;
+    bool isMiddlewareAllowlisted(const QUrl& url) const;
 
     const Services m_services;
 };

@@ -115,7 +115,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
     tell();
     std::exception_ptr failure;
     try {
-        co_return co_await m_rules.edit(m_subscriptionId, {.add = {entry}});
+        co_return co_await m_rules.mutateLocalEntries(m_subscriptionId, {.add = {entry}});
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -130,7 +130,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::changeAction(RuleEntry entry, R
     tell();
     std::exception_ptr failure;
     try {
-        co_return co_await m_rules.edit(m_subscriptionId, {.update = {changed}});
+        co_return co_await m_rules.mutateLocalEntries(m_subscriptionId, {.update = {changed}});
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -145,7 +145,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::remove(RuleEntry entry) {
     tell();
     std::exception_ptr failure;
     try {
-        co_return co_await m_rules.edit(m_subscriptionId, {.remove = {entry.host}});
+        co_return co_await m_rules.mutateLocalEntries(m_subscriptionId, {.remove = {entry.host}});
     } catch (const std::exception&) {
         failure = std::current_exception();
     }

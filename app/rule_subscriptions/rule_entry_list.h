@@ -38,7 +38,7 @@ public:
     // Keeps the entries in sight that contain the text, whatever its letter case.
     ScopedTask search(QString text);
 
-    using Edit = RuleSubscriptions::Edit;
+    using Edit = LocalMutationResult;
     // These fail as RuleSubscriptions::edit does.
     ScopedTaskOf<Edit> add(RuleEntry entry);
     ScopedTaskOf<Edit> changeAction(RuleEntry entry, RuleAction action);

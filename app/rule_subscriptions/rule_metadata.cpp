@@ -12,8 +12,8 @@ static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(
     return subscriptions;
 }
 
-RuleQuota RuleQuota::countedFrom(const RuleSubscriptionList& subscriptions) const {
-    RuleQuota counted{.maxEntries = maxEntries, .maxSubscriptions = maxSubscriptions};
+RuleQuotaStats RuleQuotaStats::countedFrom(const RuleSubscriptionList& subscriptions) const {
+    RuleQuotaStats counted{.maxEntries = maxEntries, .maxSubscriptions = maxSubscriptions};
     for (const RuleSubscription& subscription : subscriptions) {
         counted.totalEntries += subscription.entryCount;
         if (!subscription.isEnabled)
@@ -24,9 +24,9 @@ RuleQuota RuleQuota::countedFrom(const RuleSubscriptionList& subscriptions) cons
     return counted;
 }
 
-RuleMetadata RuleMetadata::fromJson(const Json& answer) {
+RuleMetadataResponse RuleMetadataResponse::fromJson(const Json& answer) {
     const RecordMembers members(answer);
-    RuleMetadata metadata;
+    RuleMetadataResponse metadata;
     metadata.subscriptions = readList(member(answer, "subscriptions"), &RuleSubscription::fromJson);
     metadata.defaultGroups =
         readList(member(answer, "default_groups"), &RuleSubscription::fromDefaultGroupJson);

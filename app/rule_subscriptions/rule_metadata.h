@@ -5,26 +5,26 @@
 
 namespace vossik {
 
-struct RuleQuota {
+struct RuleQuotaStats {
     std::int64_t totalEntries = 0;
     std::int64_t maxEntries = 0;
     std::int64_t maxSubscriptions = 0;
     std::int64_t enabledEntries = 0;
     std::int64_t enabledSubscriptions = 0;
 
-    bool operator==(const RuleQuota&) const = default;
+    bool operator==(const RuleQuotaStats&) const = default;
 
     // The same limits with what these subscriptions take of them.
-    RuleQuota countedFrom(const RuleSubscriptionList& subscriptions) const;
+    RuleQuotaStats countedFrom(const RuleSubscriptionList& subscriptions) const;
 };
 
-struct RuleMetadata {
+struct RuleMetadataResponse {
     RuleSubscriptionList subscriptions;
     RuleSubscriptionList defaultGroups;
     std::int64_t maxEntries = 500'000;
     std::int64_t maxSubscriptions = 5;
 
-    static RuleMetadata fromJson(const Json& answer);
+    static RuleMetadataResponse fromJson(const Json& answer);
 };
 
 } // namespace vossik

@@ -22,7 +22,7 @@ QByteArray readKeptPack(const QString& file, const QString& sha256) {
 
 // --- All of them ---
 
-Task<QList<RuleSnapshot>> RulePacks::load(RuleScope scope) {
+Task<QList<EditableSnapshot>> RulePacks::materializeAll(RuleScope scope) {
     constexpr std::size_t atOnce = 3;
     const auto batch = std::make_shared<Batch>();
     for (const RuleSubscription& subscription : m_services.state.rules(scope).shownSubscriptions())
@@ -44,8 +44,8 @@ Task<QList<RuleSnapshot>> RulePacks::load(RuleScope scope) {
     for (const Task<>& worker : workers)
         co_await worker;
     scope.ensureCurrent();
-    QList<RuleSnapshot> loaded;
-    for (std::optional<RuleSnapshot>& snapshot : batch->snapshots)
+    QList<EditableSnapshot> loaded;
+    for (std::optional<EditableSnapshot>& snapshot : batch->snapshots)
         if (snapshot)
             loaded += *std::move(snapshot);
     co_return loaded;
@@ -54,13 +54,14 @@ Task<QList<RuleSnapshot>> RulePacks::load(RuleScope scope) {
 Task<> RulePacks::loadNext(RuleScope scope, std::shared_ptr<Batch> batch) {
     while (batch->next < batch->snapshots.size()) {
         const std::size_t place = batch->next++;
-        batch->snapshots[place] = co_await loadOne(scope, batch->subscriptions[qsizetype(place)]);
+        batch->snapshots[place] =
+            co_await materializeForConnect(scope, batch->subscriptions[qsizetype(place)]);
     }
 }
 
 // --- One of them ---
 
-const RuleSnapshot* RulePacks::snapshotOf(const QString& subscriptionId) const {
+const EditableSnapshot* RulePacks::snapshotOf(const QString& subscriptionId) const {
     const auto found = m_services.state.snapshots.find(subscriptionId);
     return found == m_services.state.snapshots.end() ? nullptr : &found->second;
 }
@@ -71,7 +72,8 @@ static const RuleSubscription* newerOf(const AirportRules& rules, const RuleSubs
     return present && present->sha256 != subscription.sha256 ? present : nullptr;
 }
 
-Task<std::optional<RuleSnapshot>> RulePacks::loadOne(RuleScope scope, RuleSubscription subscription) {
+Task<std::optional<EditableSnapshot>> RulePacks::materializeForConnect(RuleScope scope,
+                                                                       RuleSubscription subscription) {
     std::exception_ptr failure;
     try {
         co_return co_await loadCurrent(scope, subscription);
@@ -79,28 +81,28 @@ Task<std::optional<RuleSnapshot>> RulePacks::loadOne(RuleScope scope, RuleSubscr
         failure = std::current_exception();
     }
     if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
-        co_return co_await loadOne(scope, *newer);
+        co_return co_await materializeForConnect(scope, *newer);
     co_return co_await fallBack(scope, subscription, failure);
 }
 
-Task<RuleSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subscription) {
+Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subscription) {
     const AirportRules& rules = m_services.state.rules(scope);
-    RuleSnapshot snapshot{.subscription = subscription};
-    const RuleSnapshot* known = snapshotOf(subscription.id);
+    EditableSnapshot snapshot{.subscription = subscription};
+    const EditableSnapshot* known = snapshotOf(subscription.id);
     if (known && known->subscription.sha256 == subscription.sha256)
         snapshot = {subscription, known->pack, known->edits, {}};
     // While edits are on their way the service has a new pack after each of them; this one has them all. It
     // still counts as the older one, so that the new one is fetched and kept in the end.
     else if (known && rules.sending.contains(subscription.id) && known->successor == subscription.sha256)
         snapshot = *known;
-    else if (const PendingRuleCreation* creation = rules.creationOf(subscription.id))
-        snapshot.pack = co_await compile(scope, creation->localEntries);
+    else if (const PendingRuleCreation* creation = rules.pendingCreationFor(subscription.id))
+        snapshot.pack = co_await materializeEntries(scope, creation->localEntries);
     else {
         snapshot.pack = co_await fetchInTime(scope, subscription);
         if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
             co_return co_await loadCurrent(scope, *newer);
     }
-    snapshot = co_await withEdits(scope, std::move(snapshot));
+    snapshot = co_await applyPendingMutations(scope, std::move(snapshot));
     snapshot.subscription = subscription;
     setLocalError(scope, subscription.id, std::nullopt);
     co_return snapshot;
@@ -115,15 +117,15 @@ Task<RoutingRulesPack> RulePacks::fetchInTime(RuleScope scope, RuleSubscription 
 }
 
 // The last good version, unless it would let something through that is to be blocked now.
-Task<std::optional<RuleSnapshot>> RulePacks::fallBack(RuleScope scope, RuleSubscription subscription,
-                                                      std::exception_ptr failure) {
+Task<std::optional<EditableSnapshot>> RulePacks::fallBack(RuleScope scope, RuleSubscription subscription,
+                                                          std::exception_ptr failure) {
     const QString trouble = QStringLiteral("materialization failed for %1 (%2): %3; ")
                                 .arg(subscription.id, subscription.name, errorText(failure));
-    const RuleSnapshot* known = snapshotOf(subscription.id);
+    const EditableSnapshot* known = snapshotOf(subscription.id);
     if (known && (known->subscription.isBlocking() || !subscription.isBlocking())) {
         log(trouble + QStringLiteral("retaining last-known-good sha=") + known->subscription.sha256);
         setLocalError(scope, subscription.id, QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
-        RuleSnapshot lastGood = co_await withEdits(scope, *known);
+        EditableSnapshot lastGood = co_await applyPendingMutations(scope, *known);
         lastGood.subscription = subscription;
         co_return lastGood;
     }
@@ -136,17 +138,18 @@ Task<std::optional<RuleSnapshot>> RulePacks::fallBack(RuleScope scope, RuleSubsc
 }
 
 Task<> RulePacks::layEditsOver(RuleScope scope, QString subscriptionId, QString successor) {
-    if (const RuleSnapshot* known = snapshotOf(subscriptionId)) {
-        RuleSnapshot snapshot = *known;
+    if (const EditableSnapshot* known = snapshotOf(subscriptionId)) {
+        EditableSnapshot snapshot = *known;
         snapshot.successor = successor;
-        co_await withEdits(scope, std::move(snapshot));
+        co_await applyPendingMutations(scope, std::move(snapshot));
     }
 }
 
-Task<RuleSnapshot> RulePacks::withEdits(RuleScope scope, RuleSnapshot snapshot) {
+Task<EditableSnapshot> RulePacks::applyPendingMutations(RuleScope scope, EditableSnapshot snapshot) {
     QList<RuleEntryMutation> edits;
     qsizetype count = snapshot.pack.entryCount();
-    for (const PendingRuleMutation& edit : m_services.state.rules(scope).editsOf(snapshot.subscription.id)) {
+    for (const PendingRuleMutation& edit :
+         m_services.state.rules(scope).pendingMutationsOf(snapshot.subscription.id)) {
         if (snapshot.edits.contains(edit.operationId))
             continue;
         snapshot.edits.insert(edit.operationId);
@@ -160,7 +163,7 @@ Task<RuleSnapshot> RulePacks::withEdits(RuleScope scope, RuleSnapshot snapshot) 
             });
     scope.ensureCurrent();
     // For the next time; of two that were made side by side, the one with more edits.
-    RuleSnapshot& kept = m_services.state.snapshots[snapshot.subscription.id];
+    EditableSnapshot& kept = m_services.state.snapshots[snapshot.subscription.id];
     if (kept.subscription.sha256 != snapshot.subscription.sha256 ||
         kept.edits.size() <= snapshot.edits.size())
         kept = snapshot;
@@ -184,7 +187,7 @@ void RulePacks::setLocalError(const RuleScope& scope, const QString& subscriptio
 Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscription) {
     std::exception_ptr failure;
     try {
-        co_return co_await fetchPack(scope, subscription);
+        co_return co_await loadBlobRules(scope, subscription);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -192,7 +195,7 @@ Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscr
     if (!subscription.isEditable())
         std::rethrow_exception(failure);
     try {
-        co_return co_await fetchEntries(scope, subscription.id);
+        co_return co_await fetchAllEntries(scope, subscription.id);
     } catch (const std::exception&) {
         scope.ensureCurrent();
         log(QStringLiteral("editable materialization failed for %1: blob=%2 entries=%3")
@@ -201,7 +204,7 @@ Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscr
     }
 }
 
-Task<RoutingRulesPack> RulePacks::fetchPack(RuleScope scope, RuleSubscription subscription) {
+Task<RoutingRulesPack> RulePacks::loadBlobRules(RuleScope scope, RuleSubscription subscription) {
     const QString file = m_services.storage.blobCacheFile(subscription.id);
     QByteArray bytes;
     bool isNew = false;
@@ -231,8 +234,11 @@ Task<RoutingRulesPack> RulePacks::fetchPack(RuleScope scope, RuleSubscription su
 
 Task<QByteArray> RulePacks::download(RuleScope scope, RuleSubscription subscription) {
     if (!m_services.isLegacy)
-        co_return (co_await m_services.downloads.subscription(scope.airportId(), subscription.sha256)).bytes;
-    const QByteArray bytes = (co_await m_services.downloads.fromAddress(subscription.packUrl, {})).bytes;
+        co_return (
+            co_await m_services.downloads.fetchSubscriptionBlob(scope.airportId(), subscription.sha256))
+            .bytes;
+    const QByteArray bytes =
+        (co_await m_services.downloads.fetchRoutingRulesBinaryBody(subscription.packUrl, {})).bytes;
     const QString digest = co_await onWorker([bytes] { return CryptoService::sha256Text(bytes); });
     if (digest != subscription.sha256) {
         log(QStringLiteral("sha256 mismatch for %1: expected=%2 actual=%3 size=%4 — refusing to use blob")
@@ -243,13 +249,13 @@ Task<QByteArray> RulePacks::download(RuleScope scope, RuleSubscription subscript
     co_return bytes;
 }
 
-Task<RoutingRulesPack> RulePacks::fetchEntries(RuleScope scope, QString subscriptionId) {
+Task<RoutingRulesPack> RulePacks::fetchAllEntries(RuleScope scope, QString subscriptionId) {
     QList<RuleEntry> entries;
     QSet<QString> seen;
     std::optional<QString> cursor;
     do {
         const RuleEntryPage page =
-            co_await m_services.api.listEntries({.id = subscriptionId, .cursor = cursor, .limit = 500});
+            co_await m_services.api.listRuleEntries({.id = subscriptionId, .cursor = cursor, .limit = 500});
         scope.ensureCurrent();
         entries += page.entries;
         if (entries.size() > largestRuleGroup)
@@ -262,10 +268,10 @@ Task<RoutingRulesPack> RulePacks::fetchEntries(RuleScope scope, QString subscrip
             throw StateError(QStringLiteral("Rule entry pagination repeated cursor: ") + *cursor);
         seen.insert(cursor.value_or(QString()));
     } while (cursor);
-    co_return co_await compile(scope, std::move(entries));
+    co_return co_await materializeEntries(scope, std::move(entries));
 }
 
-Task<RoutingRulesPack> RulePacks::compile(RuleScope scope, QList<RuleEntry> entries) {
+Task<RoutingRulesPack> RulePacks::materializeEntries(RuleScope scope, QList<RuleEntry> entries) {
     const qsizetype count = entries.size();
     co_return co_await workOnRules(count, [airport = scope.airportId(), entries = std::move(entries),
                                            now = m_services.clock.now()] {

@@ -46,7 +46,7 @@ public:
 
     // The rules of all enabled subscriptions, the first in force first. Fails with a RuleConnectBlocked when
     // traffic would get through that one of them should hold back, or when it takes too long.
-    Task<QList<RuleSnapshot>> load(RuleScope scope);
+    Task<QList<EditableSnapshot>> materializeAll(RuleScope scope);
 
     // Puts all waiting edits into the rules that are ready for this subscription, if any are. The service's
     // pack with this digest has them too.
@@ -58,25 +58,26 @@ public:
 private:
     struct Batch {
         RuleSubscriptionList subscriptions;
-        std::vector<std::optional<RuleSnapshot>> snapshots;
+        std::vector<std::optional<EditableSnapshot>> snapshots;
         std::size_t next = 0;
     };
 
     Task<> loadNext(RuleScope scope, std::shared_ptr<Batch> batch);
-    Task<std::optional<RuleSnapshot>> loadOne(RuleScope scope, RuleSubscription subscription);
-    Task<RuleSnapshot> loadCurrent(RuleScope scope, RuleSubscription subscription);
-    Task<std::optional<RuleSnapshot>> fallBack(RuleScope scope, RuleSubscription subscription,
-                                               std::exception_ptr failure);
-    Task<RuleSnapshot> withEdits(RuleScope scope, RuleSnapshot snapshot);
+    Task<std::optional<EditableSnapshot>> materializeForConnect(RuleScope scope,
+                                                                RuleSubscription subscription);
+    Task<EditableSnapshot> loadCurrent(RuleScope scope, RuleSubscription subscription);
+    Task<std::optional<EditableSnapshot>> fallBack(RuleScope scope, RuleSubscription subscription,
+                                                   std::exception_ptr failure);
+    Task<EditableSnapshot> applyPendingMutations(RuleScope scope, EditableSnapshot snapshot);
 
     Task<RoutingRulesPack> fetchInTime(RuleScope scope, RuleSubscription subscription);
     Task<RoutingRulesPack> fetch(RuleScope scope, RuleSubscription subscription);
-    Task<RoutingRulesPack> fetchPack(RuleScope scope, RuleSubscription subscription);
+    Task<RoutingRulesPack> loadBlobRules(RuleScope scope, RuleSubscription subscription);
     Task<QByteArray> download(RuleScope scope, RuleSubscription subscription);
-    Task<RoutingRulesPack> fetchEntries(RuleScope scope, QString subscriptionId);
-    Task<RoutingRulesPack> compile(RuleScope scope, QList<RuleEntry> entries);
+    Task<RoutingRulesPack> fetchAllEntries(RuleScope scope, QString subscriptionId);
+    Task<RoutingRulesPack> materializeEntries(RuleScope scope, QList<RuleEntry> entries);
 
-    const RuleSnapshot* snapshotOf(const QString& subscriptionId) const;
+    const EditableSnapshot* snapshotOf(const QString& subscriptionId) const;
     void setLocalError(const RuleScope& scope, const QString& subscriptionId, std::optional<QString> text);
     void log(const QString& line) const { m_services.log(QStringLiteral("[RuleSubscriptions] ") + line); }
 

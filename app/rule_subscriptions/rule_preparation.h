@@ -21,7 +21,7 @@ DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
 // A file that becomes a group.
 struct PreparedImport {
     PendingRuleCreation creation;
-    RuleSnapshot snapshot;
+    EditableSnapshot snapshot;
 };
 // Fails with a FormatError that says why there is no such group.
 PreparedImport prepareImport(const QString& airportId, const QString& name, RuleAction defaultAction,

@@ -32,7 +32,7 @@ RuleSubscriptionSource sourceOf(const QString& word) {
     return valueNamed<RuleSubscriptionSource>(name).value_or(RuleSubscriptionSource::unknown);
 }
 
-std::optional<QString> lastErrorOf(const Json* value) {
+std::optional<QString> readLastError(const Json* value) {
     if (!value)
         return std::nullopt;
     if (value->is_string())
@@ -53,7 +53,7 @@ QString groupIdIn(const Json& map, std::initializer_list<std::string_view> names
     return readOptionalText(firstMember(map, names)).value_or(QString());
 }
 
-RuleSubscription describedGroup(const Json& map) {
+RuleSubscription fromDefaultGroup(const Json& map) {
     QString group = groupIdIn(map, {"group_id", "default_group_id"});
     if (group.isEmpty())
         group = groupIdIn(map, {"id"});
@@ -132,7 +132,7 @@ RuleSubscription RuleSubscription::fromJson(const Json& map) {
             .sha256 = members.text("sha256").toLower(),
             .packUrl = members.text("rlrb_url"),
             .updatedAt = members.integer("updated_at"),
-            .lastError = lastErrorOf(member(map, "last_error")),
+            .lastError = readLastError(member(map, "last_error")),
             .nextRefreshAt = members.optionalInteger("next_refresh_at"),
             .isTruncated = members.flag("truncated", false),
             .priority = members.integer("priority"),
@@ -155,7 +155,7 @@ RuleSubscription RuleSubscription::fromDefaultGroupJson(const Json& map) {
     constexpr auto ofRecords = std::to_array<std::string_view>(
         {"source", "rlrb_url", "sha256", "default_action", "format", "action_breakdown"});
     if (std::ranges::none_of(ofRecords, [&map](std::string_view name) { return member(map, name); }))
-        return describedGroup(map);
+        return fromDefaultGroup(map);
 
     const QString group = groupIdIn(map, {"default_group_id", "group_id", "id"});
     Json record = map;
@@ -275,7 +275,7 @@ RuleSubscription RuleSubscription::replacedBy(const RuleSubscription& copy) cons
     return replaced;
 }
 
-QString RuleSubscription::groupId() const {
+QString RuleSubscription::ruleGroupKey() const {
     if (defaultGroupId && !defaultGroupId->isEmpty())
         return *defaultGroupId;
     return id.startsWith(defaultGroupPrefix) ? id.mid(defaultGroupPrefix.size()) : id;
@@ -304,7 +304,7 @@ const RuleSubscription* findSubscription(const RuleSubscriptionList& subscriptio
     return found == subscriptions.end() ? nullptr : &*found;
 }
 
-qsizetype dropNameless(RuleSubscriptionList& subscriptions) {
+qsizetype dropEmptyIdRows(RuleSubscriptionList& subscriptions) {
     return subscriptions.removeIf(
         [](const RuleSubscription& subscription) { return subscription.id.isEmpty(); });
 }

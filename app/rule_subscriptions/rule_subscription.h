@@ -66,7 +66,7 @@ struct RuleSubscription {
     // Known on this device alone and never stored
     std::optional<QString> localError; // why its rules are not in force
     std::optional<std::int64_t> localEntryCount;
-    std::optional<std::int64_t> localSize;
+    std::optional<std::int64_t> localEntriesSize;
 
     bool operator==(const RuleSubscription&) const = default;
 
@@ -85,7 +85,7 @@ struct RuleSubscription {
 
     bool isAirportDefault() const { return source == RuleSubscriptionSource::airport_default; }
     // The identifier that the service has for a default group.
-    QString groupId() const;
+    QString ruleGroupKey() const;
     bool isEditable() const;
     // Into an editable copy.
     bool isConvertible() const;
@@ -102,6 +102,6 @@ const RuleSubscription* findSubscription(const RuleSubscriptionList& subscriptio
                                          const QString& id);
 
 // Takes out those without an identifier, which nothing can be done with; gives how many there were.
-qsizetype dropNameless(RuleSubscriptionList& subscriptions);
+qsizetype dropEmptyIdRows(RuleSubscriptionList& subscriptions);
 
 } // namespace vossik

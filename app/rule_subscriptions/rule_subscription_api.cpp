@@ -10,7 +10,7 @@ namespace vossik {
 
 namespace {
 
-std::optional<std::int64_t> codeOf(const std::exception_ptr& failure) {
+std::optional<std::int64_t> extractServiceErrorCode(const std::exception_ptr& failure) {
     if (const auto* error = errorAs<EncryptedHttpException>(failure))
         return error->code();
     static const QRegularExpression inBrackets = regex(u"\\((\\d{3,5})\\)");
@@ -56,7 +56,7 @@ QString RuleSubscriptionException::text() const {
     return QStringLiteral("RuleSubscriptionException(%1): %2").arg(m_code).arg(message());
 }
 
-bool isUnknownAction(const std::exception_ptr& failure) {
+bool isUnknownActionError(const std::exception_ptr& failure) {
     if (const auto* error = errorAs<EncryptedHttpException>(failure); error && !error->isBusinessError)
         return false; // outside a sealed answer the number means that a message could not be opened
     const QString text = errorText(failure);
@@ -95,7 +95,7 @@ Task<Json> RuleSubscriptionApi::call(QString action, Json parameters) {
         co_return co_await m_calls.request(std::move(action), std::move(parameters));
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
-        const std::int64_t code = codeOf(failure).value_or(0);
+        const std::int64_t code = extractServiceErrorCode(failure).value_or(0);
         if (code < 4201 || code > 4299)
             throw;
         throw RuleSubscriptionException(code, errorText(failure));
@@ -108,32 +108,32 @@ Task<RuleSubscription> RuleSubscriptionApi::callForOne(QString action, Json para
     co_return RuleSubscription::fromJson(subscription ? *subscription : answer);
 }
 
-Task<RuleMetadata> RuleSubscriptionApi::listSubscriptions() {
-    co_return RuleMetadata::fromJson(
+Task<RuleMetadataResponse> RuleSubscriptionApi::listRuleSubscriptions() {
+    co_return RuleMetadataResponse::fromJson(
         co_await call(QStringLiteral("user.list_rule_subscriptions"), forPacks(Json::object())));
 }
 
-Task<RulePreview> RuleSubscriptionApi::preview(QString url) {
+Task<RulePreview> RuleSubscriptionApi::previewRuleSubscription(QString url) {
     co_return RulePreview::fromJson(
         co_await call(QStringLiteral("user.preview_rule_subscription"), forPacks({{"url", url}})));
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::add(QString url, RuleAction defaultAction, QString name,
-                                                QString previewId) {
+Task<RuleSubscription> RuleSubscriptionApi::addRuleSubscription(QString url, RuleAction defaultAction,
+                                                                QString name, QString previewId) {
     Json parameters = {{"url", url}, {"default_action", defaultActionWord(defaultAction)}, {"name", name}};
     if (!previewId.isEmpty())
         parameters["preview_id"] = previewId;
     return callForOne(QStringLiteral("user.add_rule_subscription"), forPacks(std::move(parameters)));
 }
 
-Task<> RuleSubscriptionApi::remove(QString id) {
+Task<> RuleSubscriptionApi::removeRuleSubscription(QString id) {
     co_await call(QStringLiteral("user.remove_rule_subscription"), {{"id", id}});
 }
 
-Task<RefreshedRules> RuleSubscriptionApi::refresh(QStringList ids) {
+Task<RefreshedRules> RuleSubscriptionApi::refreshRuleSubscriptions(QStringList ids) {
     const Json answer =
         co_await call(QStringLiteral("user.refresh_rule_subscriptions"), forPacks({{"ids", ids}}));
-    RefreshedRules refreshed{.metadata = RuleMetadata::fromJson(answer)};
+    RefreshedRules refreshed{.metadata = RuleMetadataResponse::fromJson(answer)};
     if (const Json* subscriptions = member(answer, "subscriptions");
         subscriptions && subscriptions->is_array())
         for (const Json& subscription : *subscriptions)
@@ -142,22 +142,22 @@ Task<RefreshedRules> RuleSubscriptionApi::refresh(QStringList ids) {
     co_return refreshed;
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::fork(QString id) {
+Task<RuleSubscription> RuleSubscriptionApi::forkRuleSubscription(QString id) {
     return callForOne(QStringLiteral("user.fork_rule_subscription"), forPacks({{"id", id}}));
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::forkDefaultGroup(QString groupId) {
+Task<RuleSubscription> RuleSubscriptionApi::forkDefaultRuleGroup(QString groupId) {
     return callForOne(QStringLiteral("user.fork_default_rule_group"), forPacks({{"group_id", groupId}}));
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::create(PendingRuleCreation creation) {
+Task<RuleSubscription> RuleSubscriptionApi::createRuleSubscriptionFromEntries(PendingRuleCreation creation) {
     Json parameters =
         co_await onWorker([creation = std::move(creation)] { return creationParameters(creation); });
     co_return co_await callForOne(QStringLiteral("user.create_rule_subscription_from_entries"),
                                   std::move(parameters));
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::updateEntries(PendingRuleMutation mutation) {
+Task<RuleSubscription> RuleSubscriptionApi::updateRuleEntries(PendingRuleMutation mutation) {
     Json parameters =
         co_await onWorker([mutation = std::move(mutation)] { return mutationParameters(mutation); });
     co_return co_await callForOne(QStringLiteral("user.update_rule_entries"), std::move(parameters));
@@ -173,12 +173,12 @@ Task<RuleSubscription> RuleSubscriptionApi::setPriority(QString id, std::int64_t
                       forPacks({{"id", id}, {"priority", priority}}));
 }
 
-Task<> RuleSubscriptionApi::setDefaultGroupEnabled(QString groupId, bool isEnabled) {
+Task<> RuleSubscriptionApi::setDefaultRuleGroupEnabled(QString groupId, bool isEnabled) {
     co_await call(QStringLiteral("user.set_default_rule_group_enabled"),
                   {{"group_id", groupId}, {"enabled", isEnabled}});
 }
 
-Task<RuleEntryPage> RuleSubscriptionApi::listEntries(PageRequest page) {
+Task<RuleEntryPage> RuleSubscriptionApi::listRuleEntries(PageRequest page) {
     Json parameters = {{"id", page.id}};
     if (page.cursor && !page.cursor->isEmpty())
         parameters["cursor"] = *page.cursor;
@@ -190,7 +190,7 @@ Task<RuleEntryPage> RuleSubscriptionApi::listEntries(PageRequest page) {
         co_await call(QStringLiteral("user.list_rule_entries"), std::move(parameters)));
 }
 
-Task<Json> RuleSubscriptionApi::previewEntries(QStringList hosts) {
+Task<Json> RuleSubscriptionApi::previewRuleEntries(QStringList hosts) {
     Json parameters = co_await onWorker([hosts = std::move(hosts)] { return Json{{"entries", hosts}}; });
     co_return co_await call(QStringLiteral("user.preview_rule_entries"), std::move(parameters));
 }

@@ -23,7 +23,7 @@ private:
 constexpr std::int64_t rulePreviewExpired = 4210;
 
 // Whether the service does not know the action at all: an older one.
-bool isUnknownAction(const std::exception_ptr& failure);
+bool isUnknownActionError(const std::exception_ptr& failure);
 
 // What the service found at the address of a rule list.
 struct RulePreview {
@@ -47,7 +47,7 @@ struct RuleEntryPage {
 };
 
 struct RefreshedRules {
-    RuleMetadata metadata;
+    RuleMetadataResponse metadata;
     QSet<QString> updated; // the subscriptions whose source had something new
 };
 
@@ -57,20 +57,21 @@ public:
     explicit RuleSubscriptionApi(ServiceCalls& calls)
         : m_calls(calls) {}
 
-    Task<RuleMetadata> listSubscriptions();
-    Task<RulePreview> preview(QString url);
+    Task<RuleMetadataResponse> listRuleSubscriptions();
+    Task<RulePreview> previewRuleSubscription(QString url);
     // A preview is named by its identifier, which is empty where there was none.
-    Task<RuleSubscription> add(QString url, RuleAction defaultAction, QString name, QString previewId);
-    Task<> remove(QString id);
+    Task<RuleSubscription> addRuleSubscription(QString url, RuleAction defaultAction, QString name,
+                                               QString previewId);
+    Task<> removeRuleSubscription(QString id);
     // All of them without identifiers.
-    Task<RefreshedRules> refresh(QStringList ids);
-    Task<RuleSubscription> fork(QString id);
-    Task<RuleSubscription> forkDefaultGroup(QString groupId);
-    Task<RuleSubscription> create(PendingRuleCreation creation);
-    Task<RuleSubscription> updateEntries(PendingRuleMutation mutation);
+    Task<RefreshedRules> refreshRuleSubscriptions(QStringList ids);
+    Task<RuleSubscription> forkRuleSubscription(QString id);
+    Task<RuleSubscription> forkDefaultRuleGroup(QString groupId);
+    Task<RuleSubscription> createRuleSubscriptionFromEntries(PendingRuleCreation creation);
+    Task<RuleSubscription> updateRuleEntries(PendingRuleMutation mutation);
     Task<RuleSubscription> setEnabled(QString id, bool isEnabled);
     Task<RuleSubscription> setPriority(QString id, std::int64_t priority);
-    Task<> setDefaultGroupEnabled(QString groupId, bool isEnabled);
+    Task<> setDefaultRuleGroupEnabled(QString groupId, bool isEnabled);
 
     struct PageRequest {
         QString id;
@@ -78,9 +79,9 @@ public:
         std::optional<int> limit; // as the service likes without one
         std::optional<RuleAction> action;
     };
-    Task<RuleEntryPage> listEntries(PageRequest page);
+    Task<RuleEntryPage> listRuleEntries(PageRequest page);
     // What the service would do with these rules.
-    Task<Json> previewEntries(QStringList hosts);
+    Task<Json> previewRuleEntries(QStringList hosts);
 
 private:
     Task<Json> call(QString action, Json parameters);

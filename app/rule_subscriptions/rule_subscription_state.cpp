@@ -40,7 +40,7 @@ RuleSubscriptionList AirportRules::shownSubscriptions() const {
             subscription.isEnabled = wanted->second.isOn;
         if (const qsizetype place = order.indexOf(subscription.id); place >= 0)
             subscription.priority = place + 1;
-        for (const PendingRuleMutation& edit : editsOf(subscription.id)) {
+        for (const PendingRuleMutation& edit : pendingMutationsOf(subscription.id)) {
             // What the service never had, it does not count either.
             const qsizetype removed = edit.isLocal ? 0 : edit.changes.remove.size();
             subscription.localEntryCount =
@@ -63,7 +63,7 @@ RuleSubscriptionList AirportRules::shownDefaultGroups() const {
     return shown;
 }
 
-QList<PendingRuleMutation> AirportRules::editsOf(const QString& subscriptionId) const {
+QList<PendingRuleMutation> AirportRules::pendingMutationsOf(const QString& subscriptionId) const {
     QList<PendingRuleMutation> edits;
     for (const PendingRuleMutation& mutation : mutations)
         if (mutation.subscriptionId == subscriptionId)
@@ -71,7 +71,7 @@ QList<PendingRuleMutation> AirportRules::editsOf(const QString& subscriptionId) 
     return edits;
 }
 
-const PendingRuleCreation* AirportRules::creationOf(const QString& localId) const {
+const PendingRuleCreation* AirportRules::pendingCreationFor(const QString& localId) const {
     const auto found = std::ranges::find(creations, localId, &PendingRuleCreation::localId);
     return found == creations.end() ? nullptr : &*found;
 }
@@ -137,7 +137,7 @@ void RuleSubscriptionState::reset() {
     changes.emit({});
 }
 
-void RuleSubscriptionState::settle(const QString& operationId, std::optional<RuleSubscription> outcome) {
+void RuleSubscriptionState::settle(const QString& operationId, OperationOutcome outcome) {
     if (const auto waiter = waiting.extract(operationId))
         waiter.mapped().complete(std::move(outcome));
 }

@@ -43,7 +43,7 @@ struct AirportRules {
     // As the service has them, in its order, and the imports that it does not have yet.
     RuleSubscriptionList subscriptions;
     std::optional<RuleSubscriptionList> defaultGroups; // none while nothing has told of them
-    std::optional<RuleQuota> quota;
+    std::optional<RuleQuotaStats> quota;
     // The oldest first; of each subscription at most one that is local
     QList<PendingRuleMutation> mutations;
     QList<PendingRuleCreation> creations;
@@ -63,8 +63,8 @@ struct AirportRules {
     RuleSubscriptionList shownSubscriptions() const;
     RuleSubscriptionList shownDefaultGroups() const;
     // All that is to be laid over the rules that the service has for a subscription.
-    QList<PendingRuleMutation> editsOf(const QString& subscriptionId) const;
-    const PendingRuleCreation* creationOf(const QString& localId) const;
+    QList<PendingRuleMutation> pendingMutationsOf(const QString& subscriptionId) const;
+    const PendingRuleCreation* pendingCreationFor(const QString& localId) const;
     // The next one to send. Null when there is none.
     const PendingRuleMutation* firstMutationOf(const QString& subscriptionId) const;
     // Null when there is none.
@@ -80,12 +80,16 @@ struct AirportRules {
 };
 
 // The rules of one subscription, ready for the core.
-struct RuleSnapshot {
+struct EditableSnapshot {
     RuleSubscription subscription;
     RoutingRulesPack pack;
     QSet<QString> edits; // the operations that the pack has
     QString successor;   // the digest of the service's pack once it had confirmed the latest of them
 };
+
+// What has become of an edit or an import at the service: the subscription as it is there. None: the
+// operation stays where it is and is tried again.
+using OperationOutcome = std::optional<RuleSubscription>;
 
 class RuleSubscriptionState {
 public:
@@ -98,7 +102,7 @@ public:
     // That of now. Forgets everything when another account is there.
     RuleScope scope();
     void reset();
-    void settle(const QString& operationId, std::optional<RuleSubscription> outcome);
+    void settle(const QString& operationId, OperationOutcome outcome);
 
     AirportRules& rules(const RuleScope& scope) {
         scope.ensureCurrent();
@@ -106,7 +110,7 @@ public:
     }
     // Runs what changes something at the service one after the other, and not for a scope that has gone.
     template <class Step>
-    std::invoke_result_t<Step> inTurn(const RuleScope& scope, Step step) {
+    std::invoke_result_t<Step> withAirportLock(const RuleScope& scope, Step step) {
         return m_turns[scope.airportId()].add([scope, step = std::move(step)] {
             scope.ensureCurrent();
             return step();
@@ -114,10 +118,10 @@ public:
     }
 
     std::map<QString, AirportRules> airports;
-    bool isLoaded = false;                     // from the disk, for this account
-    std::map<QString, RuleSnapshot> snapshots; // by the subscriptions' ids
-    // Who waits for an operation to reach the service. None: it stays where it is and is tried again.
-    std::map<QString, Completer<std::optional<RuleSubscription>>> waiting;
+    bool isLoaded = false;                         // from the disk, for this account
+    std::map<QString, EditableSnapshot> snapshots; // by the subscriptions' ids
+    // Who waits for an operation to reach the service.
+    std::map<QString, Completer<OperationOutcome>> waiting;
     Stream<std::monostate> changes; // of anything that is shown
 
 private:

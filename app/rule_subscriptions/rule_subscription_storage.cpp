@@ -19,7 +19,7 @@ const QString mutationsKey = QStringLiteral("rule_sub_pending_v1__");
 const QString creationsKey = QStringLiteral("rule_sub_create_pending_v1__");
 const QString ownerKey = QStringLiteral("rule_sub_account_owner_v1");
 
-bool isOfRules(const QString& key) {
+bool isAccountOwnedRuleKey(const QString& key) {
     return key == ownerKey || key.startsWith(subscriptionsKey) || key.startsWith(defaultGroupsKey) ||
            key.startsWith(mutationsKey) || key.startsWith(creationsKey);
 }
@@ -103,7 +103,7 @@ private:
     void readSubscriptions(const QString& key, const QString& text, const QString& airport) {
         guarded(key, airport, "disk metadata", [&] {
             RuleSubscriptionList subscriptions = readList(text);
-            const qsizetype dropped = dropNameless(subscriptions);
+            const qsizetype dropped = dropEmptyIdRows(subscriptions);
             if (dropped > 0) {
                 lines += QStringLiteral("dropped %1 corrupt empty-id metadata row(s) for airport=%2")
                              .arg(dropped)
@@ -117,7 +117,7 @@ private:
     void readDefaultGroups(const QString& key, const QString& text, const QString& airport) {
         guarded(key, airport, "default-group cache", [&] {
             RuleSubscriptionList groups = readList(text);
-            dropNameless(groups);
+            dropEmptyIdRows(groups);
             airports[airport].defaultGroups = std::move(groups);
         });
     }
@@ -151,7 +151,7 @@ private:
     // An import looks like a subscription until the service has it.
     static void addImports(AirportRules& rules) {
         rules.subscriptions.removeIf([&rules](const RuleSubscription& subscription) {
-            return isLocalRuleFile(subscription.id) && !rules.creationOf(subscription.id);
+            return isLocalRuleFile(subscription.id) && !rules.pendingCreationFor(subscription.id);
         });
         for (const PendingRuleCreation& creation : rules.creations) {
             RuleSubscription subscription = creation.localSubscription();
@@ -237,7 +237,7 @@ std::vector<Task<bool>> RuleSubscriptionStorage::removeOthersData(const QString&
         return {};
     if (accountId.isEmpty())
         throw StateError(QStringLiteral("nobody knows yet whose rules are stored"));
-    return removeKeys(isOfRules);
+    return removeKeys(isAccountOwnedRuleKey);
 }
 
 // --- Loading ---
@@ -257,7 +257,7 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
 
     std::map<QString, QString> texts;
     for (const QString& key : m_preferences.keys())
-        if (isOfRules(key) && key != ownerKey)
+        if (isAccountOwnedRuleKey(key) && key != ownerKey)
             texts[key] = textOf(m_preferences.value(key)).value_or(QString());
     StoredRules stored = co_await onWorker([texts, pending = m_pendingFolder, blobs = m_blobFolder] {
         return StoredRules(texts, pending, blobs);
@@ -300,7 +300,7 @@ Task<> RuleSubscriptionStorage::write(RuleScope scope, QString key, QString text
         throw SystemError(QStringLiteral("the preferences do not take the change"));
 }
 
-Task<bool> RuleSubscriptionStorage::saveSubscriptions(RuleScope scope, RuleSubscriptionList subscriptions) {
+Task<bool> RuleSubscriptionStorage::saveMetadata(RuleScope scope, RuleSubscriptionList subscriptions) {
     return save(scope, [this, scope, text = textOfAll(subscriptions)] {
         return write(scope, subscriptionsKey + scope.airportId(), text);
     });
@@ -334,13 +334,15 @@ Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<
             QFile::remove(m_pendingFolder + u'/' + fileName(operation));
 }
 
-Task<bool> RuleSubscriptionStorage::saveMutations(RuleScope scope, QList<PendingRuleMutation> mutations) {
+Task<bool> RuleSubscriptionStorage::savePendingMutations(RuleScope scope,
+                                                         QList<PendingRuleMutation> mutations) {
     return save(scope, [this, scope, mutations = std::move(mutations)] {
         return saveRecords(scope, mutationsKey + scope.airportId(), mutations);
     });
 }
 
-Task<bool> RuleSubscriptionStorage::saveCreations(RuleScope scope, QList<PendingRuleCreation> creations) {
+Task<bool> RuleSubscriptionStorage::savePendingCreations(RuleScope scope,
+                                                         QList<PendingRuleCreation> creations) {
     return save(scope, [this, scope, creations = std::move(creations)] {
         return saveRecords(scope, creationsKey + scope.airportId(), creations);
     });
@@ -383,7 +385,7 @@ Task<> RuleSubscriptionStorage::clear() {
 }
 
 Task<> RuleSubscriptionStorage::clearNow() {
-    const bool areKeysGone = co_await allOf(removeKeys(isOfRules));
+    const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
     const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, blobs = m_blobFolder] {
         const bool isPendingGone = QDir(pending).removeRecursively();
         return QDir(blobs).removeRecursively() && isPendingGone;

@@ -18,10 +18,10 @@ public:
     Task<std::map<QString, AirportRules>> load(RuleScope scope);
 
     // These never fail. The answer tells whether the disk has it; if not, the reason is logged.
-    Task<bool> saveSubscriptions(RuleScope scope, RuleSubscriptionList subscriptions);
+    Task<bool> saveMetadata(RuleScope scope, RuleSubscriptionList subscriptions);
     Task<bool> saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups);
-    Task<bool> saveMutations(RuleScope scope, QList<PendingRuleMutation> mutations);
-    Task<bool> saveCreations(RuleScope scope, QList<PendingRuleCreation> creations);
+    Task<bool> savePendingMutations(RuleScope scope, QList<PendingRuleMutation> mutations);
+    Task<bool> savePendingCreations(RuleScope scope, QList<PendingRuleCreation> creations);
     // For one that was saved already and has changed since.
     Task<bool> rewrite(RuleScope scope, PendingRuleCreation creation);
 

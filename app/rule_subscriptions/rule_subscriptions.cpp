@@ -41,12 +41,12 @@ bool RuleSubscriptions::areOffered() {
     return !m_withoutRules.contains(m_state.scope().airportId()) || !shown().subscriptions.isEmpty();
 }
 
-std::optional<RuleSubscription> RuleSubscriptions::find(const QString& id) {
+std::optional<RuleSubscription> RuleSubscriptions::findRuleSubscription(const QString& id) {
     const Shown all = shown();
     if (const RuleSubscription* subscription = findSubscription(all.subscriptions, id))
         return *subscription;
     for (const RuleSubscription& group : all.defaultGroups)
-        if (group.id == id || group.groupId() == id)
+        if (group.id == id || group.ruleGroupKey() == id)
             return group;
     return std::nullopt;
 }
@@ -70,7 +70,7 @@ Task<RuleScope> RuleSubscriptions::ready() {
     if (!m_state.isLoaded) {
         // One that was begun for another airport ends without a result.
         if (!m_loading || !(m_loading->scope == scope) || m_loading->task.isFinished())
-            m_loading = Running{scope, load(scope)};
+            m_loading = Running{scope, loadFromDisk(scope)};
         const Task<> loading = m_loading->task;
         co_await loading;
         scope.ensureCurrent();
@@ -78,7 +78,7 @@ Task<RuleScope> RuleSubscriptions::ready() {
     co_return scope;
 }
 
-Task<> RuleSubscriptions::load(RuleScope scope) {
+Task<> RuleSubscriptions::loadFromDisk(RuleScope scope) {
     m_state.airports = co_await m_storage.load(scope);
     m_state.isLoaded = true;
     m_state.changes.emit({});
@@ -95,12 +95,12 @@ Task<> RuleSubscriptions::refresh() {
 Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
     std::exception_ptr failure;
     try {
-        co_await m_state.inTurn(scope, [this, scope] { return fetchMetadata(scope); });
+        co_await m_state.withAirportLock(scope, [this, scope] { return refreshMetadata(scope); });
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
     scope.ensureCurrent();
-    if (failure && !isUnknownAction(failure)) {
+    if (failure && !isUnknownActionError(failure)) {
         log(QStringLiteral("refresh failed for airport=%1: %2").arg(scope.airportId(), errorText(failure)));
         std::rethrow_exception(failure);
     }
@@ -122,13 +122,13 @@ Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
     applyRules();
 }
 
-Task<> RuleSubscriptions::fetchMetadata(RuleScope scope) {
-    co_await adopt(scope, co_await m_api.listSubscriptions());
+Task<> RuleSubscriptions::refreshMetadata(RuleScope scope) {
+    co_await adopt(scope, co_await m_api.listRuleSubscriptions());
 }
 
-Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
+Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) {
     AirportRules& rules = m_state.rules(scope);
-    if (const qsizetype dropped = dropNameless(metadata.subscriptions); dropped > 0)
+    if (const qsizetype dropped = dropEmptyIdRows(metadata.subscriptions); dropped > 0)
         log(QStringLiteral("dropped %1 corrupt empty-id metadata row(s) for airport=%2")
                 .arg(dropped)
                 .arg(scope.airportId()));
@@ -140,11 +140,12 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
             subscription.localError = known->localError;
     }
     for (const RuleSubscription& known : rules.subscriptions)
-        if (rules.creationOf(known.id))
+        if (rules.pendingCreationFor(known.id))
             metadata.subscriptions += known;
     rules.subscriptions = std::move(metadata.subscriptions);
     rules.defaultGroups = std::move(metadata.defaultGroups);
-    rules.quota = RuleQuota{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
+    rules.quota =
+        RuleQuotaStats{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
     const Task<bool> saved = m_storage.saveDefaultGroups(scope, *rules.defaultGroups);
     co_await keepSubscriptions(scope);
     co_await saved;
@@ -153,7 +154,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadata metadata) {
 
 Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {
     m_state.changes.emit({});
-    co_await m_storage.saveSubscriptions(scope, m_state.rules(scope).subscriptions);
+    co_await m_storage.saveMetadata(scope, m_state.rules(scope).subscriptions);
     scope.ensureCurrent();
 }
 
@@ -175,13 +176,13 @@ Task<> RuleSubscriptions::ensureReadyForConnect() {
         m_refusing.remove(scope.airportId());
     else if (isRefusing || errorAs<RuleSubscriptionException>(failure) ||
              errorAs<ProviderV3ContractIncompatibility>(failure))
-        noteRefusal(scope, failure);
+        markMetadataRefused(scope, failure);
     else
         std::rethrow_exception(failure);
 }
 
 // The connection goes on without the airport's groups, and the next one asks again.
-void RuleSubscriptions::noteRefusal(const RuleScope& scope, const std::exception_ptr& failure) {
+void RuleSubscriptions::markMetadataRefused(const RuleScope& scope, const std::exception_ptr& failure) {
     m_state.rules(scope).defaultGroups = RuleSubscriptionList();
     m_state.changes.emit({});
     if (m_refusing.contains(scope.airportId()))
@@ -190,21 +191,21 @@ void RuleSubscriptions::noteRefusal(const RuleScope& scope, const std::exception
     log(QStringLiteral("airport=%1 rule metadata refused by the service (%2); connecting with no airport "
                        "default groups for this session and retrying on the next connect")
             .arg(scope.airportId(), errorText(failure)));
-    m_services.reportRefusal(failure);
+    m_services.reportDegraded(failure);
 }
 
-Task<QList<RuleSnapshot>> RuleSubscriptions::enabledRules() {
+Task<QList<EditableSnapshot>> RuleSubscriptions::enabledRules() {
     const RuleScope scope = co_await ready();
     m_sync.sendAll(scope);
-    co_return co_await m_packs.load(scope);
+    co_return co_await m_packs.materializeAll(scope);
 }
 
-Task<QSet<QString>> RuleSubscriptions::disabledDefaultGroups() {
+Task<QSet<QString>> RuleSubscriptions::disabledDefaultGroupIds() {
     const RuleScope scope = co_await ready();
     QSet<QString> groups;
     for (const RuleSubscription& group : m_state.rules(scope).shownDefaultGroups())
         if (!group.isEnabled)
-            groups.insert(group.groupId());
+            groups.insert(group.ruleGroupKey());
     co_return groups;
 }
 
@@ -216,7 +217,7 @@ void RuleSubscriptions::applyRules() {
 Task<> RuleSubscriptions::applyAll() {
     while (std::exchange(m_areRulesDue, false)) {
         try {
-            co_await m_packs.load(m_state.scope());
+            co_await m_packs.materializeAll(m_state.scope());
         } catch (const std::exception&) {
             // The list shows what is wrong, and a connection is refused where it must be.
         }
@@ -227,13 +228,14 @@ Task<> RuleSubscriptions::applyAll() {
 
 // --- Subscriptions ---
 
-Task<QSet<QString>> RuleSubscriptions::refreshSources(QStringList ids) {
+Task<QSet<QString>> RuleSubscriptions::refreshSelected(QStringList ids) {
     const RuleScope scope = co_await ready();
-    co_return co_await m_state.inTurn(scope, [this, scope, ids] { return refreshSourcesNow(scope, ids); });
+    co_return co_await m_state.withAirportLock(scope,
+                                               [this, scope, ids] { return refreshSelectedNow(scope, ids); });
 }
 
-Task<QSet<QString>> RuleSubscriptions::refreshSourcesNow(RuleScope scope, QStringList ids) {
-    RefreshedRules refreshed = co_await m_api.refresh(ids);
+Task<QSet<QString>> RuleSubscriptions::refreshSelectedNow(RuleScope scope, QStringList ids) {
+    RefreshedRules refreshed = co_await m_api.refreshRuleSubscriptions(ids);
     co_await adopt(scope, std::move(refreshed.metadata));
     applyRules();
     co_return refreshed.updated;
@@ -241,7 +243,7 @@ Task<QSet<QString>> RuleSubscriptions::refreshSourcesNow(RuleScope scope, QStrin
 
 Task<RulePreview> RuleSubscriptions::preview(QString url) {
     const RuleScope scope = co_await ready();
-    const RulePreview preview = co_await m_api.preview(url);
+    const RulePreview preview = co_await m_api.previewRuleSubscription(url);
     scope.ensureCurrent();
     co_return preview;
 }
@@ -249,13 +251,13 @@ Task<RulePreview> RuleSubscriptions::preview(QString url) {
 Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAction, QString name,
                                               QString previewId) {
     const RuleScope scope = co_await ready();
-    co_return co_await m_state.inTurn(
+    co_return co_await m_state.withAirportLock(
         scope, [=, this] { return addNow(scope, url, defaultAction, name, previewId); });
 }
 
 Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
                                                  QString name, QString previewId) {
-    const RuleSubscription added = co_await m_api.add(url, defaultAction, name, previewId);
+    const RuleSubscription added = co_await m_api.addRuleSubscription(url, defaultAction, name, previewId);
     if (added.id.isEmpty())
         throw StateError(QStringLiteral("add_rule_subscription returned empty id"));
     m_state.rules(scope).put(added);
@@ -270,17 +272,17 @@ Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, R
 
 Task<> RuleSubscriptions::remove(QString id) {
     const RuleScope scope = co_await ready();
-    if (m_state.rules(scope).creationOf(id)) {
+    if (m_state.rules(scope).pendingCreationFor(id)) {
         co_await m_sync.remove(scope, id);
         co_await keepSubscriptions(scope);
     } else {
-        co_await m_state.inTurn(scope, [this, scope, id] { return removeNow(scope, id); });
+        co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); });
     }
     applyRules();
 }
 
 Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
-    co_await m_api.remove(id);
+    co_await m_api.removeRuleSubscription(id);
     m_state.rules(scope).removeSubscription(id);
     co_await m_sync.forget(scope, id);
     scope.ensureCurrent();
@@ -291,16 +293,16 @@ Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
 
 Task<RuleSubscription> RuleSubscriptions::fork(QString id) {
     const RuleScope scope = co_await ready();
-    co_return co_await m_state.inTurn(scope, [this, scope, id] { return forkNow(scope, id); });
+    co_return co_await m_state.withAirportLock(scope, [this, scope, id] { return forkNow(scope, id); });
 }
 
 Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
-    const RuleSubscription original = find(id).value_or(RuleSubscription{.id = id});
+    const RuleSubscription original = findRuleSubscription(id).value_or(RuleSubscription{.id = id});
     RuleSubscription copy;
     if (findSubscription(m_state.rules(scope).subscriptions, id)) {
-        copy = original.replacedBy(co_await m_api.fork(id));
+        copy = original.replacedBy(co_await m_api.forkRuleSubscription(id));
     } else {
-        copy = co_await m_api.forkDefaultGroup(original.groupId());
+        copy = co_await m_api.forkDefaultRuleGroup(original.ruleGroupKey());
         if (copy.id.isEmpty())
             throw StateError(QStringLiteral("fork_default_rule_group returned empty id"));
         copy.source = RuleSubscriptionSource::user_managed;
@@ -315,7 +317,7 @@ Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change
                                  std::function<void(AirportRules&)> endWish) {
     std::exception_ptr failure;
     try {
-        co_await m_state.inTurn(scope, change);
+        co_await m_state.withAirportLock(scope, change);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -349,7 +351,7 @@ Task<> RuleSubscriptions::reorderNow(RuleScope scope, QStringList ids) {
     }
     if (failure) {
         try {
-            co_await fetchMetadata(scope); // some of them may have their new places
+            co_await refreshMetadata(scope); // some of them may have their new places
         } catch (const std::exception&) {
             scope.ensureCurrent();
             log(QStringLiteral("reorder failed and authoritative refresh also failed: ") +
@@ -385,9 +387,9 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
 Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
     if (!isLatest(m_state.rules(scope), id, wanted))
         co_return; // the user has changed his mind
-    const std::optional<RuleSubscription> known = find(id);
+    const std::optional<RuleSubscription> known = findRuleSubscription(id);
     if (known && known->isAirportDefault()) {
-        co_await m_api.setDefaultGroupEnabled(known->groupId(), wanted.isOn);
+        co_await m_api.setDefaultRuleGroupEnabled(known->ruleGroupKey(), wanted.isOn);
         RuleSubscriptionList& groups = *m_state.rules(scope).defaultGroups;
         for (RuleSubscription& group : groups)
             if (group.id == id)
@@ -410,12 +412,12 @@ Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRule
 Task<RuleEntryPage> RuleSubscriptions::listEntries(QString id, std::optional<QString> cursor,
                                                    std::optional<RuleAction> action) {
     const RuleScope scope = co_await ready();
-    const QList<PendingRuleMutation> before = m_state.rules(scope).editsOf(id);
-    RuleEntryPage page = co_await m_api.listEntries({.id = id, .cursor = cursor, .action = action});
+    const QList<PendingRuleMutation> before = m_state.rules(scope).pendingMutationsOf(id);
+    RuleEntryPage page = co_await m_api.listRuleEntries({.id = id, .cursor = cursor, .action = action});
     // What has reached the service since may be missing in the page.
     QList<PendingRuleMutation> edits = before;
     qsizetype count = page.entries.size();
-    for (const PendingRuleMutation& edit : m_state.rules(scope).editsOf(id))
+    for (const PendingRuleMutation& edit : m_state.rules(scope).pendingMutationsOf(id))
         if (!before.contains(edit))
             edits += edit;
     for (const PendingRuleMutation& edit : edits)
@@ -432,22 +434,24 @@ Task<RuleEntryPage> RuleSubscriptions::listEntries(QString id, std::optional<QSt
 }
 
 Task<QList<RuleEntry>> RuleSubscriptions::editedEntries(QString id) {
-    const QList<PendingRuleMutation> edits = m_state.rules(m_state.scope()).editsOf(id);
+    const QList<PendingRuleMutation> edits = m_state.rules(m_state.scope()).pendingMutationsOf(id);
     qsizetype count = 0;
     for (const PendingRuleMutation& edit : edits)
         count += edit.changes.count();
     co_return co_await workOnRules(count, [edits] { return overlayPendingMutations({}, edits); });
 }
 
-Task<RuleSubscriptions::Edit> RuleSubscriptions::edit(QString subscriptionId, RuleEntryMutation changes) {
+Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntries(QString subscriptionId,
+                                                                RuleEntryMutation changes) {
     const RuleScope scope = co_await ready();
-    co_return co_await m_edits.add(
-        [this, scope, subscriptionId, changes] { return editNow(scope, subscriptionId, changes); });
+    co_return co_await m_edits.add([this, scope, subscriptionId, changes] {
+        return mutateLocalEntriesNow(scope, subscriptionId, changes);
+    });
 }
 
-Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QString subscriptionId,
-                                                         RuleEntryMutation changes) {
-    if (m_state.rules(scope).creationOf(subscriptionId))
+Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope scope, QString subscriptionId,
+                                                                   RuleEntryMutation changes) {
+    if (m_state.rules(scope).pendingCreationFor(subscriptionId))
         throw StateError(QStringLiteral("Cloud sync must finish before editing this local file"));
     const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
     if (!known || !known->isEditable())
@@ -459,12 +463,13 @@ Task<RuleSubscriptions::Edit> RuleSubscriptions::editNow(RuleScope scope, QStrin
         [airport = scope.airportId(), subscriptionId, changes, earlierLocal, now = m_services.clock.now()] {
             return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
         });
-    const RuleSync::Outcome synced = co_await m_sync.add(scope, edit.queued, edit.local);
+    const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
     m_state.changes.emit({});
     applyRules();
-    co_return Edit{.synced = synced,
-                   .report = edit.report,
-                   .queuedCount = edit.queued.changes.add.size() + edit.queued.changes.update.size()};
+    co_return LocalMutationResult{.syncDone = synced,
+                                  .report = edit.report,
+                                  .cloudCount =
+                                      edit.queued.changes.add.size() + edit.queued.changes.update.size()};
 }
 
 Task<RuleSubscriptions::Merged> RuleSubscriptions::merge(QString subscriptionId, QList<RuleEntry> added,
@@ -473,18 +478,18 @@ Task<RuleSubscriptions::Merged> RuleSubscriptions::merge(QString subscriptionId,
     Merged merged;
     for (qsizetype i = 0; i < added.size() || i < changed.size(); i += atOnce) {
         const RuleEntryMutation changes{.add = added.mid(i, atOnce), .update = changed.mid(i, atOnce)};
-        const Edit part = co_await edit(subscriptionId, changes);
+        const LocalMutationResult part = co_await mutateLocalEntries(subscriptionId, changes);
         const qsizetype applied = part.report.survivingEntries(changes.add + changes.update).size();
         merged.applied += applied;
         merged.skipped += changes.count() - applied;
-        merged.localOnly += applied - part.queuedCount;
-        merged.synced.push_back(part.synced);
+        merged.localOnly += applied - part.cloudCount;
+        merged.syncDone.push_back(part.syncDone);
     }
     co_return merged;
 }
 
-Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, RuleAction defaultAction,
-                                                              QList<RuleEntry> entries) {
+Task<RuleFileImportResult> RuleSubscriptions::importRuleFile(QString name, RuleAction defaultAction,
+                                                             QList<RuleEntry> entries) {
     const RuleScope scope = co_await ready();
     name = trimmed(name);
     if (name.isEmpty() || name.size() > 64)
@@ -501,11 +506,11 @@ Task<RuleSubscriptions::Import> RuleSubscriptions::importFile(QString name, Rule
     scope.ensureCurrent();
     const qsizetype enabled = prepared.creation.localEntries.size();
     const qsizetype sent = prepared.creation.entries.size();
-    RuleSync::Outcome synced =
+    Task<OperationOutcome> synced =
         co_await m_sync.add(scope, std::move(prepared.creation), std::move(prepared.snapshot));
     m_state.changes.emit({});
     applyRules();
-    co_return Import{std::move(synced), enabled, enabled - sent};
+    co_return RuleFileImportResult{std::move(synced), enabled, enabled - sent};
 }
 
 Task<> RuleSubscriptions::leaveAccount() {

@@ -7,6 +7,20 @@
 
 namespace vossik {
 
+// What becomes of an edit that is in force on this device.
+struct LocalMutationResult {
+    Task<OperationOutcome> syncDone; // ends when the service has it
+    LocalChangeReport report;
+    qsizetype cloudCount = 0; // added and updated entries for the service
+};
+
+// The same for a group out of a file.
+struct RuleFileImportResult {
+    Task<OperationOutcome> syncDone;
+    qsizetype enabledCount = 0;
+    qsizetype localOnlyCount = 0; // of them; the service would not keep these
+};
+
 // The service has the subscriptions in another order than the user wanted.
 class RuleOrderNotSaved : public Error {
 public:
@@ -29,7 +43,7 @@ public:
         bool isLegacy = false;              // the service names addresses for its packs
         QString supportFolder;
         std::function<Task<>()> refreshAirportRules; // which depend on the groups that are switched on
-        std::function<void(const std::exception_ptr&)> reportRefusal; // of all rules
+        std::function<void(const std::exception_ptr&)> reportDegraded; // of all rules
         Clock& clock;
         LogLine log;
     };
@@ -40,13 +54,13 @@ public:
     struct Shown {
         RuleSubscriptionList subscriptions; // the first in force first
         RuleSubscriptionList defaultGroups;
-        std::optional<RuleQuota> quota;
+        std::optional<RuleQuotaStats> quota;
     };
     Shown shown();
     // False when the service has none of this and there is nothing to show.
     bool areOffered();
     // Null when there is none; also by the identifier that a default group has at the service.
-    std::optional<RuleSubscription> find(const QString& id);
+    std::optional<RuleSubscription> findRuleSubscription(const QString& id);
     // Of an import that the service does not have yet.
     CreationSyncState syncStateOf(const QString& localId);
     // The edits that wait for the service.
@@ -64,8 +78,8 @@ public:
     // Fails when it is not known what the airport's own rules are.
     Task<> ensureReadyForConnect();
     // Those of all enabled subscriptions. Fails with a RuleConnectBlocked when there must be no connection.
-    Task<QList<RuleSnapshot>> enabledRules();
-    Task<QSet<QString>> disabledDefaultGroups();
+    Task<QList<EditableSnapshot>> enabledRules();
+    Task<QSet<QString>> disabledDefaultGroupIds();
 
     // --- What the service does ---
 
@@ -73,7 +87,7 @@ public:
     Task<> refresh();
     // Lets the service read the sources again, of all subscriptions without identifiers. Gives those with
     // something new.
-    Task<QSet<QString>> refreshSources(QStringList ids);
+    Task<QSet<QString>> refreshSelected(QStringList ids);
     Task<RulePreview> preview(QString url);
     Task<RuleSubscription> add(QString url, RuleAction defaultAction, QString name, QString previewId);
     Task<> remove(QString id);
@@ -91,30 +105,21 @@ public:
     // Those that the user has added or changed and the service does not have, without asking it.
     Task<QList<RuleEntry>> editedEntries(QString id);
 
-    struct Edit {
-        RuleSync::Outcome synced; // ends when the service has it; none: it waits for another try
-        LocalChangeReport report;
-        qsizetype queuedCount = 0; // added and updated entries for the service
-    };
     // In force when this ends. Fails with a FormatError that tells why nothing could be used.
-    Task<Edit> edit(QString subscriptionId, RuleEntryMutation changes);
+    Task<LocalMutationResult> mutateLocalEntries(QString subscriptionId, RuleEntryMutation changes);
 
     struct Merged {
         qsizetype applied = 0;
         qsizetype skipped = 0;   // nothing that this device understands
         qsizetype localOnly = 0; // of the applied ones
-        std::vector<RuleSync::Outcome> synced;
+        std::vector<Task<OperationOutcome>> syncDone;
     };
     // Edits of any size, in parts. What is in force by then stays when it fails half-way.
     Task<Merged> merge(QString subscriptionId, QList<RuleEntry> added, QList<RuleEntry> changed);
 
-    struct Import {
-        RuleSync::Outcome synced;
-        qsizetype enabledCount = 0;
-        qsizetype localOnlyCount = 0; // of them; the service would not keep these
-    };
     // A new group of the user's own.
-    Task<Import> importFile(QString name, RuleAction defaultAction, QList<RuleEntry> entries);
+    Task<RuleFileImportResult> importRuleFile(QString name, RuleAction defaultAction,
+                                              QList<RuleEntry> entries);
 
     Task<> leaveAccount() override;
 
@@ -125,11 +130,11 @@ private:
     };
     // Its own scope, once everything is loaded.
     Task<RuleScope> ready();
-    Task<> load(RuleScope scope);
+    Task<> loadFromDisk(RuleScope scope);
     Task<> refreshNow(RuleScope scope);
-    Task<> fetchMetadata(RuleScope scope);
-    Task<> adopt(RuleScope scope, RuleMetadata metadata);
-    void noteRefusal(const RuleScope& scope, const std::exception_ptr& failure);
+    Task<> refreshMetadata(RuleScope scope);
+    Task<> adopt(RuleScope scope, RuleMetadataResponse metadata);
+    void markMetadataRefused(const RuleScope& scope, const std::exception_ptr& failure);
 
     Task<RuleSubscription> addNow(RuleScope scope, QString url, RuleAction defaultAction, QString name,
                                   QString previewId);
@@ -141,8 +146,9 @@ private:
                   std::function<void(AirportRules&)> endWish);
     Task<> reorderNow(RuleScope scope, QStringList ids);
     Task<> setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted);
-    Task<QSet<QString>> refreshSourcesNow(RuleScope scope, QStringList ids);
-    Task<Edit> editNow(RuleScope scope, QString subscriptionId, RuleEntryMutation changes);
+    Task<QSet<QString>> refreshSelectedNow(RuleScope scope, QStringList ids);
+    Task<LocalMutationResult> mutateLocalEntriesNow(RuleScope scope, QString subscriptionId,
+                                                    RuleEntryMutation changes);
     // Keeps the list on the disk and tells everybody.
     Task<> keepSubscriptions(RuleScope scope);
 

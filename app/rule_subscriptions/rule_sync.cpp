@@ -9,8 +9,8 @@ namespace vossik {
 
 namespace {
 
-CreationSyncState syncStateAfter(const std::exception_ptr& failure) {
-    return errorAs<RuleCloudUnsupported>(failure) || isUnknownAction(failure)
+CreationSyncState classifyCreationFailure(const std::exception_ptr& failure) {
+    return errorAs<RuleCloudUnsupported>(failure) || isUnknownActionError(failure)
                ? CreationSyncState::cloudUnsupported
                : CreationSyncState::syncing;
 }
@@ -64,17 +64,18 @@ std::optional<RuleSubscription> copyOf(const RuleSubscription* subscription) {
 
 RuleSync::RuleSync(Services services)
     : m_services(std::move(services))
-    , m_normalization([this](QStringList hosts) { return m_services.api.previewEntries(std::move(hosts)); },
-                      m_services.log) {}
+    , m_normalization(
+          [this](QStringList hosts) { return m_services.api.previewRuleEntries(std::move(hosts)); },
+          m_services.log) {}
 
 // --- What waits ---
 
-RuleSync::Outcome RuleSync::outcomeOf(const QString& operationId) {
+Task<OperationOutcome> RuleSync::outcomeOf(const QString& operationId) {
     return m_services.state.waiting[operationId].task();
 }
 
-Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
-                                      PendingRuleMutation local) {
+Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
+                                           PendingRuleMutation local) {
     const QString id = queued.subscriptionId;
     AirportRules& rules = m_services.state.rules(scope);
     QList<PendingRuleMutation> former;
@@ -85,8 +86,8 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queue
     for (const PendingRuleMutation& edit : {queued, local})
         if (edit.changes.count() > 0)
             rules.mutations += edit;
-    Outcome outcome = outcomeOf(queued.operationId);
-    if (!co_await m_services.storage.saveMutations(scope, rules.mutations)) {
+    Task<OperationOutcome> outcome = outcomeOf(queued.operationId);
+    if (!co_await m_services.storage.savePendingMutations(scope, rules.mutations)) {
         AirportRules& present = m_services.state.rules(scope);
         for (const PendingRuleMutation& edit : {queued, local})
             present.removeMutation(edit.operationId);
@@ -102,29 +103,30 @@ Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleMutation queue
     co_return outcome;
 }
 
-Task<RuleSync::Outcome> RuleSync::add(RuleScope scope, PendingRuleCreation creation, RuleSnapshot snapshot) {
+Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleCreation creation,
+                                           EditableSnapshot snapshot) {
     AirportRules& rules = m_services.state.rules(scope);
     rules.creations += creation;
     rules.put(snapshot.subscription);
     m_services.state.snapshots[creation.localId] = std::move(snapshot);
-    Outcome outcome = outcomeOf(creation.operationId);
-    if (!co_await m_services.storage.saveCreations(scope, rules.creations)) {
+    Task<OperationOutcome> outcome = outcomeOf(creation.operationId);
+    if (!co_await m_services.storage.savePendingCreations(scope, rules.creations)) {
         m_services.state.rules(scope).removeCreation(creation.localId);
         m_services.state.snapshots.erase(creation.localId);
         m_services.state.settle(creation.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the rules"));
     }
-    co_await m_services.storage.saveSubscriptions(scope, m_services.state.rules(scope).subscriptions);
+    co_await m_services.storage.saveMetadata(scope, m_services.state.rules(scope).subscriptions);
     send(scope, creation.localId);
     co_return outcome;
 }
 
 Task<> RuleSync::remove(RuleScope scope, QString localId) {
     AirportRules& rules = m_services.state.rules(scope);
-    const PendingRuleCreation creation = *rules.creationOf(localId);
+    const PendingRuleCreation creation = *rules.pendingCreationFor(localId);
     const std::optional<RuleSubscription> removed = copyOf(findSubscription(rules.subscriptions, localId));
     rules.removeCreation(localId);
-    if (!co_await m_services.storage.saveCreations(scope, rules.creations)) {
+    if (!co_await m_services.storage.savePendingCreations(scope, rules.creations)) {
         AirportRules& present = m_services.state.rules(scope);
         present.creations += creation;
         if (removed)
@@ -137,11 +139,11 @@ Task<> RuleSync::remove(RuleScope scope, QString localId) {
 
 Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
     AirportRules& rules = m_services.state.rules(scope);
-    for (const PendingRuleMutation& edit : rules.editsOf(subscriptionId)) {
+    for (const PendingRuleMutation& edit : rules.pendingMutationsOf(subscriptionId)) {
         m_services.state.settle(edit.operationId, std::nullopt);
         rules.removeMutation(edit.operationId);
     }
-    co_await m_services.storage.saveMutations(scope, rules.mutations);
+    co_await m_services.storage.savePendingMutations(scope, rules.mutations);
 }
 
 // The answer to an import may have been lost. Whoever then finds its group listed may change it before the
@@ -160,7 +162,7 @@ void RuleSync::noteListed(const RuleScope& scope, const RuleSubscription& subscr
 void RuleSync::sendAll(const RuleScope& scope) {
     const AirportRules& rules = m_services.state.rules(scope);
     for (const RuleSubscription& subscription : rules.subscriptions)
-        if (rules.creationOf(subscription.id) || rules.firstMutationOf(subscription.id))
+        if (rules.pendingCreationFor(subscription.id) || rules.firstMutationOf(subscription.id))
             send(scope, subscription.id);
 }
 
@@ -174,9 +176,9 @@ void RuleSync::send(const RuleScope& scope, const QString& subscriptionId) {
 
 Task<> RuleSync::sendNow(RuleScope scope, QString subscriptionId) {
     try {
-        co_await m_services.state.inTurn(scope, [this, scope, subscriptionId] {
-            return isLocalRuleFile(subscriptionId) ? sendCreation(scope, subscriptionId)
-                                                   : sendMutations(scope, subscriptionId);
+        co_await m_services.state.withAirportLock(scope, [this, scope, subscriptionId] {
+            return isLocalRuleFile(subscriptionId) ? replayCreation(scope, subscriptionId)
+                                                   : replayMutations(scope, subscriptionId);
         });
     } catch (const std::exception&) {
         // Only when the account or the airport has gone. Whoever comes back to it tries again.
@@ -186,7 +188,7 @@ Task<> RuleSync::sendNow(RuleScope scope, QString subscriptionId) {
 
 // --- Edits ---
 
-Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
+Task<> RuleSync::replayMutations(RuleScope scope, QString subscriptionId) {
     std::exception_ptr failure;
     QString operationId;
     bool isDelivered = false;
@@ -195,7 +197,7 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
         operationId = mutation.operationId;
         failure = nullptr;
         try {
-            co_await settleMutation(scope, mutation, co_await m_services.api.updateEntries(mutation));
+            co_await settleMutation(scope, mutation, co_await m_services.api.updateRuleEntries(mutation));
             isDelivered = true;
         } catch (const std::exception&) {
             failure = std::current_exception();
@@ -209,7 +211,7 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
     if (failure) {
         log(QStringLiteral("local rule operation %1 remains pending: %2")
                 .arg(operationId, errorText(failure)));
-        for (const PendingRuleMutation& mutation : rules.editsOf(subscriptionId))
+        for (const PendingRuleMutation& mutation : rules.pendingMutationsOf(subscriptionId))
             m_services.state.settle(mutation.operationId, std::nullopt);
     }
     m_services.state.changes.emit({});
@@ -220,7 +222,7 @@ Task<> RuleSync::sendMutations(RuleScope scope, QString subscriptionId) {
 // The service may refuse an edit until the user has taken a rule back or made room, and that stands in a
 // later one, which waits for this. Then all go out as one.
 Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
-    QList<PendingRuleMutation> edits = m_services.state.rules(scope).editsOf(subscriptionId);
+    QList<PendingRuleMutation> edits = m_services.state.rules(scope).pendingMutationsOf(subscriptionId);
     edits.removeIf([](const PendingRuleMutation& edit) { return edit.isLocal; });
     const bool isPutRight = std::ranges::any_of(edits.mid(1), [](const PendingRuleMutation& edit) {
         return edit.changes.remove.size() + edit.changes.update.size() > 0;
@@ -249,7 +251,7 @@ Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
         m_services.state.settle(edit.operationId, std::nullopt);
     }
     // If the disk keeps the single ones, they lead to the same rules.
-    co_await m_services.storage.saveMutations(scope, rules.mutations);
+    co_await m_services.storage.savePendingMutations(scope, rules.mutations);
     co_return true;
 }
 
@@ -257,7 +259,7 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     // It leaves the list of what waits, but not the rules in force.
     co_await m_services.packs.layEditsOver(scope, mutation.subscriptionId, answer.sha256);
     AirportRules& rules = m_services.state.rules(scope);
-    std::optional<RuleSubscription> outcome;
+    OperationOutcome outcome;
     if (const auto* known = findSubscription(rules.subscriptions, mutation.subscriptionId)) {
         outcome = known->updatedBy(answer);
         outcome->id = mutation.subscriptionId;
@@ -265,8 +267,8 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     }
     rules.removeMutation(mutation.operationId);
     // If the disk keeps it all the same, it is sent again, and the service knows it by its identifier.
-    const Task<bool> saved = m_services.storage.saveMutations(scope, rules.mutations);
-    co_await m_services.storage.saveSubscriptions(scope, rules.subscriptions);
+    const Task<bool> saved = m_services.storage.savePendingMutations(scope, rules.mutations);
+    co_await m_services.storage.saveMetadata(scope, rules.subscriptions);
     co_await saved;
     m_services.state.settle(mutation.operationId, std::move(outcome));
     m_services.state.changes.emit({});
@@ -274,9 +276,9 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
 
 // --- Imported files ---
 
-Task<> RuleSync::sendCreation(RuleScope scope, QString localId) {
+Task<> RuleSync::replayCreation(RuleScope scope, QString localId) {
     std::exception_ptr failure;
-    const PendingRuleCreation* pending = m_services.state.rules(scope).creationOf(localId);
+    const PendingRuleCreation* pending = m_services.state.rules(scope).pendingCreationFor(localId);
     const PendingRuleCreation creation = pending ? *pending : PendingRuleCreation();
     try {
         if (pending)
@@ -287,8 +289,8 @@ Task<> RuleSync::sendCreation(RuleScope scope, QString localId) {
     AirportRules& rules = m_services.state.rules(scope);
     rules.sending.remove(localId);
     if (failure) {
-        const CreationSyncState state = syncStateAfter(failure);
-        if (rules.creationOf(localId))
+        const CreationSyncState state = classifyCreationFailure(failure);
+        if (rules.pendingCreationFor(localId))
             rules.syncStates[localId] = state;
         log(QStringLiteral("local file import %1 remains pending (%2): %3")
                 .arg(creation.operationId, name(state), errorText(failure)));
@@ -298,17 +300,17 @@ Task<> RuleSync::sendCreation(RuleScope scope, QString localId) {
 }
 
 Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
-    const std::optional<PendingRuleCreation> accepted = co_await negotiate(scope, creation);
+    const std::optional<PendingRuleCreation> accepted = co_await negotiateCreation(scope, creation);
     if (!accepted)
         co_return;
-    const RuleSubscription answer = co_await m_services.api.create(*accepted);
+    const RuleSubscription answer = co_await m_services.api.createRuleSubscriptionFromEntries(*accepted);
     check(answer, *accepted);
     noteListed(scope, answer); // a crash before the import is struck off repeats it
     const QList<PendingRuleMutation> rest =
         co_await workOnRules(creation.localEntries.size(),
                              [creation = *accepted, id = answer.id] { return remainderOf(creation, id); });
     co_await keep(scope, rest);
-    if (m_services.state.rules(scope).creationOf(creation.localId)) {
+    if (m_services.state.rules(scope).pendingCreationFor(creation.localId)) {
         co_await settleCreation(scope, *accepted, answer, rest);
     } else {
         co_await forget(scope, answer.id);
@@ -325,12 +327,13 @@ Task<> RuleSync::keep(RuleScope scope, QList<PendingRuleMutation> edits) {
         rules.removeMutation(edit.operationId); // an earlier try may have come so far
         rules.mutations += edit;
     }
-    if (!co_await m_services.storage.saveMutations(scope, rules.mutations))
+    if (!co_await m_services.storage.savePendingMutations(scope, rules.mutations))
         throw SystemError(QStringLiteral("the disk does not take the rest of the import"));
 }
 
 // None when the user has removed the import meanwhile.
-Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, PendingRuleCreation creation) {
+Task<std::optional<PendingRuleCreation>> RuleSync::negotiateCreation(RuleScope scope,
+                                                                     PendingRuleCreation creation) {
     QStringList hosts = co_await workOnRules(creation.entries.size(), [entries = creation.entries] {
         QStringList hosts;
         hosts.reserve(entries.size());
@@ -340,7 +343,7 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiate(RuleScope scope, Pe
     });
     const std::optional<NormalizationPlan> plan = co_await m_normalization.negotiate(std::move(hosts));
     AirportRules* rules = &m_services.state.rules(scope);
-    if (!rules->creationOf(creation.localId))
+    if (!rules->pendingCreationFor(creation.localId))
         co_return std::nullopt;
     if (!plan || plan->rejectedCount() + plan->foldedCount() == 0)
         co_return creation;
@@ -393,8 +396,8 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
     rules.removeCreation(creation.localId);
 
     // The import goes last: until then a crash repeats it, which changes nothing.
-    if (co_await m_services.storage.saveSubscriptions(scope, rules.subscriptions))
-        co_await m_services.storage.saveCreations(scope, m_services.state.rules(scope).creations);
+    if (co_await m_services.storage.saveMetadata(scope, rules.subscriptions))
+        co_await m_services.storage.savePendingCreations(scope, m_services.state.rules(scope).creations);
     if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);
     else
@@ -404,7 +407,7 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
 
 Task<> RuleSync::removeLateResult(QString subscriptionId) {
     try {
-        co_await m_services.api.remove(subscriptionId);
+        co_await m_services.api.removeRuleSubscription(subscriptionId);
     } catch (const std::exception&) {
         log(QStringLiteral("failed to remove late file-import result %1: %2")
                 .arg(subscriptionId, errorText(std::current_exception())));

@@ -28,12 +28,12 @@ public:
     };
     explicit RuleSync(Services services);
 
-    using Outcome = Task<std::optional<RuleSubscription>>;
     // These end when the disk has it, and give when the service has it. They fail when the disk refuses, and
     // then nothing has changed.
     // An edit in two parts, each of which may be empty. What is local takes the place of what was so far.
-    Task<Outcome> add(RuleScope scope, PendingRuleMutation queued, PendingRuleMutation local);
-    Task<Outcome> add(RuleScope scope, PendingRuleCreation creation, RuleSnapshot snapshot);
+    Task<Task<OperationOutcome>> add(RuleScope scope, PendingRuleMutation queued, PendingRuleMutation local);
+    Task<Task<OperationOutcome>> add(RuleScope scope, PendingRuleCreation creation,
+                                     EditableSnapshot snapshot);
     // An import that the service does not have yet. Fails when the disk refuses, and then it stays.
     Task<> remove(RuleScope scope, QString localId);
 
@@ -45,18 +45,18 @@ public:
     Task<> forget(RuleScope scope, QString subscriptionId);
 
 private:
-    Outcome outcomeOf(const QString& operationId);
+    Task<OperationOutcome> outcomeOf(const QString& operationId);
     void send(const RuleScope& scope, const QString& subscriptionId);
     Task<> sendNow(RuleScope scope, QString subscriptionId);
 
-    Task<> sendMutations(RuleScope scope, QString subscriptionId);
+    Task<> replayMutations(RuleScope scope, QString subscriptionId);
     // False when no later edit can put right what the service refuses.
     Task<bool> joinEdits(RuleScope scope, QString subscriptionId);
     Task<> settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer);
 
-    Task<> sendCreation(RuleScope scope, QString localId);
+    Task<> replayCreation(RuleScope scope, QString localId);
     Task<> create(RuleScope scope, PendingRuleCreation creation);
-    Task<std::optional<PendingRuleCreation>> negotiate(RuleScope scope, PendingRuleCreation creation);
+    Task<std::optional<PendingRuleCreation>> negotiateCreation(RuleScope scope, PendingRuleCreation creation);
     Task<> keep(RuleScope scope, QList<PendingRuleMutation> edits);
     Task<> settleCreation(RuleScope scope, PendingRuleCreation creation, RuleSubscription answer,
                           QList<PendingRuleMutation> rest);

@@ -2,6 +2,7 @@
 
 #include "foundation/identifiers.h"
 #include "foundation/redaction.h"
+#include "shell/account_leftovers.h"
 #include "shell/client_services.h"
 
 namespace vossik {
@@ -77,14 +78,14 @@ Task<bool> AccountBoundary::forgetAccount(QString reason) {
     co_await step([this, reason] { return leaveReports(reason); }, "Account-boundary gap persist failed: ");
     co_await step([this] { return m_services.account.devices.unregister(); },
                   "Device unregister failed during logout: ");
+    co_await beginLeavingAccount(&m_services);
     co_await step([this] { return m_services.account.auth.logout(); },
                   "Server logout failed; local session was cleared: ");
     const bool isForgotten = co_await step([this] { return m_services.account.auth.clearCredentials(); },
                                            "Local auth fallback clear failed: ");
     co_await step([this] { return m_services.road.mutations.leaveAccount(); },
                   "Unresolved changes could not be left on logout: ");
-    co_await step([this] { return m_services.storage.accountBound.leaveAccount(); },
-                  "Account cache clear failed on logout: ");
+    co_await step([this] { return clearAccountData(&m_services); }, "Account cache clear failed on logout: ");
     co_return isForgotten;
 }
 

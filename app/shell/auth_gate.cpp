@@ -2,6 +2,7 @@
 
 #include "engine/plugins/window_manager.h"
 #include "foundation/redaction.h"
+#include "shell/account_leftovers.h"
 #include "shell/client_services.h"
 
 namespace vossik {
@@ -12,6 +13,15 @@ using namespace std::chrono_literals;
 static constexpr auto longestStep = 20s;
 
 static const QString signOutBegan = QStringLiteral("sign_out_began");
+
+static Task<> forgetFormerAccount(ClientServices* services) {
+    try {
+        co_await clearAccountData(services);
+    } catch (const std::exception&) {
+        services->log(QStringLiteral("[AuthGate] cache clear on login failed (non-fatal): ") +
+                      redactSensitiveText(std::current_exception()));
+    }
+}
 
 AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> prerequisites)
     : m_services(services)
@@ -78,6 +88,8 @@ ScopedTask AuthGate::check(std::uint64_t run) {
         m_services.storage.trace.complete(QStringLiteral("startup.unauthenticated"));
         co_return;
     }
+    if (isAccountDataLeft(m_services))
+        co_await forgetFormerAccount(&m_services);
 
     const auto found = std::make_shared<StartupAuthResult>();
     const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
@@ -257,12 +269,7 @@ Task<> AuthGate::completeLogin() {
     stopBackgroundWork();
     m_services.storage.breadcrumbs.userAction(QStringLiteral("login_success"));
     co_await m_services.storage.preferences.remove(signOutBegan);
-    try {
-        co_await m_services.storage.accountBound.leaveAccount(); // of the account before
-    } catch (const std::exception&) {
-        log(QStringLiteral("cache clear on login failed (non-fatal): ") +
-            redactSensitiveText(std::current_exception()));
-    }
+    co_await forgetFormerAccount(&m_services);
     co_await enterAccount();
     if (isLeaving())
         co_return;

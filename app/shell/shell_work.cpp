@@ -200,7 +200,7 @@ Task<> ShellWork::refreshAfterPurchase() {
 Task<> ShellWork::preloadPages() {
     const Task<> devices = m_services.account.overview.loadDevices();
     try {
-        co_await m_services.support.announcements.fetch();
+        co_await m_services.support.announcements.fetchNotices();
     } catch (const std::exception&) {
         m_services.log(QStringLiteral("[RootShellNew] Preload notices failed: ") +
                        redactSensitiveText(std::current_exception()));

@@ -6,7 +6,7 @@
 #include "shell/root_shell.h"
 #include "shell/startup_stages.h"
 #include "shell/title_strip.h"
-#include "ui/account/sign_in_screen.h"
+#include "ui/account/auth_screen.h"
 #include "ui/common/feedback_toast.h"
 #include "ui/common/title_bar.h"
 
@@ -131,14 +131,14 @@ void Startup::buildScreens() {
 }
 
 QWidget* Startup::makeSignInScreen() {
-    auto* screen = new SignInScreen({.api = m_services.account.auth,
-                                     .qrLogin = m_services.account.qrLogin,
-                                     .remembered = m_services.account.rememberedCredentials,
-                                     .airport = m_services.road.airport,
-                                     .capabilities = m_services.account.session.capabilities(),
-                                     .clock = m_services.clock,
-                                     .isLegacy = m_services.road.isLegacy});
-    QObject::connect(screen, &SignInScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
+    auto* screen = new AuthScreen({.api = m_services.account.auth,
+                                   .qrLogin = m_services.account.qrLogin,
+                                   .remembered = m_services.account.rememberedCredentials,
+                                   .airport = m_services.road.airport,
+                                   .capabilities = m_services.account.session.capabilities(),
+                                   .clock = m_services.clock,
+                                   .isLegacy = m_services.road.isLegacy});
+    QObject::connect(screen, &AuthScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
     return screen;
 }
 

@@ -12,8 +12,6 @@ namespace vossik {
 
 namespace {
 
-using Kind = AnnouncementContent::Kind;
-
 constexpr int mostRounds = 50;
 constexpr qsizetype mostMarks = 4000; // the time for a paragraph grows with their square
 constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
@@ -150,7 +148,7 @@ QString clean(QString text) {
     throw TooHard();
 }
 
-Kind kindOf(const QString& text) {
+AnnouncementContentKind kindOf(const QString& text) {
     static const std::array htmlSigns{
         regex(
             u"<(div|span|p|br|a|img|ul|ol|li|table|tr|td|th|h[1-6]|strong|em|b|i|u|s|pre|code|blockquote|hr)"
@@ -179,10 +177,10 @@ Kind kindOf(const QString& text) {
     const auto isMark = [](QChar character) { return QStringView(u"*_`[").contains(character); };
     const auto matches = [&tested](const QRegularExpression& sign) { return find(sign, tested).hasMatch(); };
     if (std::ranges::any_of(htmlSigns, matches))
-        return Kind::html;
+        return AnnouncementContentKind::html;
     const bool isMarkdown =
         std::ranges::any_of(markdownSigns, matches) && std::ranges::count_if(tested, isMark) <= mostMarks;
-    return isMarkdown ? Kind::markdown : Kind::plainText;
+    return isMarkdown ? AnnouncementContentKind::markdown : AnnouncementContentKind::plainText;
 }
 
 // Writes the elements that a view shows anew, with no other attributes than the targets that
@@ -259,10 +257,10 @@ AnnouncementContent readAnnouncement(const QString& text) {
     const QString whole = wellFormed(text);
     try {
         const QString cleaned = clean(whole);
-        const Kind kind = kindOf(cleaned);
-        return {kind, kind == Kind::html ? AllowedMarkup(cleaned).take() : cleaned};
+        const AnnouncementContentKind kind = kindOf(cleaned);
+        return {kind, kind == AnnouncementContentKind::html ? AllowedMarkup(cleaned).take() : cleaned};
     } catch (const TooHard&) {
-        return {Kind::plainText, whole};
+        return {AnnouncementContentKind::plainText, whole};
     }
 }
 

@@ -7,10 +7,10 @@
 
 namespace vossik {
 
-struct AnnouncementContent {
-    enum class Kind { plainText, markdown, html };
+enum class AnnouncementContentKind { plainText, markdown, html };
 
-    Kind kind = Kind::plainText;
+struct AnnouncementContent {
+    AnnouncementContentKind kind = AnnouncementContentKind::plainText;
     QString text;
 
     bool operator==(const AnnouncementContent&) const = default;

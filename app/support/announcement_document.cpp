@@ -44,13 +44,13 @@ AnnouncementDocument::AnnouncementDocument(const AnnouncementContent& content, c
     setDocumentMargin(0);
     setDefaultFont(look.body);
     switch (content.kind) {
-    case AnnouncementContent::Kind::plainText:
+    case AnnouncementContentKind::plainText:
         setPlainText(content.text);
         break;
-    case AnnouncementContent::Kind::markdown:
+    case AnnouncementContentKind::markdown:
         setMarkdown(content.text, MarkdownFeatures(MarkdownDialectGitHub) | MarkdownNoHTML);
         break;
-    case AnnouncementContent::Kind::html:
+    case AnnouncementContentKind::html:
         setHtml(content.text);
         break;
     }

@@ -51,7 +51,7 @@ std::optional<QList<Notice>> Announcements::fresh() const {
     return freshCachedList(known(), m_fetchedAt, m_services.clock.now());
 }
 
-Task<QList<Notice>> Announcements::fetch() {
+Task<QList<Notice>> Announcements::fetchNotices() {
     const RequestScope scope(m_services.session, m_services.airport);
     const Json answer = co_await m_services.calls.request(QStringLiteral("notice.list"));
     QList<Notice> notices = co_await onWorker([answer] { return noticesIn(answer); });

@@ -38,7 +38,7 @@ public:
     // The same while nobody has to ask again.
     std::optional<QList<Notice>> fresh() const;
     // Asks the service. Fails as ServiceCalls does.
-    Task<QList<Notice>> fetch();
+    Task<QList<Notice>> fetchNotices();
     // From where the service keeps its own, and nowhere else.
     Task<QByteArray> fetchPicture(QUrl link);
 

@@ -6,14 +6,14 @@
 namespace vossik {
 
 // Such a service cannot tell a repeat from a new picture.
-Task<Json> LegacyPictures::upload(QByteArray picture, QString conversation, QString /*occasion*/) {
+Task<Json> LegacyPictures::uploadImage(QByteArray picture, QString conversation, QString /*occasion*/) {
     Json parameters = {{"session_uuid", conversation}};
     parameters["image_b64"] =
         co_await onWorker([picture = std::move(picture)] { return picture.toBase64().toStdString(); });
     co_return co_await m_calls.request(QStringLiteral("cs.send_image"), std::move(parameters));
 }
 
-Task<QByteArray> LegacyPictures::download(QString conversation, std::int64_t number) {
+Task<QByteArray> LegacyPictures::downloadImage(QString conversation, std::int64_t number) {
     if (number <= 0)
         co_return QByteArray();
     const Json answer = co_await m_calls.request(QStringLiteral("cs.get_image"),

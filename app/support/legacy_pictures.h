@@ -13,8 +13,8 @@ public:
         : m_calls(calls)
         , m_print(std::move(print)) {}
 
-    Task<Json> upload(QByteArray picture, QString conversation, QString occasion) override;
-    Task<QByteArray> download(QString conversation, std::int64_t number) override;
+    Task<Json> uploadImage(QByteArray picture, QString conversation, QString occasion) override;
+    Task<QByteArray> downloadImage(QString conversation, std::int64_t number) override;
 
 private:
     ServiceCalls& m_calls;

@@ -11,9 +11,9 @@ public:
     virtual ~PictureExchange() = default;
 
     // Gives the data of the answer. With the same `occasion` a repeat is the same operation for the service.
-    virtual Task<Json> upload(QByteArray picture, QString conversation, QString occasion) = 0;
+    virtual Task<Json> uploadImage(QByteArray picture, QString conversation, QString occasion) = 0;
     // Empty when the message has no picture.
-    virtual Task<QByteArray> download(QString conversation, std::int64_t number) = 0;
+    virtual Task<QByteArray> downloadImage(QString conversation, std::int64_t number) = 0;
 };
 
 } // namespace vossik

@@ -21,7 +21,7 @@ SupportCache::SupportCache(PreferencesStore& preferences, QString supportFolder,
     , m_folder(std::move(supportFolder) + QStringLiteral("/cs_cache"))
     , m_readAccount(std::move(readAccount)) {}
 
-Task<QString> SupportCache::lastSession() {
+Task<QString> SupportCache::readLastSessionUuid() {
     try {
         const QString account = co_await m_readAccount();
         if (m_preferences.readText(accountEntry) == account)
@@ -32,11 +32,11 @@ Task<QString> SupportCache::lastSession() {
     co_return QString();
 }
 
-Task<> SupportCache::setLastSession(QString session) {
-    return m_changes.add([this, session] { return setLastSessionNow(session); });
+Task<> SupportCache::writeLastSessionUuid(QString session) {
+    return m_changes.add([this, session] { return writeLastSessionUuidNow(session); });
 }
 
-Task<> SupportCache::setLastSessionNow(QString session) {
+Task<> SupportCache::writeLastSessionUuidNow(QString session) {
     try {
         const QString account = co_await m_readAccount();
         // The account last, so that a half-written pair belongs to nobody else.
@@ -54,15 +54,15 @@ QString SupportCache::fileOf(QStringView kind, const QString& session, const QSt
     return m_folder + u'/' + kind.toString() + u'_' + QString(session).replace(unsafe, u"_"_qs) + end;
 }
 
-Task<QList<SupportMessage>> SupportCache::messages(QString session) {
+Task<QList<SupportChatMessage>> SupportCache::loadCachedMessages(QString session) {
     const QByteArray content = co_await read(fileOf(u"msgs", session, QStringLiteral(".json")));
     const std::optional<Json> list = parseJson(content);
     co_return supportMessagesIn(list ? &*list : nullptr);
 }
 
-Task<> SupportCache::save(QString session, QList<SupportMessage> messages) {
+Task<> SupportCache::saveCachedMessages(QString session, QList<SupportChatMessage> messages) {
     Json list = Json::array();
-    for (const SupportMessage& message : messages)
+    for (const SupportChatMessage& message : messages)
         if (!message.hasFailed())
             list.push_back(message.toJson());
     return write(fileOf(u"msgs", session, QStringLiteral(".json")), jsonBytes(list));

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "foundation/preferences_store.h"
-#include "support/support_message.h"
+#include "support/support_chat_message.h"
 
 namespace vossik {
 
@@ -15,11 +15,11 @@ public:
                  std::function<Task<QString>()> readAccount);
 
     // The account's last conversation; empty when there is none.
-    Task<QString> lastSession();
-    Task<> setLastSession(QString session);
+    Task<QString> readLastSessionUuid();
+    Task<> writeLastSessionUuid(QString session);
 
-    Task<QList<SupportMessage>> messages(QString session);
-    Task<> save(QString session, QList<SupportMessage> messages);
+    Task<QList<SupportChatMessage>> loadCachedMessages(QString session);
+    Task<> saveCachedMessages(QString session, QList<SupportChatMessage> messages);
     // Empty when it is not there.
     Task<QByteArray> picture(QString session, std::int64_t number);
     Task<> savePicture(QString session, std::int64_t number, QByteArray picture);
@@ -28,7 +28,7 @@ public:
     Task<> clear();
 
 private:
-    Task<> setLastSessionNow(QString session);
+    Task<> writeLastSessionUuidNow(QString session);
     Task<> clearNow();
     QString fileOf(QStringView kind, const QString& session, const QString& end) const;
     Task<QByteArray> read(QString file);

@@ -87,7 +87,7 @@ Task<> SupportChat::open() {
         co_return followWhenSeen();
     }
     const qint64 openedAfter = sinceOpening();
-    m_services.cache.setLastSession(session).detach();
+    m_services.cache.writeLastSessionUuid(session).detach();
     if (session != m_session)
         enter(session);
     m_isReady = true;
@@ -128,15 +128,15 @@ void SupportChat::followWhenSeen() {
 Task<> SupportChat::showCached(int visit) {
     if (!m_messages.isEmpty())
         co_return;
-    const QString session = co_await m_services.cache.lastSession();
+    const QString session = co_await m_services.cache.readLastSessionUuid();
     if (session.isEmpty())
         co_return;
-    const QList<SupportMessage> messages = co_await m_services.cache.messages(session);
+    const QList<SupportChatMessage> messages = co_await m_services.cache.loadCachedMessages(session);
     if (messages.isEmpty() || visit != m_visits || !m_messages.isEmpty() || !m_scope->isCurrent())
         co_return;
     m_session = session;
     m_messages = messages.last(std::min(mostMessages, messages.size()));
-    for (const SupportMessage& message : m_messages)
+    for (const SupportChatMessage& message : m_messages)
         m_lastNumber = std::max(m_lastNumber, message.number);
     m_isLoading = false;
     print(QStringLiteral("cache hit: %1 msgs, lastSeq=%2 in %3ms")
@@ -161,7 +161,7 @@ Task<QString> SupportChat::openSession() {
 // What the user wrote and nobody has read comes along.
 void SupportChat::enter(const QString& session) {
     m_session = session;
-    m_messages.removeIf([](const SupportMessage& message) { return !message.hasFailed(); });
+    m_messages.removeIf([](const SupportChatMessage& message) { return !message.hasFailed(); });
     m_lastNumber = 0;
     m_status.clear();
 }
@@ -213,10 +213,10 @@ Task<> SupportChat::askForNews(QString session) {
 }
 
 void SupportChat::take(const Json& answer) {
-    const QList<SupportMessage> messages = supportMessagesIn(member(answer, "messages"));
+    const QList<SupportChatMessage> messages = supportMessagesIn(member(answer, "messages"));
     const QString status = textOf(member(answer, "status")).value_or(QStringLiteral("open"));
     QStringList roles;
-    for (const SupportMessage& message : messages)
+    for (const SupportChatMessage& message : messages)
         roles += message.role;
     print(
         QStringLiteral("poll since=%1 → %2 new msg(s), status=%3")
@@ -226,13 +226,13 @@ void SupportChat::take(const Json& answer) {
     m_failedPolls = 0;
     const bool isNews = !messages.isEmpty() || status != m_status || wasUnstable;
     m_status = status;
-    for (const SupportMessage& message : messages) {
+    for (const SupportChatMessage& message : messages) {
         m_messages += message;
         m_lastNumber = std::max(m_lastNumber, message.number);
     }
     m_messages.remove(0, std::max<qsizetype>(0, m_messages.size() - mostMessages));
     if (!messages.isEmpty())
-        m_services.cache.save(m_session, m_messages).detach();
+        m_services.cache.saveCachedMessages(m_session, m_messages).detach();
     if (hasEnded())
         m_polling.cancel();
     if (isNews)
@@ -269,13 +269,13 @@ Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
     co_return failure;
 }
 
-Task<std::exception_ptr> SupportChat::sendAgain(SupportMessage failed) {
+Task<std::exception_ptr> SupportChat::sendAgain(SupportChatMessage failed) {
     if (canSend())
         m_messages.removeOne(failed);
     return send(std::move(failed), "retry send");
 }
 
-Task<std::exception_ptr> SupportChat::send(SupportMessage message, const char* step) {
+Task<std::exception_ptr> SupportChat::send(SupportChatMessage message, const char* step) {
     if (!canSend() || (message.text.isEmpty() && message.picture.isEmpty()))
         co_return nullptr;
     const RequestScope scope = *m_scope;
@@ -305,7 +305,7 @@ Task<std::exception_ptr> SupportChat::send(SupportMessage message, const char* s
     co_return failure;
 }
 
-Task<QByteArray> SupportChat::picture(SupportMessage message) {
+Task<QByteArray> SupportChat::picture(SupportChatMessage message) {
     if (message.hasFailed())
         co_return message.picture;
     const QString session = m_session;

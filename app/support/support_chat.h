@@ -38,7 +38,7 @@ public:
         RandomSource& random;
         std::function<Task<SupportContext>()> readContext;
         // Both give the data of the answer. With the same occasion a repeat is the same operation.
-        std::function<Task<Json>(SupportMessage message, QString session)> send;
+        std::function<Task<Json>(SupportChatMessage message, QString session)> send;
         std::function<Task<QByteArray>(QString session, std::int64_t number)> downloadPicture;
         LogLine log;
         LogLine print; // to the console alone
@@ -51,7 +51,7 @@ public:
     // Nothing is asked while nobody can see it.
     void setVisible(bool isVisible);
 
-    const QList<SupportMessage>& messages() const { return m_messages; }
+    const QList<SupportChatMessage>& messages() const { return m_messages; }
     // "open", "agent", "ai", "resolved" or "closed", as the service calls it; empty before it is known.
     const QString& status() const { return m_status; }
     bool hasEnded() const { return m_status == u"resolved" || m_status == u"closed"; }
@@ -70,10 +70,10 @@ public:
     // and can be sent again. Nothing happens while canSend() is false.
     Task<std::exception_ptr> sendText(QString text);
     Task<std::exception_ptr> sendPicture(QByteArray picture);
-    Task<std::exception_ptr> sendAgain(SupportMessage failed);
+    Task<std::exception_ptr> sendAgain(SupportChatMessage failed);
 
     // Of a message; empty when it has none. Fails as the service does.
-    Task<QByteArray> picture(SupportMessage message);
+    Task<QByteArray> picture(SupportChatMessage message);
 
     Task<> leaveAccount() override;
 
@@ -90,7 +90,7 @@ private:
     void take(const Json& answer);
     void followWhenSeen();
     // `step` is what the log calls it.
-    Task<std::exception_ptr> send(SupportMessage message, const char* step);
+    Task<std::exception_ptr> send(SupportChatMessage message, const char* step);
     void changed() { m_changes.emit({}); }
     qint64 sinceOpening() const; // milliseconds
     void print(const QString& line) const { m_services.print(QStringLiteral("[CsChat] ") + line); }
@@ -99,7 +99,7 @@ private:
     std::optional<RequestScope> m_scope; // for whom the page was opened last
     std::chrono::nanoseconds m_openedAt{};
     QString m_session; // empty while there is none
-    QList<SupportMessage> m_messages;
+    QList<SupportChatMessage> m_messages;
     std::int64_t m_lastNumber = 0;
     QString m_status;
     bool m_isLoading = false;

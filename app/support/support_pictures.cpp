@@ -22,10 +22,10 @@ bool isOrigin(const QUrl& url) {
 
 } // namespace
 
-Task<SupportPictures::Scope> SupportPictures::buildScope() {
+Task<SupportPictures::CsImageScope> SupportPictures::buildScope() {
     const RequestScope request(m_services.session, m_services.airport);
-    Scope scope{request, m_services.airport.serviceOrigin().value_or(QString()),
-                co_await m_services.deviceId(), co_await m_services.authority()};
+    CsImageScope scope{request, m_services.airport.serviceOrigin().value_or(QString()),
+                       co_await m_services.deviceId(), co_await m_services.authority()};
     const auto& [key, token, owner] = scope.authority;
     const bool isWhole = !scope.origin.isEmpty() && !scope.deviceId.isEmpty() && !key.id.isEmpty() &&
                          !key.bytes.isEmpty() && !token.isEmpty() && !owner.isEmpty();
@@ -36,13 +36,13 @@ Task<SupportPictures::Scope> SupportPictures::buildScope() {
     co_return scope;
 }
 
-void SupportPictures::ensureCurrent(const Scope& scope) const {
+void SupportPictures::ensureCurrent(const CsImageScope& scope) const {
     scope.request.ensureCurrent();
     if (m_services.airport.serviceOrigin() != scope.origin)
         throw RequestScopeChanged();
 }
 
-Task<HttpResponse> SupportPictures::exchange(HttpRequest request, Scope scope, QString conversation,
+Task<HttpResponse> SupportPictures::exchange(HttpRequest request, CsImageScope scope, QString conversation,
                                              QString proof) {
     request.url = QUrl(scope.origin);
     request.url.setPath(QString::fromLatin1(apiPath::customerServiceImage));
@@ -68,10 +68,10 @@ Task<HttpResponse> SupportPictures::exchange(HttpRequest request, Scope scope, Q
     co_return response;
 }
 
-Task<Json> SupportPictures::upload(QByteArray picture, QString conversation, QString occasion) {
+Task<Json> SupportPictures::uploadImage(QByteArray picture, QString conversation, QString occasion) {
     if (picture.isEmpty() || picture.size() > largest)
         throw ArgumentError(QStringLiteral("客服图片大小超出限制"));
-    const Scope scope = co_await buildScope();
+    const CsImageScope scope = co_await buildScope();
     const QString digest = co_await onWorker([picture] { return CryptoService::sha256Text(picture); });
     const Json parameters = {
         {"session_uuid", conversation}, {"sha256", digest}, {"size_bytes", picture.size()}};
@@ -133,10 +133,10 @@ Json SupportPictures::openAnswer(const QByteArray& body, const QByteArray& key) 
     throw FormatError(QStringLiteral("客服图片响应解密失败"));
 }
 
-Task<QByteArray> SupportPictures::download(QString conversation, std::int64_t number) {
+Task<QByteArray> SupportPictures::downloadImage(QString conversation, std::int64_t number) {
     if (number <= 0)
         co_return QByteArray();
-    const Scope scope = co_await buildScope();
+    const CsImageScope scope = co_await buildScope();
     const IdentityKey& key = scope.authority.key;
     const QString proof = requestProof(product::imageDownloadDomain,
                                        {scope.request.airportId(), scope.deviceId, key.id,

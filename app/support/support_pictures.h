@@ -23,21 +23,21 @@ public:
     explicit SupportPictures(Services services)
         : m_services(std::move(services)) {}
 
-    Task<Json> upload(QByteArray picture, QString conversation, QString occasion) override;
-    Task<QByteArray> download(QString conversation, std::int64_t number) override;
+    Task<Json> uploadImage(QByteArray picture, QString conversation, QString occasion) override;
+    Task<QByteArray> downloadImage(QString conversation, std::int64_t number) override;
 
 private:
     // Who may move pictures, and where they go.
-    struct Scope {
+    struct CsImageScope {
         RequestScope request;
         QString origin;
         QString deviceId;
         RequestAuthority authority;
     };
 
-    Task<Scope> buildScope();
-    void ensureCurrent(const Scope& scope) const;
-    Task<HttpResponse> exchange(HttpRequest request, Scope scope, QString conversation, QString proof);
+    Task<CsImageScope> buildScope();
+    void ensureCurrent(const CsImageScope& scope) const;
+    Task<HttpResponse> exchange(HttpRequest request, CsImageScope scope, QString conversation, QString proof);
     Json openAnswer(const QByteArray& body, const QByteArray& key) const;
 
     const Services m_services;

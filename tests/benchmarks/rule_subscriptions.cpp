@@ -48,7 +48,7 @@ struct RulesClient {
                              .accountId = [] { return QStringLiteral("anna"); },
                              .supportFolder = client.folder,
                              .refreshAirportRules = []() -> Task<> { co_return; },
-                             .reportRefusal = [](const std::exception_ptr&) {},
+                             .reportDegraded = [](const std::exception_ptr&) {},
                              .clock = client.clock,
                              .log = client.log}};
 };
@@ -92,11 +92,11 @@ void fromAFileToTheService(benchmark::State& state) {
                 return await(onWorker([] { return parseRuleFileBytes(ruleFile(), RuleAction::proxy); }));
             });
             const auto imported = steps.time("import", [&] {
-                return await(client.rules.importFile(QStringLiteral("mine"), RuleAction::proxy,
-                                                     std::move(file.entries)));
+                return await(client.rules.importRuleFile(QStringLiteral("mine"), RuleAction::proxy,
+                                                         std::move(file.entries)));
             });
             const std::optional<RuleSubscription> created =
-                steps.time("upload", [&] { return await(imported.synced); });
+                steps.time("upload", [&] { return await(imported.syncDone); });
             if (!created || created->entryCount != entryCount) {
                 state.SkipWithError("the service does not have all rules");
                 return;
@@ -105,7 +105,7 @@ void fromAFileToTheService(benchmark::State& state) {
         }
         RulesClient client(folder.path(), clock, service, trust);
         await(client.client.airportService.ensureConfig());
-        const QList<RuleSnapshot> rules =
+        const QList<EditableSnapshot> rules =
             steps.time("restart", [&] { return await(client.rules.enabledRules()); });
         if (rules.size() != 1)
             state.SkipWithError("the rules are not in force");
@@ -124,7 +124,7 @@ void fromAFileToTheService(benchmark::State& state) {
         if (list.count() == 0)
             state.SkipWithError("the search finds nothing");
         steps.time("edit",
-                   [&] { return await(await(list.changeAction(list[0], RuleAction::block)).synced); });
+                   [&] { return await(await(list.changeAction(list[0], RuleAction::block)).syncDone); });
     }
 }
 BENCHMARK(fromAFileToTheService)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -21,8 +21,8 @@ QByteArray photo() {
     return buffer.data();
 }
 
-QList<SupportMessage> conversation() {
-    QList<SupportMessage> messages;
+QList<SupportChatMessage> conversation() {
+    QList<SupportChatMessage> messages;
     for (int i = 1; i <= 250; ++i)
         messages += {.number = i,
                      .role = i % 3 ? QStringLiteral("agent") : QStringLiteral("user"),
@@ -41,12 +41,12 @@ struct ChatPage {
 
     static inline const QByteArray picture = photo();
     QWidget window;
-    SupportMessageList list{[](const SupportMessage&) { return fetch(picture); }, &window};
+    SupportMessageList list{[](const SupportChatMessage&) { return fetch(picture); }, &window};
 };
 
 void openConversation(benchmark::State& state) {
     useClientStyle();
-    const QList<SupportMessage> messages = conversation();
+    const QList<SupportChatMessage> messages = conversation();
     for (auto _ : state) {
         ChatPage page;
         page.list.setMessages(messages);

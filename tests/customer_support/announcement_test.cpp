@@ -13,7 +13,7 @@ namespace vossik {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Kind = AnnouncementContent::Kind;
+using Kind = AnnouncementContentKind;
 
 TEST(AnnouncementContent, KeepsWhatIsHarmlessAndTakesOutTheRest) {
     const struct {
@@ -117,7 +117,7 @@ struct AnnouncementsTest : testing::Test {
 
 TEST_F(AnnouncementsTest, KeepsTheListForAnHourAndForOneAccount) {
     calls.answers[QStringLiteral("notice.list")] = {{"items", {{{"id", 1}, {"title", "a & b"}}}}};
-    EXPECT_EQ(await(announcements.fetch()).first().title, QStringLiteral("a & b"));
+    EXPECT_EQ(await(announcements.fetchNotices()).first().title, QStringLiteral("a & b"));
     clock.advance(1h);
     EXPECT_TRUE(announcements.fresh());
     clock.advance(1ms);
@@ -129,7 +129,7 @@ TEST_F(AnnouncementsTest, KeepsTheListForAnHourAndForOneAccount) {
     EXPECT_FALSE(announcements.known());
 
     calls.answers[QStringLiteral("notice.list")] = {{"items", "none"}};
-    EXPECT_THAT(await(announcements.fetch()), IsEmpty());
+    EXPECT_THAT(await(announcements.fetchNotices()), IsEmpty());
 }
 
 TEST_F(AnnouncementsTest, FetchesPicturesFromTheServiceAlone) {
@@ -149,7 +149,7 @@ TEST_F(AnnouncementsTest, ShowsAsNewOnceWhatHasADate) {
           {{"id", 3}, {"createdAt", "1700000000"}},
           {{"id", 4}, {"created_at", 0}, {"updated_at", 1'700'000'000}},
           {{"id", 5}, {"created_at", 253'402'300'800}}}}};
-    const QList<Notice> notices = await(announcements.fetch());
+    const QList<Notice> notices = await(announcements.fetchNotices());
     QList<std::int64_t> fresh;
     for (const Notice& notice : notices)
         if (announcements.isNew(notice)) {

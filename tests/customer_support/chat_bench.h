@@ -68,7 +68,7 @@ struct ChatBench : testing::Test {
             .clock = clock,
             .random = random,
             .readContext = []() -> Task<SupportContext> { co_return SupportContext(); },
-            .send = [this](const SupportMessage& message, const QString&) { return take(message); },
+            .send = [this](const SupportChatMessage& message, const QString&) { return take(message); },
             .downloadPicture =
                 [this](const QString&, std::int64_t) {
                     ++downloads;
@@ -77,7 +77,7 @@ struct ChatBench : testing::Test {
             .log = log,
             .print = log});
     }
-    Task<Json> take(SupportMessage message) {
+    Task<Json> take(SupportChatMessage message) {
         sent += message;
         co_await nextTurn();
         if (service.isOffline)
@@ -93,7 +93,7 @@ struct ChatBench : testing::Test {
     }
     QStringList shown() const {
         QStringList texts;
-        for (const SupportMessage& message : chat->messages())
+        for (const SupportChatMessage& message : chat->messages())
             texts += message.text + (message.hasFailed() ? QStringLiteral("!") : QString());
         return texts;
     }
@@ -112,7 +112,7 @@ struct ChatBench : testing::Test {
                            return known.task();
                        }};
     FakeSupport service;
-    QList<SupportMessage> sent;
+    QList<SupportChatMessage> sent;
     Completer<QByteArray> picture;
     int downloads = 0;
     AccountBoundList accountBound;

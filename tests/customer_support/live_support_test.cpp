@@ -41,9 +41,9 @@ struct LiveSupportTest : testing::Test {
         client.waitUntilQuiet();
     }
 
-    Task<Json> send(const SupportMessage& message, const QString& session) {
+    Task<Json> send(const SupportChatMessage& message, const QString& session) {
         if (message.isPicture())
-            return pictures.upload(message.picture, session, message.occasion);
+            return pictures.uploadImage(message.picture, session, message.occasion);
         return client.api.requestFor(message.occasion, QStringLiteral("cs.send"),
                                      {{"session_uuid", session}, {"text", message.text}});
     }
@@ -54,7 +54,7 @@ struct LiveSupportTest : testing::Test {
     }
     QStringList shown() const {
         QStringList texts;
-        for (const SupportMessage& message : chat.messages())
+        for (const SupportChatMessage& message : chat.messages())
             texts += message.isPicture() ? QStringLiteral("picture") : message.text;
         return texts;
     }
@@ -84,10 +84,10 @@ struct LiveSupportTest : testing::Test {
          .clock = clock,
          .random = client.random,
          .readContext = []() -> Task<SupportContext> { co_return SupportContext(); },
-         .send = [this](const SupportMessage& message,
+         .send = [this](const SupportChatMessage& message,
                         const QString& session) { return send(message, session); },
          .downloadPicture = [this](const QString& session,
-                                   std::int64_t number) { return pictures.download(session, number); },
+                                   std::int64_t number) { return pictures.downloadImage(session, number); },
          .log = log,
          .print = log}};
     const QByteArray picture = QByteArray(1000, 'p');
@@ -115,7 +115,7 @@ TEST_F(LiveSupportTest, SendsPicturesAndGetsThemBack) {
     poll();
     EXPECT_THAT(shown(),
                 ElementsAre(QStringLiteral("picture"), QStringLiteral("seen"), QStringLiteral("picture")));
-    EXPECT_EQ(await(pictures.download(
+    EXPECT_EQ(await(pictures.downloadImage(
                   QString::fromStdString(service.control({{"event", "answer_as_support"}})["id"]), 1)),
               picture);
     EXPECT_THAT(service.complaints(), IsEmpty());

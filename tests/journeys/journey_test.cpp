@@ -92,7 +92,7 @@ TEST_F(ClientLife, ADownloadGoesOnWhenTheUserTakesAnotherNode) {
     });
     start();
     signIn();
-    await(client->services.rules.subscriptions.importFile(
+    await(client->services.rules.subscriptions.importRuleFile(
         QStringLiteral("mine"), RuleAction::proxy, {{QStringLiteral("127.0.0.1"), RuleAction::proxy}}));
     const auto choose = [this](const char* node) {
         const QString name = QString::fromUtf8(node);

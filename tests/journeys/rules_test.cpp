@@ -67,8 +67,8 @@ TEST_F(RulesInForce, LeadTheTrafficOfARunningConnectionAtOnceAndAfterARestart) {
     RuleSubscriptions& rules = client->services.rules.subscriptions;
     QString mine;
     runUntil([&] { return !isLocalRuleFile(mine = rules.shown().subscriptions.first().id); });
-    await(rules.edit(mine, {.add = {{QStringLiteral("127.0.0.4"), RuleAction::block}},
-                            .remove = {QStringLiteral("127.0.0.3/32")}}));
+    await(rules.mutateLocalEntries(mine, {.add = {{QStringLiteral("127.0.0.4"), RuleAction::block}},
+                                          .remove = {QStringLiteral("127.0.0.3/32")}}));
     waitForWay("127.0.0.3", straight);
     waitForWay("127.0.0.4", nowhere);
     const QByteArray onOff = "rule_switch_" + mine.toUtf8();

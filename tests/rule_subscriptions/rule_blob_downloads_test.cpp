@@ -8,7 +8,8 @@ class RuleBlobDownloadsTest : public testing::Test {
 protected:
     QString download(const QString& version = QStringLiteral("7")) {
         try {
-            await(client.downloads.routingPack(QStringLiteral("AP1"), {}, digestOf(body), version));
+            await(
+                client.downloads.routingRulesBlobRequest(QStringLiteral("AP1"), {}, digestOf(body), version));
             return QStringLiteral("a pack");
         } catch (const Error& error) {
             return error.message();
@@ -70,7 +71,7 @@ TEST_F(RuleBlobDownloadsTest, SendTheTokenToTheServicesOwnHostsAlone) {
                  {"https://api.test@evil.example/pack", false}};
     for (const auto& [address, hasToken] : cases) {
         client.lines.clear();
-        await(client.downloads.fromAddress(QString::fromLatin1(address), {}));
+        await(client.downloads.fetchRoutingRulesBinaryBody(QString::fromLatin1(address), {}));
         EXPECT_EQ(!client.http.header("Authorization").isEmpty(), hasToken) << address;
         EXPECT_EQ(client.logged("not in middleware allowlist; bearer suppressed"), hasToken ? 0 : 1)
             << address;

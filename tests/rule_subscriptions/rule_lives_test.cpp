@@ -54,16 +54,17 @@ private:
         switch (below(17)) {
         case 0:
         case 1:
-            await(rules->importFile(QStringLiteral("file"), RuleAction::direct,
-                                    {{host(), action()}, {QStringLiteral("file.example"), action()}}));
+            await(rules->importRuleFile(QStringLiteral("file"), RuleAction::direct,
+                                        {{host(), action()}, {QStringLiteral("file.example"), action()}}));
             return;
         case 2:
         case 3:
         case 4:
-            await(rules->edit(id, {.add = {{host(), action()}}, .update = {{host(), action()}}}));
+            await(
+                rules->mutateLocalEntries(id, {.add = {{host(), action()}}, .update = {{host(), action()}}}));
             return;
         case 5:
-            await(rules->edit(id, {.remove = {host()}}));
+            await(rules->mutateLocalEntries(id, {.remove = {host()}}));
             return;
         case 6:
             await(

@@ -38,7 +38,7 @@ TEST(RuleSubscriptionRecord, OfADefaultGroupMayBeABareDescription) {
     const RuleSubscription bare =
         group(R"({"group_id":"airport_block","name":"Ads","category":"Block","entry_count":12})");
     EXPECT_EQ(bare.id, QStringLiteral("default:airport_block"));
-    EXPECT_EQ(bare.groupId(), QStringLiteral("airport_block"));
+    EXPECT_EQ(bare.ruleGroupKey(), QStringLiteral("airport_block"));
     EXPECT_EQ(bare.defaultAction, RuleAction::block);
     EXPECT_EQ(bare.actions.block, 12);
     EXPECT_TRUE(bare.isAirportDefault() && bare.isConvertible() && !bare.isEditable() && !bare.isDeletable());
@@ -93,7 +93,7 @@ TEST(RuleSubscriptionApi, KnowsTheRefusalsOfItsOwn) {
          {std::pair("too large (4206)", 4206), {"(4200)", 0}, {"(4300)", 0}, {"4206", 0}}) {
         calls.failures[action] = std::make_exception_ptr(StateError(QString::fromLatin1(text)));
         try {
-            await(api.listSubscriptions());
+            await(api.listRuleSubscriptions());
             ADD_FAILURE();
         } catch (const RuleSubscriptionException& error) {
             EXPECT_EQ(error.code(), code) << text;
@@ -102,9 +102,9 @@ TEST(RuleSubscriptionApi, KnowsTheRefusalsOfItsOwn) {
         }
     }
     EncryptedHttpException unopened(1004, QStringLiteral("解密失败"));
-    EXPECT_FALSE(isUnknownAction(std::make_exception_ptr(unopened)));
+    EXPECT_FALSE(isUnknownActionError(std::make_exception_ptr(unopened)));
     unopened.isBusinessError = true;
-    EXPECT_TRUE(isUnknownAction(std::make_exception_ptr(unopened)));
+    EXPECT_TRUE(isUnknownActionError(std::make_exception_ptr(unopened)));
 }
 
 TEST(RuleWork, GoesToAWorkerFromTwoThousandRulesOn) {

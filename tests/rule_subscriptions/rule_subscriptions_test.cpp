@@ -64,15 +64,15 @@ TEST_F(RuleSubscriptionsTest, AreThereAtTheNextStartWithoutANetwork) {
     start();
     EXPECT_EQ(inForce(), expected);
     EXPECT_EQ(waitingFiles(), 1);
-    EXPECT_EQ(rules->find(mine)->localEntryCount, 2);
+    EXPECT_EQ(rules->findRuleSubscription(mine)->localEntryCount, 2);
 
     service.isOffline = false;
     await(rules->refresh());
     settle();
     EXPECT_EQ(service.rulesOf(mine), list({"proxy late.example", "proxy mine.example"}));
     EXPECT_EQ(rules->pendingEdits(mine), 0);
-    EXPECT_EQ(rules->find(mine)->entryCount, 2);
-    EXPECT_EQ(rules->find(mine)->localEntryCount, std::nullopt);
+    EXPECT_EQ(rules->findRuleSubscription(mine)->entryCount, 2);
+    EXPECT_EQ(rules->findRuleSubscription(mine)->localEntryCount, std::nullopt);
     EXPECT_FALSE(storedKeys().contains(QStringLiteral("rule_sub_pending_v1__AP1")));
     EXPECT_EQ(waitingFiles(), 0);
 }
@@ -92,7 +92,7 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccount) {
     EXPECT_EQ(service.count("user.update_rule_entries"), 1);
     EXPECT_EQ(*preferences->readText(QStringLiteral("rule_sub_account_owner_v1")), QStringLiteral("bert"));
     signIn("anna");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
 }
 
@@ -101,7 +101,7 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem)
     settle();
     ASSERT_TRUE(refuseWrites());
     signIn("bert");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
 }
 
@@ -111,7 +111,7 @@ TEST_F(RuleSubscriptionsTest, LeaveNoPacksToAnotherAccount) {
     ASSERT_EQ(packFiles(), 1);
     // The clean-up at the sign-out never happened.
     signIn("bert");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(packFiles(), 0);
 
     await(rules->refresh());
@@ -135,7 +135,7 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     EXPECT_EQ(names(), QStringList());
     EXPECT_EQ(storedKeys(), QStringList());
     start();
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
 }
 
@@ -143,8 +143,8 @@ TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
     const QString mine = import({QStringLiteral("mine.example")});
     settle();
     service.isOffline = true;
-    const Task<RuleSubscriptions::Edit> editing =
-        rules->edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    const Task<LocalMutationResult> editing =
+        rules->mutateLocalEntries(mine, {.add = entries({QStringLiteral("late.example")})});
     runUntil([&] { return rules->pendingEdits(mine) == 1; });
     enterAirport("AP2");
     EXPECT_THROW(await(editing), RequestScopeChanged);
@@ -154,9 +154,9 @@ TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
 }
 
 TEST_F(RuleSubscriptionsTest, AreLoadedAnewForAnAirportThatIsEnteredMeanwhile) {
-    const Task<QSet<QString>> former = rules->disabledDefaultGroups();
+    const Task<QSet<QString>> former = rules->disabledDefaultGroupIds();
     enterAirport("AP2");
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_THROW(await(former), RequestScopeChanged);
 }
 
@@ -168,7 +168,7 @@ TEST_F(RuleSubscriptionsTest, LoseOnlyWhatCannotBeReadOfThem) {
     await(preferences->write(QStringLiteral("rule_sub_pending_v1__AP1"),
                              QStringLiteral(R"([{"operation_id":"1","subscription_id":"x",
                                  "add":[{"host":"a.example","action":"proxy"}]},{"add":[5]}])")));
-    await(rules->disabledDefaultGroups());
+    await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), list({"kept"}));
     EXPECT_EQ(rules->pendingEdits(QStringLiteral("x")), 1);
     EXPECT_EQ(logged("dropped 1 corrupt empty-id metadata row(s) for airport=AP1"), 1);
@@ -245,7 +245,7 @@ TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
     // The last good version is better than none.
     service.sources["https://lists.example/a"] = "new.example\nDOMAIN,b.example,REJECT\n";
     service.isPackGone = true;
-    await(rules->refreshSources({blocking}));
+    await(rules->refreshSelected({blocking}));
     settle();
     EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block full:b.example")));
     EXPECT_EQ(localError(blocking), QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
@@ -263,7 +263,7 @@ TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndForTwentyFiveSecondsAtMost
     service.mostPacksAtOnce = 0;
     const Completer<> never;
     service.holdPacks = never.task();
-    const Task<QList<RuleSnapshot>> loading = rules->enabledRules();
+    const Task<QList<EditableSnapshot>> loading = rules->enabledRules();
     runUntil([this] { return service.packsUnderWay == 3; });
     settle();
     EXPECT_EQ(service.mostPacksAtOnce, 3);
@@ -304,7 +304,7 @@ TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
 
     // Whoever asks for them between two edits does not keep the next start from having the last pack.
     service.refusals.clear();
-    std::optional<Task<QList<RuleSnapshot>>> asking;
+    std::optional<Task<QList<EditableSnapshot>>> asking;
     const Subscription watch = rules->observe([&] { asking = rules->enabledRules(); });
     edit(mine, {.add = entries({QStringLiteral("last.example")})});
     settle();
@@ -349,10 +349,10 @@ TEST_F(RuleSubscriptionsTest, GetARefusedEditTogetherWithTheOneThatPutsItRight) 
     edit(mine, {.add = entries(list({"bad.example", "good.example"}))});
     settle();
     EXPECT_EQ(rules->pendingEdits(mine), 1);
-    const RuleSubscriptions::Edit last =
+    const LocalMutationResult last =
         edit(mine, {.remove = {QStringLiteral("bad.example")},
                     .update = entries({QStringLiteral("good.example")}, RuleAction::block)});
-    EXPECT_NE(await(last.synced), std::nullopt);
+    EXPECT_NE(await(last.syncDone), std::nullopt);
     settle();
     EXPECT_EQ(service.rulesOf(mine), list({"block good.example", "proxy mine.example"}));
     EXPECT_FALSE(std::ranges::any_of(service.sent, [](const auto& call) {
@@ -365,12 +365,12 @@ TEST_F(RuleSubscriptionsTest, GetARefusedEditTogetherWithTheOneThatPutsItRight) 
 
 TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
     const QString mine = import({QStringLiteral("mine.example")});
-    const RuleSubscriptions::Edit mixed =
+    const LocalMutationResult mixed =
         edit(mine,
              {.add = entries(list({"sent.example", "keyword:only here", "no rule at all", "MATCH,DIRECT"}))});
-    EXPECT_EQ(mixed.queuedCount, 1);
+    EXPECT_EQ(mixed.cloudCount, 1);
     EXPECT_EQ(mixed.report.unsupportedHosts, QSet<QString>({QStringLiteral("no rule at all")}));
-    EXPECT_NE(await(mixed.synced), std::nullopt);
+    EXPECT_NE(await(mixed.syncDone), std::nullopt);
     settle();
     // Rules that the service cannot keep stay in force when the others have reached it.
     const QStringList expected =
@@ -379,23 +379,24 @@ TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
     start();
     EXPECT_EQ(inForce(), expected);
     EXPECT_EQ(rules->pendingEdits(mine), 0);
-    EXPECT_EQ(rules->find(mine)->entryCount, 2);
-    EXPECT_EQ(rules->find(mine)->localEntryCount, 3);
+    EXPECT_EQ(rules->findRuleSubscription(mine)->entryCount, 2);
+    EXPECT_EQ(rules->findRuleSubscription(mine)->localEntryCount, 3);
     EXPECT_EQ(await(rules->listEntries(mine, {}, RuleAction::proxy)).entries.size(), 3);
-    EXPECT_EQ(failureOf(rules->edit(mine, {.add = entries({QStringLiteral("no rule")})})),
+    EXPECT_EQ(failureOf(rules->mutateLocalEntries(mine, {.add = entries({QStringLiteral("no rule")})})),
               QStringLiteral("这些规则本机都不支持，未做改动"));
-    EXPECT_EQ(failureOf(rules->edit(QStringLiteral("gone"), {.add = entries({QStringLiteral("a.example")})})),
+    EXPECT_EQ(failureOf(rules->mutateLocalEntries(QStringLiteral("gone"),
+                                                  {.add = entries({QStringLiteral("a.example")})})),
               QStringLiteral("Routing rule subscription is not available locally"));
 }
 
 TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
     const QString mine = import({QStringLiteral("mine.example")});
     service.isOffline = true;
-    const RuleSubscriptions::Edit waiting = edit(mine, {.add = entries({QStringLiteral("a.example")})});
+    const LocalMutationResult waiting = edit(mine, {.add = entries({QStringLiteral("a.example")})});
     settle();
     service.isOffline = false;
     await(rules->remove(mine));
-    EXPECT_EQ(await(waiting.synced), std::nullopt);
+    EXPECT_EQ(await(waiting.syncDone), std::nullopt);
     service.sent.clear();
     await(rules->refresh());
     settle();
@@ -410,17 +411,17 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     service.isOffline = true;
     // Two ways to write one domain, which only the service knows to be the same, and one rule for this
     // device.
-    const auto imported = await(rules->importFile(
+    const auto imported = await(rules->importRuleFile(
         QStringLiteral(" mine "), RuleAction::direct,
         entries(list({"例子.测试", "xn--fsqu00a.xn--0zwm56d", "a.example", "keyword:only here"}))));
     EXPECT_EQ(imported.enabledCount, 4);
     EXPECT_EQ(imported.localOnlyCount, 1);
-    EXPECT_EQ(await(imported.synced), std::nullopt);
+    EXPECT_EQ(await(imported.syncDone), std::nullopt);
     EXPECT_TRUE(storedKeys().contains(QStringLiteral("rule_sub_create_pending_v1__AP1")));
     EXPECT_EQ(inForce().size(), 4);
     const QString local = rules->shown().subscriptions.first().id;
     EXPECT_TRUE(isLocalRuleFile(local));
-    EXPECT_EQ(failureOf(rules->edit(local, {.remove = {QStringLiteral("a.example")}})),
+    EXPECT_EQ(failureOf(rules->mutateLocalEntries(local, {.remove = {QStringLiteral("a.example")}})),
               QStringLiteral("Cloud sync must finish before editing this local file"));
 
     start();
@@ -473,28 +474,28 @@ TEST_F(RuleSubscriptionsTest, FromAFileCanBeChangedBeforeTheImportHasItsAnswer) 
 TEST_F(RuleSubscriptionsTest, FromAFileStayWhenTheDiskRefusesWhatComesNext) {
     const Completer<> answering;
     service.hold = answering.task();
-    await(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
-                            entries(list({"a.example", "keyword:only here"}))));
+    await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                entries(list({"a.example", "keyword:only here"}))));
     const QString local = rules->shown().subscriptions.first().id;
     ASSERT_TRUE(refuseWrites());
     answering.complete();
     settle();
     EXPECT_NE(failureOf(rules->remove(local)), QStringLiteral("none"));
-    EXPECT_NE(rules->find(local), std::nullopt);
+    EXPECT_NE(rules->findRuleSubscription(local), std::nullopt);
     EXPECT_EQ(inForce().size(), 2);
 }
 
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
     const Completer<> answering;
     service.hold = answering.task();
-    const auto imported = await(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
-                                                  entries({QStringLiteral("a.example")})));
+    const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                                      entries({QStringLiteral("a.example")})));
     runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
     service.hold.reset();
     answering.complete();
     runUntil([this] { return service.count(createGroup.toUtf8()) == 1; });
     await(rules->remove(rules->shown().subscriptions.first().id));
-    EXPECT_EQ(await(imported.synced), std::nullopt);
+    EXPECT_EQ(await(imported.syncDone), std::nullopt);
     settle();
     EXPECT_EQ(names(), QStringList());
     EXPECT_TRUE(service.state["groups"].empty());
@@ -502,11 +503,11 @@ TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedTh
 
 TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
     EXPECT_EQ(
-        failureOf(rules->importFile(QStringLiteral("mine"), RuleAction::direct,
-                                    entries({QStringLiteral("keyword:a b")}))),
+        failureOf(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                        entries({QStringLiteral("keyword:a b")}))),
         QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：keyword:a b（关键词不能包含 空格）"));
-    EXPECT_EQ(failureOf(rules->importFile(QString(65, u'x'), RuleAction::direct,
-                                          entries({QStringLiteral("a.example")}))),
+    EXPECT_EQ(failureOf(rules->importRuleFile(QString(65, u'x'), RuleAction::direct,
+                                              entries({QStringLiteral("a.example")}))),
               QStringLiteral("Rule file name must be 1-64 characters"));
     service.refusals[createGroup] = {1004};
     EXPECT_EQ(import({QStringLiteral("a.example")}), QString());
@@ -518,7 +519,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
 
 TEST_F(RuleSubscriptionsTest, ShowASwitchAtOnceAndTakeItBackWhenTheServiceRefuses) {
     const QString id = add("https://lists.example/b");
-    const auto isOn = [&] { return rules->find(id)->isEnabled; };
+    const auto isOn = [&] { return rules->findRuleSubscription(id)->isEnabled; };
     settle();
     int changes = 0;
     const Subscription watch = rules->observeRules([&] { ++changes; });
@@ -560,7 +561,7 @@ TEST_F(RuleSubscriptionsTest, ShowNoWishForAnAirportThatTheUserHasLeft) {
         EXPECT_THROW(await(wish), RequestScopeChanged);
     enterAirport("AP1");
     EXPECT_EQ(names(), list({"a", "b"}));
-    EXPECT_TRUE(rules->find(a)->isEnabled);
+    EXPECT_TRUE(rules->findRuleSubscription(a)->isEnabled);
 }
 
 TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
@@ -570,12 +571,12 @@ TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
     const Subscription watch = rules->observeRules([&] { ++changes; });
     await(rules->setEnabled(ads, false));
     settle();
-    EXPECT_EQ(await(rules->disabledDefaultGroups()), QSet<QString>({QStringLiteral("airport_block")}));
+    EXPECT_EQ(await(rules->disabledDefaultGroupIds()), QSet<QString>({QStringLiteral("airport_block")}));
     EXPECT_EQ(airportRefreshes, 1);
     EXPECT_GT(changes, 0);
     start();
     service.isOffline = true;
-    EXPECT_EQ(await(rules->disabledDefaultGroups()).size(), 1);
+    EXPECT_EQ(await(rules->disabledDefaultGroupIds()).size(), 1);
     service.isOffline = false;
 
     const RuleSubscription copy = await(rules->fork(ads));
@@ -606,7 +607,7 @@ TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {
     service.answers.clear();
     service.state = {};
     const QString id = add("https://lists.example/a");
-    EXPECT_EQ(failureOf(rules->edit(id, {.remove = {QStringLiteral("a.example")}})),
+    EXPECT_EQ(failureOf(rules->mutateLocalEntries(id, {.remove = {QStringLiteral("a.example")}})),
               QStringLiteral("Routing rule subscription is not available locally"));
     await(rules->fork(id));
     EXPECT_EQ(rules->shown().subscriptions.size(), 1);

@@ -138,7 +138,7 @@ struct RulesBench {
                                                   .accountId = [this] { return accountId; },
                                                   .supportFolder = folder.path(),
                                                   .refreshAirportRules = [this] { return refreshAirport(); },
-                                                  .reportRefusal = [this](const auto&) { ++reports; },
+                                                  .reportDegraded = [this](const auto&) { ++reports; },
                                                   .clock = clock,
                                                   .log = log});
     }
@@ -153,8 +153,8 @@ struct RulesBench {
     // A group of the user's own, as the service has it.
     QString import(const QStringList& hosts, const char* name = "mine") {
         const auto imported =
-            await(rules->importFile(QString::fromUtf8(name), RuleAction::direct, entries(hosts)));
-        const std::optional<RuleSubscription> created = await(imported.synced);
+            await(rules->importRuleFile(QString::fromUtf8(name), RuleAction::direct, entries(hosts)));
+        const std::optional<RuleSubscription> created = await(imported.syncDone);
         return created ? created->id : QString();
     }
     static QList<RuleEntry> entries(const QStringList& hosts, RuleAction action = RuleAction::proxy) {
@@ -163,8 +163,8 @@ struct RulesBench {
             list += {host, action};
         return list;
     }
-    RuleSubscriptions::Edit edit(const QString& id, RuleEntryMutation changes) {
-        return await(rules->edit(id, std::move(changes)));
+    LocalMutationResult edit(const QString& id, RuleEntryMutation changes) {
+        return await(rules->mutateLocalEntries(id, std::move(changes)));
     }
 
     // "proxy domain:a.example" and so on, in any order.
@@ -178,7 +178,7 @@ struct RulesBench {
     // What a connection would get.
     QStringList inForce() {
         QStringList all;
-        for (const RuleSnapshot& snapshot : await(rules->enabledRules()))
+        for (const EditableSnapshot& snapshot : await(rules->enabledRules()))
             addRules(all, snapshot.pack);
         return all;
     }
@@ -188,7 +188,9 @@ struct RulesBench {
             names += subscription.name;
         return names;
     }
-    QString localError(const QString& id) { return rules->find(id)->localError.value_or(QString()); }
+    QString localError(const QString& id) {
+        return rules->findRuleSubscription(id)->localError.value_or(QString());
+    }
     qsizetype logged(const char* part) const { return lines.filter(QString::fromUtf8(part)).size(); }
 
     FakeClock clock;

@@ -212,6 +212,30 @@ TEST_F(AuthGateTest, FinishesASignOutAtTheNextStart) {
     EXPECT_EQ(screen(), Screen::shell);
 }
 
+TEST_F(AuthGateTest, LeavesNothingOfAnAccountWhoseEndTheClientDidNotSurvive) {
+    struct Stuck final : AccountBound {
+        Stuck(AccountBoundList& all, Task<> toWaitFor)
+            : AccountBound(all)
+            , end(toWaitFor) {}
+        Task<> leaveAccount() override { return end; }
+        const Task<> end;
+    };
+    start();
+    signIn();
+    const QString rules = client->services.place.supportFolder + QStringLiteral("/routing_rules.bin");
+    passTimeUntil([&rules] { return QFile::exists(rules); });
+    const Completer<> never;
+    {
+        const Stuck stuck(client->services.storage.accountBound, never.task()); // the first to leave it
+        gate().leaveEndedSession({}).detach();
+        passTimeUntil([this] { return !hasSession(); });
+    }
+    client.reset();
+    ASSERT_TRUE(QFile::exists(rules));
+    start();
+    EXPECT_FALSE(QFile::exists(rules));
+}
+
 TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     start();
     const QString link =

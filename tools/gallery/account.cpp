@@ -179,7 +179,7 @@ struct Demo : QObject {
                       .clock = clock,
                       .random = random,
                       .readContext = []() -> Task<SupportContext> { co_return SupportContext(); },
-                      .send = [](SupportMessage, QString) -> Task<Json> {
+                      .send = [](SupportChatMessage, QString) -> Task<Json> {
                           throw StateError(QStringLiteral("refused"));
                           co_return Json();
                       },

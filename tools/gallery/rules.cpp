@@ -149,7 +149,7 @@ private:
                                .accountId = [] { return QStringLiteral("anna"); },
                                .supportFolder = m_folder.path(),
                                .refreshAirportRules = []() -> Task<> { co_return; },
-                               .reportRefusal = [](const auto&) {},
+                               .reportDegraded = [](const auto&) {},
                                .clock = m_clock,
                                .log = m_log}};
     PlainErrorSources m_errorSources;

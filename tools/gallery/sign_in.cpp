@@ -4,7 +4,7 @@
 #include "base/error.h"
 #include "storage_in_memory.h"
 #include "tests/support/plain_error_sources.h"
-#include "ui/account/sign_in_screen.h"
+#include "ui/account/auth_screen.h"
 #include "ui/common/app_button.h"
 #include "ui/common/form_fields.h"
 
@@ -51,14 +51,14 @@ public:
         m_airport.setConfig(profile);
     }
 
-    SignInScreen* makeScreen(QWidget* window) {
-        auto* screen = new SignInScreen({.api = m_api,
-                                         .qrLogin = qrLogin,
-                                         .remembered = m_remembered,
-                                         .airport = m_airport,
-                                         .capabilities = m_capabilities,
-                                         .clock = m_clock},
-                                        window);
+    AuthScreen* makeScreen(QWidget* window) {
+        auto* screen = new AuthScreen({.api = m_api,
+                                       .qrLogin = qrLogin,
+                                       .remembered = m_remembered,
+                                       .airport = m_airport,
+                                       .capabilities = m_capabilities,
+                                       .clock = m_clock},
+                                      window);
         setErrorDisplay(*screen, m_errors);
         connect(screen, &QObject::destroyed, this, &QObject::deleteLater); // its parts go after that
         return screen;

@@ -113,7 +113,7 @@ public:
                                                              : std::make_shared<AddressReports>();
                                            }}};
     ClientMutationJournal mutationJournal{identityStorage};
-    const std::function<Json()> geoCapabilities = [this] { return m_core.geo.block(); };
+    const std::function<Json()> geoCapabilities = [this] { return m_core.geo.geoCapsBlock(); };
     ClientMutationSender mutations{
         {.client = encryptedHttp,
          .journal = mutationJournal,

@@ -7,9 +7,9 @@ Task<QString> SupportServices::readAccount() {
         (co_await m_road.identity.readAccountOwner()).value_or(QString());
 }
 
-Task<Json> SupportServices::send(SupportMessage message, QString session) {
+Task<Json> SupportServices::send(SupportChatMessage message, QString session) {
     if (message.isPicture())
-        return pictureExchange().upload(message.picture, session, message.occasion);
+        return pictureExchange().uploadImage(message.picture, session, message.occasion);
     return m_road.api.requestFor(message.occasion, QStringLiteral("cs.send"),
                                  {{"session_uuid", session}, {"text", message.text}});
 }

@@ -49,11 +49,11 @@ public:
          .clock = m_storage.clock,
          .random = m_storage.random,
          .readContext = m_readContext,
-         .send = [this](SupportMessage message,
+         .send = [this](SupportChatMessage message,
                         QString session) { return send(std::move(message), std::move(session)); },
          .downloadPicture =
              [this](QString session, std::int64_t number) {
-                 return pictureExchange().download(std::move(session), number);
+                 return pictureExchange().downloadImage(std::move(session), number);
              },
          .log = m_storage.log,
          .print = m_storage.print}};
@@ -63,7 +63,7 @@ private:
         return m_road.isLegacy ? static_cast<PictureExchange&>(legacyPictures) : pictures;
     }
     Task<QString> readAccount();
-    Task<Json> send(SupportMessage message, QString session);
+    Task<Json> send(SupportChatMessage message, QString session);
 };
 
 } // namespace vossik

@@ -10,13 +10,13 @@ namespace vossik {
 
 Task<std::optional<RoutingRulesPack>> ClientConnectionRules::load() {
     const std::optional<RoutingRulesPack> pack = co_await m_rules.routing.rulesForConnect();
-    const QSet<QString> disabled = co_await m_rules.subscriptions.disabledDefaultGroups();
+    const QSet<QString> disabled = co_await m_rules.subscriptions.disabledDefaultGroupIds();
     co_return pack ? std::optional(pack->withoutDisabledAirportGroups(disabled)) : std::nullopt;
 }
 
 Task<QList<UserRuleGroup>> ClientConnectionRules::userGroups() {
     QList<UserRuleGroup> groups;
-    for (const RuleSnapshot& rules : co_await m_rules.subscriptions.enabledRules())
+    for (const EditableSnapshot& rules : co_await m_rules.subscriptions.enabledRules())
         groups += {rules.subscription.id, rules.pack};
     co_return groups;
 }

@@ -38,7 +38,7 @@ AnnouncementsPage::AnnouncementsPage(Announcements& announcements, FetchImage fe
 Task<QList<Notice>> AnnouncementsPage::load() {
     const auto known = m_announcements.fresh();
     if (std::exchange(m_asksAnyway, false) || !known || known->isEmpty())
-        return m_announcements.fetch();
+        return m_announcements.fetchNotices();
     return given(*known);
 }
 

@@ -5,6 +5,7 @@
 #include "ui/common/form_fields.h"
 #include "ui/common/notices.h"
 
+#include <QAbstractScrollArea>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -21,6 +22,7 @@ ChangePasswordDialog::ChangePasswordDialog(Change change, QWidget* parent)
     , m_confirmed(new PasswordField(&AppLocalizations::confirmPassword))
     , m_submit(new DialogButton(&AppLocalizations::confirm, true)) {
     setObjectName(QStringLiteral("change_password_dialog_surface"));
+    findChild<QAbstractScrollArea*>()->setObjectName(QStringLiteral("change_password_scroll"));
     auto* header = new DialogHeader(title);
     connect(header, &DialogHeader::closeRequested, this, [this] { Q_EMIT closeRequested(false); });
     auto* cancel = new DialogButton(&AppLocalizations::cancel);

@@ -121,7 +121,7 @@ SignInForm::SignInForm(const SignInServices& services, QWidget* parent)
     showFields();
 
     connect(m_tabs, &ChoiceGroup::chosen, this, [this](int tab) {
-        setMode(tab == 0 ? Mode::signIn : Mode::registration);
+        setMode(tab == 0 ? AuthFormMode::signIn : AuthFormMode::registration);
         // Who walks the tabs by keyboard stays there.
         if (!window()->testAttribute(Qt::WA_KeyboardFocusChange))
             focusFirstEmptyField();
@@ -141,11 +141,11 @@ SignInForm::SignInForm(const SignInServices& services, QWidget* parent)
     connect(m_code, &VerificationCodeField::codeRequested, this, &SignInForm::sendCode);
     connect(m_qrLogin, &QPushButton::clicked, this, &SignInForm::qrLoginRequested);
     connect(m_forgot, &QPushButton::clicked, this, [this] {
-        setMode(Mode::resetPassword);
+        setMode(AuthFormMode::resetPassword);
         focusFirstEmptyField();
     });
     connect(m_back, &QPushButton::clicked, this, [this] {
-        setMode(Mode::signIn);
+        setMode(AuthFormMode::signIn);
         focusFirstEmptyField();
     });
     m_filling = fillIn();
@@ -189,8 +189,8 @@ bool SignInForm::offers(const char* capability, QStringView action) const {
            isIdentityMutationAdvertised(*profile->providerApiSelection, action);
 }
 
-void SignInForm::setMode(Mode mode) {
-    if (mode == Mode::registration && !features().isRegistrationEnabled)
+void SignInForm::setMode(AuthFormMode mode) {
+    if (mode == AuthFormMode::registration && !features().isRegistrationEnabled)
         return;
     m_edits += mode != m_mode ? 1 : 0;
     m_mode = mode;
@@ -200,12 +200,12 @@ void SignInForm::setMode(Mode mode) {
 
 void SignInForm::showFields() {
     const AirportFeatures features = this->features();
-    if (m_mode == Mode::registration && !features.isRegistrationEnabled)
-        return setMode(Mode::signIn);
-    const bool isSignIn = m_mode == Mode::signIn;
-    const bool isReset = m_mode == Mode::resetPassword;
-    const bool isRefused = m_mode == Mode::registration && features.isRecaptchaEnabled;
-    const bool isRegistration = m_mode == Mode::registration && !isRefused;
+    if (m_mode == AuthFormMode::registration && !features.isRegistrationEnabled)
+        return setMode(AuthFormMode::signIn);
+    const bool isSignIn = m_mode == AuthFormMode::signIn;
+    const bool isReset = m_mode == AuthFormMode::resetPassword;
+    const bool isRefused = m_mode == AuthFormMode::registration && features.isRecaptchaEnabled;
+    const bool isRegistration = m_mode == AuthFormMode::registration && !isRefused;
     const bool hasMailCode = isReset && offers("send_verify", u"auth.send_verify");
 
     const int tabs = features.isRegistrationEnabled ? 2 : 1;
@@ -262,7 +262,7 @@ ScopedTask SignInForm::fillIn() {
 
 std::optional<UiText> SignInForm::missing() const {
     const AirportFeatures features = this->features();
-    const bool isRegistration = m_mode == Mode::registration;
+    const bool isRegistration = m_mode == AuthFormMode::registration;
     const bool setsPassword = !m_newPassword->isHidden();
     const bool needsCode = setsPassword || (isRegistration && features.isEmailVerificationRequired);
     if (trimmed(m_account->text()).isEmpty())
@@ -273,7 +273,7 @@ std::optional<UiText> SignInForm::missing() const {
         return trimmed(features.recaptchaSiteKey).isEmpty()
                    ? UiText(&AppLocalizations::recaptchaConfigMissing)
                    : recaptchaRefusal;
-    const bool needsPassword = m_mode != Mode::resetPassword || setsPassword;
+    const bool needsPassword = m_mode != AuthFormMode::resetPassword || setsPassword;
     if (needsPassword && (setsPassword ? m_newPassword : m_password)->text().isEmpty())
         return &AppLocalizations::enterPassword;
     return std::nullopt;
@@ -283,15 +283,15 @@ Task<bool> SignInForm::send() const {
     const QString account = trimmed(m_account->text());
     const QString code = trimmed(m_code->text());
     switch (m_mode) {
-    case Mode::signIn:
+    case AuthFormMode::signIn:
         return signInAndRemember(m_services, account, m_password->text(), m_remember->isChecked());
-    case Mode::registration:
+    case AuthFormMode::registration:
         return registerAccount(m_services,
                                {.email = account,
                                 .password = m_password->text(),
                                 .emailCode = features().isEmailVerificationRequired ? code : QString(),
                                 .inviteCode = trimmed(m_inviteCode->text())});
-    case Mode::resetPassword:
+    case AuthFormMode::resetPassword:
         break;
     }
     return resetPassword(m_services, account, code, m_newPassword->text());
@@ -311,7 +311,7 @@ ScopedTask SignInForm::submit() {
         focusFirstEmptyField();
         co_return;
     }
-    const Mode mode = m_mode;
+    const AuthFormMode mode = m_mode;
     const bool setsPassword = !m_newPassword->isHidden();
     clearMessage();
     m_qrLogin->setEnabled(false);
@@ -324,13 +324,13 @@ ScopedTask SignInForm::submit() {
     }
     m_qrLogin->setEnabled(true);
     if (failure) {
-        showFailure(failure, mode == Mode::signIn         ? &AppLocalizations::login
-                             : mode == Mode::registration ? &AppLocalizations::register_
-                                                          : &AppLocalizations::resetPassword);
-    } else if (mode == Mode::resetPassword) {
+        showFailure(failure, mode == AuthFormMode::signIn         ? &AppLocalizations::login
+                             : mode == AuthFormMode::registration ? &AppLocalizations::register_
+                                                                  : &AppLocalizations::resetPassword);
+    } else if (mode == AuthFormMode::resetPassword) {
         for (FormTextField* field : std::initializer_list<FormTextField*>{m_code, m_password, m_newPassword})
             field->setText({}); // also the password that is no longer good
-        setMode(Mode::signIn);
+        setMode(AuthFormMode::signIn);
         showMessage(setsPassword ? UiText(u"密码已重置，请使用新密码登录",
                                           u"Password reset. Log in with your new password.")
                                  : UiText(u"请求已发送，请按邮件中的说明设置新密码",
@@ -418,7 +418,7 @@ void SignInForm::showMessage(const UiText& message, SnackBarKind kind, const QSt
 void SignInForm::showFailure(const std::exception_ptr& failure, const UiText& scenario,
                              bool withErrorPrefix) {
     UserVisibleError error = describeFailure(this, failure, scenario.in(this), withErrorPrefix);
-    if (const auto text = m_mode == Mode::signIn ? signInFailure(failure) : std::nullopt)
+    if (const auto text = m_mode == AuthFormMode::signIn ? signInFailure(failure) : std::nullopt)
         error.message = error.traceId.isEmpty() ? text->in(this)
                                                 : text->in(this) + u'\n' + traceIdLabel(this) +
                                                       QStringLiteral(": ") + error.traceId;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/async/scoped_task.h"
-#include "ui/account/sign_in_screen.h"
+#include "ui/account/auth_screen.h"
 #include "ui/common/actions.h"
 #include "ui/common/choice_group.h"
 #include "ui/common/feedback_toast.h"
@@ -11,6 +11,8 @@
 #include <QCheckBox>
 
 namespace vossik {
+
+enum class AuthFormMode { signIn, registration, resetPassword };
 
 class SignInForm : public HoverLiftCard {
     Q_OBJECT
@@ -28,10 +30,8 @@ protected:
     void showEvent(QShowEvent* event) override;
 
 private:
-    enum class Mode { signIn, registration, resetPassword };
-
     QWidget* makeRememberRow();
-    void setMode(Mode mode);
+    void setMode(AuthFormMode mode);
     // What the mode, the airport and its panel ask for.
     void showFields();
     AirportFeatures features() const;
@@ -52,7 +52,7 @@ private:
     void clearMessage();
 
     const SignInServices m_services;
-    Mode m_mode = Mode::signIn;
+    AuthFormMode m_mode = AuthFormMode::signIn;
     int m_edits = 0; // grows with each change that the user makes
     bool m_isFillingIn = false;
     bool m_isRememberTouched = false;

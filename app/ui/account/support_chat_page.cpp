@@ -109,8 +109,8 @@ SupportChatPage::SupportChatPage(Services services, QWidget* parent)
     , m_unstable(new Banner(&AppPalette::warning, Icon::noWifi,
                             {u"连接不稳定,重试中…", u"Connection unstable, retrying…"}))
     , m_body(new QVBoxLayout)
-    , m_messages(
-          new SupportMessageList([this](const SupportMessage& message) { return m_chat.picture(message); }))
+    , m_messages(new SupportMessageList(
+          [this](const SupportChatMessage& message) { return m_chat.picture(message); }))
     , m_composer(new QWidget)
     , m_editor(new MessageEditor)
     , m_pick(new AppButton(
@@ -294,7 +294,7 @@ ScopedTask SupportChatPage::sendPicture(QByteArray picture) {
     tell(co_await m_chat.sendPicture(std::move(picture)));
 }
 
-ScopedTask SupportChatPage::sendAgain(SupportMessage message) {
+ScopedTask SupportChatPage::sendAgain(SupportChatMessage message) {
     tell(co_await m_chat.sendAgain(std::move(message)));
 }
 

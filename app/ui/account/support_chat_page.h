@@ -76,7 +76,7 @@ private:
     ScopedTask pickPicture();
     ScopedTask pastePicture();
     ScopedTask sendPicture(QByteArray picture);
-    ScopedTask sendAgain(SupportMessage message);
+    ScopedTask sendAgain(SupportChatMessage message);
     void tell(const std::exception_ptr& failure);
 
     const Services m_services;

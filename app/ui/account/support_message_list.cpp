@@ -41,7 +41,7 @@ SupportMessageList::SupportMessageList(FetchPicture fetchPicture, QWidget* paren
 }
 
 SupportMessageList::Entry
-SupportMessageList::makeEntry(const SupportMessage& message,
+SupportMessageList::makeEntry(const SupportChatMessage& message,
                               std::optional<std::chrono::milliseconds> entranceDelay) {
     auto* row = new SupportMessageRow(message);
     connect(row, &SupportMessageRow::sendAgainRequested, this,
@@ -57,7 +57,7 @@ SupportMessageList::makeEntry(const SupportMessage& message,
     return {row, shown};
 }
 
-void SupportMessageList::setMessages(const QList<SupportMessage>& messages) {
+void SupportMessageList::setMessages(const QList<SupportChatMessage>& messages) {
     const auto discard = [](const Entry& entry) {
         entry.widget->hide();
         entry.widget->deleteLater(); // its button may be what asked
@@ -67,7 +67,7 @@ void SupportMessageList::setMessages(const QList<SupportMessage>& messages) {
     std::vector<Entry> entries;
     std::size_t next = 0; // of the old ones, which keep their order
     int added = 0;
-    for (const SupportMessage& message : messages) {
+    for (const SupportChatMessage& message : messages) {
         std::size_t same = next;
         while (same < m_entries.size() && m_entries[same].row->message() != message)
             ++same;
@@ -192,7 +192,7 @@ void SupportMessageList::dropOldImages() {
     }
 }
 
-ScopedTask SupportMessageList::openPicture(SupportMessage message) {
+ScopedTask SupportMessageList::openPicture(SupportChatMessage message) {
     QImage image;
     try {
         const QByteArray bytes = co_await m_fetchPicture(message);

@@ -15,17 +15,17 @@ class SupportMessageList : public QScrollArea {
 
 public:
     // Gives the encoded picture of a message; empty when it has none.
-    using FetchPicture = std::function<Task<QByteArray>(SupportMessage message)>;
+    using FetchPicture = std::function<Task<QByteArray>(SupportChatMessage message)>;
 
     explicit SupportMessageList(FetchPicture fetchPicture, QWidget* parent = nullptr);
 
     // Goes to the end when there is something new.
-    void setMessages(const QList<SupportMessage>& messages);
+    void setMessages(const QList<SupportChatMessage>& messages);
 
     TaskScope& taskScope() { return m_scope; }
 
 Q_SIGNALS:
-    void sendAgainRequested(const SupportMessage& message);
+    void sendAgainRequested(const SupportChatMessage& message);
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -42,12 +42,13 @@ private:
         int height = 0;
     };
 
-    Entry makeEntry(const SupportMessage& message, std::optional<std::chrono::milliseconds> entranceDelay);
+    Entry makeEntry(const SupportChatMessage& message,
+                    std::optional<std::chrono::milliseconds> entranceDelay);
     void layOut();
     void showNear();
     void scrollToEnd();
     ScopedTask loadPicture(QPointer<SupportMessageRow> row);
-    ScopedTask openPicture(SupportMessage message);
+    ScopedTask openPicture(SupportChatMessage message);
     void dropOldImages();
 
     const FetchPicture m_fetchPicture;

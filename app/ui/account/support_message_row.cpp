@@ -51,7 +51,7 @@ void SupportPicture::paintEvent(QPaintEvent* event) {
     TappableSurface::paintEvent(event);
 }
 
-SupportMessageRow::SupportMessageRow(const SupportMessage& message, QWidget* parent)
+SupportMessageRow::SupportMessageRow(const SupportChatMessage& message, QWidget* parent)
     : QWidget(parent)
     , m_message(message)
     , m_bubble(new Panel([this](const AppPalette& palette) { return surface(palette); })) {

@@ -1,7 +1,7 @@
 // One message of the support chat: its bubble, on the side of who wrote it.
 #pragma once
 
-#include "support/support_message.h"
+#include "support/support_chat_message.h"
 #include "ui/common/panel.h"
 #include "ui/common/tappable_surface.h"
 
@@ -39,9 +39,9 @@ class SupportMessageRow : public QWidget {
     Q_OBJECT
 
 public:
-    explicit SupportMessageRow(const SupportMessage& message, QWidget* parent = nullptr);
+    explicit SupportMessageRow(const SupportChatMessage& message, QWidget* parent = nullptr);
 
-    const SupportMessage& message() const { return m_message; }
+    const SupportChatMessage& message() const { return m_message; }
     SupportPicture* picture() const { return m_picture; }
     // In place of a picture that cannot be had.
     void showPictureFailure();
@@ -55,7 +55,7 @@ Q_SIGNALS:
 private:
     Surface surface(const AppPalette& palette) const;
 
-    const SupportMessage m_message;
+    const SupportChatMessage m_message;
     Panel* m_bubble;
     TextLabel* m_text = nullptr;
     SupportPicture* m_picture = nullptr;

@@ -87,7 +87,7 @@ void CheckoutPage::addPlan(PageColumn& column) {
 void CheckoutPage::addPeriods(PageColumn& column) {
     QList<Choice> choices;
     for (const PlanPeriod& period : m_plan.periods)
-        choices += {.title = periodName(m_plan, period.key),
+        choices += {.title = periodLabel(m_plan, period.key),
                     .description = formatPrice(double(period.price) / 100),
                     .key = QStringLiteral("checkout_period_") + period.key};
     m_periods->setChoices(choices);
@@ -258,8 +258,8 @@ void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason)
 
 UiText CheckoutPage::whyNotBought(const PlanPurchase& purchase) const {
     if (purchase.failedStep != PlanPurchase::Step::order)
-        return purchaseErrorText(purchase.failure, &AppLocalizations::serverError);
-    const UiText text = purchaseErrorText(purchase.failure, {});
+        return classifyPurchaseError(purchase.failure, &AppLocalizations::serverError);
+    const UiText text = classifyPurchaseError(purchase.failure, {});
     return [text](const AppLocalizations& strings) {
         const QString why = text.in(strings);
         return strings.purchaseFailed() + (why.isEmpty() ? why : QStringLiteral(": ") + why);

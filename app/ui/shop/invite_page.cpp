@@ -171,7 +171,7 @@ InvitePage::InvitePage(ShopServices services, QWidget* parent)
                  [this](const Invitation& invitation) { return makeContent(invitation); });
 }
 
-QString InvitePage::linkOf(const QString& code) const {
+QString InvitePage::inviteLink(const QString& code) const {
     const std::optional<AirportProfile>& airport = m_services.airport.current();
     QString domain = airport ? trimmed(airport->inviteDomain.value_or(QString())) : QString();
     if (domain.endsWith(u'/'))
@@ -199,7 +199,7 @@ QWidget* InvitePage::makeContent(const Invitation& invitation) {
 }
 
 QWidget* InvitePage::makeCodeCard(const Invitation& invitation) {
-    const QString code = invitation.code, link = linkOf(code);
+    const QString code = invitation.code, link = inviteLink(code);
     auto* card = new Panel;
     card->setObjectName(QStringLiteral("invite_code_card"));
     auto* text = new TextLabel({30, 800, 1.3, &AppPalette::textPrimary, 4},

@@ -21,7 +21,7 @@ private:
     QWidget* makeCodeCard(const Invitation& invitation);
     void addGeneration(QVBoxLayout& column);
     // Where others register with the code; empty when the airport has no such page.
-    QString linkOf(const QString& code) const;
+    QString inviteLink(const QString& code) const;
     ScopedTask generate(AppButton* button);
 
     const ShopServices m_services;

@@ -41,7 +41,7 @@ StatusLook lookOf(const OrderRecord& order) {
 
 UiText titleOf(const OrderRecord& order, const UiText& status) {
     return
-        [plan = order.planName, period = periodName(order.period), status](const AppLocalizations& strings) {
+        [plan = order.planName, period = periodLabel(order.period), status](const AppLocalizations& strings) {
             QStringList parts{plan, period.in(strings)};
             parts.removeAll({});
             return parts.isEmpty() ? status.in(strings) : parts.join(QStringLiteral(" · "));
@@ -56,12 +56,12 @@ public:
     Mark(OrderHistoryPage& page, const QString& tradeNo)
         : m_page(page)
         , m_tradeNo(tradeNo)
-        , m_isOurs(page.m_busyOrders.insert(tradeNo).second) {
+        , m_isOurs(page.m_busyTradeNumbers.insert(tradeNo).second) {
         showButtons(false);
     }
     ~Mark() {
         if (m_isOurs) {
-            m_page.m_busyOrders.erase(m_tradeNo);
+            m_page.m_busyTradeNumbers.erase(m_tradeNo);
             showButtons(true);
         }
     }
@@ -153,7 +153,7 @@ QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
 
     auto* buttons = new QWidget;
     buttons->setObjectName(QStringLiteral("order_buttons_") + order.tradeNo);
-    buttons->setEnabled(!m_busyOrders.contains(order.tradeNo));
+    buttons->setEnabled(!m_busyTradeNumbers.contains(order.tradeNo));
     auto* actions = new QHBoxLayout(buttons);
     actions->setContentsMargins({});
     actions->setSpacing(10);
@@ -161,18 +161,19 @@ QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
     if (canCancel) {
         auto* cancelButton = new AppButton(ButtonKind::outlined, &AppLocalizations::cancelOrderShort);
         cancelButton->setObjectName(QStringLiteral("order_cancel_") + order.tradeNo);
-        connect(cancelButton, &QPushButton::clicked, this, [this, order] { cancel(order.tradeNo); });
+        connect(cancelButton, &QPushButton::clicked, this,
+                [this, order] { startOrderCancellation(order.tradeNo); });
         actions->addWidget(cancelButton);
     }
     auto* payButton = new AppButton(ButtonKind::filled, &AppLocalizations::pay);
     payButton->setObjectName(QStringLiteral("order_pay_") + order.tradeNo);
-    connect(payButton, &QPushButton::clicked, this, [this, order] { pay(order); });
+    connect(payButton, &QPushButton::clicked, this, [this, order] { startOrderPayment(order); });
     actions->addWidget(payButton);
     column->addWidget(buttons);
     return card;
 }
 
-ScopedTask OrderHistoryPage::pay(OrderRecord order) {
+ScopedTask OrderHistoryPage::startOrderPayment(OrderRecord order) {
     if (!order.totalAmount) {
         showAppSnackBar(this,
                         {u"订单金额未知，暂时无法支付",
@@ -202,10 +203,10 @@ ScopedTask OrderHistoryPage::pay(OrderRecord order) {
     const std::optional<PaymentMethodRecord> method = co_await choosePaymentMethod(
         this, m_services, {{&AppLocalizations::orderAmount, formatOrderAmount(order.totalAmount)}}, methods);
     if (method)
-        co_await payWithMethod(order, *method);
+        co_await payOrderWithMethod(order, *method);
 }
 
-ScopedTask OrderHistoryPage::payWithMethod(OrderRecord order, PaymentMethodRecord method) {
+ScopedTask OrderHistoryPage::payOrderWithMethod(OrderRecord order, PaymentMethodRecord method) {
     OrderPayment payment;
     {
         const Mark mark(*this, order.tradeNo);
@@ -241,7 +242,7 @@ void OrderHistoryPage::tellPayment(const OrderPayment& payment) {
                         SnackBarKind::info);
 }
 
-ScopedTask OrderHistoryPage::cancel(QString tradeNo) {
+ScopedTask OrderHistoryPage::startOrderCancellation(QString tradeNo) {
     if (!co_await showConfirmDialog(this, {.icon = Icon::warning,
                                            .title = &AppLocalizations::cancelOrderShort,
                                            .message = &AppLocalizations::confirmCancelOrder,

@@ -29,13 +29,13 @@ private:
     static Task<Orders> load(CommerceService* commerce);
     QWidget* makeList(Orders orders);
     QWidget* makeCard(const OrderRecord& order, bool canCancel);
-    ScopedTask pay(OrderRecord order);
-    ScopedTask payWithMethod(OrderRecord order, PaymentMethodRecord method);
-    ScopedTask cancel(QString tradeNo);
+    ScopedTask startOrderPayment(OrderRecord order);
+    ScopedTask payOrderWithMethod(OrderRecord order, PaymentMethodRecord method);
+    ScopedTask startOrderCancellation(QString tradeNo);
     void tellPayment(const OrderPayment& payment);
 
     const ShopServices m_services;
-    std::set<QString> m_busyOrders; // that are being paid or cancelled, by trade number
+    std::set<QString> m_busyTradeNumbers; // that are being paid or cancelled, by trade number
     LoadedPage* m_page;
     BusyOverlay* m_overlay;
     TaskScope m_scope;

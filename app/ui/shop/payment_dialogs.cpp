@@ -81,8 +81,8 @@ void addHead(DialogSurface& surface, Icon icon, PaletteColor tone, const UiText&
     surface.content().addWidget(centredText(appTextTheme::dialogContent, text));
 }
 
-Task<std::vector<PaymentMethodRecord>> methodsFrom(CommerceService* commerce,
-                                                   std::vector<PaymentMethodRecord> known) {
+Task<std::vector<PaymentMethodRecord>> loadPaymentMethods(CommerceService* commerce,
+                                                          std::vector<PaymentMethodRecord> known) {
     if (known.empty())
         known = co_await commerce->fetchPaymentMethods();
     co_return known;
@@ -112,7 +112,7 @@ Task<std::optional<PaymentMethodRecord>> choosePaymentMethod(const QWidget* cont
                                      .emptyIcon = Icon::card,
                                      .emptyMessage = &AppLocalizations::noPaymentMethods,
                                      .key = QStringLiteral("payment_methods")});
-        list->load([&commerce = services.commerce, known] { return methodsFrom(&commerce, known); },
+        list->load([&commerce = services.commerce, known] { return loadPaymentMethods(&commerce, known); },
                    [fetchImage = services.fetchImage,
                     close](const std::vector<PaymentMethodRecord>& methods) -> QWidget* {
                        if (methods.empty())

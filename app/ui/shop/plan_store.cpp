@@ -25,7 +25,7 @@ public:
         setObjectName(QStringLiteral("plan_store_card_%1").arg(number));
         setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred);
         setText([name = plan.name, price = formatAmount(double(offer.price) / 100),
-                 period = periodName(plan, offer.key)](const AppLocalizations& strings) {
+                 period = periodLabel(plan, offer.key)](const AppLocalizations& strings) {
             return QStringLiteral("%1, %2 / %3").arg(name, price, period.in(strings));
         });
 
@@ -56,7 +56,7 @@ public:
         auto* price = new QVBoxLayout;
         price->setSpacing(2);
         price->addWidget(
-            new TextLabel({13, 500, 1.3, &AppPalette::textSecondary}, periodName(plan, offer.key)));
+            new TextLabel({13, 500, 1.3, &AppPalette::textSecondary}, periodLabel(plan, offer.key)));
         price->addLayout(bottom);
         column->addLayout(price);
         letPressesThrough();
@@ -163,14 +163,14 @@ PlanStore::PlanStore(CommerceService& commerce, QWidget* parent)
 QWidget* PlanStore::makeGrid(const std::vector<PlanRecord>& plans) {
     auto* grid = new PlanGrid(plans);
     for (PlanCard* card : grid->cards()) {
-        card->setCurrent(card->plan().id == m_currentPlan);
+        card->setCurrent(card->plan().id == m_currentPlanId);
         connect(card, &QPushButton::clicked, this, [this, card] { Q_EMIT chosen(card->plan()); });
     }
     return grid;
 }
 
 void PlanStore::setCurrentPlan(std::int64_t id) {
-    m_currentPlan = id;
+    m_currentPlanId = id;
     if (auto* grid = findChild<QWidget*>(QStringLiteral("plan_store_list")))
         for (PlanCard* card : static_cast<PlanGrid*>(grid)->cards())
             card->setCurrent(card->plan().id == id);

@@ -24,7 +24,7 @@ Q_SIGNALS:
 private:
     QWidget* makeGrid(const std::vector<PlanRecord>& plans);
 
-    std::int64_t m_currentPlan = 0;
+    std::int64_t m_currentPlanId = 0;
 };
 
 } // namespace vossik

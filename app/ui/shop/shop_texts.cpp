@@ -31,7 +31,7 @@ QString formatOrderDate(const OrderRecord& order) {
     return readOptionalText(&order.createdAt).value_or(QStringLiteral("--"));
 }
 
-UiText periodName(QStringView key) {
+UiText periodLabel(QStringView key) {
     static const std::pair<QStringView, UiText> names[] = {
         {u"month", &AppLocalizations::periodMonthly},
         {u"quarter", &AppLocalizations::periodQuarterly},
@@ -51,9 +51,9 @@ UiText periodName(QStringView key) {
     return {};
 }
 
-UiText periodName(const PlanRecord& plan, QStringView key) {
+UiText periodLabel(const PlanRecord& plan, QStringView key) {
     if (key != fixedPeriod)
-        return periodName(key);
+        return periodLabel(key);
     const std::int64_t days = plan.durationDays.value_or(0);
     if (days < 1)
         return &AppLocalizations::subscriptionPeriod;
@@ -75,18 +75,18 @@ QString formatTrafficGb(double gigabytes) {
 }
 
 // Empty when the service says nothing.
-static QString refusalText(const std::exception_ptr& failure) {
+static QString apiErrorMessage(const std::exception_ptr& failure) {
     const auto* refusal = errorAs<EncryptedHttpException>(failure);
     return refusal && refusal->isBusinessError ? refusal->message() : QString();
 }
 
 UiText paymentErrorText(const std::exception_ptr& failure) {
-    const QString refusal = refusalText(failure);
+    const QString refusal = apiErrorMessage(failure);
     return refusal.isEmpty() ? UiText(&AppLocalizations::paymentFailed) : UiText(refusal);
 }
 
-UiText purchaseErrorText(const std::exception_ptr& failure, const UiText& fallback) {
-    if (const QString refusal = refusalText(failure); !refusal.isEmpty())
+UiText classifyPurchaseError(const std::exception_ptr& failure, const UiText& fallback) {
+    if (const QString refusal = apiErrorMessage(failure); !refusal.isEmpty())
         return refusal;
     return [failure, fallback](const AppLocalizations& strings) {
         return knownNetworkError(failure, strings).value_or(fallback.in(strings));

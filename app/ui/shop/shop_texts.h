@@ -19,9 +19,9 @@ QString formatOrderAmount(const std::optional<double>& hundredths);
 QString formatOrderDate(const OrderRecord& order);
 
 // Empty for a period that nobody knows.
-UiText periodName(QStringView key);
+UiText periodLabel(QStringView key);
 // The same for one that the plan offers.
-UiText periodName(const PlanRecord& plan, QStringView key);
+UiText periodLabel(const PlanRecord& plan, QStringView key);
 
 // Of a plan on offer: "200 GB", "1.5 TB"
 QString formatAllowance(std::int64_t gigabytes);
@@ -30,7 +30,7 @@ QString formatTrafficGb(double gigabytes);
 
 // What the service itself says about a refusal; else in a few words what went wrong on the way, or the
 // fallback.
-UiText purchaseErrorText(const std::exception_ptr& failure, const UiText& fallback);
+UiText classifyPurchaseError(const std::exception_ptr& failure, const UiText& fallback);
 // The same for a payment, which has failed in whatever way.
 UiText paymentErrorText(const std::exception_ptr& failure);
 

@@ -303,7 +303,7 @@ Json RandomLife::facts() const {
     if (!m_client->startup->gate().isSignedIn())
         return facts;
     facts["rules"] = Json::array();
-    for (const RuleSnapshot& group : await(services().rules.subscriptions.enabledRules()))
+    for (const EditableSnapshot& group : await(services().rules.subscriptions.enabledRules()))
         if (group.subscription.source == RuleSubscriptionSource::user_managed)
             for (const RuleTextList& rules :
                  {group.pack.directDomains, group.pack.blockDomains, group.pack.proxyDomains})

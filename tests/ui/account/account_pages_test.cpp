@@ -94,7 +94,7 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
         page->setObjectName(QStringLiteral("page"));
         show(page);
     };
-    await(announcements.fetch()); // as the client does before anybody looks
+    await(announcements.fetchNotices()); // as the client does before anybody looks
     open();
     EXPECT_TRUE(shows(QStringLiteral("NEW")));
     auto* view = window.findChild<AnnouncementView*>();

@@ -1,7 +1,7 @@
 #include "base/files.h"
 #include "tests/account/live_client.h"
 #include "tests/support/refused_file.h"
-#include "ui/account/sign_in_screen.h"
+#include "ui/account/auth_screen.h"
 #include "ui/common/feedback_toast.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/notices.h"
@@ -45,20 +45,20 @@ class NoQrLogin final : public QrLogin {
     void cancel() override {}
 };
 
-struct SignInScreenTest : LiveTest {
+struct AuthScreenTest : LiveTest {
     // The screen of a client that has just started. Without `api` it talks to the service.
     void open(SignInApi* api = nullptr) {
         screen.reset();
         settle();
         client = start();
-        screen = std::make_unique<SignInScreen>(
+        screen = std::make_unique<AuthScreen>(
             SignInServices{.api = api ? *api : client->auth,
                            .qrLogin = qrLogin,
                            .remembered = remembered.emplace(client->preferences, client->storage),
                            .airport = client->airport,
                            .capabilities = client->session.capabilities(),
                            .clock = api ? static_cast<Clock&>(clock) : systemClock});
-        QObject::connect(screen.get(), &SignInScreen::signedIn, [this] { ++signedIn; });
+        QObject::connect(screen.get(), &AuthScreen::signedIn, [this] { ++signedIn; });
         showInLocale(*screen, {QStringLiteral("en"), {}});
         screen->show();
     }
@@ -92,13 +92,13 @@ struct SignInScreenTest : LiveTest {
     NoQrLogin qrLogin;
     std::unique_ptr<LiveClient> client;
     std::optional<RememberedCredentialsStore> remembered;
-    std::unique_ptr<SignInScreen> screen;
+    std::unique_ptr<AuthScreen> screen;
     int signedIn = 0;
 };
 
 } // namespace
 
-TEST_F(SignInScreenTest, SignsInAndRemembersTheAccountInSecret) {
+TEST_F(AuthScreenTest, SignsInAndRemembersTheAccountInSecret) {
     open();
     settle();
     part(u"auth_email_field").setText(QStringLiteral(" first@example.com "));
@@ -137,7 +137,7 @@ TEST_F(SignInScreenTest, SignsInAndRemembersTheAccountInSecret) {
     EXPECT_EQ(part(u"auth_email_field").text(), QString()) << "it was not asked to remember any more";
 }
 
-TEST_F(SignInScreenTest, LetsTheUserInAlthoughTheDiskDoesNotRememberHim) {
+TEST_F(AuthScreenTest, LetsTheUserInAlthoughTheDiskDoesNotRememberHim) {
     RecordingApi api;
     open(&api);
     settle();
@@ -150,7 +150,7 @@ TEST_F(SignInScreenTest, LetsTheUserInAlthoughTheDiskDoesNotRememberHim) {
     EXPECT_NE(screen->findChild<FeedbackToast*>(), nullptr);
 }
 
-TEST_F(SignInScreenTest, DropsAPressThatAnEditFollowed) {
+TEST_F(AuthScreenTest, DropsAPressThatAnEditFollowed) {
     RecordingApi api;
     open(&api);
     part(u"auth_email_field").setText(QStringLiteral("a"));
@@ -163,7 +163,7 @@ TEST_F(SignInScreenTest, DropsAPressThatAnEditFollowed) {
     EXPECT_THAT(api.sent, ElementsAre(QStringLiteral("login a|bc")));
 }
 
-TEST_F(SignInScreenTest, RegistersWithWhatTheAirportAsksFor) {
+TEST_F(AuthScreenTest, RegistersWithWhatTheAirportAsksFor) {
     RecordingApi api;
     open(&api);
     settle();
@@ -189,7 +189,7 @@ TEST_F(SignInScreenTest, RegistersWithWhatTheAirportAsksFor) {
     EXPECT_EQ(part<QPushButton>(u"auth_submit_button").text(), QStringLiteral("Login"));
 }
 
-TEST_F(SignInScreenTest, SetsANewPasswordWithACodeFromTheMail) {
+TEST_F(AuthScreenTest, SetsANewPasswordWithACodeFromTheMail) {
     RecordingApi api;
     open(&api);
     settle();

@@ -51,7 +51,7 @@ protected:
     }
     void openEditor(const QString& id) {
         open();
-        pages->openEditor(*rules->find(id), std::nullopt);
+        pages->openEditor(*rules->findRuleSubscription(id), std::nullopt);
         settle();
     }
 
@@ -200,7 +200,7 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
 
     click("rule_delete_rs-2");
     answer("删除");
-    EXPECT_EQ(rules->find(second), std::nullopt);
+    EXPECT_EQ(rules->findRuleSubscription(second), std::nullopt);
 }
 
 TEST_F(RulePagesTest, ConvertWhatChangedWhileTheUserWasAsked) {

@@ -77,7 +77,7 @@ void AirportRulesCard::show(const RuleSubscriptionList& groups, const QSet<QStri
 }
 
 QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying) {
-    const QString key = QStringLiteral("airport_default_group_") + group.groupId();
+    const QString key = QStringLiteral("airport_default_group_") + group.ruleGroupKey();
     const QString id = group.id;
     const UiText name =
         group.name.isEmpty() ? UiText(u"未命名规则组", u"Unnamed rule group") : UiText(group.name);
@@ -103,12 +103,12 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
         about->setMaximumLines(2);
         lines->addWidget(about);
     }
-    auto* count = new TextLabel(
-        appTextTheme::labelMedium,
-        [rules = formatThousands(countOf(group)),
-         size = formatGroupBytes(group.localSize.value_or(group.size))](const AppLocalizations& strings) {
-            return rules + UiText(u" 条 · ", u" rules · ").in(strings) + size;
-        });
+    auto* count = new TextLabel(appTextTheme::labelMedium,
+                                [rules = formatThousands(countOf(group)),
+                                 size = formatGroupBytes(group.localEntriesSize.value_or(group.size))](
+                                    const AppLocalizations& strings) {
+                                    return rules + UiText(u" 条 · ", u" rules · ").in(strings) + size;
+                                });
     count->setObjectName(key + QStringLiteral("_count"));
     lines->addWidget(count);
     connect(texts, &QPushButton::clicked, this, [this, id] { Q_EMIT opened(id); });

@@ -211,12 +211,12 @@ ScopedTask LocalRuleEditor::deleteEntry(RuleEntry entry) {
     }
 }
 
-void LocalRuleEditor::follow(const RuleSubscriptions::Edit& edit) {
+void LocalRuleEditor::follow(const LocalMutationResult& edit) {
     applyLocalRules(this, m_services.reload).detach();
-    watchSyncOutcome(edit.synced);
+    watchSyncOutcome(edit.syncDone);
 }
 
-ScopedTask LocalRuleEditor::watchSyncOutcome(RuleSync::Outcome synced) {
+ScopedTask LocalRuleEditor::watchSyncOutcome(Task<OperationOutcome> synced) {
     if (!co_await synced)
         showAppSnackBar(this, QStringLiteral("本地规则可继续使用，云端同步失败，将保留并等待重试"),
                         SnackBarKind::warning);
@@ -259,7 +259,7 @@ ScopedTask LocalRuleEditor::mergeRules(RuleFileParseResult rules) {
         text += QStringLiteral("，跳过 %1 条本机不支持的规则").arg(merged.skipped);
     showAppSnackBar(this, text, SnackBarKind::success);
     tellDeferredRuleReload(this, m_services.reload).detach();
-    for (const RuleSync::Outcome& synced : merged.synced)
+    for (const Task<OperationOutcome>& synced : merged.syncDone)
         watchSyncOutcome(synced);
 }
 

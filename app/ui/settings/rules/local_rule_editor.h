@@ -34,8 +34,8 @@ private:
     ScopedTask importFile();
     ScopedTask mergeRules(RuleFileParseResult rules);
     // Of a change that is in force: has the connection take it, and tells when the service does not get it.
-    void follow(const RuleSubscriptions::Edit& edit);
-    ScopedTask watchSyncOutcome(RuleSync::Outcome synced);
+    void follow(const LocalMutationResult& edit);
+    ScopedTask watchSyncOutcome(Task<OperationOutcome> synced);
     void tellFailure(const char* what, const std::exception_ptr& failure, const UiText& message);
 
     RuleScreenServices m_services;

@@ -261,7 +261,7 @@ ScopedTask RuleSubAddDialog::preview() {
         showPreview();
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
-        if (isUnknownAction(failure)) {
+        if (isUnknownActionError(failure)) {
             m_services.log(
                 QStringLiteral("[RuleSubAddDialog] preview action unavailable; using legacy one-shot "
                                "URL import"));

@@ -77,7 +77,8 @@ RuleSubDetail::RuleSubDetail(RuleScreenServices services, QString subscriptionId
 }
 
 void RuleSubDetail::refresh() {
-    const std::optional<RuleSubscription> subscription = m_services.rules.find(m_subscriptionId);
+    const std::optional<RuleSubscription> subscription =
+        m_services.rules.findRuleSubscription(m_subscriptionId);
     if (m_isBusy || (m_content && subscription == m_subscription))
         return;
     m_subscription = subscription;
@@ -241,7 +242,7 @@ ScopedTask RuleSubDetail::refreshSource(AppButton* button) {
     const AtWork refreshing(button, QStringLiteral("刷新中…"), button->text());
     m_isBusy = true;
     try {
-        const QSet<QString> updated = co_await m_services.rules.refreshSources({m_subscriptionId});
+        const QSet<QString> updated = co_await m_services.rules.refreshSelected({m_subscriptionId});
         tellRefreshed(this, updated.contains(m_subscriptionId));
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
@@ -308,7 +309,7 @@ ScopedTask RuleSubDetail::remove() {
                                            .cancelLabel = QStringLiteral("取消"),
                                            .isDestructive = true}))
         co_return;
-    const std::optional<RuleSubscription> present = m_services.rules.find(m_subscriptionId);
+    const std::optional<RuleSubscription> present = m_services.rules.findRuleSubscription(m_subscriptionId);
     if (!present || !present->isDeletable())
         co_return;
     m_isBusy = true; // it stays in sight until it is gone for good

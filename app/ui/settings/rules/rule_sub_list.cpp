@@ -151,7 +151,7 @@ void RuleSubList::reloadList() {
     m_rows->setCount(m_shown.subscriptions.size());
 }
 
-void RuleSubList::showQuota(const std::optional<RuleQuota>& quota) {
+void RuleSubList::showQuota(const std::optional<RuleQuotaStats>& quota) {
     m_quota->setVisible(quota.has_value());
     if (!quota)
         return;
@@ -203,7 +203,7 @@ ScopedTask RuleSubList::loadInitial() {
 ScopedTask RuleSubList::refresh() {
     const Busy busy(m_refresh);
     try {
-        const QSet<QString> updated = co_await m_services.rules.refreshSources({});
+        const QSet<QString> updated = co_await m_services.rules.refreshSelected({});
         m_error->hide();
         reloadList();
         tellRefreshed(this, !updated.isEmpty());
@@ -243,15 +243,15 @@ ScopedTask RuleSubList::importFile() {
         const std::optional<QString> name = co_await askImportName(this, *file);
         if (!name)
             co_return;
-        const RuleSubscriptions::Import imported =
-            co_await m_services.rules.importFile(*name, file->defaultAction, file->rules.entries);
+        const RuleFileImportResult imported =
+            co_await m_services.rules.importRuleFile(*name, file->defaultAction, file->rules.entries);
         QString text = QStringLiteral("已在本机启用 %1 条规则，正在同步云端").arg(imported.enabledCount);
         if (imported.localOnlyCount > 0)
             text += QStringLiteral("；其中 %1 条仅本机生效、不会同步到云端").arg(imported.localOnlyCount);
         if (const qsizetype skipped = file->rules.entries.size() - imported.enabledCount; skipped > 0)
             text += QStringLiteral("；跳过 %1 条本机不支持的规则").arg(skipped);
         showAppSnackBar(this, text, SnackBarKind::success);
-        showSyncOutcome(imported.synced);
+        showSyncOutcome(imported.syncDone);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         tellFailure("file import", failure, u"rule-file-import",
@@ -259,7 +259,7 @@ ScopedTask RuleSubList::importFile() {
     }
 }
 
-ScopedTask RuleSubList::showSyncOutcome(RuleSync::Outcome synced) {
+ScopedTask RuleSubList::showSyncOutcome(Task<OperationOutcome> synced) {
     const bool isSynced = (co_await synced).has_value();
     showAppSnackBar(this,
                     isSynced
@@ -281,7 +281,7 @@ ScopedTask RuleSubList::toggle(QString id, bool isOn) {
 }
 
 ScopedTask RuleSubList::remove(QString id) {
-    const std::optional<RuleSubscription> subscription = m_services.rules.find(id);
+    const std::optional<RuleSubscription> subscription = m_services.rules.findRuleSubscription(id);
     if (!subscription || !subscription->isDeletable())
         co_return;
     const QString name = subscription->name.isEmpty() ? QStringLiteral("(未命名)") : subscription->name;

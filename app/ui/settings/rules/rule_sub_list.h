@@ -30,12 +30,12 @@ Q_SIGNALS:
 
 private:
     void reloadList();
-    void showQuota(const std::optional<RuleQuota>& quota);
+    void showQuota(const std::optional<RuleQuotaStats>& quota);
     ScopedTask loadInitial();
     ScopedTask refresh();
     ScopedTask add();
     ScopedTask importFile();
-    ScopedTask showSyncOutcome(RuleSync::Outcome synced);
+    ScopedTask showSyncOutcome(Task<OperationOutcome> synced);
     ScopedTask toggle(QString id, bool isOn);
     ScopedTask remove(QString id);
     ScopedTask copyDefaultGroup(QString groupId);

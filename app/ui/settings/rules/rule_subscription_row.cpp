@@ -29,7 +29,7 @@ QString factsText(const RuleSubscription& subscription) {
     if (count != subscription.entryCount)
         text += QStringLiteral("(云端 %1 条)").arg(formatCompactCount(subscription.entryCount));
     return text + QStringLiteral(" · ") +
-           formatPreviewBytes(subscription.localSize.value_or(subscription.size));
+           formatPreviewBytes(subscription.localEntriesSize.value_or(subscription.size));
 }
 
 } // namespace

@@ -1,12 +1,12 @@
-#include "support/support_message.h"
+#include "support/support_chat_message.h"
 
 namespace vossik {
 
-SupportMessage SupportMessage::fromJson(const Json& object) {
+SupportChatMessage SupportChatMessage::fromJson(const Json& object) {
     const auto text = [&object](const char* name, QString otherwise = {}) {
         return textOf(member(object, name)).value_or(std::move(otherwise));
     };
-    const SupportMessage usual;
+    const SupportChatMessage usual;
     return {.number = asInt(member(object, "seq")).value_or(0),
             .role = text("role", usual.role),
             .contentType = text("content_type", usual.contentType),
@@ -14,7 +14,7 @@ SupportMessage SupportMessage::fromJson(const Json& object) {
             .createdAt = text("created_at")};
 }
 
-Json SupportMessage::toJson() const {
+Json SupportChatMessage::toJson() const {
     return {{"seq", number},
             {"role", role},
             {"content_type", contentType},
@@ -22,12 +22,12 @@ Json SupportMessage::toJson() const {
             {"created_at", createdAt}};
 }
 
-QList<SupportMessage> supportMessagesIn(const Json* list) {
-    QList<SupportMessage> messages;
+QList<SupportChatMessage> supportMessagesIn(const Json* list) {
+    QList<SupportChatMessage> messages;
     if (list && list->is_array())
         for (const Json& message : *list)
             if (message.is_object())
-                messages += SupportMessage::fromJson(message);
+                messages += SupportChatMessage::fromJson(message);
     return messages;
 }
 

@@ -11,13 +11,13 @@ class QGraphicsOpacityEffect;
 
 namespace vossik {
 
-class QrLoginPanel : public HoverLiftCard {
+class DesktopQrPanel : public HoverLiftCard {
     Q_OBJECT
 
 public:
     // Asks for a first code at once. A login that is not finished when the panel goes is taken back.
-    explicit QrLoginPanel(QrLogin& login, QWidget* parent = nullptr);
-    ~QrLoginPanel() override;
+    explicit DesktopQrPanel(QrLogin& login, QWidget* parent = nullptr);
+    ~DesktopQrPanel() override;
 
 Q_SIGNALS:
     void backRequested();

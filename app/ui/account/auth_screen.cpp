@@ -1,14 +1,14 @@
-#include "ui/account/sign_in_screen.h"
+#include "ui/account/auth_screen.h"
 
 #include "base/text.h"
-#include "ui/account/qr_login_panel.h"
+#include "ui/account/desktop_qr_panel.h"
 #include "ui/account/sign_in_form.h"
 
 #include <QVBoxLayout>
 
 namespace vossik {
 
-SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
+AuthScreen::AuthScreen(SignInServices services, QWidget* parent)
     : PageColumn(parent)
     , m_services(services)
     , m_above(new QSpacerItem(0, 0))
@@ -23,30 +23,30 @@ SignInScreen::SignInScreen(SignInServices services, QWidget* parent)
     content().insertItem(0, m_above);
     add(m_name);
     add(m_form);
-    connect(m_form, &SignInForm::signedIn, this, &SignInScreen::signedIn);
-    connect(m_form, &SignInForm::qrLoginRequested, this, &SignInScreen::showQrLogin);
+    connect(m_form, &SignInForm::signedIn, this, &AuthScreen::signedIn);
+    connect(m_form, &SignInForm::qrLoginRequested, this, &AuthScreen::showQrLogin);
 }
 
 // Above the middle, and where it stands it stays: a message that makes it taller has room below.
-void SignInScreen::resizeEvent(QResizeEvent* event) {
+void AuthScreen::resizeEvent(QResizeEvent* event) {
     constexpr int usualHeight = 560;
     m_above->changeSize(0, std::max(0, (height() - usualHeight) / 3));
     PageColumn::resizeEvent(event);
 }
 
-void SignInScreen::showName() {
+void AuthScreen::showName() {
     const auto& profile = m_services.airport.current();
     const QString name = profile ? trimmed(profile->branding.appName) : QString();
     m_name->setText(name.isEmpty() ? QStringLiteral("vossik") : name);
 }
 
-void SignInScreen::showQrLogin() {
-    auto* panel = new QrLoginPanel(m_services.qrLogin);
+void AuthScreen::showQrLogin() {
+    auto* panel = new DesktopQrPanel(m_services.qrLogin);
     m_form->hide();
     add(panel);
     panel->setFocus();
-    connect(panel, &QrLoginPanel::signedIn, this, &SignInScreen::signedIn);
-    connect(panel, &QrLoginPanel::backRequested, this, [this, panel] {
+    connect(panel, &DesktopQrPanel::signedIn, this, &AuthScreen::signedIn);
+    connect(panel, &DesktopQrPanel::backRequested, this, [this, panel] {
         panel->hide();
         panel->deleteLater();
         m_form->show();

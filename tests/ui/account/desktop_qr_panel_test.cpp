@@ -1,4 +1,4 @@
-#include "ui/account/qr_login_panel.h"
+#include "ui/account/desktop_qr_panel.h"
 
 #include "l10n/localization.h"
 #include "tests/support/async.h"
@@ -22,11 +22,11 @@ public:
 
 } // namespace
 
-TEST(QrLoginPanel, SaysWhatBecomesOfTheCode) {
+TEST(DesktopQrPanel, SaysWhatBecomesOfTheCode) {
     QWidget window;
     showInLocale(window, {QStringLiteral("en"), {}});
     FakeQrLogin login;
-    auto* panel = new QrLoginPanel(login, &window);
+    auto* panel = new DesktopQrPanel(login, &window);
     window.show();
     auto* refresh = panel->findChild<QPushButton*>(QStringLiteral("auth_qr_refresh_button"));
     const QString content = QStringLiteral("code");

@@ -1,4 +1,4 @@
-#include "ui/account/qr_login_panel.h"
+#include "ui/account/desktop_qr_panel.h"
 
 #include "ui/common/error_display.h"
 
@@ -11,7 +11,7 @@ namespace vossik {
 constexpr int boxSize = 220;
 constexpr int codeSize = 212;
 
-QrLoginPanel::QrLoginPanel(QrLogin& login, QWidget* parent)
+DesktopQrPanel::DesktopQrPanel(QrLogin& login, QWidget* parent)
     : HoverLiftCard(18, parent)
     , m_login(login)
     , m_refresh(new AppButton(Icon::refresh, &AppLocalizations::refreshQrCode))
@@ -72,18 +72,18 @@ QrLoginPanel::QrLoginPanel(QrLogin& login, QWidget* parent)
     column->addWidget(prompt);
     column->addWidget(section);
 
-    connect(back, &QPushButton::clicked, this, &QrLoginPanel::backRequested);
+    connect(back, &QPushButton::clicked, this, &DesktopQrPanel::backRequested);
     connect(m_refresh, &QPushButton::clicked, this, [this] { m_login.generate(); });
     showState(m_login.state());
     m_login.begin([this] { Q_EMIT signedIn(); });
 }
 
-QrLoginPanel::~QrLoginPanel() {
+DesktopQrPanel::~DesktopQrPanel() {
     m_change = {};
     m_login.cancel();
 }
 
-void QrLoginPanel::showState(const QrLoginState& state) {
+void DesktopQrPanel::showState(const QrLoginState& state) {
     const bool hasCode = !state.content.isEmpty();
     m_refresh->setEnabled(!state.isGenerating && !state.isConfirming);
     m_ring->setVisible(state.isGenerating);
@@ -99,7 +99,7 @@ void QrLoginPanel::showState(const QrLoginState& state) {
     showProblem(state);
 }
 
-void QrLoginPanel::showProblem(const QrLoginState& state) {
+void DesktopQrPanel::showProblem(const QrLoginState& state) {
     if (state.failure) {
         // A poll that fails again for the same reason is told once.
         const QString failure = errorText(state.failure);
@@ -130,7 +130,7 @@ void QrLoginPanel::showProblem(const QrLoginState& state) {
     }
 }
 
-QString QrLoginPanel::failureMessage(const QrLoginState& state) const {
+QString DesktopQrPanel::failureMessage(const QrLoginState& state) const {
     constexpr QStringView scenario = u"desktop-qr-login";
     try {
         std::rethrow_exception(state.failure);

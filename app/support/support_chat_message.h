@@ -5,7 +5,7 @@
 
 namespace vossik {
 
-struct SupportMessage {
+struct SupportChatMessage {
     std::int64_t number = 0; // within its conversation; 0 for one that the service does not have
     QString role = QStringLiteral("system"); // or "user", "agent", "ai"
     QString contentType = QStringLiteral("text");
@@ -15,16 +15,16 @@ struct SupportMessage {
     QString occasion;
     QByteArray picture;
 
-    static SupportMessage fromJson(const Json& object);
+    static SupportChatMessage fromJson(const Json& object);
     Json toJson() const;
 
     bool isOwn() const { return role == u"user"; }
     bool isPicture() const { return contentType == u"image"; }
     bool hasFailed() const { return !occasion.isEmpty(); }
-    bool operator==(const SupportMessage&) const = default;
+    bool operator==(const SupportChatMessage&) const = default;
 };
 
 // What a list holds, leaving out what is no message.
-QList<SupportMessage> supportMessagesIn(const Json* list);
+QList<SupportChatMessage> supportMessagesIn(const Json* list);
 
 } // namespace vossik

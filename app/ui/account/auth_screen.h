@@ -25,11 +25,11 @@ struct SignInServices {
 
 class SignInForm;
 
-class SignInScreen : public PageColumn {
+class AuthScreen : public PageColumn {
     Q_OBJECT
 
 public:
-    explicit SignInScreen(SignInServices services, QWidget* parent = nullptr);
+    explicit AuthScreen(SignInServices services, QWidget* parent = nullptr);
 
 Q_SIGNALS:
     // Once, when the session is open. The screen may be deleted then.

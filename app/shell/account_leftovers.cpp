@@ -1,0 +1,22 @@
+#include "shell/account_leftovers.h"
+
+#include "shell/client_services.h"
+
+namespace vossik {
+
+static const QString dataIsLeft = QStringLiteral("account_data_left");
+
+Task<> beginLeavingAccount(ClientServices* services) {
+    co_await services->storage.preferences.write(dataIsLeft, true);
+}
+
+bool isAccountDataLeft(const ClientServices& services) {
+    return services.storage.preferences.contains(dataIsLeft);
+}
+
+Task<> clearAccountData(ClientServices* services) {
+    co_await services->storage.accountBound.leaveAccount();
+    co_await services->storage.preferences.remove(dataIsLeft);
+}
+
+} // namespace vossik

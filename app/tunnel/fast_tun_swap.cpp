@@ -9,7 +9,7 @@ namespace vossik {
 namespace {
 
 // What must hold for a swap that nobody notices.
-bool preservesConnections(const std::optional<Json>& capabilities) {
+bool supportsRulePreservingSwap(const std::optional<Json>& capabilities) {
     const Json* swap = capabilities ? member(*capabilities, "rule_preserving_outbound_swap") : nullptr;
     return swap && intOf(member(*swap, "schema_version")) == 1 &&
            boolOf(member(*swap, "preserves_routing")).value_or(false) &&
@@ -39,7 +39,8 @@ bool FastTunSwap::coreCanSwap() {
     if (keepsJournal && keepsJournal() == 1 &&
         !(m_services.recovery.isConnectGateArmed() && isTransactionalEgressSwitchSupported(capabilities)))
         return false;
-    return preservesConnections(capabilities) && !tunFailureText(m_services.capabilities.runtimeStatus());
+    return supportsRulePreservingSwap(capabilities) &&
+           !tunFailureText(m_services.capabilities.runtimeStatus());
 }
 
 bool FastTunSwap::isPossible() {

@@ -49,7 +49,7 @@ std::optional<QByteArray> DurableFile::readBounded(std::int64_t limit) const {
 void DurableFile::replaceContents(QByteArrayView content, std::int64_t limit, const QString& mismatch) const {
     const QString fresh = temporarySibling("tmp");
     const auto end = qScopeGuard([this, &fresh] { m_folder.remove(fresh); }); // when it was not installed
-    m_folder.create(fresh).write(content);
+    m_folder.create(fresh).writeNewVerified(content);
     rename(fresh, m_name, readBounded(limit).has_value(), "durable egress intent rename failed");
     if (readBounded(limit) != content)
         throw StateError(mismatch);

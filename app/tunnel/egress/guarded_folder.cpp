@@ -53,7 +53,7 @@ QByteArray OpenFile::read(std::int64_t limit) const {
     return readBytes(count);
 }
 
-void OpenFile::write(QByteArrayView content) const {
+void OpenFile::writeNewVerified(QByteArrayView content) const {
     for (std::int64_t done = 0; done < content.size();) {
         const std::int64_t written = writeSome(content.data() + done, content.size() - done);
         if (written == 0)

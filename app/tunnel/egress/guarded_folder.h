@@ -38,7 +38,7 @@ public:
     // All of it. Less than a byte, or more than the limit, is a FormatError.
     QByteArray read(std::int64_t limit) const;
     // Into a new file. Returns when the disk has it and it reads the same.
-    void write(QByteArrayView content) const;
+    void writeNewVerified(QByteArrayView content) const;
     // False while it is locked elsewhere, also by another worker. The lock lasts as long as this object.
     bool tryToLock() const;
 

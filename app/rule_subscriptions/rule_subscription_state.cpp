@@ -1,12 +1,14 @@
 #include "rule_subscriptions/rule_subscription_state.h"
 
-#include "foundation/failures.h"
-
 #include <algorithm>
 
 namespace vossik {
 
 // --- RuleScope ---
+
+RuleScopeChanged::RuleScopeChanged()
+    : RequestScopeChanged(
+          QStringLiteral("Rule subscription operation discarded because its account or airport changed.")) {}
 
 RuleScope::RuleScope(const std::uint64_t& resets, QString accountId, const SessionGeneration& session,
                      const AirportConfig& airport)
@@ -23,12 +25,12 @@ bool RuleScope::operator==(const RuleScope& other) const {
 
 void RuleScope::ensureCurrent() const {
     if (!isCurrent())
-        throw RequestScopeChanged();
+        throw RuleScopeChanged();
 }
 
 void RuleScope::ensureSameAccount() const {
     if (*m_currentResets != m_resets || m_session->current() != m_request.sessionGeneration())
-        throw RequestScopeChanged();
+        throw RuleScopeChanged();
 }
 
 // --- AirportRules ---

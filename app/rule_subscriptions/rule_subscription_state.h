@@ -3,6 +3,7 @@
 
 #include "base/async/flow.h"
 #include "base/async/notifier.h"
+#include "foundation/failures.h"
 #include "identity/request_scope.h"
 #include "routing_rules/routing_rules_pack.h"
 #include "rule_subscriptions/pending_rule_changes.h"
@@ -12,6 +13,12 @@
 #include <map>
 
 namespace vossik {
+
+class RuleScopeChanged : public RequestScopeChanged {
+public:
+    RuleScopeChanged();
+    QString typeName() const override { return QStringLiteral("RuleScopeChanged"); }
+};
 
 // For whom something is done. All of it is out of date once another account or airport is there.
 class RuleScope {
@@ -26,7 +33,7 @@ public:
     bool operator==(const RuleScope& other) const;
 
     bool isCurrent() const { return *m_currentResets == m_resets && m_request.isCurrent(); }
-    // Fails with a RequestScopeChanged.
+    // Fails with a RuleScopeChanged.
     void ensureCurrent() const;
     // The same for the account alone: what the user did may be written although he is at another airport now.
     void ensureSameAccount() const;

@@ -28,7 +28,7 @@ public:
     QString typeName() const override { return QStringLiteral("RuleOrderNotSaved"); }
 };
 
-// Fails with a RequestScopeChanged when account or airport change meanwhile, which is no failure. Failures of
+// Fails with a RuleScopeChanged when account or airport change meanwhile, which is no failure. Failures of
 // the service reach the caller, and the list is then as before.
 class RuleSubscriptions final : public AccountBound {
 public:

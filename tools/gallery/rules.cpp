@@ -180,7 +180,7 @@ public:
 private:
     ScopedTask open(QString id, Make make) {
         co_await m_rules.subscriptions().refresh();
-        layout()->addWidget(make(m_rules, m_rules.subscriptions().find(id).value()));
+        layout()->addWidget(make(m_rules, m_rules.subscriptions().findRuleSubscription(id).value()));
     }
 
     Rules& m_rules;

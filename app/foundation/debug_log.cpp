@@ -123,6 +123,11 @@ void DebugLog::closeSession() {
     m_isEnabled.set(false);
 }
 
+void DebugLog::closeTwoFactorSession() {
+    if (m_session && m_session->type == DebugLogSessionType::airportTwoFactor)
+        closeSession();
+}
+
 void DebugLog::forgetSession() {
     m_expiryTimer.cancel();
     m_isOpen = false;

@@ -39,8 +39,9 @@ public:
     void openTwoFactorSession(std::optional<std::chrono::system_clock::time_point> expiry, QString token,
                               std::chrono::milliseconds duration, const std::function<bool()>& confirm);
     void openLocalSession(std::chrono::milliseconds duration);
-    // Also for another account or airport, which must not see what was logged of this one.
     void closeSession();
+    // For another account or airport: what the former one granted ends.
+    void closeTwoFactorSession();
 
     const std::optional<Session>& session() const { return m_session; }
     // Grows whenever a session opens or ends, so that late results can tell whose they are.

@@ -70,11 +70,14 @@ TEST_F(DebugLogTest, OpensOnlyWhatIsStillGranted) {
     log.openTwoFactorSession({}, token, 1h, [] { return false; });
     log.openTwoFactorSession({}, token, 1h, []() -> bool { throw StateError(QString()); });
     EXPECT_THROW(log.openTwoFactorSession(clock.now(), token, 1h, yes), StateError);
+    log.closeTwoFactorSession();
     ASSERT_TRUE(log.session());
     EXPECT_TRUE(log.session()->file.endsWith(u"debug.local.log.enc"));
     log.openTwoFactorSession({}, token, 1h, yes);
     EXPECT_EQ(log.session()->file, file);
     EXPECT_EQ(log.sessionCounter(), 3);
+    log.closeTwoFactorSession();
+    EXPECT_FALSE(log.session());
 }
 
 TEST_F(DebugLogTest, EmptiesAFileThatIsTooLong) {

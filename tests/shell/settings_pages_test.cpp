@@ -109,20 +109,6 @@ TEST_F(SettingsPagesTest, ShowTheLogToWhomTheServiceLetsSeeIt) {
     EXPECT_FALSE(readFile(log).contains("a line to read"));
     EXPECT_TRUE(root().findChild<QPlainTextEdit*>()->toPlainText().contains(u"a line to read"));
     EXPECT_FALSE(root().findChild<QWidget*>(QStringLiteral("tools_crash_tests"))) << "with a core for users";
-
-    // Who has no code at hand sees what his own client logs from now on.
-    press("tools_debug_banner_disable");
-    tap("tools_title", 5);
-    tap("tools_subtitle", 3);
-    press("debug_access_local");
-    client->services.log(QStringLiteral("[Test] a later line"));
-    clock.advance(5s);
-    client->finishRequests();
-    const QString shown = root().findChild<QPlainTextEdit*>()->toPlainText();
-    EXPECT_TRUE(shown.contains(u"a later line"));
-    EXPECT_FALSE(shown.contains(u"a line to read"));
-    EXPECT_TRUE(root().findChild<QWidget*>(QStringLiteral("tools_local_debug_banner"))->isVisibleTo(&root()));
-
     const Task<bool> leaving = client->startup->gate().logout();
     passTimeUntil([&leaving] { return leaving.isFinished(); });
     EXPECT_FALSE(client->services.storage.debugLog.isEnabled().value()) << "it outlives the account";

@@ -122,13 +122,9 @@ QWidget* chainProxy(QWidget* window) {
     return after({QStringLiteral("settings_chain_proxy"), QStringLiteral("chain_proxy_refresh?")})(window);
 }
 
-QWidget* debuggedTools(QWidget* window, bool isLocal) {
+QWidget* debuggedTools(QWidget* window) {
     auto* demo = new Demo;
-    if (isLocal)
-        demo->log.openLocalSession(std::chrono::hours(1));
-    else
-        demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1),
-                                       [] { return true; });
+    demo->log.openTwoFactorSession({}, QStringLiteral("token"), std::chrono::hours(1), [] { return true; });
     demo->log.logLine(QStringLiteral("[OrmicCore] connected"));
     return demo->toolsPage(window);
 }
@@ -180,8 +176,7 @@ QList<Sheet> settingsPageSheets() {
             {key("settings-chain"), chainProxy, 900},
             {key("tools"), [](QWidget* window) { return demo().toolsPage(window); }, 1700},
             {key("tools-debug-access"), debugAccess},
-            {key("tools-debug"), [](QWidget* window) { return debuggedTools(window, false); }, 2500},
-            {key("tools-debug-local"), [](QWidget* window) { return debuggedTools(window, true); }, 2500},
+            {key("tools-debug"), debuggedTools, 2500},
             {key("bundle-status"), policies, 1100}};
 }
 

@@ -39,7 +39,7 @@ private:
 
 public:
     AccountSession session{m_road.session, m_road.api, m_storage.preferences, m_clock,
-                           [this] { m_storage.debugLog.closeSession(); }};
+                           [this] { m_storage.debugLog.closeTwoFactorSession(); }};
     IdentityActions identityActions{m_road.identity,
                                     m_road.identityStorage,
                                     m_road.encryptedHttp,

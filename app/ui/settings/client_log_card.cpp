@@ -12,12 +12,6 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
-static const UiText encryptedTitle(u"客户端日志（加密）", u"Client Logs (Encrypted)");
-
-QString expiryText(const DebugLog::Session& session) {
-    return utcDateTime(session.expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss"));
-}
-
 ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& journal, Clock& clock,
                              QWidget* parent)
     : Panel(parent)
@@ -27,10 +21,9 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     , m_clock(clock)
     , m_copy(new AppButton(Icon::copy, [](const AppLocalizations&) { return copyLabel(); }))
     , m_refresh(new AppButton(ButtonKind::outlined, {u"刷新日志", u"Refresh Logs"}))
-    , m_title(new TextLabel(appTextTheme::titleSmall))
     , m_file(new TextLabel(appTextTheme::bodySmall))
     , m_clear(new AppButton(ButtonKind::text, {u"清空", u"Clear"}))
-    , m_lines(new LogBox(encryptedTitle)) {
+    , m_lines(new LogBox({u"客户端日志（加密）", u"Client Logs (Encrypted)"})) {
     setObjectName(QStringLiteral("tools_client_logs"));
     m_refresh->setObjectName(QStringLiteral("tools_refresh_logs"));
     m_copy->setIcon(Icon::copy, 18);
@@ -40,7 +33,8 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
 
     auto* header = new QHBoxLayout;
     header->setSpacing(8);
-    header->addWidget(m_title, 1);
+    header->addWidget(
+        new TextLabel(appTextTheme::titleSmall, {u"客户端日志（加密）", u"Client Logs (Encrypted)"}), 1);
     header->addWidget(m_copy);
     header->addWidget(m_refresh);
     auto* fileRow = new QHBoxLayout;
@@ -70,10 +64,6 @@ ClientLogCard::ClientLogCard(DebugAccess& access, DebugLog& log, ErrorJournal& j
     showText(m_view->text().value());
 }
 
-bool ClientLogCard::isLocal() const {
-    return m_log.session() && m_log.session()->type == DebugLogSessionType::localDiagnostic;
-}
-
 QString ClientLogCard::currentLogFilePath() const {
     const auto& session = m_log.session();
     return session && QFileInfo::exists(session->file) ? QDir::toNativeSeparators(session->file) : QString();
@@ -88,28 +78,24 @@ QString ClientLogCard::debugLogStatusText() const {
                    u"succeed.")
             .in(this);
     const QString file = currentLogFilePath();
-    const QString mode = isLocal() ? QStringLiteral("local diagnostic (plaintext in app; encrypted at rest)")
-                         : m_access.hasServiceLog()
-                             ? QStringLiteral("app logs + runtime core bridge + remote debug tail")
-                             : QStringLiteral("app logs + runtime core bridge");
-    return QStringLiteral("Log file: %1\nMode: %2\nEncrypted: AES-GCM per record\nExpires: %3")
-        .arg(file.isEmpty() ? QStringLiteral("(pending)") : file, mode, expiryText(*session));
+    return QStringLiteral(
+               "Log file: %1\nMode: app logs + runtime core bridge%2\nEncrypted: AES-GCM per record\n"
+               "Expires: %3")
+        .arg(file.isEmpty() ? QStringLiteral("(pending)") : file,
+             m_access.hasServiceLog() ? QStringLiteral(" + remote debug tail") : QString(),
+             utcDateTime(session->expiry).toLocalTime().toString(QStringLiteral("yyyy-MM-dd HH:mm:ss")));
 }
 
 void ClientLogCard::showText(const QString& text) {
-    m_title->setText(isLocal() ? UiText(u"客户端日志（本地排障）", u"Client Logs (Local Diagnostic)")
-                               : encryptedTitle);
     const QString file = currentLogFilePath();
     m_clear->setEnabled(!file.isEmpty());
     if (!file.isEmpty())
         m_file->setText([file](const AppLocalizations& strings) {
             return UiText(u"当前文件：", u"Current file: ").in(strings) + file;
         });
-    else if (m_access.hasServiceLog())
+    else
         m_file->setText({u"当前没有本地日志文件,下面优先显示远端 tail 内容",
                          u"No local log file — showing remote tail below"});
-    else
-        m_file->setText({u"当前没有本地日志文件", u"No local log file yet."});
     if (text == m_lines->toPlainText())
         return;
     // Whoever reads older lines goes on reading them.

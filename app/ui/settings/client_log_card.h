@@ -1,4 +1,4 @@
-// The client's encrypted log and its last errors, for as long as the log is on.
+// The client's encrypted log and its last errors, for as long as the service lets the user see them.
 #pragma once
 
 #include "base/async/scoped_task.h"
@@ -22,7 +22,6 @@ public:
     TaskScope& taskScope() { return m_scope; }
 
 private:
-    bool isLocal() const;
     // How logging stands, while there are no lines to show.
     QString debugLogStatusText() const;
     // Empty until there is something in it.
@@ -40,7 +39,6 @@ private:
     Clock& m_clock;
     AppButton* m_copy;
     AppButton* m_refresh;
-    TextLabel* m_title;
     TextLabel* m_file;
     AppButton* m_clear;
     LogBox* m_lines;
@@ -53,8 +51,5 @@ private:
     Subscription m_textChange;
     TaskScope m_scope;
 };
-
-// When the log ends by itself.
-QString expiryText(const DebugLog::Session& session);
 
 } // namespace vossik

@@ -29,8 +29,7 @@ UiText debugErrorText(const std::exception_ptr& failure) {
     return text.isEmpty() ? UiText(u"2FA 验证失败", u"2FA verification failed.") : UiText(text);
 }
 
-DebugAccessDialog::DebugAccessDialog(Verify verify, const std::function<void()>& logLocally,
-                                     std::function<void(Result)> close, QWidget* parent)
+DebugAccessDialog::DebugAccessDialog(Verify verify, std::function<void(Result)> close, QWidget* parent)
     : DialogSurface(parent)
     , m_verifyCode(std::move(verify))
     , m_close(std::move(close))
@@ -38,7 +37,6 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, const std::function<void()>&
     , m_cancel(new DialogButton(&AppLocalizations::cancel))
     , m_verify(new DialogButton({u"验证", u"Verify"}, true)) {
     setObjectName(QStringLiteral("debug_access_dialog"));
-    setPreferredWidth(520);
     m_code->setObjectName(QStringLiteral("debug_access_code"));
     m_code->editor().setInputMethodHints(Qt::ImhDigitsOnly);
     m_code->setInputAction(FormTextField::InputAction::done);
@@ -53,9 +51,7 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, const std::function<void()>&
     column.addWidget(new TextLabel(appTextTheme::dialogTitle, {u"验证调试权限", u"Verify debug access"}));
     column.addWidget(about);
     column.addWidget(m_code);
-    auto* local = new DialogButton({u"本地排障", u"Local diagnostic"});
-    local->setObjectName(QStringLiteral("debug_access_local"));
-    setButtons({local, m_cancel, m_verify});
+    setButtons({m_cancel, m_verify});
     connect(&m_code->editor(), &QLineEdit::textEdited, this, [this](const QString& text) {
         // A code that is pasted may come as "123 456".
         const QString digits = withLatinDigits(text).removeIf([](QChar c) { return !c.isDigit(); }).left(6);
@@ -65,10 +61,6 @@ DebugAccessDialog::DebugAccessDialog(Verify verify, const std::function<void()>&
     connect(m_code, &FormTextField::submitted, this, &DebugAccessDialog::submit);
     connect(m_verify, &QPushButton::clicked, this, &DebugAccessDialog::submit);
     connect(m_cancel, &QPushButton::clicked, this, [this] { m_close(std::nullopt); });
-    connect(local, &QPushButton::clicked, this, [this, logLocally] {
-        logLocally();
-        m_close(std::nullopt);
-    });
 }
 
 ScopedTask DebugAccessDialog::submit() {

@@ -1,5 +1,4 @@
-// Asks for the code with which the service lets the user see the client's log. Who has none can do without
-// the service's part of it.
+// Asks for the code with which the service lets the user see the client's log.
 #pragma once
 
 #include "base/async/scoped_task.h"
@@ -16,9 +15,7 @@ public:
     using Result = std::optional<DebugAccessGrant>;
     using Verify = std::function<Task<Result>(QString code)>;
 
-    // `logLocally` turns the log on without a code.
-    DebugAccessDialog(Verify verify, const std::function<void()>& logLocally,
-                      std::function<void(Result)> close, QWidget* parent = nullptr);
+    DebugAccessDialog(Verify verify, std::function<void(Result)> close, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 

@@ -9,8 +9,6 @@
 
 namespace vossik {
 
-using namespace std::chrono_literals;
-
 constexpr int titlePressesToDebug = 5, subtitlePressesToDebug = 3;
 
 ToolsHeader::ToolsHeader(QWidget* parent)
@@ -84,31 +82,25 @@ ToolsPage::ToolsPage(Services services, QWidget* parent)
     , m_services(std::move(services))
     , m_speedTest(m_services.speedTest)
     , m_header(new ToolsHeader)
+    , m_debugBanner(new Banner(
+          &AppPalette::warning, Icon::bug,
+          {u"日志从当前时刻开始加密记录,最多保留 1 小时。到期或手动关闭后,会立即丢弃会话密钥并停止写入。",
+           u"Encrypted logging stays active only for the current authorized debug session. On timeout or "
+           u"manual disable, the in-memory session key is destroyed immediately and logging stops."},
+          {u"调试模式已开启", u"Debug mode enabled"}))
     , m_logs(
           new ClientLogCard(m_services.access, m_services.log, m_services.journal, m_services.network.clock))
     , m_debugChange(m_services.log.isEnabled().observe([this](bool isOn) { showDebugging(isOn); })) {
+    m_debugBanner->setObjectName(QStringLiteral("tools_debug_banner"));
+    AppButton* disable = m_debugBanner->addAction({u"关闭调试", u"Disable"});
+    disable->setObjectName(QStringLiteral("tools_disable_debug"));
     add(m_header);
-    m_debugBanner = addDebugBanner(
-        "tools_debug_banner", {u"调试模式已开启", u"Debug mode enabled"},
-        {u"日志从当前时刻开始加密记录,最多保留 1 小时。到期或手动关闭后,会立即丢弃会话密钥并停止写入。",
-         u"Encrypted logging stays active only for the current authorized debug session. On timeout or "
-         u"manual disable, the in-memory session key is destroyed immediately and logging stops."});
-    m_localBanner =
-        addDebugBanner("tools_local_debug_banner", {u"本地排障模式已开启", u"Local diagnostic mode enabled"});
+    add(m_debugBanner);
     addNetworkTools();
     add(m_logs);
     connect(m_header, &ToolsHeader::debugRequested, this, &ToolsPage::openDebugAccessDialog);
-    showDebugging(m_services.log.isEnabled().value());
-}
-
-Banner* ToolsPage::addDebugBanner(const char* key, const UiText& title, const UiText& text) {
-    auto* banner = new Banner(&AppPalette::warning, Icon::bug, text, title);
-    banner->setObjectName(QString::fromLatin1(key));
-    AppButton* disable = banner->addAction({u"关闭调试", u"Disable"});
-    disable->setObjectName(QString::fromLatin1(key) + QStringLiteral("_disable"));
     connect(disable, &QPushButton::clicked, this, [this] { m_services.access.disableDebugMode(); });
-    add(banner);
-    return banner;
+    showDebugging(m_services.log.isEnabled().value());
 }
 
 ToolSectionCard* ToolsPage::addTool(const UiText& title, const UiText& runLabel, ToolSectionCard::Tool tool,
@@ -172,21 +164,10 @@ void ToolsPage::addNetworkTools() {
 
 void ToolsPage::showDebugging(bool isOn) {
     m_header->setDebugging(isOn);
-    const bool isGranted = isOn && m_services.log.session()->type == DebugLogSessionType::airportTwoFactor;
-    m_debugBanner->setVisible(isGranted);
-    m_localBanner->setVisible(isOn && !isGranted);
+    m_debugBanner->setVisible(isOn);
     m_logs->setVisible(isOn);
     delete std::exchange(m_crashTests, nullptr);
-    if (isOn && !isGranted)
-        m_localBanner->setText([expiry =
-                                    expiryText(*m_services.log.session())](const AppLocalizations& strings) {
-            return UiText(u"无需机场 token 或 2FA。日志在应用内可读,落盘仍加密;到期时间: %1。",
-                          u"No airport token or 2FA is required. Logs are readable in the app and encrypted "
-                          u"at rest; expires: %1.")
-                .in(strings)
-                .arg(expiry);
-        });
-    if (!isGranted)
+    if (!isOn)
         return;
     if (const std::vector<CrashTrigger> triggers = m_services.crashTriggers(); !triggers.empty())
         add(m_crashTests = new CrashTestCard(
@@ -199,7 +180,7 @@ ScopedTask ToolsPage::openDebugAccessDialog() {
         co_await showAppDialog<Result>(this, [this](std::function<void(Result)> close) {
             return new DebugAccessDialog(
                 [this](QString code) { return m_services.access.verifyDebugCode(std::move(code)); },
-                [this] { m_services.log.openLocalSession(1h); }, std::move(close));
+                std::move(close));
         });
     if (!answer || !*answer)
         co_return;

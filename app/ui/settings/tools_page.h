@@ -58,7 +58,6 @@ private:
     void addNetworkTools();
     ToolSectionCard* addTool(const UiText& title, const UiText& runLabel, ToolSectionCard::Tool tool,
                              QWidget* input = nullptr);
-    Banner* addDebugBanner(const char* key, const UiText& title, const UiText& text = {});
     void showDebugging(bool isOn);
     ScopedTask openDebugAccessDialog();
 
@@ -67,7 +66,6 @@ private:
     SpeedTestMode m_speedTestMode = SpeedTestMode::standard;
     ToolsHeader* m_header;
     Banner* m_debugBanner;
-    Banner* m_localBanner; // in its place when the user has needed nobody's leave
     ClientLogCard* m_logs;
     QWidget* m_crashTests = nullptr;
     Subscription m_debugChange;

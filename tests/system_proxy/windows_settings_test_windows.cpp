@@ -68,6 +68,7 @@ TEST_F(WindowsSettingsTest, TheClientSetsItsProxyAndGivesTheSettingsBack) {
                        .clock = clock,
                        .apiUrls = [] { return QStringList(); },
                        .log = note,
+                       .print = note,
                        .journal = [](const QString&, const QString&) {}});
     const auto text = [&](const char* name) {
         const auto data = settings->queryValue(key(), QLatin1StringView(name));

@@ -17,8 +17,8 @@ public:
     };
     explicit AutoConnect(Services services);
 
-    // When an account was accepted: runStartupAutoConnect() may connect once, unless
-    // cancelTicket() comes first.
+    // When an account was accepted: runStartupAutoConnect() may connect once, unless cancelTicket() comes
+    // first.
     void issueTicket() { m_isAllowed = true; }
     // When that account may connect, which its verification can delay. Never fails.
     Task<> runStartupAutoConnect();

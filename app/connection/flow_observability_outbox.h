@@ -34,7 +34,7 @@ public:
 
     // All fail with a StateError or SystemError. What is asked for one after the other happens in that order.
 
-    // Fails with a FormatError when the file is damaged.
+    // Fails with a FormatError too, when the file is damaged.
     Task<FlowOutboxState> read();
     Task<> write(FlowOutboxState state);
     // A damaged file, which then lies beside its place until clear().

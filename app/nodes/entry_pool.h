@@ -38,7 +38,7 @@ public:
 
     // The node at its best entry that works.
     Task<ServerNode> rewriteForConnect(ServerNode node);
-    // The same for a latency test, which says nothing of it in the log.
+    // The same for a latency test, which says nothing of it in the log and binds no later connect to it.
     Task<ServerNode> rewriteForProbe(ServerNode node);
     Task<bool> isEntryPoolMapped(ServerNode node);
     void reportFailure(EntryFailure failure);

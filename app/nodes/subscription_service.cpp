@@ -295,7 +295,7 @@ Task<> SubscriptionService::clearCache(Clearing what) {
     m_flight.reset();
     m_backoff.reset();
     m_unstored.reset();
-    if (!what.keepsVersion)
+    if (!what.keepVersion)
         m_version.clear();
 
     const Task<> source = m_source.forget();

@@ -62,7 +62,7 @@ public:
     }
 
     struct Clearing {
-        bool keepsVersion = false;
+        bool keepVersion = false;
         bool includeSnapshot = false; // also those for a start without network
     };
     // Ends a running fetch too. Never fails.

@@ -24,7 +24,7 @@ struct ConnectRequest {
     std::optional<std::uint64_t> ticket;
     std::optional<RouteMode> routeMode; // none: as it is
     QString traceId;                    // names the attempt in reports, and a switch for the core
-    // The client gets a lost connection back: the user has asked for nothing.
+    // Never in place: the client gets a lost connection back, and the user has asked for nothing.
     bool forceRestart = false;
 };
 

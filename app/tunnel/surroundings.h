@@ -37,7 +37,7 @@ public:
     virtual ~NodeRoutes() = default;
     // The node at the entry of its pool that works; the node itself when it has none.
     virtual Task<ServerNode> rewriteForConnect(ServerNode node) = 0;
-    virtual Task<bool> isPoolMember(ServerNode node) = 0;
+    virtual Task<bool> isEntryPoolMapped(ServerNode node) = 0;
     // The connection works at the address that it has dialled.
     virtual void noteHealthy(const ServerNode& node, const ServerNode& dialled) = 0;
     // The address of a better entry that works again, if it is time to go back to it: then

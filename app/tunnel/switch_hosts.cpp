@@ -88,7 +88,7 @@ Task<bool> SwitchHosts::entryPoolInvolved(ServerNode target) {
     const ConnectionState state = m_services.control.state();
     for (const std::optional<ServerNode>& node :
          {state.activeNode, state.effectiveNode, std::optional(target)})
-        if (node && co_await m_services.nodeRoutes.isPoolMember(*node))
+        if (node && co_await m_services.nodeRoutes.isEntryPoolMapped(*node))
             co_return true;
     co_return false;
 }

@@ -185,12 +185,13 @@ TEST_F(FlowObservabilityTest, NeverSendsTheFlowsOfAnotherAccount) {
     await(flows->runUploadCycle());
     EXPECT_EQ(calls.sent.size(), 1u);
 
-    // A core that does not forget them has nothing sent.
+    // A core that does not forget them has nothing sent, also by the next start.
     hold({{3}});
     bridge.control({{"calls",
                      {{"vlk_query_pending_flows", {{"result", {{"flows", flowsOf({3})}}}}},
                       {"vlk_acknowledge_uploaded_flows", {{"result", -1}}}}}});
     await(flows->leaveAccount());
+    restart();
     await(flows->runUploadCycle());
     EXPECT_EQ(calls.sent.size(), 1u);
 }

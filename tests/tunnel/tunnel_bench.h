@@ -105,7 +105,7 @@ public:
     std::exception_ptr chainFailure;
     std::optional<QString> kestrilConfig;
     Task<ServerNode> rewriteForConnect(ServerNode node) override { co_return node; }
-    Task<bool> isPoolMember(ServerNode) override { co_return hasPool; }
+    Task<bool> isEntryPoolMapped(ServerNode) override { co_return hasPool; }
     void noteHealthy(const ServerNode&, const ServerNode&) override {}
     Task<std::optional<QString>> failBack(ServerNode) override { co_return std::exchange(betterEntry, {}); }
     std::optional<QString> entrySelection() override { return kestrilConfig; }

@@ -75,7 +75,9 @@ public:
     Task<ServerNode> rewriteForConnect(ServerNode node) override {
         return m_entries.rewriteForConnect(std::move(node));
     }
-    Task<bool> isPoolMember(ServerNode node) override { return m_entries.isEntryPoolMapped(std::move(node)); }
+    Task<bool> isEntryPoolMapped(ServerNode node) override {
+        return m_entries.isEntryPoolMapped(std::move(node));
+    }
     void noteHealthy(const ServerNode& node, const ServerNode& dialled) override {
         m_entries.noteHealthy(node, dialled);
     }

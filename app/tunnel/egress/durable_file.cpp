@@ -30,7 +30,7 @@ OpenFile DurableFile::lock() const {
     }
 }
 
-QString DurableFile::temporarySibling(const char* ending) const {
+QString DurableFile::sibling(const char* ending) const {
     static std::atomic<std::uint64_t> counter = 0;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     return QStringLiteral("%1.%2_%3_%4.%5")
@@ -47,7 +47,7 @@ std::optional<QByteArray> DurableFile::readBounded(std::int64_t limit) const {
 }
 
 void DurableFile::replaceContents(QByteArrayView content, std::int64_t limit, const QString& mismatch) const {
-    const QString fresh = temporarySibling("tmp");
+    const QString fresh = sibling("tmp");
     const auto end = qScopeGuard([this, &fresh] { m_folder.remove(fresh); }); // when it was not installed
     m_folder.create(fresh).writeNewVerified(content);
     rename(fresh, m_name, readBounded(limit).has_value(), "durable egress intent rename failed");
@@ -69,7 +69,7 @@ void DurableFile::rename(const QString& from, const QString& to, bool replaces, 
 std::optional<QString> DurableFile::move(const char* ending) const {
     if (!m_folder.open(m_name))
         return std::nullopt;
-    const QString to = temporarySibling(ending);
+    const QString to = sibling(ending);
     rename(m_name, to, false, "durable egress intent clear failed");
     return to;
 }

@@ -21,7 +21,7 @@ public:
 
 private:
     OpenFile lock() const;
-    QString temporarySibling(const char* ending) const;
+    QString sibling(const char* ending) const;
     // Tries again while another program has the file open.
     void rename(const QString& from, const QString& to, bool replaces, const char* failure) const;
     // Gives its new name; none when there is no file.

@@ -19,7 +19,7 @@ public:
     QString typeName() const override { return QStringLiteral("HostReplayFailure"); }
 
     const QString causeName;
-    const bool intentWritten;
+    const bool intentWritten; // from then on the core may have switched
 };
 
 class TransactionalEgressCoordinator {

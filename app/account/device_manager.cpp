@@ -253,7 +253,7 @@ Task<DeviceRemovalResult> DeviceManager::removeDevice(QString deviceId) {
         co_return DeviceRemovalResult{.message = QStringLiteral("当前会话没有用户标识")};
     try {
         ServiceCalls::AcceptAnswer forgetThisOne;
-        if (deviceId == co_await this->getDeviceId())
+        if (deviceId == co_await getDeviceId())
             forgetThisOne = [this](const Json&) { return forgetRegistration(); };
         co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
                                           forgetThisOne);

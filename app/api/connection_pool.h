@@ -31,7 +31,7 @@ public:
         ~Lease();
 
         HttpConnection& connection() const;
-        void release();
+        void release(); // for reuse
 
     private:
         friend class ConnectionPool;

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Empty when there is no such program.
+// Empty when there is surely no such program.
 QString programPath(const QString& program) {
 #ifdef Q_OS_WIN
     // Windows looks for a bare name in the working folder before its own folders.

@@ -66,7 +66,7 @@ QString FlowObservability::currentAccountScope() const {
     return QString::fromLatin1(CryptoService::sha256(label + '\0' + airport + '\0' + user).toHex().first(32));
 }
 
-Task<> FlowObservability::runUploadCycle() {
+Task<bool> FlowObservability::runUploadCycle() {
     return m_run.run([this] { return run(); });
 }
 
@@ -82,21 +82,24 @@ Task<> FlowObservability::leaveAccount() {
                : m_outbox.write({.accountScope = FlowObservabilityOutbox::unscoped.toString()});
 }
 
-Task<> FlowObservability::run() {
+Task<bool> FlowObservability::run() {
     const std::uint64_t generation = m_generation;
     bool hasMore = false;
+    bool isAllSent = false;
     try {
         hasMore = co_await sendAll(generation);
+        isAllSent = !hasMore;
     } catch (const std::exception&) {
         log(QStringLiteral("upload deferred: ") + errorText(std::current_exception()));
     }
     if (generation != m_generation || currentAccountScope().isEmpty())
-        co_return;
+        co_return isAllSent;
     // Not at the same time as all other clients.
     const std::chrono::milliseconds pause =
         hasMore ? 500ms + std::chrono::milliseconds(m_services.random.below(2501))
                 : 90s + std::chrono::seconds(m_services.random.below(121));
     m_next = m_services.clock.after(pause, [this] { runUploadCycle().detach(); });
+    co_return isAllSent;
 }
 
 Task<bool> FlowObservability::sendAll(std::uint64_t generation) {

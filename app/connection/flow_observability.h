@@ -26,13 +26,14 @@ public:
     };
     explicit FlowObservability(Services services);
 
-    // Sends what there is, and from then on again and again. Never fails; callers side by side share one run.
-    Task<> runUploadCycle();
+    // Sends what there is, and from then on again and again. Gives whether the service has all of it. Never
+    // fails; callers side by side share one run.
+    Task<bool> runUploadCycle();
     // No flow of this account is ever sent for the next one.
     Task<> leaveAccount() override;
 
 private:
-    Task<> run();
+    Task<bool> run();
     // Gives whether there is more to do soon.
     Task<bool> sendAll(std::uint64_t generation);
     // False when the account has changed meanwhile, or when the core still holds flows of another one.
@@ -50,7 +51,7 @@ private:
     std::uint64_t m_generation = 0;         // of the account
     std::optional<FlowOutboxState> m_state; // as on the disk
     QStringList m_uploaded;                 // the service has them, and the core does not know it yet
-    SingleFlight<> m_run;
+    SingleFlight<bool> m_run;
     Timer m_next;
 };
 

@@ -1,6 +1,5 @@
 #include "identity/key_operations.h"
 
-#include "base/async/worker.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
 
@@ -80,7 +79,6 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
     if (expiry && *expiry <= unixSeconds(m_clock.now())) {
         // The service gives the same answer to each repeat.
         co_await clearIfSame(operation);
-        m_unusedPair = {*parseRsaPublicKeySpki(operation.publicKey), operation.privateKey};
         throw KeyAnswerOutdated();
     }
     co_await store(read(*data, operation), operation, current);
@@ -91,10 +89,7 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
 Task<PendingKeyOperation> KeyOperations::preparePendingKeyOperation(KeyOperationRequest request) {
     std::optional<PendingKeyOperation> stored = co_await pending(request.scope);
     if (!stored) {
-        std::optional<RsaKeyPair> pair = std::exchange(m_unusedPair, std::nullopt);
-        if (!pair)
-            pair = co_await onWorker([] { return generateRsaKeyPair(); });
-        const PendingKeyOperation made = PendingKeyOperation::make(request, *pair, m_clock, m_random);
+        const PendingKeyOperation made = co_await PendingKeyOperation::make(request, m_clock, m_random);
         co_await m_storage.change(IdentitySlot::pendingOperation, request.scope,
                                   [record = made.toJson()](std::optional<Json>& entry) {
                                       if (!entry)

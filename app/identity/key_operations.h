@@ -54,9 +54,6 @@ private:
     Clock& m_clock;
     RandomSource& m_random;
     CryptoService m_crypto;
-    // Of an operation that brought no key. With a wrong clock that is each one, and a pair costs much to
-    // make.
-    std::optional<RsaKeyPair> m_unusedPair;
 };
 
 // What a refresh signs: that this client had the former key and asks for this very operation.

@@ -1,5 +1,6 @@
 #include "identity/pending_key_operation.h"
 
+#include "base/async/worker.h"
 #include "base/error.h"
 #include "base/text.h"
 #include "foundation/identifiers.h"
@@ -75,9 +76,10 @@ void readRequest(const Json& entry, KeyOperationRequest& request) {
 
 } // namespace
 
-PendingKeyOperation PendingKeyOperation::make(KeyOperationRequest request, const RsaKeyPair& pair,
-                                              Clock& clock, RandomSource& random) {
+Task<PendingKeyOperation> PendingKeyOperation::make(KeyOperationRequest request, Clock& clock,
+                                                    RandomSource& random) {
     requireIdentifiers(request);
+    const RsaKeyPair pair = co_await onWorker([] { return generateRsaKeyPair(); });
     PendingKeyOperation operation;
     operation.publicKey = encodeRsaPublicKeySpki(pair.publicKey);
     operation.privateKey = pair.privateKey;
@@ -87,7 +89,7 @@ PendingKeyOperation PendingKeyOperation::make(KeyOperationRequest request, const
         throw StateError(QStringLiteral("invalid operation creation time"));
     operation.body = bodyOf(request, operation.publicKey);
     operation.request = std::move(request);
-    return operation;
+    co_return operation;
 }
 
 PendingKeyOperation PendingKeyOperation::fromJson(const Json& entry) {

@@ -28,9 +28,8 @@ struct PendingKeyOperation {
     RsaPrivateKey privateKey;
     Json body; // as first built, without what differs from one sending to the next
 
-    // Makes the operation that this request asks for.
-    static PendingKeyOperation make(KeyOperationRequest request, const RsaKeyPair& pair, Clock& clock,
-                                    RandomSource& random);
+    // Makes the operation that this request asks for, with a new key pair.
+    static Task<PendingKeyOperation> make(KeyOperationRequest request, Clock& clock, RandomSource& random);
 
     // Fails with a FormatError for anything but a whole operation.
     static PendingKeyOperation fromJson(const Json& entry);

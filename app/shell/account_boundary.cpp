@@ -96,9 +96,9 @@ Task<> AccountBoundary::signOut(std::shared_ptr<bool> isForgotten) {
 
 // The service learns of the account's last connections while it still knows the session.
 Task<> AccountBoundary::leaveReports(QString reason) {
-    const Task<bool> flows = waitAtMost(m_services.clock, m_services.tunnel.flowReports.runUploadCycle(), 2s);
+    const auto flows = waitAtMost(m_services.clock, m_services.tunnel.flowReports.runUploadCycle(), 2s);
     const QStringList untold = co_await m_services.reports.events.sendLast(2s);
-    const bool areFlowsSent = co_await flows;
+    const bool areFlowsSent = (co_await flows).value_or(false);
     co_await step([this] { return m_services.reports.events.leaveAccount(); },
                   "Connection telemetry cleanup failed: ");
     for (const QString& session : untold) {

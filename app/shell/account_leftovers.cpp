@@ -16,6 +16,10 @@ bool isAccountDataLeft(const ClientServices& services) {
 
 Task<> clearAccountData(ClientServices* services) {
     co_await services->storage.accountBound.leaveAccount();
+    co_await endLeavingAccount(services);
+}
+
+Task<> endLeavingAccount(ClientServices* services) {
     co_await services->storage.preferences.remove(dataIsLeft);
 }
 

@@ -12,5 +12,7 @@ Task<> beginLeavingAccount(ClientServices* services);
 bool isAccountDataLeft(const ClientServices& services);
 // Fails as AccountBoundList does; then something may still be left.
 Task<> clearAccountData(ClientServices* services);
+// Somebody is signed in: what is stored from now on is his, also when not all could be cleared before.
+Task<> endLeavingAccount(ClientServices* services);
 
 } // namespace vossik

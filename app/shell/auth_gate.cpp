@@ -350,6 +350,7 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
 }
 
 Task<> AuthGate::enterAccount() {
+    co_await endLeavingAccount(&m_services);
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
         co_await m_services.storage.settings.enterAccount(account);

@@ -101,7 +101,7 @@ private:
 
     Notifier<AuthGateState> m_state;
     bool m_isAuthenticated = false;
-    std::uint64_t m_checkGeneration = 0; // of the check
+    std::uint64_t m_checkGeneration = 0;
     SingleFlight<StartupAuthResult> m_authCheckInFlight;
     int m_autoRetryAttempts = 0;
     Timer m_autoRetryTimer;

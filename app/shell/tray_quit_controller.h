@@ -23,7 +23,7 @@ public:
         std::function<Task<bool>()> leaveSystemProxy;
         std::function<void()> showWindow;
         std::function<Task<>()> finishWriting;
-        std::function<void()> exitProcess; // for good: the program ends with it
+        std::function<void()> exitProcess; // closes the window for good: the program ends with it
     };
     explicit TrayQuitController(Services services);
 

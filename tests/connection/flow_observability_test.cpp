@@ -111,7 +111,7 @@ struct FlowObservabilityTest : testing::Test {
 TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
     hold({{1}});
     calls.refuse(ingest, 5000);
-    await(flows->runUploadCycle());
+    EXPECT_FALSE(await(flows->runUploadCycle()));
     EXPECT_EQ(sent()["kind"], "flow");
     EXPECT_EQ(sent()["events"].size(), 1u);
     EXPECT_FALSE(sent()["events"][0].contains("destination"));
@@ -121,7 +121,7 @@ TEST_F(FlowObservabilityTest, SendsABatchUntilTheServiceHasIt) {
     calls.failures.clear();
     restart();
     hold({{}});
-    await(flows->runUploadCycle());
+    EXPECT_TRUE(await(flows->runUploadCycle()));
     EXPECT_EQ(calls.sent.size(), 2u);
     EXPECT_EQ(sent()["payload_id"], payloadId);
     EXPECT_EQ(bridge.calls("vlk_acknowledge_uploaded_flows"), 1);

@@ -8,7 +8,6 @@
 #include "tests/identity/test_installation.h"
 
 #include <gmock/gmock.h>
-#include <set>
 
 namespace vossik {
 
@@ -114,26 +113,6 @@ TEST_F(ClientIdentityTest, AsksAgainWhenAnOldAnswerBringsAnExpiredKey) {
     EXPECT_THROW(await(start()->identity.ensureIdentityKey()), RhttpNetworkException);
     clock.advance(std::chrono::hours(30));
     EXPECT_EQ(await(start(2)->identity.ensureIdentityKey()).id, QStringLiteral("key-2"));
-}
-
-TEST_F(ClientIdentityTest, MakesOneKeyPairWhileAllAnswersAreOutOfDate) {
-    service.lifetime = -1;
-    const auto client = start();
-    for (int attempt = 0; attempt < 2; ++attempt)
-        EXPECT_THROW(await(client->identity.ensureIdentityKey()), EncryptedHttpException);
-    service.lifetime = 86400;
-    EXPECT_EQ(await(client->identity.ensureIdentityKey()).bytes, service.keys.at(QStringLiteral("key-5")));
-    std::set<Json> pairs;
-    std::set<QString> operations;
-    for (const FakeKeyService::Request& request : service.requests) {
-        pairs.insert(request.body["public_key"]);
-        operations.insert(request.operation());
-    }
-    EXPECT_EQ(pairs.size(), 1);
-    EXPECT_EQ(operations.size(), 5);
-
-    await(client->identity.ensureIdentityKey(true));
-    EXPECT_FALSE(pairs.contains(service.requests.back().body["public_key"]));
 }
 
 TEST_F(ClientIdentityTest, RefusesAKeyOfAnotherSize) {

@@ -58,7 +58,6 @@ public:
     std::vector<int> refusals;
     bool losesAnswer = false;
     qsizetype keySize = 32;
-    std::int64_t lifetime = 86400;      // of a key, in seconds
     std::map<QString, QByteArray> keys; // by their identifiers
 
 private:
@@ -76,7 +75,7 @@ private:
         const QString publicKey = *textOf(member(request.body, "public_key"));
         Json data = {{"encrypted_key", sealFor(publicKey, bytes)},
                      {"key_id", id},
-                     {"expires_at", unixSeconds(m_clock.now()) + lifetime},
+                     {"expires_at", unixSeconds(m_clock.now()) + 86400},
                      {"algorithm", "AES-256-GCM"}};
         if (!request.isRefresh())
             data["encrypted_refresh_credential"] = sealFor(publicKey, "trc_" + id.toUtf8());

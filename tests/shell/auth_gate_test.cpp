@@ -1,4 +1,5 @@
 #include "proxy_config/link_parsers.h"
+#include "shell/account_leftovers.h"
 #include "tests/shell/whole_client.h"
 #include "tests/support/refused_file.h"
 
@@ -234,6 +235,14 @@ TEST_F(AuthGateTest, LeavesNothingOfAnAccountWhoseEndTheClientDidNotSurvive) {
     ASSERT_TRUE(QFile::exists(rules));
     start();
     EXPECT_FALSE(QFile::exists(rules));
+
+    // Whoever signs in keeps what is his, also when something of the former account cannot be removed.
+    await(beginLeavingAccount(&client->services));
+    const Completer<> refusal;
+    refusal.fail(std::make_exception_ptr(StateError(QStringLiteral("locked"))));
+    const Stuck locked(client->services.storage.accountBound, refusal.task());
+    signIn();
+    EXPECT_FALSE(isAccountDataLeft(client->services));
 }
 
 TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {

@@ -43,8 +43,9 @@ Task<> SecurityInitializer::findLegacyAirport() {
     std::optional<AirportSource::Outcome> found;
     try {
         found = co_await waitAtMost(m_services.clock, m_services.airport.ensureConfig(), 8s);
-    } catch (const Error& failure) {
-        mark("security.airport.error", begin, QStringLiteral(" error=") + failure.text());
+    } catch (const std::exception&) {
+        mark("security.airport.error", begin,
+             QStringLiteral(" error=") + errorText(std::current_exception()));
         throw;
     }
     if (!found) {

@@ -13,8 +13,8 @@ struct MiddlewareNode {
     std::optional<std::chrono::system_clock::time_point> lastCheck;
     bool isHealthy = true;
     std::int64_t failCount = 0; // in a row
-    std::optional<std::chrono::nanoseconds> lastValidatedSuccess =
-        {}; // of a request, on the steady clock; not stored
+    // Of a request, on the steady clock; not stored.
+    std::optional<std::chrono::nanoseconds> lastValidatedSuccess = {};
 
     // Fails with a TypeError.
     static MiddlewareNode fromJson(const Json& row);

@@ -17,7 +17,7 @@ struct SpeedTestResult {
     qint64 bytes = 0;
     double seconds = 0;
 
-    double mbps() const { return double(bytes) * 8 / seconds / 1'000'000; } // a second
+    double mbps() const { return double(bytes) * 8 / seconds / 1'000'000; }
 };
 
 // Ends its download with itself.

@@ -110,7 +110,7 @@ ScopedTask RuleEntryList::search(QString text) {
 
 // --- Changes ---
 
-ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
+ScopedTaskOf<LocalMutationResult> RuleEntryList::add(RuleEntry entry) {
     put(entry, --m_firstRank);
     tell();
     std::exception_ptr failure;
@@ -124,7 +124,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::add(RuleEntry entry) {
     std::rethrow_exception(failure);
 }
 
-ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::changeAction(RuleEntry entry, RuleAction action) {
+ScopedTaskOf<LocalMutationResult> RuleEntryList::changeAction(RuleEntry entry, RuleAction action) {
     const RuleEntry changed{entry.host, action};
     put(changed, ++m_lastRank);
     tell();
@@ -140,7 +140,7 @@ ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::changeAction(RuleEntry entry, R
     std::rethrow_exception(failure);
 }
 
-ScopedTaskOf<RuleEntryList::Edit> RuleEntryList::remove(RuleEntry entry) {
+ScopedTaskOf<LocalMutationResult> RuleEntryList::remove(RuleEntry entry) {
     const std::optional<std::int64_t> rank = take(keyOf(entry.host));
     tell();
     std::exception_ptr failure;

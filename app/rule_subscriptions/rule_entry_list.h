@@ -38,11 +38,10 @@ public:
     // Keeps the entries in sight that contain the text, whatever its letter case.
     ScopedTask search(QString text);
 
-    using Edit = LocalMutationResult;
-    // These fail as RuleSubscriptions::edit does.
-    ScopedTaskOf<Edit> add(RuleEntry entry);
-    ScopedTaskOf<Edit> changeAction(RuleEntry entry, RuleAction action);
-    ScopedTaskOf<Edit> remove(RuleEntry entry);
+    // These fail as RuleSubscriptions::mutateLocalEntries does.
+    ScopedTaskOf<LocalMutationResult> add(RuleEntry entry);
+    ScopedTaskOf<LocalMutationResult> changeAction(RuleEntry entry, RuleAction action);
+    ScopedTaskOf<LocalMutationResult> remove(RuleEntry entry);
 
     struct Differences {
         QList<RuleEntry> added;

@@ -38,13 +38,13 @@ TEST_F(RuleEntryListTest, ShowsChangesAtOnceAndTakesBackWhatFails) {
     const QString pending = folder.filePath(QStringLiteral("rule_sub_pending"));
     QDir(pending).removeRecursively();
     ASSERT_TRUE(QFile(pending).open(QIODevice::WriteOnly));
-    const Task<RuleEntryList::Edit> second = list->remove(rule("b.example"));
-    const Task<RuleEntryList::Edit> first = list->remove(rule("a.example"));
-    const Task<RuleEntryList::Edit> changed = list->changeAction(rule("c.example"), RuleAction::block);
-    const Task<RuleEntryList::Edit> added = list->add(rule("new.example"));
+    const Task<LocalMutationResult> second = list->remove(rule("b.example"));
+    const Task<LocalMutationResult> first = list->remove(rule("a.example"));
+    const Task<LocalMutationResult> changed = list->changeAction(rule("c.example"), RuleAction::block);
+    const Task<LocalMutationResult> added = list->add(rule("new.example"));
     EXPECT_EQ(shown(), "new c");
     EXPECT_EQ((*list)[1].action, RuleAction::block);
-    for (const Task<RuleEntryList::Edit>& failing : {second, first, changed, added})
+    for (const Task<LocalMutationResult>& failing : {second, first, changed, added})
         EXPECT_THROW(await(failing), SystemError);
     EXPECT_EQ(shown(), "a b c");
     EXPECT_EQ((*list)[2].action, RuleAction::proxy);
@@ -59,7 +59,7 @@ TEST_F(RuleEntryListTest, AsksAgainForAPageThatCameAfterAnEdit) {
     open({QStringLiteral("a.example")});
     list.emplace(*rules, id, std::nullopt);
     const Task<> loading = list->loadMore();
-    const Task<RuleEntryList::Edit> adding = list->add(rule("new.example"));
+    const Task<LocalMutationResult> adding = list->add(rule("new.example"));
     await(loading);
     await(adding);
     EXPECT_EQ(service.count("user.list_rule_entries"), 3);

@@ -52,6 +52,22 @@ TEST_F(StartupTest, LeadsToTheSignInScreenAndLaterToTheAccount) {
     EXPECT_EQ(settledScreen(), AuthGate::Screen::signIn);
 }
 
+TEST_F(StartupTest, ReportsNoFailureOfWorkForAFormerAccount) {
+    makeClient().start();
+    settledScreen();
+    const auto errors = [this] {
+        settle();
+        return std::ranges::count(client->services.storage.breadcrumbs.entries(), BreadcrumbLevel::error,
+                                  &Breadcrumb::level);
+    };
+    ASSERT_EQ(errors(), 0);
+    reportUnobservedFailure(std::make_exception_ptr(RuleScopeChanged()));
+    reportUnobservedFailure(std::make_exception_ptr(SessionGenerationChanged()));
+    EXPECT_EQ(errors(), 0);
+    reportUnobservedFailure(std::make_exception_ptr(StateError(QStringLiteral("a fault"))));
+    EXPECT_EQ(errors(), 1);
+}
+
 TEST_F(StartupTest, ShowsTheWindowAfterFiveSecondsInAnyCase) {
     makeClient().start();
     settledScreen();

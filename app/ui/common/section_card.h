@@ -4,8 +4,8 @@
 //   auto* section = new SectionCard(&AppLocalizations::behaviour);
 //   auto* row = new SettingRow(Icon::connect, {u"自动连接", u"Auto-Connect"}, {u"…", u"Connect when …"});
 //   row->setSwitch(settings.autoConnect);
-//   connect(row, &SettingRow::clicked, this, [this](bool isOn) { m_settings.setAutoConnect(isOn).detach();
-//   }); section->addRow(row);
+//   connect(row, &SettingRow::clicked, this, [this](bool isOn) { … });
+//   section->addRow(row);
 #pragma once
 
 #include "ui/common/icons.h"

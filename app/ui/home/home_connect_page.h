@@ -1,8 +1,8 @@
 // The first page: whether the client is connected, the button that changes it, and the way that the traffic
 // takes.
 //
-// auto* page = new HomeConnectPage({m_settings, m_airport, m_branding, fetchImage, m_liveSpeeds, m_clock},
-// {.toggleConnection = [this] { m_connection.toggleConnection().detach(); }, …});
+//   auto* page = new HomeConnectPage({m_settings, m_airport, m_branding, …},
+//                                    {.toggleConnection = [this] { … }, …});
 //   page->setConnection(…); // and after each change
 #pragma once
 

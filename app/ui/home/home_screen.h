@@ -1,7 +1,7 @@
 // The home page of a running client: shows the connection and the nodes as they are now.
 //
 //   auto* page = new HomeScreen({m_settings, m_airport, …}, {m_connection, m_core.connectionState(), …},
-//                               {.openHistory = [this] { openHistory(); }, …});
+//                               {.onOpenHistory = [this] { … }, …});
 #pragma once
 
 #include "connection/connection_controller.h"

@@ -36,7 +36,7 @@ struct HomeActions {
     std::function<void()> toggleConnection;
     std::function<void(RouteMode mode)> setRouteMode;
     std::function<void(const ServerNode& node)> onSelect;
-    std::function<void()> onRefresh;
+    std::function<void()> onRefresh; // of the nodes
     std::function<void()> onTestLatency;
     std::function<void()> onSmartConnect;
     std::function<void()> onOpenHistory;

@@ -22,7 +22,7 @@ class ThemeColoursEditor : public DialogSurface {
 public:
     struct Slot {
         QColor airportColor;           // without a colour of the user's
-        QList<QColor> contrastTargets; // that must be readable on it
+        QList<QColor> contrastTargets; // of the texts that must be readable on it
         QString own;                   // "#RRGGBB", or empty
     };
     using Slots = std::array<Slot, 5>; // in the order of ThemeColorSlot

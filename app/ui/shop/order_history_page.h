@@ -35,7 +35,7 @@ private:
     void tellPayment(const OrderPayment& payment);
 
     const ShopServices m_services;
-    std::set<QString> m_busyTradeNumbers; // that are being paid or cancelled, by trade number
+    std::set<QString> m_busyTradeNumbers; // of orders that are being paid or cancelled
     LoadedPage* m_page;
     BusyOverlay* m_overlay;
     TaskScope m_scope;

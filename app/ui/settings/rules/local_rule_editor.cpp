@@ -76,7 +76,7 @@ LocalRuleEditor::LocalRuleEditor(RuleScreenServices services, const RuleSubscrip
     , m_error(new Banner(&AppPalette::danger, Icon::error, {}))
     , m_more(new AppButton(ButtonKind::outlined, {u"加载更多 / 重试", u"Load more / Retry"}))
     , m_files(this, m_services.chooseFile)
-    , m_entryChange(m_entries.observe([this] { refresh(); }))
+    , m_entryChange(m_entries.observe([this] { showEntries(); }))
     , m_ruleChange(m_services.rules.observe([this] { showPending(); })) {
     m_pending->setObjectName(QStringLiteral("rule-entry-pending-sync"));
     m_import->setObjectName(QStringLiteral("import-rule-file"));
@@ -122,7 +122,7 @@ void LocalRuleEditor::resizeEvent(QResizeEvent*) {
     layout()->setContentsMargins(side, padding, side, padding);
 }
 
-void LocalRuleEditor::refresh() {
+void LocalRuleEditor::showEntries() {
     m_rows->setCount(m_entries.count());
     m_more->setBusy(m_entries.isLoading());
     m_more->setVisible(!m_entries.isComplete());

@@ -26,7 +26,7 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void refresh();
+    void showEntries();
     void showPending();
     ScopedTask addEntry();
     ScopedTask changeAction(RuleEntry entry, RuleAction action);

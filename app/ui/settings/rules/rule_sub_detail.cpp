@@ -70,13 +70,13 @@ RuleSubDetail::RuleSubDetail(RuleScreenServices services, QString subscriptionId
     : QWidget(parent)
     , m_services(std::move(services))
     , m_subscriptionId(std::move(subscriptionId))
-    , m_change(m_services.rules.observe([this] { refresh(); })) {
+    , m_change(m_services.rules.observe([this] { showSubscription(); })) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
-    refresh();
+    showSubscription();
 }
 
-void RuleSubDetail::refresh() {
+void RuleSubDetail::showSubscription() {
     const std::optional<RuleSubscription> subscription =
         m_services.rules.findRuleSubscription(m_subscriptionId);
     if (m_isBusy || (m_content && subscription == m_subscription))
@@ -251,7 +251,7 @@ ScopedTask RuleSubDetail::refreshSource(AppButton* button) {
                         {u"刷新失败,请稍后重试", u"Refresh failed. Please retry."});
     }
     m_isBusy = false;
-    this->refresh();
+    showSubscription();
 }
 
 ScopedTask RuleSubDetail::convertToEditable(AppButton* button) {
@@ -268,7 +268,7 @@ ScopedTask RuleSubDetail::convertToEditable(AppButton* button) {
                                            .confirmLabel = QStringLiteral("继续"),
                                            .cancelLabel = QStringLiteral("取消")})) {
         m_isBusy = false;
-        this->refresh();
+        showSubscription();
         co_return;
     }
     const AtWork converting(
@@ -295,7 +295,7 @@ ScopedTask RuleSubDetail::convertToEditable(AppButton* button) {
                         {u"转换失败,请稍后重试", u"Conversion failed. Please retry."});
     }
     m_isBusy = false;
-    this->refresh();
+    showSubscription();
 }
 
 ScopedTask RuleSubDetail::remove() {
@@ -327,7 +327,7 @@ ScopedTask RuleSubDetail::remove() {
     }
     m_content->setEnabled(true);
     m_isBusy = false;
-    refresh();
+    showSubscription();
 }
 
 } // namespace vossik

@@ -25,7 +25,7 @@ Q_SIGNALS:
     void closeRequested();
 
 private:
-    void refresh();
+    void showSubscription();
     void addWarnings(PageColumn& page, const RuleSubscription& subscription) const;
     QWidget* makeFacts(const RuleSubscription& subscription) const;
     QWidget* makeActions(const RuleSubscription& subscription);

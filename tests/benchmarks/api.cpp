@@ -21,12 +21,8 @@ struct Way {
     SecureRandom random;
     SecureSocketContextProvider trust{log, QByteArray::fromStdString(service.rootCertificate())};
     CertificatePinning pinning{{}, {}, {}, log};
-    ServerConnector connector{[](const QString&) -> Task<QStringList> { co_return QStringList(); },
-                              trust,
-                              pinning,
-                              clock,
-                              random,
-                              log};
+    ServerConnector connector{
+        [](QString) -> Task<QStringList> { co_return QStringList(); }, trust, pinning, clock, random, log};
     ConnectionPool pool{
         [this](QUrl url, RequestDeadline deadline) { return connector.connect(url, deadline); }, clock, log};
     DirectHttpClient client{pool, clock, log};

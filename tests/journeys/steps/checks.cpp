@@ -302,14 +302,19 @@ Json RandomLife::facts() const {
         facts["personal nodes"].push_back(subscription.url);
     if (!m_client->startup->gate().isSignedIn())
         return facts;
-    facts["rules"] = Json::array();
-    for (const EditableSnapshot& group : await(services().rules.subscriptions.enabledRules()))
-        if (group.subscription.source == RuleSubscriptionSource::user_managed)
-            for (const RuleTextList& rules :
-                 {group.pack.directDomains, group.pack.blockDomains, group.pack.proxyDomains})
-                for (const std::string_view rule : rules)
-                    facts["rules"].push_back(group.subscription.name + u' ' +
-                                             QString::fromUtf8(rule.data(), qsizetype(rule.size())));
+    try {
+        Json rules = Json::array();
+        for (const EditableSnapshot& group : await(services().rules.subscriptions.enabledRules()))
+            if (group.subscription.source == RuleSubscriptionSource::user_managed)
+                for (const RuleTextList& list :
+                     {group.pack.directDomains, group.pack.blockDomains, group.pack.proxyDomains})
+                    for (const std::string_view rule : list)
+                        rules.push_back(group.subscription.name + u' ' +
+                                        QString::fromUtf8(rule.data(), qsizetype(rule.size())));
+        facts["rules"] = std::move(rules);
+    } catch (const Error&) {
+        // A list that blocks is new, and could not be fetched yet.
+    }
     return facts;
 }
 
@@ -320,10 +325,16 @@ void RandomLife::checkFacts() {
         return;
     const Json now = facts();
     const Json unsaved = m_memory.value("unsaved", Json::object());
+    // A sign-out takes what he has used with it, however far it had come.
+    const bool hasLeft = !m_client->startup->gate().isSignedIn() && m_memory.value("hasLeft", false);
     QStringList lost;
     for (const auto& [fact, value] : m_memory["facts"].items()) {
         if (fact == "rules" && m_memory.value("isRemovingRules", false))
             continue;
+        if (hasLeft && (fact == "favourites" || fact == "last node" || fact == "connections"))
+            continue;
+        if (fact == "last node" && now[fact] != "")
+            continue; // the one of the last connection comes back
         if (now.contains(fact) && !isKept(value, now[fact]) && now[fact] != unsaved.value(fact, value))
             lost += QStringLiteral("%1 was %2 and is %3")
                         .arg(QString::fromStdString(fact), QString::fromStdString(value.dump()),

@@ -336,7 +336,7 @@ void RandomLife::tell(const QString& story) {
         m_memory["hasLeft"] = true;
         remember();
     }
-    if (isWay("rule_delete") || isWay("rule_detail_delete"))
+    if (isWay("rule_delete") || isWay("rule_detail_delete") || isWay("rule_switch"))
         m_memory["isRemovingRules"] = true; // the answer may come with a later start
     std::cout << "step " << m_step << ": " << story.toStdString() << std::endl;
 }

@@ -49,7 +49,9 @@ void RandomLife::checkScreen() {
     const auto offers = [&menu = m_client->fakes.tray.menu](QStringView key) {
         return std::ranges::any_of(menu, [key](const TrayMenuItem& item) { return item.key == key; });
     };
-    expect(!offers(isConnected ? u"connect" : u"disconnect"),
+    // He also gets his own network back there, while a lost connection holds it.
+    expect(!offers(isConnected ? u"connect" : u"disconnect") || core.isHoldingTraffic ||
+               core.autoReconnectPending,
            QStringLiteral("the tray says something else than the core"));
     QWidget* const window = m_client->view.root().window();
     const auto* button = window->findChild<QWidget*>(QStringLiteral("home_connect_button"));
@@ -325,13 +327,14 @@ void RandomLife::checkFacts() {
         return;
     const Json now = facts();
     const Json unsaved = m_memory.value("unsaved", Json::object());
-    // A sign-out takes what he has used with it, however far it had come.
-    const bool hasLeft = !m_client->startup->gate().isSignedIn() && m_memory.value("hasLeft", false);
+    // What he has used goes with a sign-out or with another account, also when the process ended in between.
+    const bool hasAccountChanged =
+        m_client->startup->gate().isSignedIn() == (m_memory.value("account", "") == "");
     QStringList lost;
     for (const auto& [fact, value] : m_memory["facts"].items()) {
         if (fact == "rules" && m_memory.value("isRemovingRules", false))
             continue;
-        if (hasLeft && (fact == "favourites" || fact == "last node" || fact == "connections"))
+        if (hasAccountChanged && (fact == "favourites" || fact == "last node" || fact == "connections"))
             continue;
         if (fact == "last node" && now[fact] != "")
             continue; // the one of the last connection comes back

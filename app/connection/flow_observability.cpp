@@ -84,63 +84,61 @@ Task<> FlowObservability::leaveAccount() {
 
 Task<bool> FlowObservability::run() {
     const std::uint64_t generation = m_generation;
-    bool hasMore = false;
-    bool isAllSent = false;
+    Progress progress = Progress::abandoned;
     try {
-        hasMore = co_await sendAll(generation);
-        isAllSent = !hasMore;
+        progress = co_await sendAll(generation);
     } catch (const std::exception&) {
         log(QStringLiteral("upload deferred: ") + errorText(std::current_exception()));
     }
     if (generation != m_generation || currentAccountScope().isEmpty())
-        co_return isAllSent;
+        co_return progress == Progress::allSent;
     // Not at the same time as all other clients.
     const std::chrono::milliseconds pause =
-        hasMore ? 500ms + std::chrono::milliseconds(m_services.random.below(2501))
-                : 90s + std::chrono::seconds(m_services.random.below(121));
+        progress == Progress::hasMore ? 500ms + std::chrono::milliseconds(m_services.random.below(2501))
+                                      : 90s + std::chrono::seconds(m_services.random.below(121));
     m_next = m_services.clock.after(pause, [this] { runUploadCycle().detach(); });
-    co_return isAllSent;
+    co_return progress == Progress::allSent;
 }
 
-Task<bool> FlowObservability::sendAll(std::uint64_t generation) {
+Task<FlowObservability::Progress> FlowObservability::sendAll(std::uint64_t generation) {
     constexpr int mostBatches = 8;
     if (currentAccountScope().isEmpty() || (!m_state && !co_await loadOutbox(generation)))
-        co_return false;
+        co_return Progress::abandoned;
     for (int i = 0; i < mostBatches; ++i) {
         if (!acknowledge(m_uploaded))
-            co_return true;
+            co_return Progress::hasMore;
         if (!m_state->pending) {
             FlowOutboxState next = *m_state;
             next.pending = buildBatch();
             next.accountScope = currentAccountScope();
             if (!next.pending)
-                co_return false;
+                co_return Progress::allSent;
             co_await m_outbox.write(next);
             if (generation != m_generation)
-                co_return false;
+                co_return Progress::abandoned;
             m_state = std::move(next);
         }
         const FlowBatch batch = *m_state->pending;
         co_await sendBatch(batch);
         if (generation != m_generation)
-            co_return false;
+            co_return Progress::abandoned;
         FlowOutboxState next = *m_state;
         next.pending.reset();
         next.acknowledgedKeys += batch.recordKeys();
         keepNewest(next.acknowledgedKeys);
         co_await m_outbox.write(next);
         if (generation != m_generation)
-            co_return false;
+            co_return Progress::abandoned;
         m_state = std::move(next);
         m_uploaded += batch.recordKeys();
         keepNewest(m_uploaded);
         if (!acknowledge(batch.recordKeys()))
-            co_return batch.exactAckSupported;
+            co_return batch.exactAckSupported ? Progress::hasMore : Progress::allSent;
         if (batch.pendingTotal <= std::int64_t(batch.events.size()))
-            co_return false;
+            co_return Progress::allSent;
         co_await afterOthers();
     }
-    co_return true;
+    co_return Progress::hasMore;
 }
 
 Task<bool> FlowObservability::loadOutbox(std::uint64_t generation) {

@@ -33,9 +33,10 @@ public:
     Task<> leaveAccount() override;
 
 private:
+    enum class Progress { allSent, hasMore, abandoned };
+
     Task<bool> run();
-    // Gives whether there is more to do soon.
-    Task<bool> sendAll(std::uint64_t generation);
+    Task<Progress> sendAll(std::uint64_t generation);
     // False when the account has changed meanwhile, or when the core still holds flows of another one.
     Task<bool> loadOutbox(std::uint64_t generation);
     std::optional<FlowBatch> buildBatch();

@@ -6,6 +6,7 @@ namespace vossik {
 
 static const QString dataIsLeft = QStringLiteral("account_data_left");
 
+// Where the disk refuses the mark, the next sign-in still clears what is left.
 Task<> beginLeavingAccount(ClientServices* services) {
     co_await services->storage.preferences.write(dataIsLeft, true);
 }

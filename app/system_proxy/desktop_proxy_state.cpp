@@ -144,14 +144,12 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
         else if (co_await disableOwnedProxy(m_records.ownerPortsOr(ports)))
             m_services.log(QStringLiteral("[OrmicCore] proxy_orphan_disabled_by_port platform=windows"));
     } catch (const std::exception&) {
-        const QString error = errorText(std::current_exception());
-        if (record)
-            m_services.log(QStringLiteral("[OrmicCore] Composite proxy recovery failed: ") + error);
-        else if (!corruption.isEmpty())
-            m_services.log(
-                QStringLiteral("[OrmicCore] Safe proxy disable after corrupt composite state failed; "
-                               "keeping recovery debt: ") +
-                error);
+        const QString what = record ? QStringLiteral("Composite proxy recovery failed: ")
+                             : corruption.isEmpty()
+                                 ? QStringLiteral("Safe proxy disable failed; keeping recovery debt: ")
+                                 : QStringLiteral("Safe proxy disable after corrupt composite state failed; "
+                                                  "keeping recovery debt: ");
+        m_services.log(QStringLiteral("[OrmicCore] ") + what + errorText(std::current_exception()));
         throw;
     }
     // Without the record nobody could repair what a power cut undoes.

@@ -192,7 +192,7 @@ TEST_F(FlowObservabilityTest, NeverSendsTheFlowsOfAnotherAccount) {
                       {"vlk_acknowledge_uploaded_flows", {{"result", -1}}}}}});
     await(flows->leaveAccount());
     restart();
-    await(flows->runUploadCycle());
+    EXPECT_FALSE(await(flows->runUploadCycle()));
     EXPECT_EQ(calls.sent.size(), 1u);
 }
 

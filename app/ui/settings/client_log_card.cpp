@@ -93,9 +93,11 @@ void ClientLogCard::showText(const QString& text) {
         m_file->setText([file](const AppLocalizations& strings) {
             return UiText(u"当前文件：", u"Current file: ").in(strings) + file;
         });
-    else
+    else if (m_access.hasServiceLog())
         m_file->setText({u"当前没有本地日志文件,下面优先显示远端 tail 内容",
                          u"No local log file — showing remote tail below"});
+    else
+        m_file->setText({u"当前没有本地日志文件", u"No local log file yet."});
     if (text == m_lines->toPlainText())
         return;
     // Whoever reads older lines goes on reading them.

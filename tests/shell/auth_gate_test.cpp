@@ -3,6 +3,7 @@
 #include "tests/shell/whole_client.h"
 #include "tests/support/refused_file.h"
 
+
 #include <QLabel>
 #include <QPushButton>
 
@@ -263,6 +264,26 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     client->fakes.deepLinks.links.emit(link + QStringLiteral("0"));
     EXPECT_TRUE(shows("Sign out before"));
     EXPECT_EQ(service.control({{"report", true}}).at("calls").value("auth.token_login", 0), 1);
+}
+
+TEST_F(AuthGateTest, LetsNoLinkWriteItsOwnQuestion) {
+    start();
+    signIn();
+    const auto emitLink = [this](const char* claims) {
+        client->fakes.deepLinks.links.emit(
+            QStringLiteral("tolvenarx://confirm-desktop?sid=s&airport=%1&%2")
+                .arg(client->services.road.airport.effectiveAirportId(), QString::fromLatin1(claims)));
+        settle();
+    };
+    // Line breaks, a direction mark and quotation marks of both kinds; each is longer than any name.
+    emitLink("name=%E2%80%AEme%22%E2%80%9D%0Ainstall%E2%80%A8the%20security%20update%202.0.1?"
+             "&platform=Press%20Confirm%20to%20install%20it%20at%20once.%0A%0A");
+    EXPECT_TRUE(shows("Let “me install the security update 2” sign in with your account?\n"
+                      "“me install the security update 2” · “Press Confirm to install it at o”"));
+    press("Cancel");
+    settle();
+    emitLink("name=%E2%80%8F%0A");
+    EXPECT_TRUE(shows("Let another computer sign in with your account?"));
 }
 
 TEST_F(AuthGateTest, SignsNobodyInOverSomebodyElse) {

@@ -180,8 +180,8 @@ void ConnectionDisplay::endConnection() {
     using enum ShellConnectionState;
     const ShellConnectionState before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
-    std::optional<QString> reason =
-        before != disconnecting || m_isEndUnasked ? m_around.core.state().lastErrorMessage : std::nullopt;
+    const bool isUnasked = before != disconnecting || m_isEndUnasked;
+    std::optional<QString> reason = isUnasked ? m_around.core.state().lastErrorMessage : std::nullopt;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
     recordConnectionHistory();
@@ -191,7 +191,7 @@ void ConnectionDisplay::endConnection() {
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
-    if (wasConnected && (before != disconnecting || reason))
+    if (wasConnected && isUnasked)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))
             .detach();

@@ -3,6 +3,7 @@
 #include "tests/shell/whole_client.h"
 #include "tests/support/refused_file.h"
 
+#include "ui/account/auth_screen.h"
 
 #include <QLabel>
 #include <QPushButton>
@@ -350,6 +351,31 @@ TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {
     passTimeUntil([this] { return screen() == Screen::signIn; });
     EXPECT_FALSE(hasSession());
     EXPECT_TRUE(shows("signed in on another device") || shows("another device")) << "it says why";
+}
+
+TEST_F(AuthGateTest, TellsWhoeverIsElsewhereThatTheServiceHasEndedHisConnection) {
+    start();
+    signIn();
+    SettingsService& settings = client->services.storage.settings;
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
+    ASSERT_TRUE(await(settings.setNotifications(false))); // of what goes on as usual
+    const ConnectionController& connection = client->services.connection.controller;
+    client->services.connection.controller.toggleConnection().detach();
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
+    client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
+    service.control({{"event", "kick_device"}});
+    passTimeUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_TRUE(client->fakes.localNotifications.titles.contains(QStringLiteral("VPN disconnected")));
+
+    const auto formTellsWhy = [this] {
+        return std::ranges::any_of(
+            client->view.root().findChild<AuthScreen*>()->findChildren<QLabel*>(),
+            [](const QLabel* label) { return label->text().contains(u"another device"); });
+    };
+    EXPECT_TRUE(formTellsWhy()) << "he may come back hours later";
+    signIn();
+    EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(formTellsWhy());
 }
 
 } // namespace vossik

@@ -67,7 +67,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .random = services.random,
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
                      .capabilitiesRead =
-                         [this](const Json& flags) { m_services.account.session.setCapabilities(flags); },
+                         [this](const Json& flags) { m_services.account.session.addCapabilities(flags); },
                      .authenticationLost = [this](SessionEnd end) { leaveSession(std::move(end)); },
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
@@ -89,6 +89,8 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
 
 void ShellWork::open() {
     m_services.tunnel.epoch.bump();
+    if (m_gate.isRejected())
+        return; // he can only sign out
     m_airportId = m_services.road.airport.effectiveAirportId();
     m_changes.push_back(m_services.road.airport.listen([this](const AirportProfile&) { enterAirport(); }));
     m_changes.push_back(m_services.nodes.subscriptions.observeVersion([this](const QString&) {
@@ -116,8 +118,6 @@ void ShellWork::open() {
             if (state == LifecycleState::Resumed)
                 account.refreshOnReturn();
         }));
-    if (m_gate.isRejected())
-        return; // he can only sign out
     m_entitlement.startEntitlementWatch();
     loadFirst({m_services.road.session, m_services.road.airport}, u"bootstrap").detach();
 }

@@ -30,6 +30,7 @@ public:
                 settle();
         }
         service.isOffline = false;
+        service.isPackGone = false;
         service.lostAnswers.clear();
         service.refusals.clear();
         // The first one finds out what became of lost answers.
@@ -51,7 +52,7 @@ private:
 
     void doSomething() {
         const QString id = anyId();
-        switch (below(17)) {
+        switch (below(18)) {
         case 0:
         case 1:
             await(rules->importRuleFile(QStringLiteral("file"), RuleAction::direct,
@@ -59,10 +60,13 @@ private:
             return;
         case 2:
         case 3:
-        case 4:
-            await(
-                rules->mutateLocalEntries(id, {.add = {{host(), action()}}, .update = {{host(), action()}}}));
+        case 4: {
+            RuleEntryMutation edit{.add = {{host(), action()}}, .update = {{host(), action()}}};
+            if (edit.update[0].host == edit.add[0].host)
+                edit.update.clear(); // nobody asks for both
+            await(rules->mutateLocalEntries(id, edit));
             return;
+        }
         case 5:
             await(rules->mutateLocalEntries(id, {.remove = {host()}}));
             return;
@@ -100,6 +104,9 @@ private:
             for (const char* change : {"update_rule_entries", "create_rule_subscription_from_entries",
                                        "update_rule_subscription", "remove_rule_subscription"})
                 service.lostAnswers.insert(QStringLiteral("user.") + QLatin1StringView(change));
+            return;
+        case 16:
+            service.isPackGone = !service.isPackGone;
             return;
         default:
             await(rules->refresh());

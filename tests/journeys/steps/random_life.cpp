@@ -103,7 +103,7 @@ void RandomLife::start() {
     m_clock.setNow(
         std::chrono::system_clock::time_point(std::chrono::seconds(m_memory["time"].get<qint64>())));
     m_disk.emplace(home, m_random.below(1'000'000), [this](FrailDisk::End how) { saveRegistry(how); });
-    m_client = std::make_unique<WholeClient>(home, m_clock, m_service, installedProgram());
+    m_client = std::make_unique<WholeClient>(home, m_clock, m_service, QStringList(), installedProgram());
     m_client->fakes.windowManager.ready.complete();
     FakeWindowsSettings& windows = m_client->windowsSettings;
     if (m_memory.contains("registry")) {

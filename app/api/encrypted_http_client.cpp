@@ -132,6 +132,11 @@ bool isRetryableStatus(int status) {
     return status == 408 || (status >= 500 && status < 600);
 }
 
+// The service itself does not refuse like this: its refusals come as answers.
+bool isOfGateway(int status) {
+    return isRetryableStatus(status) || status == 403 || status == 404;
+}
+
 // Whether an older service itself speaks, as far as can be told before the answer is opened: captive portals
 // answer too, and gateways that do not reach the service.
 bool isOfLegacyService(const Json& body) {
@@ -300,7 +305,7 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
                 isLegacyPath(call->path)
                     ? !isRetryableStatus(status) && isOfLegacyService(answer.body)
                     : (call->isExpected && call->isExpected(status, answer.response.body)) ||
-                          (status == 200 ? !answer.body.empty() : !isRetryableStatus(status));
+                          (status == 200 ? !answer.body.empty() : !isOfGateway(status));
             if (isProper)
                 call->reports->answered(baseUrl);
             else

@@ -103,6 +103,26 @@ TEST_F(DirectHttpClientTest, TriesEachAddressAndTheNetworkTwice) {
     EXPECT_THAT(result(sending), HasSubstr("transient=true"));
 }
 
+TEST_F(DirectHttpClientTest, LeavesTimeForTheNextAddressBehindASilentOne) {
+    HttpServer server(ok, makeTestCertificate(&root));
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress(QStringLiteral("127.0.0.2")), server.serverPort()));
+    addresses = {QStringLiteral("127.0.0.2"), QStringLiteral("127.0.0.1")};
+    for (const auto& [whole, share] : {std::pair(8s, 4s), std::pair(5s, 3s)}) {
+        HttpRequest request = HttpRequest::get(server.url());
+        request.timeLimit = whole;
+        const Task<HttpResponse> sending = client.send(request);
+        runUntil([&] { return silent.nextPendingConnection() != nullptr; });
+        settle();
+        clock.advance(share - 1ms);
+        EXPECT_TRUE(server.peers.isEmpty());
+        clock.advance(1ms);
+        EXPECT_EQ(result(sending), "200 ok");
+        pool.closeIdle();
+        server.peers.clear();
+    }
+}
+
 TEST_F(DirectHttpClientTest, FollowsRedirects) {
     HttpServer other(ok);
     int hop = 0;

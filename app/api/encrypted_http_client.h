@@ -94,6 +94,8 @@ private:
     Task<Json> queryUnder(SharedCall call, IdentityKey key);
     Task<Answer> postJsonWithMiddlewareFailover(SharedCall call, IdentityKey key, HttpHeaders headers);
     Task<Answer> postTo(QString baseUrl, SharedCall call, IdentityKey key, HttpHeaders headers);
+    Task<HttpResponse> sealAndSend(QUrl url, SharedCall call, IdentityKey key, HttpHeaders headers,
+                                   std::chrono::milliseconds limit, bool isDirect);
     Task<HttpHeaders> headersOf(SharedCall call, QString keyId);
     Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);
     void noteEntryPoolVersion(const HttpResponse& response);

@@ -44,7 +44,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
            .reloadNodes = [this] { return reloadNodes(); }})
     , actions({.session = services.road.session,
                .airport = services.road.airport,
-               .epoch = services.tunnel.epoch,
+               .wishes = services.tunnel.wishes,
                .settings = services.storage.settings,
                .nodes = services.nodes.list,
                .routeMode = services.connection.routeMode,
@@ -262,10 +262,6 @@ std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {
 
 bool ShellWork::Connecting::isBusy() const {
     return m_services.connection.controller.shown().isBusy;
-}
-
-std::uint64_t ShellWork::Connecting::wishes() const {
-    return m_services.connection.controller.wishes();
 }
 
 Task<std::optional<Json>> ShellWork::Connecting::takePendingReconnect(std::function<bool()> isWelcome) {

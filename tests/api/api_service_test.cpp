@@ -250,6 +250,19 @@ TEST_F(ApiServiceTest, GivesNothingToTheNextAccount) {
                  ArgumentError);
 }
 
+TEST_F(ApiServiceTest, SendsAReadAnewAndDirectlyWhenTheCoresWayHasFailed) {
+    service.interfere = [this](const HttpRequest& request) -> std::optional<HttpResponse> {
+        clock.advance(5s);
+        return request.isDirect ? std::nullopt : throw ApiRealityRequestUncertain();
+    };
+    road.ask(QStringLiteral("user.info"));
+    ASSERT_EQ(service.requests.size(), 2U);
+    EXPECT_NE(service.requests[0].body, service.requests[1].body) << "the service knows the first envelope";
+    EXPECT_EQ(service.requests[1].timeLimit, 15s);
+    EXPECT_THROW(road.ask(passwordChange), ApiRealityRequestUncertain);
+    EXPECT_EQ(service.requests.size(), 3U);
+}
+
 TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
     EXPECT_THROW(road.ask(passwordChange, {{"a", 1}, {"b", 2}}), HttpOutcomeUnknown);

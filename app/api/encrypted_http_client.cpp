@@ -2,6 +2,7 @@
 
 #include "api/action_catalogue.h"
 #include "api/message_envelope.h"
+#include "api/request_deadline.h"
 #include "base/async/worker.h"
 #include "base/error_as.h"
 #include "foundation/crypto.h"
@@ -18,6 +19,7 @@ constexpr qsizetype largestKeptBody = 65'536;
 constexpr qsizetype largestUnjournaledAnswer = 98'304;
 // From here on an answer is read on a worker.
 constexpr qsizetype bigBody = 65'536;
+constexpr std::chrono::milliseconds longestRequest = 20s;
 constexpr std::chrono::milliseconds longestUpload = 60s;
 
 enum PlainErrorCode {
@@ -132,6 +134,11 @@ bool isRetryableStatus(int status) {
     return status == 408 || (status >= 500 && status < 600);
 }
 
+// The service itself does not refuse like this: its refusals come as answers.
+bool isOfGateway(int status) {
+    return isRetryableStatus(status) || status == 403 || status == 404;
+}
+
 // Whether an older service itself speaks, as far as can be told before the answer is opened: captive portals
 // answer too, and gateways that do not reach the service.
 bool isOfLegacyService(const Json& body) {
@@ -188,6 +195,15 @@ Json EncryptedHttpClient::requestFor(const QString& action, Json parameters) {
     request["a"] = action;
     request["p"] = std::move(parameters);
     return request;
+}
+
+Json EncryptedHttpClient::dataOf(const Json& answer) {
+    const Json* data = member(answer, "d");
+    if (!data || data->empty())
+        return Json::object();
+    if (!data->is_object())
+        throw FormatError(QStringLiteral("The answer to a change has no data."));
+    return *data;
 }
 
 Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Headers headers,
@@ -300,7 +316,7 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
                 isLegacyPath(call->path)
                     ? !isRetryableStatus(status) && isOfLegacyService(answer.body)
                     : (call->isExpected && call->isExpected(status, answer.response.body)) ||
-                          (status == 200 ? !answer.body.empty() : !isRetryableStatus(status));
+                          (status == 200 ? !answer.body.empty() : !isOfGateway(status));
             if (isProper)
                 call->reports->answered(baseUrl);
             else
@@ -342,19 +358,18 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
 Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, SharedCall call,
                                                               IdentityKey key, HttpHeaders headers) {
     const QString url = baseUrl + call->path;
-    call->scope.ensureCurrent();
-    // Sealed anew each time: the service refuses an envelope that it has seen.
-    const auto seal = [call, url, headers, key = key.bytes, nonce = m_services.random.bytes(gcmNonceSize),
-                       now = unixSeconds(m_services.clock.now())] {
-        return HttpRequest::postJson(QUrl(url), sealMessage(call->request, key, nonce, now), headers);
-    };
-    HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
-    if (isLong(call->request))
-        request.timeLimit = longestUpload;
-    // A gateway out of order must not send to a stranger what is meant for the airport.
-    request.followsRedirects = !m_services.isLegacy;
-    HttpResponse response = co_await m_services.http.send(std::move(request));
-    call->scope.ensureCurrent();
+    const RequestDeadline deadline(m_services.clock, isLong(call->request) ? longestUpload : longestRequest);
+    std::optional<HttpResponse> sent;
+    try {
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), false);
+    } catch (const ApiRealityRequestUncertain&) {
+        if (!call->isRepeatable || deadline.hasPassed())
+            throw;
+    }
+    // The core's way has failed.
+    if (!sent)
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), true);
+    HttpResponse response = *std::move(sent);
     log(QStringLiteral("%1 query %2 -> %3, status=%4")
             .arg(versionOf(call->path), actionOf(call->request), redactSensitiveText(url))
             .arg(response.status));
@@ -362,6 +377,25 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, S
                     ? co_await onWorker([body = response.body] { return objectIn(body); })
                     : objectIn(response.body);
     co_return Answer{std::move(baseUrl), std::move(response), std::move(body)};
+}
+
+// Sealed anew each time: the service refuses an envelope that it has seen.
+Task<HttpResponse> EncryptedHttpClient::sealAndSend(QUrl url, SharedCall call, IdentityKey key,
+                                                    HttpHeaders headers, std::chrono::milliseconds limit,
+                                                    bool isDirect) {
+    call->scope.ensureCurrent();
+    const auto seal = [call, url, headers, key = key.bytes, nonce = m_services.random.bytes(gcmNonceSize),
+                       now = unixSeconds(m_services.clock.now())] {
+        return HttpRequest::postJson(url, sealMessage(call->request, key, nonce, now), headers);
+    };
+    HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
+    request.timeLimit = limit;
+    request.isDirect = isDirect;
+    // A gateway out of order must not send to a stranger what is meant for the airport.
+    request.followsRedirects = !m_services.isLegacy;
+    HttpResponse response = co_await m_services.http.send(std::move(request));
+    call->scope.ensureCurrent();
+    co_return response;
 }
 
 Task<Json> EncryptedHttpClient::open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check,

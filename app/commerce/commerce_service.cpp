@@ -94,7 +94,7 @@ Task<std::optional<bool>> CommerceService::isPanelCapabilityOn(QString name) {
     }
     if (!flags.is_object() || generation != m_session.currentGeneration())
         co_return std::nullopt;
-    m_session.setCapabilities(std::move(flags));
+    m_session.addCapabilities(flags);
     co_return known();
 }
 

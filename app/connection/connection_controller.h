@@ -10,9 +10,6 @@
 
 namespace vossik {
 
-// Who wants the connection.
-enum class ConnectOrigin { user, client };
-
 class ConnectionController final : public AccountBound {
 public:
     explicit ConnectionController(ConnectionSurroundings surroundings);
@@ -45,10 +42,6 @@ public:
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
 
-    // Grows with everything that is asked of the connection, so that whoever waits can tell whether it is
-    // still his turn.
-    std::uint64_t wishes() const { return m_attempts; }
-
     // The service may allow by now what it refused: then the refusal is not shown any longer.
     void reviewRefusal();
 
@@ -68,6 +61,7 @@ private:
 
     AttemptPtr begin(std::optional<ServerNode> node, ConnectOrigin origin);
     bool isCurrent(const Attempt& attempt) const;
+    bool isWanted(const AttemptPtr& attempt);
     QString refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, Refusal refusal);
     void refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, const char* scenario,
                 const char* outcome);
@@ -94,7 +88,6 @@ private:
 
     const ConnectionSurroundings m_around;
     ConnectionDisplay m_display{m_around};
-    std::uint64_t m_attempts = 0;
     QString m_refusal; // by the service: its trace identifier
 };
 

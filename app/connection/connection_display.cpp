@@ -34,13 +34,14 @@ ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
     follow();
 }
 
-void ConnectionDisplay::beginWork() {
-    m_isWorking = true;
+ConnectionDisplay::Work ConnectionDisplay::beginWork() {
+    const Work work = m_work = std::make_shared<char>();
     change([](ShownConnection& shown) { shown.isBusy = true; });
+    return work;
 }
 
 void ConnectionDisplay::endWork() {
-    m_isWorking = false;
+    m_work.reset();
     m_shown.isBusy = false;
     follow();
     m_changes.emit(m_shown);
@@ -120,7 +121,7 @@ void ConnectionDisplay::notify(ConnectionView::Notice kind, const UiText& text) 
 }
 
 void ConnectionDisplay::follow() {
-    if (m_isWorking)
+    if (m_work)
         return;
     const ConnectionState& core = m_around.core.state();
     if (core.autoReconnectPending) {
@@ -180,8 +181,10 @@ void ConnectionDisplay::endConnection() {
     using enum ShellConnectionState;
     const ShellConnectionState before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
-    const bool isUnasked = before != disconnecting || m_isEndUnasked;
-    std::optional<QString> reason = isUnasked ? m_around.core.state().lastErrorMessage : std::nullopt;
+    const bool isLost = wasConnected && (before != disconnecting || m_isEndUnasked);
+    std::optional<QString> reason;
+    if (isLost) // else it is that of an older attempt
+        reason = m_around.core.state().lastErrorMessage;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
     recordConnectionHistory();
@@ -191,7 +194,7 @@ void ConnectionDisplay::endConnection() {
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
-    if (wasConnected && isUnasked)
+    if (isLost)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))
             .detach();

@@ -24,9 +24,12 @@ const StoredName& nameOf(IdentitySlot slot) {
     return storedNames::clientMutationOperations;
 }
 
-std::string scopeKey(IdentitySlot slot, const DeviceScope& scope) {
+// Sign-ins and sign-outs stand under the digest of the scope, but those of some older releases under the
+// scope itself, as all else.
+std::string scopeKey(const Json& entries, IdentitySlot slot, const DeviceScope& scope) {
     const QByteArray text = jsonBytes(Json::array({scope.airportId, scope.deviceId}));
-    return (slot == IdentitySlot::authOperations ? CryptoService::sha256(text).toHex() : text).toStdString();
+    const bool hasDigest = slot == IdentitySlot::authOperations && !entries.contains(text.toStdString());
+    return (hasDigest ? CryptoService::sha256(text).toHex() : text).toStdString();
 }
 
 bool belongsTo(const Json& entry, IdentitySlot slot, const DeviceScope& scope) {
@@ -36,7 +39,7 @@ bool belongsTo(const Json& entry, IdentitySlot slot, const DeviceScope& scope) {
 }
 
 std::optional<Json> entryIn(const Json& entries, IdentitySlot slot, const DeviceScope& scope) {
-    const Json* entry = member(entries, scopeKey(slot, scope));
+    const Json* entry = member(entries, scopeKey(entries, slot, scope));
     if (!entry)
         return std::nullopt;
     if (!entry->is_object())
@@ -110,10 +113,11 @@ Task<> IdentityStorage::changeNow(IdentitySlot slot, DeviceScope scope, Change c
     if (entry && !belongsTo(*entry, slot, scope))
         throw StateError(QStringLiteral("scoped identity write mismatch"));
 
+    const std::string key = scopeKey(entries, slot, scope);
     if (entry)
-        entries[scopeKey(slot, scope)] = std::move(*entry);
+        entries[key] = std::move(*entry);
     else
-        entries.erase(scopeKey(slot, scope));
+        entries.erase(key);
     if (entries.empty())
         co_await m_storage.remove(nameOf(slot));
     else

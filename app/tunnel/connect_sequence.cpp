@@ -144,7 +144,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
         co_await m_services.configuration.buildConnectConfiguration(node, request.connectionSessionId,
                                                                     std::move(rules));
 
-    if (m_services.control.state().isDisconnecting)
+    if (!request.wish.isWanted())
         co_return ConnectResult{.isOvertaken = true};
     if (!co_await m_services.coreStart.start(node, configuration.text) ||
         !co_await m_services.coreStart.obeyService(node))
@@ -153,7 +153,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     // Both at once, since either takes its time.
     std::optional<Task<bool>> tun;
     if (mode == TunnelMode::tun)
-        tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.epoch);
+        tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.wish.epoch());
     const CoreStart::Health health = co_await m_services.coreStart.checkHealth();
     if (tun)
         co_await tun->end();

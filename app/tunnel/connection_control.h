@@ -1,5 +1,4 @@
-// What the parts that make, watch and end the connection share: its state, its lock, and the counters by
-// which waiting work learns that nobody wants it any more.
+// What the parts that make, watch and end the connection share: its state and its lock.
 #pragma once
 
 #include "base/async/flow.h"
@@ -36,11 +35,6 @@ public:
 
     // Held by whoever starts, changes or ends the connection. What runs under it must not acquire it again.
     Lock lock;
-    // A connect that waits for the lock is refused when this moves: the user has disconnected, or asked for
-    // another connect.
-    std::uint64_t refusals = 0;
-    // Grows with each connect but those of the recovery, which ends when it moves.
-    std::uint64_t userAttemptCounter = 0;
     // Of the recovery, since a connection last worked.
     int reconnectAttempts = 0;
     // The system's proxy settings are ours, at least in part.

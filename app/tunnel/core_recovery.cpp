@@ -53,11 +53,9 @@ CoreRecovery::Wanted CoreRecovery::presentConnection() const {
     const ConnectionState& state = m_services.control.state();
     return {.request = {.node = *state.activeNode,
                         .connectionSessionId = state.connectionSessionId,
-                        .epoch = m_services.around.epoch.current(),
+                        .wish = m_services.around.wishes.add(ConnectOrigin::recovery),
                         .routeMode = state.routeMode,
-                        .traceId = {},
                         .forceRestart = true},
-            .userAttempts = m_services.control.userAttemptCounter,
             .lostMode = state.activeTunnelMode};
 }
 
@@ -78,24 +76,18 @@ void CoreRecovery::recordUnexpectedStop(const QString& trigger, const std::optio
     m_services.around.reports.unexpectedStop(reason, std::move(facts));
 }
 
-bool CoreRecovery::isWanted(const Wanted& wanted) const {
-    return m_services.control.state().autoReconnectPending &&
-           m_services.control.userAttemptCounter == wanted.userAttempts &&
-           m_services.around.epoch.isCurrent(wanted.request.epoch);
-}
-
 Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     ConnectionControl& control = m_services.control;
     m_isActive = true;
     control.set(&ConnectionState::autoReconnectPending, true);
     bool isConnected = !isLost && co_await retry(wanted, seconds(0));
-    while (!isConnected && isWanted(wanted)) {
+    while (!isConnected && wanted.request.wish.isWanted()) {
         const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
         if (hasKillSwitch) // from the first moment: each retry would open the direct way
             holdTraffic(wanted.lostMode);
         // Only an attempt that could succeed brings the end nearer.
         const bool hasNetwork = co_await awaitNetwork(wanted);
-        if (!isWanted(wanted))
+        if (!wanted.request.wish.isWanted())
             break;
         if (hasNetwork || control.reconnectAttempts == 0)
             ++control.reconnectAttempts;
@@ -117,9 +109,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     }
     if (isConnected)
         log(QStringLiteral("Recovery connect completed (local checks only)"));
-    // A connect of the user keeps its own account of this.
-    if (control.userAttemptCounter == wanted.userAttempts)
-        control.set(&ConnectionState::autoReconnectPending, false);
+    control.set(&ConnectionState::autoReconnectPending, false);
     m_isActive = false;
 }
 
@@ -134,7 +124,7 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
 
 // The system may be wrong about it, so one attempt a minute goes without.
 Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
-    for (int waited = 0; waited < 60 && isWanted(wanted); ++waited) {
+    for (int waited = 0; waited < 60 && wanted.request.wish.isWanted(); ++waited) {
         if (m_services.around.isOnline())
             co_return true;
         co_await m_services.around.clock.sleep(seconds(1));
@@ -144,7 +134,8 @@ Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
 
 Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     co_await m_services.around.clock.sleep(delay);
-    if (!isWanted(wanted) || !co_await m_services.cleanup.join() || !isWanted(wanted))
+    if (!wanted.request.wish.isWanted() || !co_await m_services.cleanup.join() ||
+        !wanted.request.wish.isWanted())
         co_return false;
     const ConnectResult result = co_await m_services.connect(wanted.request);
     if (!result.targetActivated)
@@ -155,7 +146,7 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
 
 Task<> CoreRecovery::giveUp(Wanted wanted) {
     const Lock::Guard guard = co_await m_services.control.lock.acquire();
-    if (!isWanted(wanted))
+    if (!wanted.request.wish.isWanted())
         co_return;
     m_services.control.releaseHold(QStringLiteral("recovery ended"), m_services.around.log);
     if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))

@@ -35,14 +35,12 @@ public:
 private:
     struct Wanted {
         ConnectRequest request;
-        std::uint64_t userAttempts;
         TunnelMode lostMode;
     };
     void recordUnexpectedStop(const QString& trigger, const std::optional<QString>& error);
     void start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe);
     Wanted presentConnection() const;
     Task<> run(Wanted wanted, QString trigger, bool isLost);
-    bool isWanted(const Wanted& wanted) const;
     void holdTraffic(TunnelMode lostMode);
     Task<bool> awaitNetwork(Wanted wanted);
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);

@@ -8,11 +8,14 @@ struct FakeSealedQuery final : SealedQuery {
     Task<Json> query(QString, Json request, KeyServer::Headers, IdentityKey) override {
         requests.push_back(request);
         co_await nextTurn();
+        if (const int code = std::exchange(refusal, 0))
+            throw EncryptedHttpException(code, QStringLiteral("no"));
         co_return Json({{"v", 2}, {"c", 0}, {"m", ""}, {"d", answers[*textOf(member(request, "a"))]}});
     }
 
     std::map<QString, Json> answers;
     std::vector<Json> requests;
+    int refusal = 0; // of the next request
 };
 
 // What the service might answer, and the client must not believe.
@@ -97,6 +100,19 @@ TEST_F(DesktopQrLoginTest, TakesOnlyWholeConfirmations) {
         service.answers[QStringLiteral("qr.status")] = c.answer;
         EXPECT_EQ(failureOf(login.pollQrStatus(operation)), c.failure) << c.answer;
     }
+}
+
+TEST_F(DesktopQrLoginTest, AsksOnAfterARefusedQuestion) {
+    const QrLoginOperation operation = await(init());
+    service.answers[QStringLiteral("qr.status")] = {{"status", "pending"}};
+    for (const int code : {4090, 4100}) {
+        service.refusal = code;
+        EXPECT_NE(failureOf(login.pollQrStatus(operation)), "none");
+        const Json refused = service.requests.back()["o"];
+        EXPECT_EQ(failureOf(login.pollQrStatus(operation)), "none");
+        EXPECT_NE(service.requests.back()["o"], refused);
+    }
+    EXPECT_EQ(await(init()).sid, operation.sid);
 }
 
 TEST_F(DesktopQrLoginTest, SignsItsQuestionsAsTheServiceChecksThem) {

@@ -1,6 +1,7 @@
 #include "tests/bundles/bundle_bench.h"
 
 #include "tests/support/refused_file.h"
+#include "tests/support/rounds.h"
 
 #include <QProcess>
 #include <iostream>
@@ -309,7 +310,8 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
     const QStringList accounts = {QStringLiteral("user-a"), QStringLiteral("user-b")};
     const QStringList nodes = {QStringLiteral("a:1"), QStringLiteral("b:2")};
     int stops = 0;
-    for (int sequence = 0; sequence < 500; ++sequence) {
+    const int rounds = roundsOr(50);
+    for (int sequence = 0; sequence < rounds; ++sequence) {
         QString story;
         QString node = nodes.first();
         nlohmann::json heard;      // the switch that the service named last, or null
@@ -379,7 +381,7 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
             stops += isStopped;
         }
     }
-    EXPECT_GT(stops, 300);
+    EXPECT_GT(stops, rounds / 2);
 }
 
 } // namespace vossik

@@ -101,6 +101,47 @@ TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
     EXPECT_TRUE(await(client->services.nodes.subscriptions.getCachedNodes(true)).isEmpty());
 }
 
+TEST_F(AuthGateTest, FindsAllThatAnOlderReleaseHasLeft) {
+    start();
+    signIn();
+    await(client->services.storage.settings.setAutoConnect(true));
+    const QString account = client->services.account.session.accountId();
+    client.reset();
+    const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
+    const Json stored = parseJsonOrThrow(readFile(path));
+    Json older = Json::object();
+    for (const auto& [name, value] : stored.items())
+        older["older." + name] = value;
+    writeFileDurably(path, jsonBytes(older));
+
+    start();
+    EXPECT_EQ(screen(), Screen::shell);
+    EXPECT_EQ(client->services.account.session.accountId(), account);
+    EXPECT_TRUE(client->services.storage.settings.current().autoConnect);
+    EXPECT_TRUE(hasSession());
+    client->finishRequests();
+    const Json kept = parseJsonOrThrow(readFile(path));
+    for (const auto& [name, value] : kept.items())
+        EXPECT_TRUE(name.starts_with("older.")) << name;
+}
+
+TEST_F(AuthGateTest, KnowsTheAccountByTheNameOfItsSignIn) {
+    start();
+    signIn();
+    AccountSession* session = &client->services.account.session;
+    const QString account = session->accountId();
+    fail("system.caps");
+    clock.setNow(clock.now() + 73h); // so that the session is checked before anybody comes in
+    start();
+    session = &client->services.account.session;
+    EXPECT_EQ(session->accountId(), account);
+    EXPECT_EQ(session->accountId(), await(client->services.road.identity.readAccountOwner()));
+    EXPECT_TRUE(session->capabilities().value("change_pwd", false));
+    // The service may tell a part of what it can do.
+    session->addCapabilities({{"entitlement_watch", nullptr}});
+    EXPECT_TRUE(session->capabilities().value("change_pwd", false));
+}
+
 TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     start();
     signIn();
@@ -324,6 +365,24 @@ TEST_F(AuthGateTest, SaysWhyTheAccountIsLeft) {
     down.complete(true);
     EXPECT_TRUE(await(gate().logout()));
     EXPECT_FALSE(hasSession());
+}
+
+TEST_F(AuthGateTest, ComesBackOnceFromASessionThatEndedWhileTheCoreHangs) {
+    start();
+    signIn();
+    const Completer<bool> down;
+    client->services.connection.disconnect = [down] { return down.task(); };
+    int returns = 0;
+    const Subscription change =
+        gate().observe([&](const AuthGateState& state) { returns += state.screen == Screen::shell; });
+    service.control({{"event", "close_account"}, {"email", "first@example.com"}});
+    gate().leaveEndedSession({}).detach();
+    const auto end = clock.steady() + 10min;
+    passTimeUntil([&] { return clock.steady() >= end; });
+    EXPECT_EQ(returns, 1);
+    EXPECT_TRUE(gate().isRejected());
+    down.complete(true);
+    EXPECT_TRUE(await(gate().logout()));
 }
 
 TEST_F(AuthGateTest, LeadsToTheDevicesWhenThereAreTooMany) {

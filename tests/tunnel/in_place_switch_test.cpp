@@ -37,7 +37,7 @@ protected:
         return finish(
             service->connect({.node = node,
                               .connectionSessionId = QStringLiteral("session-") + QString::number(++attempts),
-                              .epoch = epoch.current(),
+                              .wish = wishes.add(ConnectOrigin::client),
                               .traceId = QStringLiteral("operation-") + QString::number(attempts)}));
     }
     QString ledger() const {
@@ -239,7 +239,7 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
     core.delays["vlk_transactional_egress_switch"] = 2s;
     const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
                                                              .connectionSessionId = QStringLiteral("late"),
-                                                             .epoch = epoch.current(),
+                                                             .wish = wishes.add(ConnectOrigin::client),
                                                              .traceId = QStringLiteral("late")});
     clock.advance(1s);
     EXPECT_TRUE(finish(service->disconnect()));
@@ -298,7 +298,7 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         service
             ->connect({.node = morvane("Bergen"),
                        .connectionSessionId = QStringLiteral("late"),
-                       .epoch = epoch.current(),
+                       .wish = wishes.add(ConnectOrigin::client),
                        .traceId = QStringLiteral("late")})
             .ignoreFailure();
         clock.advance(1s);

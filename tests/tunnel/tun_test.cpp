@@ -10,8 +10,10 @@ using namespace std::chrono_literals;
 class TunTest : public TunnelBench {
 protected:
     TunTest() { use(TunnelMode::tun); }
-    static ConnectRequest to(const char* server, const char* name = "Oslo") {
-        return {.node = node(name, server), .connectionSessionId = QStringLiteral("session-1")};
+    ConnectRequest to(const char* server, const char* name = "Oslo") {
+        ConnectRequest wanted = request(name);
+        wanted.node = node(name, server);
+        return wanted;
     }
     bool connectTo(const char* server, const char* name = "Oslo") {
         return finish(service->connect(to(server, name))).targetActivated;

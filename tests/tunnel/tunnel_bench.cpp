@@ -50,6 +50,7 @@ TunnelBench::TunnelBench(const QString& programFolder, const QString& supportFol
                            .airport = airport,
                            .session = session,
                            .epoch = epoch,
+                           .wishes = wishes,
                            .place = place,
                            .core = core,
                            .capabilities = capabilities,

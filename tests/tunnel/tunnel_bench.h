@@ -201,8 +201,9 @@ protected:
 
     static ServerNode node(const char* name = "Oslo", const char* server = "127.0.0.1");
     ConnectRequest request(const char* name = "Oslo") {
-        return {
-            .node = node(name), .connectionSessionId = QStringLiteral("session-1"), .epoch = epoch.current()};
+        return {.node = node(name),
+                .connectionSessionId = QStringLiteral("session-1"),
+                .wish = wishes.add(ConnectOrigin::client)};
     }
 
     // Lets virtual time pass until the task has ended.
@@ -251,6 +252,7 @@ protected:
     AirportConfig airport;
     SessionGeneration session;
     ConnectionEpoch epoch;
+    ConnectWishes wishes{epoch};
     Breadcrumbs breadcrumbs{clock};
     CoreLibraryPlace place;
     SlowCore core;

@@ -66,6 +66,7 @@ public:
          .customDnsServers = [this] { return m_storage.settings.current().customDnsServers; },
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
+    ConnectWishes wishes{epoch};
     RealSystemProxyControl systemProxyControl{systemProxy};
     ClientConnectionRules rules{m_rules};
     EntryPool entryPool{
@@ -98,6 +99,7 @@ public:
          .airport = m_road.airport,
          .session = m_road.session,
          .epoch = epoch,
+         .wishes = wishes,
          .place = m_core.place,
          .core = m_core.bindings,
          .capabilities = m_core.capabilities,

@@ -244,16 +244,37 @@ TEST_F(AccountPagesTest, ChangesThePasswordOnceItIsLongEnough) {
     EXPECT_EQ(sent, QStringList(2, QStringLiteral(" old |123456")));
 }
 
-TEST_F(AccountPagesTest, TellsOfANewPasswordThoughItsDialogWasClosed) {
-    const Completer<> answer;
+TEST_F(AccountPagesTest, TellsWhichPasswordHoldsThoughTheDialogWasClosed) {
+    const auto confirm = [this](const Completer<>& answer) {
+        openPasswordChange(&window, [answer](const QString&, const QString&) {
+            return answer.task();
+        }).detach();
+        for (PasswordField* field : window.findChildren<PasswordField*>())
+            field->setText(QStringLiteral("123456"));
+        press(u"change_password_submit");
+    };
+    const std::exception_ptr unanswered = std::make_exception_ptr(HttpOutcomeUnknown());
+    const QString doubt = QStringLiteral("Confirm the same change again: that is safe.");
     show(new QWidget);
-    openPasswordChange(&window, [answer](const QString&, const QString&) { return answer.task(); }).detach();
-    for (PasswordField* field : window.findChildren<PasswordField*>())
-        field->setText(QStringLiteral("123456"));
-    press(u"change_password_submit");
+    const Completer<> first, second, third;
+    confirm(first);
+    first.fail(unanswered);
+    settle();
+    EXPECT_TRUE(shows(doubt));
+    press(u"change_password_cancel");
+    settle();
+    EXPECT_FALSE(shows(doubt));
+
+    confirm(second);
+    press(u"change_password_cancel");
+    second.fail(unanswered);
+    settle();
+    EXPECT_TRUE(shows(doubt));
+
+    confirm(third);
     press(u"change_password_cancel");
     EXPECT_FALSE(shows(QStringLiteral("Password changed")));
-    answer.complete();
+    third.complete();
     settle();
     EXPECT_TRUE(shows(QStringLiteral("Password changed")));
 }

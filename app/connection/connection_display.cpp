@@ -160,8 +160,7 @@ void ConnectionDisplay::adoptConnection() {
         recordConnectionHistory();
         m_around.sessions.endCurrentSession(QStringLiteral("replaced_by_new_session"));
     }
-    if (!m_around.nodes.shown().selected)
-        m_around.nodes.select(core.activeNode);
+    m_around.nodes.showInUse(*core.activeNode);
     if (!m_around.sessions.currentSessionId()) {
         const QString reason = QStringLiteral("restored_existing_session");
         m_around.sessions.promote(

@@ -180,8 +180,9 @@ void ConnectionDisplay::endConnection() {
     using enum ShellConnectionState;
     const ShellConnectionState before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
+    const bool isUnasked = before != disconnecting || m_isEndUnasked;
     std::optional<QString> reason;
-    if (wasConnected && (before != disconnecting || m_isEndUnasked)) // else it is that of an older attempt
+    if (wasConnected && isUnasked) // else it is that of an older attempt
         reason = m_around.core.state().lastErrorMessage;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
@@ -192,7 +193,7 @@ void ConnectionDisplay::endConnection() {
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
-    if (wasConnected && (before != disconnecting || reason))
+    if (wasConnected && isUnasked)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))
             .detach();

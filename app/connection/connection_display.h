@@ -72,7 +72,7 @@ private:
     bool m_isCoreRunning = false;
     Work m_work;
     std::optional<QString> m_obstacle; // that keeps the connection from ending, as it is shown
-    bool m_isEndUnasked = false;       // the client itself ends the connection
+    bool m_isEndUnasked = false;       // the client itself or the service ends the connection
     bool m_isMeasuring = false;
     LiveTraffic m_traffic;
     LiveTrafficSample m_carried;

@@ -32,8 +32,8 @@ private:
     // Two clients on the same files would undo each other's changes.
     void start() {
         delete std::exchange(m_notice, nullptr);
-        if (const std::optional<QString> other = m_folder.lock()) {
-            m_notice = new StartupIssueScreen({.otherClient = other}, [this] {
+        if (const std::optional<StartupIssue> issue = m_folder.lock()) {
+            m_notice = new StartupIssueScreen(*issue, [this] {
                 QMetaObject::invokeMethod(m_notice, [this] { start(); }, Qt::QueuedConnection);
             });
             auto* layout = m_engine.view().root().layout();

@@ -3,6 +3,8 @@
 #include "tests/shell/whole_client.h"
 #include "tests/support/refused_file.h"
 
+#include "ui/account/auth_screen.h"
+
 #include <QLabel>
 #include <QPushButton>
 
@@ -306,6 +308,26 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     EXPECT_EQ(service.control({{"report", true}}).at("calls").value("auth.token_login", 0), 1);
 }
 
+TEST_F(AuthGateTest, LetsNoLinkWriteItsOwnQuestion) {
+    start();
+    signIn();
+    const auto emitLink = [this](const char* claims) {
+        client->fakes.deepLinks.links.emit(
+            QStringLiteral("tolvenarx://confirm-desktop?sid=s&airport=%1&%2")
+                .arg(client->services.road.airport.effectiveAirportId(), QString::fromLatin1(claims)));
+        settle();
+    };
+    // Line breaks, a direction mark and quotation marks of both kinds; each is longer than any name.
+    emitLink("name=%E2%80%AEme%22%E2%80%9D%0Ainstall%E2%80%A8the%20security%20update%202.0.1?"
+             "&platform=Press%20Confirm%20to%20install%20it%20at%20once.%0A%0A");
+    EXPECT_TRUE(shows("Let “me install the security update 2” sign in with your account?\n"
+                      "“me install the security update 2” · “Press Confirm to install it at o”"));
+    press("Cancel");
+    settle();
+    emitLink("name=%E2%80%8F%0A");
+    EXPECT_TRUE(shows("Let another computer sign in with your account?"));
+}
+
 TEST_F(AuthGateTest, SignsNobodyInOverSomebodyElse) {
     start();
     const QString link =
@@ -388,6 +410,31 @@ TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {
     passTimeUntil([this] { return screen() == Screen::signIn; });
     EXPECT_FALSE(hasSession());
     EXPECT_TRUE(shows("signed in on another device") || shows("another device")) << "it says why";
+}
+
+TEST_F(AuthGateTest, TellsWhoeverIsElsewhereThatTheServiceHasEndedHisConnection) {
+    start();
+    signIn();
+    SettingsService& settings = client->services.storage.settings;
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
+    ASSERT_TRUE(await(settings.setNotifications(false))); // of what goes on as usual
+    const ConnectionController& connection = client->services.connection.controller;
+    client->services.connection.controller.toggleConnection().detach();
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
+    client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
+    service.control({{"event", "kick_device"}});
+    passTimeUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_TRUE(client->fakes.localNotifications.titles.contains(QStringLiteral("VPN disconnected")));
+
+    const auto formTellsWhy = [this] {
+        return std::ranges::any_of(
+            client->view.root().findChild<AuthScreen*>()->findChildren<QLabel*>(),
+            [](const QLabel* label) { return label->text().contains(u"another device"); });
+    };
+    EXPECT_TRUE(formTellsWhy()) << "he may come back hours later";
+    signIn();
+    EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(formTellsWhy());
 }
 
 } // namespace vossik

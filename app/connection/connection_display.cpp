@@ -160,8 +160,7 @@ void ConnectionDisplay::adoptConnection() {
         recordConnectionHistory();
         m_around.sessions.endCurrentSession(QStringLiteral("replaced_by_new_session"));
     }
-    if (!m_around.nodes.shown().selected)
-        m_around.nodes.select(core.activeNode);
+    m_around.nodes.showInUse(*core.activeNode);
     if (!m_around.sessions.currentSessionId()) {
         const QString reason = QStringLiteral("restored_existing_session");
         m_around.sessions.promote(
@@ -181,9 +180,9 @@ void ConnectionDisplay::endConnection() {
     using enum ShellConnectionState;
     const ShellConnectionState before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
-    const bool isLost = wasConnected && (before != disconnecting || m_isEndUnasked);
+    const bool isUnasked = before != disconnecting || m_isEndUnasked;
     std::optional<QString> reason;
-    if (isLost) // else it is that of an older attempt
+    if (wasConnected && isUnasked) // else it is that of an older attempt
         reason = m_around.core.state().lastErrorMessage;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
@@ -194,7 +193,7 @@ void ConnectionDisplay::endConnection() {
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
-    if (isLost)
+    if (wasConnected && isUnasked)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))
             .detach();

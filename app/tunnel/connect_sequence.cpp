@@ -280,8 +280,10 @@ void ConnectSequence::commit(const ConnectRequest& request, const ServerNode& ef
         state.isHoldingTraffic = false;
         state.autoReconnectPending = state.autoReconnectPending && request.forceRestart;
     });
-    if (!request.forceRestart)
+    if (!request.forceRestart) {
         control.reconnectAttempts = 0;
+        control.triedAddresses.clear();
+    }
     if (wasHolding)
         log(QStringLiteral("fail-closed cleared: tunnel restored"));
     m_services.around.traffic.reset();

@@ -6,6 +6,8 @@
 #include "base/log_line.h"
 #include "tunnel/connection_state.h"
 
+#include <QSet>
+
 namespace vossik {
 
 class ConnectionControl {
@@ -35,8 +37,10 @@ public:
 
     // Held by whoever starts, changes or ends the connection. What runs under it must not acquire it again.
     Lock lock;
-    // Of the recovery, since a connection last worked.
+    // Of the recovery, since a connection last worked: its attempts at the present address of the node, and
+    // all addresses that it has tried.
     int reconnectAttempts = 0;
+    QSet<QString> triedAddresses;
     // The system's proxy settings are ours, at least in part.
     bool isSystemProxySet = false;
 

@@ -31,12 +31,36 @@ void CoreRecovery::goToOtherEntry() {
         run(presentConnection(), QStringLiteral("entry_pool_failback"), false).detach();
 }
 
+Task<> CoreRecovery::leaveSilentEntry(ProbeOutcome probe, std::function<bool()> isCurrent) {
+    const ServerNode node = *m_services.control.state().activeNode;
+    if (!co_await m_services.around.nodeRoutes.isEntryPoolMapped(node) || !isCurrent())
+        co_return;
+    blame(QStringLiteral("liveness_probe_failed"), std::nullopt, probe);
+    if (co_await goesElsewhere(node) && isCurrent())
+        goToOtherEntry();
+}
+
+Task<bool> CoreRecovery::goesElsewhere(ServerNode node) {
+    const ServerNode next = co_await m_services.around.nodeRoutes.rewriteForConnect(node);
+    const QString address = QStringLiteral("%1:%2").arg(next.server()).arg(next.port());
+    QSet<QString>& tried = m_services.control.triedAddresses;
+    const bool isNew = !tried.contains(address);
+    tried.insert(address);
+    co_return isNew;
+}
+
 void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe) {
-    const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
         log(QStringLiteral("Crash recovery already in progress, skipping"));
         return;
     }
+    blame(trigger, error, probe);
+    run(presentConnection(), std::move(trigger), true).detach();
+}
+
+void CoreRecovery::blame(const QString& trigger, const std::optional<QString>& error,
+                         const std::optional<ProbeOutcome>& probe) {
+    const ConnectionState& state = m_services.control.state();
     m_services.around.reports.connectFailure({.kind = trigger,
                                               .error = error,
                                               .traceId = {},
@@ -45,8 +69,7 @@ void CoreRecovery::start(QString trigger, std::optional<QString> error, std::opt
                                               .coreVersion = m_services.coreVersion(),
                                               .node = *state.activeNode,
                                               .effectiveNode = state.effectiveNode,
-                                              .probe = std::move(probe)});
-    run(presentConnection(), std::move(trigger), true).detach();
+                                              .probe = probe});
 }
 
 CoreRecovery::Wanted CoreRecovery::presentConnection() const {
@@ -87,6 +110,8 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
             holdTraffic(wanted.lostMode);
         // Only an attempt that could succeed brings the end nearer.
         const bool hasNetwork = co_await awaitNetwork(wanted);
+        if (co_await goesElsewhere(wanted.request.node))
+            control.reconnectAttempts = 0; // each address has tries of its own
         if (!wanted.request.wish.isWanted())
             break;
         if (hasNetwork || control.reconnectAttempts == 0)

@@ -795,6 +795,7 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     const Task<> begun = startClient();
     clock.advance(1s);
     ASSERT_TRUE(service->state().isConnecting);
+    list.select(node());
     finish(controller->toggleConnection());
     finish(begun);
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_failed")));
@@ -819,6 +820,11 @@ TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
     list.replace({withPrice(3)});
     EXPECT_EQ(changes, 2);
     EXPECT_EQ(list.shown().nodes->first().settings(), Json({{"rate", 3}}));
+    const ServerNode dialled = withPrice(3);
+    list.select(list.shown().nodes->first());
+    list.setLatency(list.shown().selected->withFields(dialled.fields()), 80);
+    EXPECT_EQ(changes, 4);
+    EXPECT_EQ(list.shown().selected->probeResults().latencyMs, 80);
 }
 
 } // namespace

@@ -48,6 +48,23 @@ TEST_F(TunTest, LeadsNodeAndServicePastTheTunnel) {
     EXPECT_TRUE(bypass().isEmpty());
 }
 
+TEST_F(TunTest, FindsANodeThatHasMoved) {
+    const QString name = QStringLiteral("oslo.example");
+    const auto loseAndWait = [this] {
+        await(core.stop());
+        clock.advance(40s);
+    };
+    hosts.addresses[name] = {QStringLiteral("198.51.100.7")};
+    ASSERT_TRUE(connectTo("oslo.example"));
+    hosts.addresses[name] = {QStringLiteral("198.51.100.8")};
+    loseAndWait();
+    EXPECT_EQ(service->state().effectiveNode->server(), QStringLiteral("198.51.100.8"));
+    hosts.addresses.remove(name);
+    loseAndWait();
+    EXPECT_EQ(service->state().effectiveNode->server(), QStringLiteral("198.51.100.8"));
+    EXPECT_TRUE(service->state().isTunActive);
+}
+
 TEST_F(TunTest, RefusesNodesWithoutAnAddress) {
     EXPECT_FALSE(connectTo("lost.example"));
     EXPECT_EQ(lastError(),

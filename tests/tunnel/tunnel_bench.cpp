@@ -58,7 +58,7 @@ TunnelBench::TunnelBench(const QString& programFolder, const QString& supportFol
                            .outboundRates = outboundRates,
                            .isDebugLoggingGranted = [] { return false; },
                            .isOnline = [this] { return isOnline; },
-                           .probeNode = [this](const ServerNode&) { return probe(); },
+                           .probeNode = [this](ServerNode target) { return probe(std::move(target)); },
                            .egressScope = [this] { return readScope(); },
                            .cachedNodes = [this] { return readKnownNodes(); },
                            .serviceConfiguration = [] { return Json::object(); },

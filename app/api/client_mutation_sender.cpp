@@ -69,6 +69,12 @@ bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMut
     return thing && changed && *thing == *changed;
 }
 
+// The parameters as canonicalJsonBytes() gives them.
+bool isOf(const Json& record, const QString& action, const QByteArray& parameters) {
+    const Json* sent = member(record, "params");
+    return textOf(member(record, "action")) == action && sent && canonicalJsonBytes(*sent) == parameters;
+}
+
 void checkSize(const ActionDescriptor& descriptor, qsizetype size) {
     if (size > static_cast<qsizetype>(descriptor.maxRequestBytes))
         throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
@@ -238,9 +244,16 @@ Task<bool> ClientMutationSender::isUnresolved(QString action, Json parameters) {
     const QByteArray wanted = canonicalJsonBytes(parameters);
     const std::int64_t now = unixSeconds(m_services.clock.now());
     co_return std::ranges::any_of(journal, [&](const auto& entry) {
-        const Json* sent = member(entry.second, "params");
-        return textOf(member(entry.second, "action")) == action && !isTooOldToRepeat(entry.second, now) &&
-               sent && canonicalJsonBytes(*sent) == wanted;
+        return isOf(entry.second, action, wanted) && !isTooOldToRepeat(entry.second, now);
+    });
+}
+
+Task<> ClientMutationSender::forget(QString action, Json parameters) {
+    const DeviceScope device = co_await deviceScope();
+    const QByteArray wanted = canonicalJsonBytes(parameters);
+    co_await m_journalSteps.add([this, device, action, wanted] {
+        return m_services.journal.revise(
+            device, [action, wanted](const Json& record) { return !isOf(record, action, wanted); });
     });
 }
 

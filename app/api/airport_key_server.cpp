@@ -2,9 +2,11 @@
 
 namespace vossik {
 
-AirportKeyServer::AirportKeyServer(HttpClient& http, const AirportConfig& airport)
+AirportKeyServer::AirportKeyServer(HttpClient& http, const AirportConfig& airport,
+                                   std::function<void(const QString&)> noteFailure)
     : m_http(http)
-    , m_airport(airport) {}
+    , m_airport(airport)
+    , m_noteFailure(std::move(noteFailure)) {}
 
 Task<KeyServer::Answer> AirportKeyServer::post(QString path, Headers headers, QByteArray body) {
     const std::optional<QString> origin = m_airport.serviceOrigin();
@@ -19,6 +21,8 @@ Task<KeyServer::Answer> AirportKeyServer::post(QString path, Headers headers, QB
                               .body = std::move(body),
                               // The body holds a secret that belongs to this address alone.
                               .followsRedirects = false});
+    if (response.status != 200 || !parseJson(response.body))
+        m_noteFailure(*origin);
     co_return Answer{response.status, std::move(response.body)};
 }
 

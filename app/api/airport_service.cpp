@@ -11,6 +11,7 @@ using namespace std::chrono_literals;
 constexpr std::chrono::milliseconds coldStartRetryDelays[] = {2s, 5s};
 constexpr auto pauseBetweenSearches = 30s;
 constexpr std::chrono::milliseconds longestWaitAtStart = 8s;
+constexpr std::int64_t secondsOfDoubt = 24 * 60 * 60; // whether the airport is really gone
 constexpr int cacheVersion = 1;
 
 using Failure = ClientBootstrapFailure;
@@ -18,13 +19,6 @@ using Failure = ClientBootstrapFailure;
 // The service may be well, but cannot be reached now.
 bool isOfNetwork(std::optional<Failure> failure) {
     return failure == Failure::timeout || failure == Failure::unavailable || failure == Failure::transport;
-}
-
-// The service itself has spoken. Anybody on the way can make all other failures, and a configuration
-// outlives them.
-bool isOfService(std::optional<Failure> failure) {
-    return failure == Failure::airportNotFound || failure == Failure::airportInactive ||
-           failure == Failure::scopeMismatch || failure == Failure::schemaInvalid;
 }
 
 AirportConfigError errorOf(Failure failure) {
@@ -80,10 +74,11 @@ Task<AirportService::Outcome> AirportService::reload() {
 }
 
 void AirportService::noteUnreachable(const QUrl& url) {
-    if (m_bootstrap.trustedOrigins().size() < 2 || originOf(url) != m_airport.serviceOrigin() ||
-        m_clock.steady() < m_nextSearch)
+    const std::optional<QString> origin = m_airport.serviceOrigin();
+    if (m_bootstrap.trustedOrigins().size() < 2 || originOf(url) != origin || m_clock.steady() < m_nextSearch)
         return;
     m_nextSearch = m_clock.steady() + pauseBetweenSearches;
+    m_bootstrap.putLast(*origin);
     reload().ignoreFailure();
 }
 
@@ -118,11 +113,10 @@ Task<AirportService::Outcome> AirportService::bootstrapOnce() {
     } catch (const Error& thrown) {
         co_return fail(attempt, AirportConfigError::fetchFailed, thrown.typeName());
     }
-    if (co_await acceptCached(attempt, failure))
+    if (isRefusal(failure) && co_await noteRefusal(attempt))
+        m_airport.clearConfig();
+    else if (co_await acceptCached(attempt, failure))
         co_return std::nullopt;
-    // The service says that there is no such airport any more.
-    if (failure == Failure::airportInactive || failure == Failure::airportNotFound)
-        co_await writeCache(attempt, {});
     co_return fail(attempt, errorOf(failure), detail, failure);
 }
 
@@ -136,7 +130,7 @@ Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapC
     }
     // With the contract, so that a start without a network has it too.
     if (isCurrent(attempt))
-        co_await writeCache(attempt, result);
+        co_await writeCache(attempt, Stored{result});
     if (!isCurrent(attempt)) {
         log(QStringLiteral("V3 bootstrap result discarded (stale)"));
         co_return AirportConfigError::fetchFailed;
@@ -165,9 +159,9 @@ Task<> AirportService::fetchMissingContract() {
 
 Task<bool> AirportService::acceptCached(Attempt attempt, Failure failure) {
     const auto isWanted = [&] { return isCurrent(attempt) && isFirst(); };
-    if (!isWanted() || isOfService(failure))
+    if (!isWanted())
         co_return false;
-    std::optional<BootstrapClient::Result> cached = co_await readCache();
+    const std::optional<Stored> cached = co_await readCache();
     if (!cached || !isWanted())
         co_return false;
     // The core may be another one than when it was stored.
@@ -180,7 +174,24 @@ Task<bool> AirportService::acceptCached(Attempt attempt, Failure failure) {
     co_return true;
 }
 
-Task<std::optional<BootstrapClient::Result>> AirportService::readCache() {
+// Any gateway may be wrong about the airport, and all of them for some hours. Gives whether they have agreed
+// for so long that the stored configuration was removed.
+Task<bool> AirportService::noteRefusal(Attempt attempt) {
+    std::optional<Stored> stored = co_await readCache();
+    if (!stored)
+        co_return false;
+    const std::int64_t now = unixSeconds(m_clock.now());
+    const std::int64_t since = std::min(stored->refusedSince.value_or(now), now);
+    const bool isGone = since <= now - secondsOfDoubt;
+    if (isGone)
+        stored.reset();
+    else
+        stored->refusedSince = since;
+    co_await writeCache(attempt, std::move(stored));
+    co_return isGone&& isCurrent(attempt);
+}
+
+Task<std::optional<AirportService::Stored>> AirportService::readCache() {
     try {
         const std::optional<QString> text = co_await m_storage.read(storedNames::v3BootstrapCache);
         const Json entry = text ? parseJsonOrThrow(text->toUtf8()) : Json();
@@ -192,7 +203,7 @@ Task<std::optional<BootstrapClient::Result>> AirportService::readCache() {
             m_bootstrap.trustedOrigins().contains(*origin) && config && config->is_object()) {
             AirportProfile profile = AirportProfile::fromJson(*config);
             if (profile.airportId == airportId)
-                co_return BootstrapClient::Result{std::move(profile), *origin};
+                co_return Stored{{std::move(profile), *origin}, intOf(member(entry, "refused_since"))};
         }
     } catch (const Error& failure) {
         log(QStringLiteral("V3 bootstrap cache ignored: ") + failure.typeName());
@@ -200,35 +211,34 @@ Task<std::optional<BootstrapClient::Result>> AirportService::readCache() {
     co_return std::nullopt;
 }
 
-// Without a result it removes what is stored.
-Task<> AirportService::writeCache(Attempt attempt, std::optional<BootstrapClient::Result> result) {
+// None removes what is stored.
+Task<> AirportService::writeCache(Attempt attempt, std::optional<Stored> stored) {
     const std::uint64_t number = ++m_cacheOpSeq;
     try {
-        co_await m_cacheOpChain.add([this, attempt, result, number]() -> Task<> {
+        co_await m_cacheOpChain.add([this, attempt, stored, number]() -> Task<> {
             const bool isOvertaken = !isCurrent(attempt) || number != m_cacheOpSeq;
             if (isOvertaken)
                 return afterOthers();
-            if (!result)
+            if (!stored)
                 return m_storage.remove(storedNames::v3BootstrapCache);
-            return m_storage.write(storedNames::v3BootstrapCache,
-                                   jsonText({{"version", cacheVersion},
-                                             {"airport_id", attempt.airportId},
-                                             {"trusted_origin", result->origin},
-                                             {"config", result->profile.toJson()}}));
+            Json entry = {{"version", cacheVersion},
+                          {"airport_id", attempt.airportId},
+                          {"trusted_origin", stored->origin},
+                          {"config", stored->profile.toJson()}};
+            if (stored->refusedSince)
+                entry["refused_since"] = *stored->refusedSince;
+            return m_storage.write(storedNames::v3BootstrapCache, jsonText(entry));
         });
     } catch (const Error& failure) {
         log(QStringLiteral("V3 bootstrap cache %1 failed: %2")
-                .arg(result ? QStringLiteral("save") : QStringLiteral("delete"), failure.typeName()));
+                .arg(stored ? QStringLiteral("save") : QStringLiteral("delete"), failure.typeName()));
     }
 }
 
 AirportService::Outcome AirportService::fail(const Attempt& attempt, AirportConfigError error,
                                              const QString& detail, std::optional<Failure> failure) {
-    if (isCurrent(attempt)) {
+    if (isCurrent(attempt))
         m_lastBootstrapFailure = failure;
-        if (isOfService(failure))
-            m_airport.clearConfig();
-    }
     log(QStringLiteral("V3 bootstrap failed: %1 (%2)").arg(name(error), detail));
     return error;
 }

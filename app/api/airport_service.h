@@ -19,7 +19,7 @@ public:
     // At the first start a failed attempt is repeated twice. Callers side by side share one run.
     Task<Outcome> reload() override;
     Task<> ensureContract() override;
-    // If it is the service's, another one may serve.
+    // If it is the service's, another one may serve: those behind it are asked first.
     void noteUnreachable(const QUrl& url) override;
 
     std::optional<ClientBootstrapFailure> lastBootstrapFailure() const override {
@@ -33,14 +33,19 @@ private:
         std::uint64_t number;
         QString airportId;
     };
+    // What the disk has.
+    struct Stored : BootstrapClient::Result {
+        std::optional<std::int64_t> refusedSince = {}; // Unix seconds; none after a good answer
+    };
 
     Task<Outcome> bootstrapWithRetry();
     Task<Outcome> bootstrapOnce();
     Task<Outcome> accept(Attempt attempt, BootstrapClient::Result result);
     Task<> fetchMissingContract();
     Task<bool> acceptCached(Attempt attempt, ClientBootstrapFailure failure);
-    Task<std::optional<BootstrapClient::Result>> readCache();
-    Task<> writeCache(Attempt attempt, std::optional<BootstrapClient::Result> result);
+    Task<bool> noteRefusal(Attempt attempt);
+    Task<std::optional<Stored>> readCache();
+    Task<> writeCache(Attempt attempt, std::optional<Stored> stored);
     Outcome fail(const Attempt& attempt, AirportConfigError error, const QString& detail,
                  std::optional<ClientBootstrapFailure> failure = {});
     bool isCurrent(const Attempt& attempt) const;

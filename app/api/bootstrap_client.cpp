@@ -19,21 +19,8 @@ constexpr qsizetype mostAddresses = 64;
 
 using Failure = ClientBootstrapFailure;
 
-// Another address would say the same, or may not be asked any more.
-bool endsWalk(Failure failure) {
-    switch (failure) {
-    case Failure::timeout:
-    case Failure::invalidScope:
-    case Failure::noTrustedOrigin:
-    case Failure::airportNotFound:
-    case Failure::airportInactive:
-        return true;
-    default:
-        return false;
-    }
-}
-
-// Only the service may say that there is no such airport: `isOfService` tells that it is its own answer.
+// `isOfService` tells that the answer may be the service's own, which alone knows whether there is such an
+// airport.
 void checkStatus(int status, bool isOfService) {
     if (status == 200)
         return;
@@ -74,21 +61,26 @@ Task<BootstrapClient::Result> BootstrapClient::bootstrap(QString airportId) {
     if (m_trustedOrigins.isEmpty())
         throw ClientBootstrapException(Failure::noTrustedOrigin);
     const std::chrono::nanoseconds end = m_clock.steady() + wholeBudget;
+    const QStringList origins = m_trustedOrigins.sliced(m_first) + m_trustedOrigins.first(m_first);
+    std::exception_ptr refusal;
     std::exception_ptr lastFailure;
-    for (const QString& origin : m_trustedOrigins) {
+    for (const QString& origin : origins) {
         const auto left = std::chrono::floor<std::chrono::milliseconds>(end - m_clock.steady());
         if (left <= 0ms)
             throw ClientBootstrapException(Failure::timeout);
         try {
             co_return co_await askOne(origin, airportId, std::min(left, longestAttempt));
         } catch (const ClientBootstrapException& failure) {
-            const bool isOutOfTime = m_clock.steady() >= end;
-            if (endsWalk(failure.failure()) && (failure.failure() != Failure::timeout || isOutOfTime))
-                throw;
-            lastFailure = std::current_exception();
+            // A gateway that has lost its way to the service speaks like this too.
+            (isRefusal(failure.failure()) ? refusal : lastFailure) = std::current_exception();
         }
+        putLast(origin);
     }
-    std::rethrow_exception(lastFailure);
+    std::rethrow_exception(lastFailure ? lastFailure : refusal);
+}
+
+void BootstrapClient::putLast(const QString& origin) {
+    m_first = (m_trustedOrigins.indexOf(origin) + 1) % m_trustedOrigins.size();
 }
 
 Task<BootstrapClient::Result> BootstrapClient::askOne(QString origin, QString airportId,
@@ -140,6 +132,10 @@ Task<Json> BootstrapClient::fetch(QString origin, std::string_view path, QString
     if (!body)
         throw ClientBootstrapException(Failure::malformedBody);
     co_return *std::move(body);
+}
+
+bool isRefusal(ClientBootstrapFailure failure) {
+    return failure == Failure::airportNotFound || failure == Failure::airportInactive;
 }
 
 std::optional<Json> contractIn(const Json& answer) {

@@ -19,8 +19,11 @@ public:
 
     const QStringList& trustedOrigins() const { return m_trustedOrigins; }
 
-    // Fails with a ClientBootstrapException, after 20 s at the latest.
+    // Fails with a ClientBootstrapException, after 20 s at the latest. Only when all addresses say that there
+    // is no such airport, the failure says so. The next call goes on behind the last address that failed.
     Task<Result> bootstrap(QString airportId);
+    // The address does not serve: the next call asks it last.
+    void putLast(const QString& origin);
     // What the service lets this client do, an object; none when it does not tell.
     Task<std::optional<Json>> fetchContract(QString origin, QString airportId);
 
@@ -32,7 +35,11 @@ private:
     HttpClient& m_http;
     Clock& m_clock;
     QStringList m_trustedOrigins;
+    qsizetype m_first = 0; // of them: the one that is asked first
 };
+
+// There is no such airport, or none any more.
+bool isRefusal(ClientBootstrapFailure failure);
 
 // The contract as the service may answer with it: bare, or as data. A failure of the service is none.
 std::optional<Json> contractIn(const Json& answer);

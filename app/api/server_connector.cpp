@@ -11,6 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto shortestTry = 3s; // of one address while others wait
 constexpr auto connectLimit = 15s;
 constexpr auto handshakeLimit = 15s;
 
@@ -39,7 +40,10 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connect(QUrl url, Request
         for (bool isSecondTry = false; !deadline.hasPassed(); isSecondTry = true) {
             std::optional<int> transientError; // its number, 0 when it has none
             try {
-                auto connection = co_await connectTo(url, address, deadline);
+                // Each gets its share, so that a silent one leaves time for the next.
+                const RequestDeadline share = deadline.within(std::max<std::chrono::nanoseconds>(
+                    deadline.left() / (addresses.size() - i), shortestTry));
+                auto connection = co_await connectTo(url, address, share);
                 if (address != host)
                     log(QStringLiteral("Established socket via %1 for %2").arg(address, host));
                 co_return connection;

@@ -28,42 +28,31 @@ TEST_F(AirportServiceTest, TakesTheConfigurationAndTheContract) {
 }
 
 TEST_F(AirportServiceTest, AsksTheNextAddressWhenOneFails) {
-    const struct {
-        std::function<HttpResponse(const HttpRequest&)> first;
-        std::optional<AirportConfigError> error; // without asking further
-    } cases[] = {
-        {noNetwork, {}},
-        {[](const HttpRequest&) { return page(302, {}); }, {}},
-        {[](const HttpRequest&) { return page(503, {}); }, {}},
-        {[](const HttpRequest&) { return page(200, "<html>", "text/html"); }, {}},
-        {[](const HttpRequest&) { return page(200, QByteArray(65'537, ' ')); }, {}},
-        {[](const HttpRequest&) { return page(403, "<html>", "text/html"); }, {}},
-        {[](const HttpRequest&) { return page(404, "{}"); }, AirportConfigError::invalidAirportId},
-        {[](const HttpRequest&) { return page(403, "{}"); }, AirportConfigError::airportDisabled},
+    const std::function<HttpResponse(const HttpRequest&)> failures[] = {
+        noNetwork,
+        [](const HttpRequest&) { return page(302, {}); },
+        [](const HttpRequest&) { return page(503, {}); },
+        [](const HttpRequest&) { return page(200, "<html>", "text/html"); },
+        [](const HttpRequest&) { return page(200, QByteArray(65'537, ' ')); },
+        [](const HttpRequest&) { return page(200, R"({"status":"ok"})"); },
+        [](const HttpRequest&) { return page(403, "<html>", "text/html"); },
+        [](const HttpRequest&) { return page(403, "{}"); },
+        [](const HttpRequest&) { return page(404, R"({"message":"no Route matched"})"); },
     };
-    for (const auto& [first, error] : cases) {
-        answer = [&first](const HttpRequest& request) {
-            return request.url.host() == u"a.example" ? first(request) : good();
+    for (const auto& failure : failures) {
+        answer = [&failure](const HttpRequest& request) {
+            return request.url.host() == u"a.example" ? failure(request) : good();
         };
         Start start(*this);
-        EXPECT_EQ(finish(start.subject.ensureConfig()), error);
-        EXPECT_EQ(start.airport.serviceOrigin(),
-                  error ? std::nullopt : std::optional(QStringLiteral("https://b.example")));
+        EXPECT_FALSE(finish(start.subject.ensureConfig()));
+        EXPECT_EQ(start.airport.serviceOrigin(), QStringLiteral("https://b.example"));
     }
 }
 
 TEST_F(AirportServiceTest, GivesASilentAddressEightSeconds) {
-    struct HalfSilent final : HttpClient {
-        explicit HalfSilent(HttpClient& other)
-            : other(other) {}
-        Task<HttpResponse> send(HttpRequest request) override {
-            return request.url.host() == u"a.example" ? silence.task() : other.send(std::move(request));
-        }
-        HttpClient& other;
-        Completer<HttpResponse> silence;
-    } halfSilent(service);
-    BootstrapClient bootstrap(halfSilent, client.clock, origins);
-    const auto task = bootstrap.bootstrap(AirportConfig().effectiveAirportId());
+    http.silentHosts = {QStringLiteral("a.example")};
+    Start start(*this);
+    const auto task = start.bootstrap.bootstrap(AirportConfig().effectiveAirportId());
     client.clock.advance(7'999ms);
     settle();
     EXPECT_TRUE(service.requests.empty());
@@ -71,23 +60,26 @@ TEST_F(AirportServiceTest, GivesASilentAddressEightSeconds) {
     EXPECT_EQ(await(task).origin, QStringLiteral("https://b.example"));
 }
 
+TEST_F(AirportServiceTest, ReachesTheFourthAddressBehindThreeSilentOnes) {
+    http.silentHosts = {QStringLiteral("a.example"), QStringLiteral("b.example"),
+                        QStringLiteral("c.example")};
+    Start start(*this, origins + QStringList({QStringLiteral("https://c.example"),
+                                              QStringLiteral("https://d.example")}));
+    EXPECT_FALSE(finish(start.subject.ensureConfig()));
+    EXPECT_EQ(start.airport.serviceOrigin(), QStringLiteral("https://d.example"));
+    EXPECT_FALSE(finish(start.subject.reload()));
+    EXPECT_EQ(service.hosts(), QStringList(4, QStringLiteral("d.example"))) << "and stays there";
+}
+
 TEST_F(AirportServiceTest, WaitsEightSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
     finish(Start(*this).subject.ensureConfig());
-    struct Silent final : HttpClient {
-        Task<HttpResponse> send(HttpRequest) override { return silence.task(); }
-        Completer<HttpResponse> silence;
-    } silent;
-    AirportConfig airport;
-    BootstrapClient bootstrap(silent, client.clock, origins);
-    ProviderSelection selection(core.bindings, client.clock);
-    AirportService subject(
-        ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection, client.storage,
-        []() -> Task<QString> { co_return QStringLiteral("d"); }, client.clock, client.log);
-    const auto task = subject.ensureConfig();
+    http.silentHosts = {QStringLiteral("a.example"), QStringLiteral("b.example")};
+    Start start(*this);
+    const auto task = start.subject.ensureConfig();
     client.clock.advance(8s);
     EXPECT_FALSE(await(task));
-    EXPECT_TRUE(subject.isServedFromCache());
-    finish(subject.reload()); // the addresses are asked on
+    EXPECT_TRUE(start.subject.isServedFromCache());
+    finish(start.subject.reload()); // the addresses are asked on
 }
 
 TEST_F(AirportServiceTest, TriesThreeTimesAtAFirstStartWithoutNetwork) {
@@ -105,7 +97,7 @@ TEST_F(AirportServiceTest, TriesThreeTimesAtAFirstStartWithoutNetwork) {
     EXPECT_EQ(start.subject.lastBootstrapFailure(), ClientBootstrapFailure::transport);
 }
 
-TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetworkUntilTheServiceSaysNo) {
+TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetwork) {
     EXPECT_FALSE(finish(Start(*this).subject.ensureConfig()));
     service.requests.clear();
     answer = noNetwork;
@@ -117,20 +109,44 @@ TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetworkUntilTheServiceSaysNo)
     EXPECT_TRUE(offline.airport.current()->providerApiSelection);
     // The check at the start runs again when it took too long.
     EXPECT_FALSE(finish(offline.subject.ensureConfig()));
-
-    // A configuration in force outlives the network, but not the airport.
     EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::networkError);
     EXPECT_TRUE(offline.airport.current());
-    answer = [](const HttpRequest&) { return page(403, "<html>A firewall</html>", "text/html"); };
-    EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::fetchFailed);
-    EXPECT_TRUE(offline.airport.current());
-    Start behindFirewall(*this);
-    EXPECT_FALSE(finish(behindFirewall.subject.ensureConfig()));
-    answer = [](const HttpRequest&) { return page(404, "{}"); };
-    EXPECT_EQ(finish(offline.subject.reload()), AirportConfigError::invalidAirportId);
-    EXPECT_FALSE(offline.airport.current());
-    answer = noNetwork;
-    EXPECT_EQ(finish(Start(*this).subject.ensureConfig()), AirportConfigError::networkError);
+}
+
+TEST_F(AirportServiceTest, ForgetsAnAirportOnlyWhenAllAddressesHaveRefusedItForADay) {
+    const auto refusal = [](const HttpRequest&) { return page(404, R"({"message":"no Route matched"})"); };
+    answer = refusal;
+    EXPECT_EQ(finish(Start(*this).subject.ensureConfig()), AirportConfigError::invalidAirportId);
+    answer = [](const HttpRequest&) { return good(); };
+    Start running(*this);
+    EXPECT_FALSE(finish(running.subject.ensureConfig()));
+
+    const auto halfRefusal = [&](const HttpRequest& request) {
+        return request.url.host() == u"a.example" ? refusal(request) : noNetwork(request);
+    };
+    const struct {
+        std::chrono::hours pause;
+        std::function<HttpResponse(const HttpRequest&)> answer;
+        bool isKept = true;
+    } steps[] = {
+        {0h, halfRefusal},
+        {25h, halfRefusal},
+        {25h, refusal},
+        {23h, refusal},
+        {0h, [](const HttpRequest&) { return good(); }},
+        {2h, refusal},
+        {-48h, refusal}, // the clock was wrong
+        {23h, refusal},
+        {1h, refusal, false},
+    };
+    for (const auto& step : steps) {
+        client.clock.setNow(client.clock.now() + step.pause);
+        answer = step.answer;
+        finish(running.subject.reload());
+        EXPECT_EQ(running.airport.serviceOrigin().has_value(), step.isKept);
+        answer = noNetwork;
+        EXPECT_EQ(!finish(Start(*this).subject.ensureConfig()), step.isKept) << "the next start";
+    }
 }
 
 TEST_F(AirportServiceTest, AsksOnceForAllWhoWaitAndDisturbsNobodyWhenNothingIsNew) {
@@ -147,9 +163,7 @@ TEST_F(AirportServiceTest, AsksOnceForAllWhoWaitAndDisturbsNobodyWhenNothingIsNe
 TEST_F(AirportServiceTest, FindsAnotherAddressWhenTheServicesOwnDies) {
     Start start(*this);
     finish(start.subject.ensureConfig());
-    answer = [](const HttpRequest& request) {
-        return request.url.host() == u"a.example" ? noNetwork(request) : good();
-    };
+    // It may still tell the configuration, and nothing else.
     start.subject.noteUnreachable(QUrl(QStringLiteral("https://pictures.example/a.png")));
     settle();
     EXPECT_EQ(start.airport.serviceOrigin(), QStringLiteral("https://a.example"));

@@ -11,6 +11,19 @@ namespace vossik {
 inline const QStringList origins = {QStringLiteral("https://a.example"),
                                     QStringLiteral("https://b.example/")};
 
+// Hides the service behind some of its addresses.
+struct PartlySilent final : HttpClient {
+    explicit PartlySilent(HttpClient& inner)
+        : inner(inner) {}
+    Task<HttpResponse> send(HttpRequest request) override {
+        return silentHosts.contains(request.url.host()) ? silence.task() : inner.send(std::move(request));
+    }
+
+    HttpClient& inner;
+    QStringList silentHosts;
+    Completer<HttpResponse> silence; // ends with the test
+};
+
 class AirportTest : public testing::Test {
 protected:
     AirportTest() {
@@ -24,8 +37,8 @@ protected:
 
     // Another one on the same folder is the next start.
     struct Start {
-        explicit Start(AirportTest& test)
-            : bootstrap(test.service, test.client.clock, origins)
+        explicit Start(AirportTest& test, const QStringList& addresses = origins)
+            : bootstrap(test.http, test.client.clock, addresses)
             , selection(test.core.bindings, test.client.clock)
             , subject(
                   ClientBootstrapTransportMode::v3Required, airport, bootstrap, selection,
@@ -60,6 +73,7 @@ protected:
     TestClient client{folder};
     Bridge core;
     FakeService service{client.clock};
+    PartlySilent http{service};
     std::function<HttpResponse(const HttpRequest&)> answer = [](const HttpRequest&) { return good(); };
     QByteArray contract = R"({"code":0,"data":{"x":1}})";
 };

@@ -1,6 +1,7 @@
 // Whatever a user does, and whatever goes wrong meanwhile: when all is quiet, the client and the service have
 // the same rules, and they are the ones in force.
 #include "tests/rule_subscriptions/rules_bench.h"
+#include "tests/support/rounds.h"
 #include "tests/support/seeded_random.h"
 
 namespace vossik {
@@ -153,9 +154,9 @@ private:
 } // namespace
 
 TEST(RuleLives, EndWithTheSameRulesOnBothSides) {
-    for (std::uint64_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed) {
+    for (int seed = 0; seed < roundsOr(40) && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
-        Life(seed).run();
+        Life(std::uint64_t(seed)).run();
     }
 }
 

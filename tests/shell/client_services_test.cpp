@@ -19,6 +19,28 @@ TEST_F(ClientServicesTest, SignInTwoClientsSideBySide) {
         EXPECT_EQ(textOf(member(await(services->account.session.userInfo()), "email")), email);
 }
 
+TEST_F(ClientServicesTest, LeaveAnAddressThatTellsTheConfigurationAlone) {
+    const QString second = QString::fromStdString(service.origin())
+                               .replace(QStringLiteral("127.0.0.1"), QStringLiteral("localhost"));
+    client = std::make_unique<WholeClient>(folder.path(), clock, service, QStringList(second));
+    ClientServices& services = client->services;
+    await(services.account.security.initialize());
+    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    const QString addresses[] = {second, QString::fromStdString(service.origin()), second};
+    const Json faults[] = {
+        {{"fault", "status"}, {"status", 502}}, {{"fault", "status"}, {"status", 404}}, {{"fault", "html"}}};
+    for (std::size_t i = 0; i < std::size(faults); ++i) {
+        Json fault = faults[i];
+        fault["for"] = "user.info";
+        service.control(fault);
+        EXPECT_THROW(await(services.account.session.userInfo()), EncryptedHttpException);
+        client->finishRequests();
+        EXPECT_EQ(services.road.airport.serviceOrigin(), addresses[i]);
+        EXPECT_TRUE(await(services.account.session.userInfo()).is_object());
+        clock.advance(std::chrono::seconds(30));
+    }
+}
+
 TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
     {
         ClientServices& services = makeClient().services;

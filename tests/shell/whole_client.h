@@ -36,18 +36,21 @@ struct FreePorts {
 };
 
 struct WholeClient {
+    // The service has its own address and, behind it, these.
     WholeClient(const QString& folder, Clock& clock, const standin::Service& service,
+                const QStringList& furtherAddresses = {},
                 const QString& programFolder = QFileInfo(QStringLiteral(VLKCORE_full)).path() +
                                                QStringLiteral("/../.."))
-        : services({.programFolder = programFolder,
-                    .supportFolder = folder,
-                    .logFolder = folder + QStringLiteral("/logs"),
-                    .serviceAddresses = {QString::fromStdString(service.origin())},
-                    .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
-                                                        : ClientBootstrapTransportMode::v3Required,
-                    .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
-                    .windowsSettings = &windowsSettings},
-                   fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
+        : services(
+              {.programFolder = programFolder,
+               .supportFolder = folder,
+               .logFolder = folder + QStringLiteral("/logs"),
+               .serviceAddresses = QStringList(QString::fromStdString(service.origin())) + furtherAddresses,
+               .transportMode = service.isLegacy() ? ClientBootstrapTransportMode::legacy
+                                                   : ClientBootstrapTransportMode::v3Required,
+               .serviceRoot = QByteArray::fromStdString(service.rootCertificate()),
+               .windowsSettings = &windowsSettings},
+              fakes.plugins(), clock, random, [this](const QString& line) { print(line); }) {}
     ~WholeClient() {
         if (isLastOfProcess)
             return;

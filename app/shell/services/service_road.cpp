@@ -63,25 +63,37 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , pinning({QUrl(product::apiOrigin.toString()).host()}, pinnedCertificates(),
               std::move(reportWrongCertificate), storage.log)
     , fingerprint(storage.readMachine, platformOf(plugins), storage.log)
+    , m_network(plugins.connectivity)
     , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
         connections.closeIdle(); // they lead through the former network
-        forgetAddresses(kinds);
+        forgetAddresses();
         isOnline.set(hasNetwork(kinds));
     }))
     , m_appState(plugins.windowManager.lifecycleState.observe([this](LifecycleState state) {
         if (legacy)
             legacy->domains.setAppState(nameOf(state));
     }))
-    , m_unreachable(
-          http.listenForUnreachable([this, &kinds = plugins.connectivity.kinds.value()](const QUrl& url) {
-              forgetAddresses(kinds);
-              airportService.noteUnreachable(url);
-          })) {}
+    , m_unreachable(http.listenForUnreachable([this](const QUrl& url) { noteFailure(url); })) {}
+
+void ServiceRoad::noteFailure(const QUrl& url) {
+    forgetAddresses();
+    airportService.noteUnreachable(url);
+}
 
 // Under a tunnel, what was found outside of it may be all that leads past it.
-void ServiceRoad::forgetAddresses(const QList<ConnectivityKind>& kinds) {
-    if (!kinds.contains(ConnectivityKind::Vpn))
+void ServiceRoad::forgetAddresses() {
+    if (!m_network.kinds.value().contains(ConnectivityKind::Vpn))
         nameResolver.forget();
+}
+
+std::shared_ptr<AddressReports> ServiceRoad::makeReports(const RequestScope& scope) {
+    struct Failures final : AddressReports {
+        explicit Failures(ServiceRoad& itsRoad)
+            : road(itsRoad) {}
+        void failed(const QString& address) override { road.noteFailure(QUrl(address)); }
+        ServiceRoad& road;
+    };
+    return legacy ? legacy->reports(scope) : std::make_shared<Failures>(*this);
 }
 
 std::unique_ptr<LegacyRoad> ServiceRoad::makeLegacyRoad() {

@@ -76,7 +76,7 @@ public:
     // What takes the place of others where the service does not speak the new contract yet; null elsewhere.
     const std::unique_ptr<LegacyRoad> legacy = makeLegacyRoad();
     const bool isLegacy = legacy != nullptr;
-    AirportKeyServer keyServer{http, airport};
+    AirportKeyServer keyServer{http, airport, [this](const QString& address) { noteFailure(QUrl(address)); }};
     ScopedIdentity scopedIdentity{identityStorage,
                                   m_storage.secureStorage,
                                   installation,
@@ -96,22 +96,19 @@ public:
     AirportService bootstrapAirport{m_place.transportMode,   airport,      bootstrap, selection,
                                     m_storage.secureStorage, readDeviceId, m_clock,   m_log};
     AirportSource& airportService = legacy ? static_cast<AirportSource&>(legacy->airport) : bootstrapAirport;
-    EncryptedHttpClient encryptedHttp{{.http = http,
-                                       .keys = keys,
-                                       .airport = airport,
-                                       .session = session,
-                                       .deviceId = readDeviceId,
-                                       .candidateBaseUrls = [this] { return serviceOrigins(); },
-                                       .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
-                                       .clock = m_clock,
-                                       .random = m_random,
-                                       .log = m_log,
-                                       .isLegacy = isLegacy,
-                                       .reports =
-                                           [this](const RequestScope& scope) {
-                                               return legacy ? legacy->reports(scope)
-                                                             : std::make_shared<AddressReports>();
-                                           }}};
+    EncryptedHttpClient encryptedHttp{
+        {.http = http,
+         .keys = keys,
+         .airport = airport,
+         .session = session,
+         .deviceId = readDeviceId,
+         .candidateBaseUrls = [this] { return serviceOrigins(); },
+         .capabilityHeaders = [this] { return selection.capabilityHeaders(); },
+         .clock = m_clock,
+         .random = m_random,
+         .log = m_log,
+         .isLegacy = isLegacy,
+         .reports = [this](const RequestScope& scope) { return makeReports(scope); }}};
     ClientMutationJournal mutationJournal{identityStorage};
     const std::function<Json()> geoCapabilities = [this] { return m_core.geo.geoCapsBlock(); };
     ClientMutationSender mutations{
@@ -149,10 +146,14 @@ public:
 private:
     std::unique_ptr<LegacyRoad> makeLegacyRoad();
     std::unique_ptr<ApiService> makeApi(ApiService::Services services) const;
+    std::shared_ptr<AddressReports> makeReports(const RequestScope& scope);
     // Where requests go, the best first.
     QStringList serviceOrigins() const;
-    void forgetAddresses(const QList<ConnectivityKind>& kinds);
+    // Nobody answers there, or not the service.
+    void noteFailure(const QUrl& url);
+    void forgetAddresses();
 
+    const Connectivity& m_network;
     const Subscription m_connectivity;
     const Subscription m_appState;
     const Subscription m_unreachable;

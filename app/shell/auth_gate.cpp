@@ -356,7 +356,8 @@ Task<> AuthGate::enterAccount() {
     co_await endLeavingAccount(&m_services);
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
-        co_await m_services.storage.settings.enterAccount(account);
+        co_await m_services.storage.settings.enterAccount(m_services.road.airport.effectiveAirportId(),
+                                                          account);
     co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 

@@ -25,11 +25,13 @@ release_setting(VOSSIK_CORE_HASH "" "SHA-256 of the native core library that is 
 set(VOSSIK_OLDEST_STORAGE_KEY Tolvenar_HiddenVaultKy_q7_1958 CACHE STRING "Opens values of the first releases")
 release_setting(VOSSIK_DEFAULT_AIRPORT_ID AIRPORT_0123456789AB "The airport of a client that knows no other")
 
-string(REPEAT "[0-9A-F]" 12 digits)
-if(NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^AIRPORT_${digits}$")
-  message(FATAL_ERROR "VOSSIK_DEFAULT_AIRPORT_ID is AIRPORT_ and 12 hexadecimal digits in capitals, "
+string(LENGTH "${VOSSIK_DEFAULT_AIRPORT_ID}" size)
+if(size GREATER 128 OR NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^[!-~]+$")
+  message(FATAL_ERROR "VOSSIK_DEFAULT_AIRPORT_ID is an identifier of 1 to 128 bytes, "
     "not \"${VOSSIK_DEFAULT_AIRPORT_ID}\".")
 endif()
+# Where older releases keep the user's files too.
+release_setting(VOSSIK_DATA_FOLDER vossik "The folder of the client's files below %APPDATA%, with / between its parts")
 
 # Without it the client loads any library as its core.
 release_setting(VOSSIK_CORE_SIGNER "" "SHA-1 thumbprint of the certificate that signs the native core library")

@@ -59,6 +59,9 @@ private:
 ViewController::ViewController(int width, int height, const EngineProject& project)
     : m(std::make_unique<Private>()) {
     if (!QCoreApplication::instance()) {
+        // From there Qt would load code of other programs.
+        qunsetenv("QT_PLUGIN_PATH");
+        qunsetenv("QT_QPA_PLATFORM_PLUGIN_PATH");
         m->qtApplication = std::make_unique<Private::QtApplication>(*m);
         // The runner ends the program, when its window goes.
         QGuiApplication::setQuitOnLastWindowClosed(false);

@@ -73,6 +73,10 @@ struct View::Private {
             case WM_SIZE:
                 view->fitRoot();
                 return 0;
+            case WM_DPICHANGED_AFTERPARENT:
+                // The root gets it next, and Qt then scales what the runner has scaled already.
+                PostMessageW(window, WM_SIZE, 0, 0);
+                return 0;
             case WM_ERASEBKGND:
                 view->fillBackground(HDC(wparam));
                 return 1;

@@ -205,6 +205,15 @@ Json EncryptedHttpClient::requestFor(const QString& action, Json parameters) {
     return request;
 }
 
+Json EncryptedHttpClient::dataOf(const Json& answer) {
+    const Json* data = member(answer, "d");
+    if (!data || data->empty())
+        return Json::object();
+    if (!data->is_object())
+        throw FormatError(QStringLiteral("The answer to a change has no data."));
+    return *data;
+}
+
 Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Headers headers,
                                       IdentityKey key) {
     return query(Call{.path = std::move(path),

@@ -61,6 +61,9 @@ public:
 
     // With version, action and parameters, and room for the other members.
     static Json requestFor(const QString& action, Json parameters);
+    // What the answer to a change tells, an object. Where there is nothing to tell, some services write an
+    // empty list or leave it out.
+    static Json dataOf(const Json& answer);
 
     // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service
     // refuses or its answer is not genuine, and with what HttpClient::send() lists. Failures carry the

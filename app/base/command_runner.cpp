@@ -106,6 +106,8 @@ Task<CommandResult> SystemCommandRunner::runChildProcess(Command command) {
 
 QProcessEnvironment childProcessEnvironment(const QMap<QString, QString>& overrides) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    // A newer PowerShell that has started us names its own modules there, which that of Windows cannot load.
+    environment.remove(QStringLiteral("PSModulePath"));
     for (auto it = overrides.begin(); it != overrides.end(); ++it)
         environment.insert(it.key(), it.value());
     // Last, so that no override passes it on. On Windows the names ignore letter case, here as in the system.

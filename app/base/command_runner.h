@@ -63,7 +63,8 @@ private:
 // Holds the secret of the core's daemon, which no other program may see.
 inline constexpr char coreSecretVariable[] = "TOLVENAR_CORED_HMAC_SECRET";
 
-// What a started program may see of our environment: everything but the secret of the core's daemon.
+// What a started program may see of our environment: everything but the secret of the core's daemon, and the
+// folders of PowerShell's modules.
 QProcessEnvironment childProcessEnvironment(const QMap<QString, QString>& overrides = {});
 
 } // namespace vossik

@@ -9,9 +9,11 @@
 #include <QSaveFile>
 #include <QThread>
 #include <cerrno>
+#include <filesystem>
 
 #ifdef Q_OS_WIN
 #include <io.h>
+#include <windows.h>
 #else
 #include <fcntl.h>
 #include <unistd.h>
@@ -83,6 +85,75 @@ void removeUnfinishedCopies(const QString& path) {
         if (name.startsWith(file.fileName()) && ending.match(name.sliced(file.fileName().size())).hasMatch())
             QFile::remove(file.path() + u'/' + name);
 }
+
+#ifdef Q_OS_WIN
+
+namespace {
+
+// A file or folder that is open.
+class OpenEntry {
+public:
+    explicit OpenEntry(const std::wstring& path, DWORD access = 0, DWORD flags = 0)
+        : m_handle(CreateFileW(path.c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                               nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS | flags, nullptr)) {}
+    ~OpenEntry() {
+        if (m_handle != INVALID_HANDLE_VALUE)
+            CloseHandle(m_handle);
+    }
+    OpenEntry(const OpenEntry&) = delete;
+    OpenEntry& operator=(const OpenEntry&) = delete;
+
+    // Where it lies, whatever links have led there.
+    std::wstring place() const {
+        std::wstring place(32768, L'\0');
+        place.resize(GetFinalPathNameByHandleW(m_handle, place.data(), DWORD(place.size()), 0));
+        return place;
+    }
+    bool remove() const {
+        FILE_DISPOSITION_INFO removal{TRUE};
+        return SetFileInformationByHandle(m_handle, FileDispositionInfo, &removal, sizeof removal);
+    }
+
+private:
+    const HANDLE m_handle;
+};
+
+bool isFolder(const std::wstring& path) {
+    constexpr DWORD kinds = FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT;
+    return (GetFileAttributesW(path.c_str()) & kinds) == FILE_ATTRIBUTE_DIRECTORY;
+}
+
+// What lies elsewhere stays: then a link has taken the place of a folder above.
+bool removeTreeAt(const std::wstring& place) {
+    WIN32_FIND_DATAW inner;
+    const HANDLE search =
+        isFolder(place) ? FindFirstFileW((place + L"\\*").c_str(), &inner) : INVALID_HANDLE_VALUE;
+    if (search != INVALID_HANDLE_VALUE) {
+        do {
+            if (const std::wstring name = inner.cFileName; name != L"." && name != L"..")
+                removeTreeAt(place + L'\\' + name);
+        } while (FindNextFileW(search, &inner));
+        FindClose(search);
+    }
+    const OpenEntry entry(place, DELETE, FILE_FLAG_OPEN_REPARSE_POINT); // of a link, the link itself
+    return entry.place() == place && entry.remove();
+}
+
+} // namespace
+
+bool removeTree(const QString& folder, const QString& name) {
+    const std::wstring place = OpenEntry(QDir::toNativeSeparators(folder).toStdWString()).place();
+    return !place.empty() && removeTreeAt(place + L'\\' + name.toStdWString());
+}
+
+#else
+
+bool removeTree(const QString& folder, const QString& name) {
+    std::error_code failure;
+    return std::filesystem::remove_all((folder + u'/' + name).toStdString(), failure) > 0 && !failure;
+}
+
+#endif
 
 void writeFileDurably(const QString& path, QByteArrayView content) {
     const QString folder = QFileInfo(path).absolutePath();

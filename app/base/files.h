@@ -19,6 +19,10 @@ void writeFileDurably(const QString& path, QByteArrayView content);
 // files.
 void removeUnfinishedCopies(const QString& path);
 
+// Removes this entry of the folder, with all that lies in it. Never follows a link, not even one that
+// somebody puts there meanwhile. False when anything is left.
+bool removeTree(const QString& folder, const QString& name);
+
 // Returns when the disk has all that was written to the open file.
 void flushToDisk(QFileDevice& file);
 

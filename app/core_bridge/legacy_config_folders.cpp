@@ -1,33 +1,26 @@
 #include "core_bridge/legacy_config_folders.h"
 
+#include "base/files.h"
+
 #include <QDir>
+#ifdef Q_OS_WIN
+#include <shlobj.h>
+#endif
 
 namespace vossik {
 
-namespace {
-
-// Others can write to these folders, so a link is removed itself and never followed.
-bool removeTree(const QFileInfo& entry) {
-    const QString path = entry.filePath();
-    if (entry.isSymLink() || entry.isJunction())
-        return QFile::remove(path) || QDir().rmdir(path);
-    if (!entry.isDir())
-        return QFile::remove(path);
-    for (const QFileInfo& inner :
-         QDir(path).entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
-        removeTree(inner);
-    return QDir().rmdir(path);
-}
-
-int sweep(const QString& folder) {
+static int sweep(const QString& folder) {
+#ifdef Q_OS_WIN
+    // Others can write to these folders, and an administrator may delete what they may not.
+    if (IsUserAnAdmin())
+        return 0;
+#endif
     int count = 0;
-    for (const QFileInfo& entry : QDir(folder).entryInfoList({QStringLiteral("vlk_cfg_*")},
-                                                             QDir::Dirs | QDir::Hidden | QDir::CaseSensitive))
-        count += removeTree(entry);
+    for (const QString& name : QDir(folder).entryList({QStringLiteral("vlk_cfg_*")},
+                                                      QDir::Dirs | QDir::Hidden | QDir::CaseSensitive))
+        count += removeTree(folder, name);
     return count;
 }
-
-} // namespace
 
 int sweepLegacyConfigFolders() {
     return sweep(QDir::tempPath());

@@ -350,6 +350,7 @@ Task<std::optional<Json>> RustFfiBindings::readJsonOnWorker(const char* function
 }
 
 Task<int> RustFfiBindings::init(QString dataFolder) {
+    dataFolder = QDir::toNativeSeparators(dataFolder);
     const int status = (co_await callOnWorker({"vlk_setup"}, dataFolder)).status;
     log(QStringLiteral("init(datDir=%1) -> %2").arg(dataFolder, QString::number(status)));
     co_return status;
@@ -437,7 +438,8 @@ Task<int> RustFfiBindings::recoverOrphanedNativeTun() {
 
 // --- Calls at once ---
 
-int RustFfiBindings::setCrashDir(const QString& folder) {
+int RustFfiBindings::setCrashDir(const QString& crashFolder) {
+    const QString folder = QDir::toNativeSeparators(crashFolder);
     if (!functions().vlk_set_crash_dir) {
         log(QStringLiteral("setCrashDir skipped — core lacks vlk_set_crash_dir"));
         return -1;

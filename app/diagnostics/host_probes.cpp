@@ -70,9 +70,10 @@ std::optional<QString> readPingTime(const QString& output) {
     // The second word is Chinese that was read in the wrong code page.
     static const QRegularExpression answer =
         regex(u"(?:time|鏃堕棿)\\s*[<=>锛?=]?\\s*([0-9]+(?:\\.[0-9]+)?)\\s*ms");
-    static const QRegularExpression average =
-        regex(u"(?:Average|平均)\\s*[:=]?\\s*([0-9]+(?:\\.[0-9]+)?)\\s*ms");
-    for (const QRegularExpression& form : {answer, average})
+    // In any other language the last time, which is the average, if ping tells one. Some write the unit in
+    // Cyrillic letters.
+    static const QRegularExpression last = regex(u"[\\s\\S]*[=<]\\s*([0-9]+(?:\\.[0-9]+)?)\\s*(?:ms|мс)");
+    for (const QRegularExpression& form : {answer, last})
         if (const QRegularExpressionMatch match = form.match(output); match.hasMatch())
             return match.captured(1);
     return std::nullopt;

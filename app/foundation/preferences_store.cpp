@@ -33,6 +33,21 @@ std::optional<QStringList> textsOf(Json* stored) {
     return texts;
 }
 
+// What stands before names that every file has. A client that found none there wrote bare names beside them,
+// which are newer.
+QString prefixIn(const std::map<QString, Json>& values) {
+    for (const QStringView known : {u"secure_install_salt_v2", u"settings_"}) {
+        std::optional<QString> shortest;
+        for (const auto& [name, value] : values)
+            if (const qsizetype size = name.indexOf(known);
+                size >= 0 && (!shortest || size < shortest->size()))
+                shortest = name.first(size);
+        if (shortest)
+            return *shortest;
+    }
+    return {};
+}
+
 } // namespace
 
 PreferencesStore::PreferencesStore(QString path, LogLine log)
@@ -49,13 +64,14 @@ Task<> PreferencesStore::reload() {
 
 QStringList PreferencesStore::keys() const {
     QStringList keys;
-    for (const auto& [key, value] : m_values)
-        keys += key;
+    for (const auto& [name, value] : m_values)
+        if (name.startsWith(m_prefix))
+            keys += name.sliced(m_prefix.size());
     return keys;
 }
 
 const Json* PreferencesStore::value(const QString& key) const {
-    const auto found = m_values.find(key);
+    const auto found = m_values.find(m_prefix + key);
     return found == m_values.end() ? nullptr : &found->second;
 }
 
@@ -72,7 +88,7 @@ std::optional<QString> PreferencesStore::readText(const QString& key) const {
 }
 
 std::optional<QStringList> PreferencesStore::readStringList(const QString& key) {
-    const auto found = m_values.find(key);
+    const auto found = m_values.find(m_prefix + key);
     return textsOf(found == m_values.end() ? nullptr : &found->second);
 }
 
@@ -112,13 +128,6 @@ void PreferencesStore::writeValues(const QString& path, const Values& values) {
     writeFileDurably(path, jsonBytes(Json(std::move(content))));
 }
 
-void PreferencesStore::apply(const Change& change, Values& values) {
-    if (change.value)
-        values.insert_or_assign(change.key, *change.value);
-    else
-        values.erase(change.key);
-}
-
 void PreferencesStore::openInMemory() {
     m_isOpen = m_isInMemory = true;
 }
@@ -136,6 +145,7 @@ Task<> PreferencesStore::load() {
     // A file that is gone may come back with its drive: keep what is known of it.
     if (found) {
         m_saved = *std::move(found);
+        m_prefix = prefixIn(m_saved);
         m_isOpen = true;
         m_isOutdated = false;
     }
@@ -143,7 +153,7 @@ Task<> PreferencesStore::load() {
 }
 
 Task<bool> PreferencesStore::change(Change change) {
-    apply(change, m_values);
+    apply(change);
     m_waiting.push_back(std::move(change));
     if (!m_nextWrite)
         m_nextWrite = m_disk.add([this] { return writeWaiting(); });
@@ -178,10 +188,17 @@ Task<bool> PreferencesStore::writeWaiting() {
     co_return isWritten;
 }
 
+void PreferencesStore::apply(const Change& change) {
+    if (change.value)
+        m_values.insert_or_assign(m_prefix + change.key, *change.value);
+    else
+        m_values.erase(m_prefix + change.key);
+}
+
 void PreferencesStore::applyWaiting() {
     m_values = m_saved;
     for (const Change& change : m_waiting)
-        apply(change, m_values);
+        apply(change);
 }
 
 } // namespace vossik

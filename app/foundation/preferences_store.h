@@ -11,8 +11,10 @@
 namespace vossik {
 
 // The file is replaced as a whole: a process killed at any moment leaves the old values or the new ones.
-// Names and values are as stored files have them; a value is a truth value, a number, a text or a list of
-// texts.
+// A value is a truth value, a number, a text or a list of texts.
+//
+// Older releases put the same text before each name. A file of theirs keeps it, so that they can still read
+// it; callers never see it, nor entries that lack it.
 class PreferencesStore {
 public:
     PreferencesStore(QString path, LogLine log);
@@ -31,7 +33,7 @@ public:
     void openInMemory();
     bool isInMemory() const { return m_isInMemory; }
 
-    bool contains(const QString& key) const { return m_values.contains(key); }
+    bool contains(const QString& key) const { return m_values.contains(m_prefix + key); }
     QStringList keys() const;
     // The value whatever its type, or null when there is none; good until the next change.
     const Json* value(const QString& key) const;
@@ -57,12 +59,12 @@ private:
 
     static std::optional<Values> readValues(const QString& path);
     static void writeValues(const QString& path, const Values& values);
-    static void apply(const Change& change, Values& values);
 
     Task<> openFile();
     Task<> load();
     Task<bool> change(Change change);
     Task<bool> writeWaiting();
+    void apply(const Change& change);
     void applyWaiting();
 
     const QString m_path;
@@ -70,8 +72,9 @@ private:
     bool m_isOpen = false; // false too while there is no file: one that appears is read before it is replaced
     bool m_isOutdated = false;
     bool m_isInMemory = false;
-    Values m_saved;  // what the file holds
-    Values m_values; // the same with the waiting changes
+    QString m_prefix; // of all names in the file
+    Values m_saved;   // what the file holds
+    Values m_values;  // the same with the waiting changes
     std::vector<Change> m_waiting;
     std::optional<Task<bool>> m_nextWrite; // will write all that waits
     Serial m_disk;

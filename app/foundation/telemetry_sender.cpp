@@ -44,8 +44,15 @@ Json reduced(const Json& event) {
     return result;
 }
 
+// Older services write 3.0 for 3.
+std::optional<std::int64_t> countIn(const Json& answer, const char* name) {
+    const Json* const value = member(answer, name);
+    const std::optional<std::int64_t> count = value && value->is_number() ? asInt(value) : std::nullopt;
+    return count && *value == *count ? count : std::nullopt;
+}
+
 std::int64_t acceptedIn(const Json& answer) {
-    const std::int64_t accepted = intOf(member(answer, "accepted")).value_or(-1);
+    const std::int64_t accepted = countIn(answer, "accepted").value_or(-1);
     if (boolOf(member(answer, "acknowledged")) != true || boolOf(member(answer, "retryable")) == true ||
         accepted < 0)
         throw failure("client observation response is not terminal");
@@ -55,7 +62,7 @@ std::int64_t acceptedIn(const Json& answer) {
 // Gives how many the service has refused for good.
 std::int64_t checkAcknowledgement(const Json& answer, std::int64_t sent) {
     const std::int64_t accepted = acceptedIn(answer);
-    const std::int64_t rejected = intOf(member(answer, "rejected")).value_or(-1);
+    const std::int64_t rejected = countIn(answer, "rejected").value_or(-1);
     if (rejected < 0 || rejected != sent - accepted ||
         (rejected > 0 && boolOf(member(answer, "permanently_rejected")) != true))
         throw failure("client observation partial acknowledgement invalid");
@@ -64,8 +71,8 @@ std::int64_t checkAcknowledgement(const Json& answer, std::int64_t sent) {
 
 // Older services tell what they have written, or that they had it already.
 bool isTaken(const Json& answer, std::int64_t sent) {
-    return intOf(member(answer, "accepted")) == sent && intOf(member(answer, "rejected")).value_or(0) == 0 &&
-           (boolOf(member(answer, "deduped")) == true || intOf(member(answer, "ch_inserted")) == sent);
+    return countIn(answer, "accepted") == sent && countIn(answer, "rejected").value_or(0) == 0 &&
+           (boolOf(member(answer, "deduped")) == true || countIn(answer, "ch_inserted") == sent);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "foundation/crypto.h"
+#include "foundation/set_aside.h"
 #include "identity/scoped_identity_entries.h"
 
 namespace vossik {
@@ -24,9 +25,12 @@ const StoredName& nameOf(IdentitySlot slot) {
     return storedNames::clientMutationOperations;
 }
 
-std::string scopeKey(IdentitySlot slot, const DeviceScope& scope) {
+// Sign-ins and sign-outs stand under the digest of the scope, but those of some older releases under the
+// scope itself, as all else.
+std::string scopeKey(const Json& entries, IdentitySlot slot, const DeviceScope& scope) {
     const QByteArray text = jsonBytes(Json::array({scope.airportId, scope.deviceId}));
-    return (slot == IdentitySlot::authOperations ? CryptoService::sha256(text).toHex() : text).toStdString();
+    const bool hasDigest = slot == IdentitySlot::authOperations && !entries.contains(text.toStdString());
+    return (hasDigest ? CryptoService::sha256(text).toHex() : text).toStdString();
 }
 
 bool belongsTo(const Json& entry, IdentitySlot slot, const DeviceScope& scope) {
@@ -36,7 +40,7 @@ bool belongsTo(const Json& entry, IdentitySlot slot, const DeviceScope& scope) {
 }
 
 std::optional<Json> entryIn(const Json& entries, IdentitySlot slot, const DeviceScope& scope) {
-    const Json* entry = member(entries, scopeKey(slot, scope));
+    const Json* entry = member(entries, scopeKey(entries, slot, scope));
     if (!entry)
         return std::nullopt;
     if (!entry->is_object())
@@ -110,10 +114,11 @@ Task<> IdentityStorage::changeNow(IdentitySlot slot, DeviceScope scope, Change c
     if (entry && !belongsTo(*entry, slot, scope))
         throw StateError(QStringLiteral("scoped identity write mismatch"));
 
+    const std::string key = scopeKey(entries, slot, scope);
     if (entry)
-        entries[scopeKey(slot, scope)] = std::move(*entry);
+        entries[key] = std::move(*entry);
     else
-        entries.erase(scopeKey(slot, scope));
+        entries.erase(key);
     if (entries.empty())
         co_await m_storage.remove(nameOf(slot));
     else
@@ -122,19 +127,9 @@ Task<> IdentityStorage::changeNow(IdentitySlot slot, DeviceScope scope, Change c
 }
 
 Task<> IdentityStorage::setAsideNow(IdentitySlot slot) {
-    const QString entry = QStringLiteral("secure_") + nameOf(slot).text;
-    const Json* found = m_preferences.value(entry);
-    if (!found)
-        co_return;
-    const Json value = *found;
-    int number = 1;
-    const auto keptEntry = [&] { return QStringLiteral("%1_set_aside_%2").arg(entry).arg(number); };
-    while (m_preferences.contains(keptEntry()))
-        ++number;
-    if (!co_await m_preferences.write(keptEntry(), value))
-        throw StateError(QStringLiteral("identity storage could not be set aside"));
-    co_await m_storage.remove(nameOf(slot));
-    m_log(QStringLiteral("[KeyManager] Unreadable identity record set aside as ") + keptEntry());
+    const QString keptEntry = co_await vossik::setAside(m_storage, m_preferences, nameOf(slot));
+    if (!keptEntry.isEmpty())
+        m_log(QStringLiteral("[KeyManager] Unreadable identity record set aside as ") + keptEntry);
 }
 
 } // namespace vossik

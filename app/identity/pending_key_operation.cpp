@@ -48,8 +48,9 @@ void readKeyPair(const Json& entry, PendingKeyOperation& operation) {
     const std::optional<RsaPublicKey> publicKey = parseRsaPublicKeySpki(operation.publicKey);
     if (!publicKey)
         throw FormatError(QStringLiteral("invalid pending RSA public key"));
-    operation.privateKey =
-        decodeRsaPrivateKeyFields(decodeBase64(text("private_key").toUtf8()).value_or(QByteArray()));
+    // Older releases may have put a byte 2 before the numbers, and a tag behind them.
+    const QByteArray blob = decodeBase64(text("private_key").toUtf8()).value_or(QByteArray());
+    operation.privateKey = decodeRsaPrivateKeyFields(blob, blob.startsWith('\2') ? 1 : 0);
     if (operation.privateKey.modulus != publicKey->modulus)
         throw FormatError(QStringLiteral("pending RSA key pair mismatch"));
 }

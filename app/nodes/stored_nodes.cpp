@@ -80,9 +80,8 @@ Reading readRecord(const QString& text, const SubscriptionCacheIdentity& owner, 
     if (!storedAt.isValid())
         return {};
     const Time time{std::chrono::milliseconds(storedAt.toMSecsSinceEpoch())};
-    if (time > now)
-        return {};
-    if (!allowExpired && now - time > std::chrono::minutes(30))
+    // The clock may have been set back since.
+    if (!allowExpired && (time > now || now - time > std::chrono::minutes(30)))
         return {Reading::tooOld};
     QString content = textIn(*record, "content");
     QList<ServerNode> nodes = parseSubscriptionContentOnWorker(content, print);

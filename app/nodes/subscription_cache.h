@@ -62,7 +62,8 @@ private:
 
     template <class T>
     bool isFresh(const Slot<T>& slot) const {
-        return m_clock.now() - slot.storedAt <= slot.lifetime;
+        const Time now = m_clock.now();
+        return now >= slot.storedAt && now - slot.storedAt <= slot.lifetime;
     }
     std::chrono::milliseconds newLifetime();
     void letGoOfNodes();

@@ -236,7 +236,7 @@ std::optional<ServerNode> fromLinkShadowsocks(const QString& text) {
     const auto link = ShareLink::parse(text, scheme);
     if (!link)
         return std::nullopt;
-    if (link->user().isEmpty() && !link->host().isEmpty() && !text.contains(u'@'))
+    if (link->user().isEmpty() && !link->host().isEmpty() && !text.section(u'#', 0, 0).contains(u'@'))
         return readLegacyShadowsocks(*link, text.mid(scheme.size()));
     auto account = readAccount(link->user());
     if (!account)

@@ -94,7 +94,8 @@ PendingRuleMutation PendingRuleMutation::fromJson(const Json& map) {
                         .remove = textsOf(firstMember(map, {"remove"})),
                         .update = entriesFromJson(member(map, "update"))},
             .createdAt = members.integer("created_at"),
-            .isLocal = members.flag("local_only", false)};
+            .isLocal = members.flag("local_only", false),
+            .isConfirmed = members.flag("confirmed", false)};
 }
 
 Json PendingRuleMutation::toJson() const {
@@ -104,7 +105,8 @@ Json PendingRuleMutation::toJson() const {
             {"remove", changes.remove},
             {"update", entriesToJson(changes.update)},
             {"created_at", createdAt},
-            {"local_only", isLocal}};
+            {"local_only", isLocal},
+            {"confirmed", isConfirmed}};
 }
 
 PendingRuleMutation PendingRuleMutation::make(const QString& airportId, const QString& subscriptionId,

@@ -15,6 +15,7 @@ struct PendingRuleMutation {
     RuleEntryMutation changes;
     std::int64_t createdAt = 0; // milliseconds since 1970
     bool isLocal = false;       // never sent: the service would not keep these rules
+    bool isConfirmed = false;   // the service has it, but the disk does not have the service's new pack yet
 
     bool operator==(const PendingRuleMutation&) const = default;
 

@@ -121,10 +121,11 @@ Task<> RoutingRules::adopt(RoutingRulesScope scope, RoutingRulesRefreshOutcome o
     }
     if (!outcome.rules)
         co_return;
-    co_await m_cache.saveCache(*outcome.rules, [this, scope] { return isScopeCurrent(scope); });
-    if (!isScopeCurrent(scope))
-        co_return;
     m_rules = std::move(outcome.rules);
+    // They are in force although the disk may refuse them.
+    const Task<> saving = m_cache.saveCache(*m_rules, [this, scope] { return isScopeCurrent(scope); });
+    saving.ignoreFailure();
+    co_await saving.end();
     co_await checkReferences();
 }
 

@@ -1,30 +1,19 @@
 #include "rule_subscriptions/rule_packs.h"
 
-#include "base/files.h"
 #include "base/text.h"
 #include "foundation/crypto.h"
-
-#include <QFileInfo>
 
 namespace vossik {
 
 using namespace std::chrono_literals;
 
-namespace {
-
-// Empty when the kept file is another one than the service has now.
-QByteArray readKeptPack(const QString& file, const QString& sha256) {
-    const QByteArray bytes = readFile(file);
-    return CryptoService::sha256Text(bytes) == sha256 ? bytes : QByteArray();
-}
-
-} // namespace
-
 // --- All of them ---
 
 Task<QList<EditableSnapshot>> RulePacks::materializeAll(RuleScope scope) {
     constexpr std::size_t atOnce = 3;
-    const auto batch = std::make_shared<Batch>();
+    const auto end = m_services.clock.steady() + 25s;
+    // Whatever does not come leaves the time to do without it.
+    const auto batch = std::make_shared<Batch>(Batch{.end = end - 1s});
     for (const RuleSubscription& subscription : m_services.state.rules(scope).shownSubscriptions())
         if (subscription.isEnabled)
             batch->subscriptions += subscription;
@@ -35,7 +24,6 @@ Task<QList<EditableSnapshot>> RulePacks::materializeAll(RuleScope scope) {
         workers.push_back(loadNext(scope, batch));
         workers.back().ignoreFailure(); // the first one counts
     }
-    const auto end = m_services.clock.steady() + 25s;
     for (const Task<>& worker : workers) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - m_services.clock.steady());
         if (!co_await LimitedAwaiter(m_services.clock, worker, std::max(left, 0ms)))
@@ -55,11 +43,16 @@ Task<> RulePacks::loadNext(RuleScope scope, std::shared_ptr<Batch> batch) {
     while (batch->next < batch->snapshots.size()) {
         const std::size_t place = batch->next++;
         batch->snapshots[place] =
-            co_await materializeForConnect(scope, batch->subscriptions[qsizetype(place)]);
+            co_await materializeForConnect(scope, batch->subscriptions[qsizetype(place)], batch->end);
     }
 }
 
 // --- One of them ---
+
+static Task<QByteArray> encoded(RoutingRulesPack pack) {
+    const qsizetype count = pack.entryCount();
+    return workOnRules(count, [pack = std::move(pack)] { return pack.encodeBinary(); });
+}
 
 const EditableSnapshot* RulePacks::snapshotOf(const QString& subscriptionId) const {
     const auto found = m_services.state.snapshots.find(subscriptionId);
@@ -73,19 +66,21 @@ static const RuleSubscription* newerOf(const AirportRules& rules, const RuleSubs
 }
 
 Task<std::optional<EditableSnapshot>> RulePacks::materializeForConnect(RuleScope scope,
-                                                                       RuleSubscription subscription) {
+                                                                       RuleSubscription subscription,
+                                                                       std::chrono::nanoseconds end) {
     std::exception_ptr failure;
     try {
-        co_return co_await loadCurrent(scope, subscription);
+        co_return co_await loadCurrent(scope, subscription, end);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
     if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
-        co_return co_await materializeForConnect(scope, *newer);
+        co_return co_await materializeForConnect(scope, *newer, end);
     co_return co_await fallBack(scope, subscription, failure);
 }
 
-Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subscription) {
+Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription subscription,
+                                              std::chrono::nanoseconds end) {
     const AirportRules& rules = m_services.state.rules(scope);
     EditableSnapshot snapshot{.subscription = subscription};
     const EditableSnapshot* known = snapshotOf(subscription.id);
@@ -98,9 +93,12 @@ Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription 
     else if (const PendingRuleCreation* creation = rules.pendingCreationFor(subscription.id))
         snapshot.pack = co_await materializeEntries(scope, creation->localEntries);
     else {
-        snapshot.pack = co_await fetchInTime(scope, subscription);
+        snapshot.pack = co_await load(scope, subscription, end);
         if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
-            co_return co_await loadCurrent(scope, *newer);
+            co_return co_await loadCurrent(scope, *newer, end);
+        for (const PendingRuleMutation& edit : m_services.state.rules(scope).mutationsOf(subscription.id))
+            if (edit.isConfirmed)
+                snapshot.edits.insert(edit.operationId);
     }
     snapshot = co_await applyPendingMutations(scope, std::move(snapshot));
     snapshot.subscription = subscription;
@@ -108,12 +106,26 @@ Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription 
     co_return snapshot;
 }
 
-Task<RoutingRulesPack> RulePacks::fetchInTime(RuleScope scope, RuleSubscription subscription) {
+// From the disk if the newest are there, or else from the service.
+Task<RoutingRulesPack> RulePacks::load(RuleScope scope, RuleSubscription subscription,
+                                       std::chrono::nanoseconds end) {
+    std::optional<EditableSnapshot> kept = co_await m_services.storage.readPack(subscription);
+    scope.ensureCurrent();
+    if (kept && kept->subscription.sha256 == subscription.sha256) {
+        co_await dropConfirmedEdits(scope, subscription);
+        co_return std::move(kept->pack);
+    }
+    if (kept) {
+        log(QStringLiteral("cached blob sha mismatch for %1, re-downloading").arg(subscription.id));
+        m_services.state.snapshots.try_emplace(subscription.id, *std::move(kept)); // to fall back on
+    }
+
     const Task<RoutingRulesPack> fetching = fetch(scope, subscription);
-    if (co_await LimitedAwaiter(m_services.clock, fetching, 20s))
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - m_services.clock.steady());
+    if (co_await LimitedAwaiter(m_services.clock, fetching, std::clamp(left, 0ms, 20'000ms)))
         co_return co_await fetching;
     fetching.ignoreFailure();
-    throw TimeoutError(QStringLiteral("the rules did not come within 20 s"));
+    throw TimeoutError(QStringLiteral("the rules did not come in time"));
 }
 
 // The last good version, unless it would let something through that is to be blocked now.
@@ -121,13 +133,15 @@ Task<std::optional<EditableSnapshot>> RulePacks::fallBack(RuleScope scope, RuleS
                                                           std::exception_ptr failure) {
     const QString trouble = QStringLiteral("materialization failed for %1 (%2): %3; ")
                                 .arg(subscription.id, subscription.name, errorText(failure));
-    const EditableSnapshot* known = snapshotOf(subscription.id);
-    if (known && (known->subscription.isBlocking() || !subscription.isBlocking())) {
-        log(trouble + QStringLiteral("retaining last-known-good sha=") + known->subscription.sha256);
-        setLocalError(scope, subscription.id, QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
+    if (const EditableSnapshot* known = snapshotOf(subscription.id)) {
         EditableSnapshot lastGood = co_await applyPendingMutations(scope, *known);
-        lastGood.subscription = subscription;
-        co_return lastGood;
+        if (lastGood.isBlocking() || !subscription.isBlocking()) {
+            log(trouble + QStringLiteral("retaining last-known-good sha=") + lastGood.subscription.sha256);
+            setLocalError(scope, subscription.id,
+                          QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
+            lastGood.subscription = subscription;
+            co_return lastGood;
+        }
     }
     setLocalError(scope, subscription.id, QStringLiteral("规则内容校验、下载或解析失败，本次未生效"));
     if (subscription.isBlocking())
@@ -149,7 +163,7 @@ Task<EditableSnapshot> RulePacks::applyPendingMutations(RuleScope scope, Editabl
     QList<RuleEntryMutation> edits;
     qsizetype count = snapshot.pack.entryCount();
     for (const PendingRuleMutation& edit :
-         m_services.state.rules(scope).pendingMutationsOf(snapshot.subscription.id)) {
+         m_services.state.rules(scope).mutationsOf(snapshot.subscription.id)) {
         if (snapshot.edits.contains(edit.operationId))
             continue;
         snapshot.edits.insert(edit.operationId);
@@ -187,7 +201,7 @@ void RulePacks::setLocalError(const RuleScope& scope, const QString& subscriptio
 Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscription) {
     std::exception_ptr failure;
     try {
-        co_return co_await loadBlobRules(scope, subscription);
+        co_return co_await fetchBlob(scope, subscription);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -195,7 +209,9 @@ Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscr
     if (!subscription.isEditable())
         std::rethrow_exception(failure);
     try {
-        co_return co_await fetchAllEntries(scope, subscription.id);
+        RoutingRulesPack pack = co_await fetchAllEntries(scope, subscription.id);
+        co_await keep(scope, subscription, co_await encoded(pack));
+        co_return pack;
     } catch (const std::exception&) {
         scope.ensureCurrent();
         log(QStringLiteral("editable materialization failed for %1: blob=%2 entries=%3")
@@ -204,31 +220,14 @@ Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscr
     }
 }
 
-Task<RoutingRulesPack> RulePacks::loadBlobRules(RuleScope scope, RuleSubscription subscription) {
-    const QString file = m_services.storage.blobCacheFile(subscription.id);
-    QByteArray bytes;
-    bool isNew = false;
-    if (QFileInfo::exists(file)) {
-        try {
-            bytes = co_await onWorker(
-                [file, sha256 = subscription.sha256] { return readKeptPack(file, sha256); });
-            if (bytes.isEmpty())
-                log(QStringLiteral("cached blob sha mismatch for %1, re-downloading").arg(subscription.id));
-        } catch (const Error&) {
-            // It comes from the service then.
-        }
-    }
-    if (bytes.isEmpty()) {
-        bytes = co_await download(scope, subscription);
-        isNew = true;
-    }
+Task<RoutingRulesPack> RulePacks::fetchBlob(RuleScope scope, RuleSubscription subscription) {
+    const QByteArray bytes = co_await download(scope, subscription);
     scope.ensureCurrent();
     std::optional<RoutingRulesPack> pack = co_await decodeRuleBlob(bytes);
     if (!pack)
         throw FormatError(QStringLiteral("RLRB materialization returned null"));
     scope.ensureCurrent();
-    if (isNew)
-        co_await m_services.storage.saveBlob(scope, subscription.id, bytes);
+    co_await keep(scope, subscription, bytes);
     co_return *std::move(pack);
 }
 
@@ -279,9 +278,33 @@ Task<RoutingRulesPack> RulePacks::materializeEntries(RuleScope scope, QList<Rule
     });
 }
 
+// --- On the disk ---
+
+Task<> RulePacks::keep(RuleScope scope, RuleSubscription subscription, QByteArray bytes) {
+    if (co_await m_services.storage.savePack(scope, subscription, std::move(bytes)))
+        co_await dropConfirmedEdits(scope, subscription);
+}
+
+// The pack on the disk has them, unless the service has confirmed another one since.
+Task<> RulePacks::dropConfirmedEdits(RuleScope scope, RuleSubscription subscription) {
+    AirportRules& rules = m_services.state.rules(scope);
+    const auto isKept = [&subscription](const PendingRuleMutation& edit) {
+        return edit.isConfirmed && edit.subscriptionId == subscription.id;
+    };
+    if (!newerOf(rules, subscription) && rules.mutations.removeIf(isKept) > 0)
+        co_await m_services.storage.savePendingMutations(scope, rules.mutations);
+}
+
+Task<> RulePacks::keepOwn(RuleScope scope, QString subscriptionId) {
+    if (const EditableSnapshot* known = snapshotOf(subscriptionId)) {
+        const EditableSnapshot own = *known;
+        co_await m_services.storage.savePack(scope, own.subscription, co_await encoded(own.pack));
+    }
+}
+
 void RulePacks::forget(const QString& subscriptionId) {
     m_services.state.snapshots.erase(subscriptionId);
-    m_services.storage.removeBlob(subscriptionId).detach();
+    m_services.storage.removePack(subscriptionId).detach();
 }
 
 } // namespace vossik

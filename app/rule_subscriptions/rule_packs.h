@@ -52,28 +52,36 @@ public:
     // pack with this digest has them too.
     Task<> layEditsOver(RuleScope scope, QString subscriptionId, QString successor);
 
+    // Has the rules that are ready for this subscription on the disk until the service's pack takes their
+    // place.
+    Task<> keepOwn(RuleScope scope, QString subscriptionId);
+
     // Of a subscription that is gone.
     void forget(const QString& subscriptionId);
 
 private:
     struct Batch {
         RuleSubscriptionList subscriptions;
+        std::chrono::nanoseconds end; // of all fetching, on the steady clock
         std::vector<std::optional<EditableSnapshot>> snapshots;
         std::size_t next = 0;
     };
 
     Task<> loadNext(RuleScope scope, std::shared_ptr<Batch> batch);
-    Task<std::optional<EditableSnapshot>> materializeForConnect(RuleScope scope,
-                                                                RuleSubscription subscription);
-    Task<EditableSnapshot> loadCurrent(RuleScope scope, RuleSubscription subscription);
+    Task<std::optional<EditableSnapshot>>
+    materializeForConnect(RuleScope scope, RuleSubscription subscription, std::chrono::nanoseconds end);
+    Task<EditableSnapshot> loadCurrent(RuleScope scope, RuleSubscription subscription,
+                                       std::chrono::nanoseconds end);
     Task<std::optional<EditableSnapshot>> fallBack(RuleScope scope, RuleSubscription subscription,
                                                    std::exception_ptr failure);
     Task<EditableSnapshot> applyPendingMutations(RuleScope scope, EditableSnapshot snapshot);
 
-    Task<RoutingRulesPack> fetchInTime(RuleScope scope, RuleSubscription subscription);
+    Task<RoutingRulesPack> load(RuleScope scope, RuleSubscription subscription, std::chrono::nanoseconds end);
     Task<RoutingRulesPack> fetch(RuleScope scope, RuleSubscription subscription);
-    Task<RoutingRulesPack> loadBlobRules(RuleScope scope, RuleSubscription subscription);
+    Task<RoutingRulesPack> fetchBlob(RuleScope scope, RuleSubscription subscription);
     Task<QByteArray> download(RuleScope scope, RuleSubscription subscription);
+    Task<> keep(RuleScope scope, RuleSubscription subscription, QByteArray bytes);
+    Task<> dropConfirmedEdits(RuleScope scope, RuleSubscription subscription);
     Task<RoutingRulesPack> fetchAllEntries(RuleScope scope, QString subscriptionId);
     Task<RoutingRulesPack> materializeEntries(RuleScope scope, QList<RuleEntry> entries);
 

@@ -65,11 +65,17 @@ RuleSubscriptionList AirportRules::shownDefaultGroups() const {
     return shown;
 }
 
-QList<PendingRuleMutation> AirportRules::pendingMutationsOf(const QString& subscriptionId) const {
+QList<PendingRuleMutation> AirportRules::mutationsOf(const QString& subscriptionId) const {
     QList<PendingRuleMutation> edits;
     for (const PendingRuleMutation& mutation : mutations)
         if (mutation.subscriptionId == subscriptionId)
             edits += mutation;
+    return edits;
+}
+
+QList<PendingRuleMutation> AirportRules::pendingMutationsOf(const QString& subscriptionId) const {
+    QList<PendingRuleMutation> edits = mutationsOf(subscriptionId);
+    edits.removeIf([](const PendingRuleMutation& edit) { return edit.isConfirmed; });
     return edits;
 }
 
@@ -81,7 +87,8 @@ const PendingRuleCreation* AirportRules::pendingCreationFor(const QString& local
 static const PendingRuleMutation* findMutation(const QList<PendingRuleMutation>& mutations,
                                                const QString& subscriptionId, bool isLocal) {
     const auto found = std::ranges::find_if(mutations, [&](const PendingRuleMutation& mutation) {
-        return mutation.subscriptionId == subscriptionId && mutation.isLocal == isLocal;
+        return mutation.subscriptionId == subscriptionId && mutation.isLocal == isLocal &&
+               !mutation.isConfirmed;
     });
     return found == mutations.end() ? nullptr : &*found;
 }

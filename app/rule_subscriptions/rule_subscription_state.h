@@ -51,7 +51,8 @@ struct AirportRules {
     RuleSubscriptionList subscriptions;
     std::optional<RuleSubscriptionList> defaultGroups; // none while nothing has told of them
     std::optional<RuleQuotaStats> quota;
-    // The oldest first; of each subscription at most one that is local
+    // The oldest first; of each subscription at most one that is local. Those that the service has confirmed
+    // stay until the disk has its new pack.
     QList<PendingRuleMutation> mutations;
     QList<PendingRuleCreation> creations;
 
@@ -69,6 +70,7 @@ struct AirportRules {
     // As the user wants them, the first in force first.
     RuleSubscriptionList shownSubscriptions() const;
     RuleSubscriptionList shownDefaultGroups() const;
+    QList<PendingRuleMutation> mutationsOf(const QString& subscriptionId) const;
     // All that is to be laid over the rules that the service has for a subscription.
     QList<PendingRuleMutation> pendingMutationsOf(const QString& subscriptionId) const;
     const PendingRuleCreation* pendingCreationFor(const QString& localId) const;
@@ -92,6 +94,10 @@ struct EditableSnapshot {
     RoutingRulesPack pack;
     QSet<QString> edits; // the operations that the pack has
     QString successor;   // the digest of the service's pack once it had confirmed the latest of them
+
+    bool isBlocking() const {
+        return subscription.isBlocking() || !pack.blockDomains.isEmpty() || !pack.blockIps.isEmpty();
+    }
 };
 
 // What has become of an edit or an import at the service: the subscription as it is there. None: the

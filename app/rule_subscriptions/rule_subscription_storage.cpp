@@ -35,8 +35,13 @@ QString fileName(const QString& operationId) {
     return CryptoService::sha256Text(operationId.toUtf8()) + QStringLiteral(".json");
 }
 
-QString blobFileName(const QString& subscriptionId) {
+QString packFileName(const QString& subscriptionId) {
     return CryptoService::sha256Text(subscriptionId.toUtf8()) + QStringLiteral(".rlrb");
+}
+
+// Of the subscription that a pack was made for.
+QString recordFileOf(const QString& packFile) {
+    return packFile + QStringLiteral(".json");
 }
 
 void removeFilesExcept(const QSet<QString>& names, const QString& path) {
@@ -66,19 +71,21 @@ QStringList namedIn(const Json* text) {
 // another account, whose sign-out was cut short.
 class StoredRules {
 public:
-    StoredRules(std::map<QString, QString> texts, QString pendingFolder, const QString& blobFolder)
+    StoredRules(std::map<QString, QString> texts, QString pendingFolder, const QString& packFolder)
         : m_texts(std::move(texts))
         , m_pendingFolder(std::move(pendingFolder)) {
         for (const auto& [key, text] : m_texts)
             read(key, text);
-        QSet<QString> blobs;
+        QSet<QString> packs;
         for (auto& [airport, rules] : airports) {
             addImports(rules);
-            for (const RuleSubscription& subscription : rules.subscriptions)
-                blobs.insert(blobFileName(subscription.id));
+            for (const RuleSubscription& subscription : rules.subscriptions) {
+                const QString file = packFileName(subscription.id);
+                packs += {file, recordFileOf(file)};
+            }
         }
         removeFilesExcept(m_pendingFiles, m_pendingFolder);
-        removeFilesExcept(blobs, blobFolder);
+        removeFilesExcept(packs, packFolder);
     }
 
     std::map<QString, AirportRules> airports;
@@ -217,7 +224,7 @@ RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, 
                                                  LogLine log)
     : m_preferences(preferences)
     , m_pendingFolder(supportFolder + QStringLiteral("/rule_sub_pending"))
-    , m_blobFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
+    , m_packFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
     , m_log(std::move(log)) {}
 
 // --- Whose it is ---
@@ -259,8 +266,8 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
     for (const QString& key : m_preferences.keys())
         if (isAccountOwnedRuleKey(key) && key != ownerKey)
             texts[key] = textOf(m_preferences.value(key)).value_or(QString());
-    StoredRules stored = co_await onWorker([texts, pending = m_pendingFolder, blobs = m_blobFolder] {
-        return StoredRules(texts, pending, blobs);
+    StoredRules stored = co_await onWorker([texts, pending = m_pendingFolder, packs = m_packFolder] {
+        return StoredRules(texts, pending, packs);
     });
     scope.ensureCurrent();
     for (const QString& line : stored.lines)
@@ -272,11 +279,12 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
 
 // --- Saving ---
 
-Task<bool> RuleSubscriptionStorage::save(RuleScope scope, std::function<Task<>()> step) {
-    return m_steps.add([this, scope, step = std::move(step)] { return saveNow(scope, step); });
+Task<bool> RuleSubscriptionStorage::save(RuleScope scope, std::function<Task<>()> step, QString trouble) {
+    return m_steps.add(
+        [this, scope, step = std::move(step), trouble] { return saveNow(scope, step, trouble); });
 }
 
-Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<>()> step) {
+Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<>()> step, QString trouble) {
     try {
         scope.ensureSameAccount();
         co_await step();
@@ -284,7 +292,7 @@ Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<
     } catch (const RequestScopeChanged&) {
         // It belongs to nobody any more.
     } catch (const std::exception&) {
-        m_log(QStringLiteral("[RuleSubscriptions] cannot write: ") + errorText(std::current_exception()));
+        m_log(QStringLiteral("[RuleSubscriptions] %1: %2").arg(trouble, errorText(std::current_exception())));
     }
     co_return false;
 }
@@ -348,34 +356,72 @@ Task<bool> RuleSubscriptionStorage::savePendingCreations(RuleScope scope,
     });
 }
 
-Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation creation) {
-    return save(scope, [folder = m_pendingFolder, creation = std::move(creation)] {
-        return onWorker([folder, creation] { writeRecord(folder, creation); });
+template <class Record>
+Task<bool> RuleSubscriptionStorage::rewriteRecord(RuleScope scope, Record record) {
+    return save(scope, [folder = m_pendingFolder, record = std::move(record)] {
+        return onWorker([folder, record] { writeRecord(folder, record); });
     });
+}
+
+Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleMutation mutation) {
+    return rewriteRecord(std::move(scope), std::move(mutation));
+}
+
+Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation creation) {
+    return rewriteRecord(std::move(scope), std::move(creation));
 }
 
 // --- Packs ---
 
-QString RuleSubscriptionStorage::blobCacheFile(const QString& subscriptionId) const {
-    return m_blobFolder + u'/' + blobFileName(subscriptionId);
+QString RuleSubscriptionStorage::packFile(const QString& subscriptionId) const {
+    return m_packFolder + u'/' + packFileName(subscriptionId);
 }
 
-Task<> RuleSubscriptionStorage::saveBlob(RuleScope scope, QString subscriptionId, QByteArray blob) {
-    co_await save(scope, [this, subscriptionId, blob] { return writeBlob(subscriptionId, blob); });
+Task<bool> RuleSubscriptionStorage::savePack(RuleScope scope, RuleSubscription subscription,
+                                             QByteArray bytes) {
+    return save(
+        scope,
+        [file = packFile(subscription.id), subscription, bytes = std::move(bytes)] {
+            return onWorker([file, subscription, bytes] {
+                RuleSubscription record = subscription;
+                record.sha256 = CryptoService::sha256Text(bytes);
+                writeFileDurably(file, bytes);
+                writeFileDurably(recordFileOf(file), jsonBytes(record.toJson()));
+            });
+        },
+        QStringLiteral("blob cache write failed for ") + subscription.id);
 }
 
-Task<> RuleSubscriptionStorage::writeBlob(QString subscriptionId, QByteArray blob) {
-    try {
-        co_await onWorker([file = blobCacheFile(subscriptionId), blob] { writeFileDurably(file, blob); });
-    } catch (const Error& error) {
-        m_log(QStringLiteral("[RuleSubscriptions] blob cache write failed for %1: %2")
-                  .arg(subscriptionId, error.text()));
-    }
+Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleSubscription subscription) {
+    return onWorker([file = packFile(subscription.id), subscription]() -> std::optional<EditableSnapshot> {
+        if (!QFileInfo::exists(file))
+            return std::nullopt;
+        try {
+            const QByteArray bytes = readFile(file);
+            const QString digest = CryptoService::sha256Text(bytes);
+            // The present one may not have been written beside it: older versions did not, nor does whoever
+            // is killed before.
+            const RuleSubscription former =
+                digest == subscription.sha256
+                    ? subscription
+                    : RuleSubscription::fromJson(parseJsonOrThrow(readFile(recordFileOf(file))));
+            if (digest == former.sha256)
+                return EditableSnapshot{.subscription = former,
+                                        .pack = RoutingRulesPack::decodeBinary(bytes)};
+        } catch (const Error&) {
+            // As if it were not there
+        }
+        return std::nullopt;
+    });
 }
 
-Task<> RuleSubscriptionStorage::removeBlob(QString subscriptionId) {
-    return m_steps.add(
-        [file = blobCacheFile(subscriptionId)] { return onWorker([file] { QFile::remove(file); }); });
+Task<> RuleSubscriptionStorage::removePack(QString subscriptionId) {
+    return m_steps.add([file = packFile(subscriptionId)] {
+        return onWorker([file] {
+            QFile::remove(file);
+            QFile::remove(recordFileOf(file));
+        });
+    });
 }
 
 // --- Signing out ---
@@ -386,9 +432,9 @@ Task<> RuleSubscriptionStorage::clear() {
 
 Task<> RuleSubscriptionStorage::clearNow() {
     const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
-    const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, blobs = m_blobFolder] {
+    const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, packs = m_packFolder] {
         const bool isPendingGone = QDir(pending).removeRecursively();
-        return QDir(blobs).removeRecursively() && isPendingGone;
+        return QDir(packs).removeRecursively() && isPendingGone;
     });
     if (!areKeysGone || !areFilesGone)
         throw StateError(QStringLiteral("Failed to clear account-owned rule data"));

@@ -22,32 +22,38 @@ public:
     Task<bool> saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups);
     Task<bool> savePendingMutations(RuleScope scope, QList<PendingRuleMutation> mutations);
     Task<bool> savePendingCreations(RuleScope scope, QList<PendingRuleCreation> creations);
-    // For one that was saved already and has changed since.
+    // For those that were saved already and have changed since.
+    Task<bool> rewrite(RuleScope scope, PendingRuleMutation mutation);
     Task<bool> rewrite(RuleScope scope, PendingRuleCreation creation);
 
-    // The service's pack for a subscription. It may not be there: what cannot be written is fetched again.
-    QString blobCacheFile(const QString& subscriptionId) const;
-    Task<> saveBlob(RuleScope scope, QString subscriptionId, QByteArray blob);
-    Task<> removeBlob(QString subscriptionId);
+    // The bytes of a pack, and the subscription as it was when it had them.
+    Task<bool> savePack(RuleScope scope, RuleSubscription subscription, QByteArray bytes);
+    // The last one that was saved, which may be older than the subscription. None when it is damaged.
+    Task<std::optional<EditableSnapshot>> readPack(RuleSubscription subscription);
+    Task<> removePack(QString subscriptionId);
 
     // Fails when something cannot be removed.
     Task<> clear();
 
 private:
     Task<std::map<QString, AirportRules>> loadNow(RuleScope scope);
-    Task<bool> save(RuleScope scope, std::function<Task<>()> step);
-    Task<bool> saveNow(RuleScope scope, std::function<Task<>()> step);
+    // `trouble` is for the log.
+    Task<bool> save(RuleScope scope, std::function<Task<>()> step,
+                    QString trouble = QStringLiteral("cannot write"));
+    Task<bool> saveNow(RuleScope scope, std::function<Task<>()> step, QString trouble);
     template <class Record>
     Task<> saveRecords(RuleScope scope, QString key, QList<Record> records);
+    template <class Record>
+    Task<bool> rewriteRecord(RuleScope scope, Record record);
     Task<> write(RuleScope scope, QString key, QString text);
-    Task<> writeBlob(QString subscriptionId, QByteArray blob);
+    QString packFile(const QString& subscriptionId) const;
     Task<> clearNow();
     std::vector<Task<bool>> removeOthersData(const QString& accountId);
     std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);
 
     PreferencesStore& m_preferences;
     const QString m_pendingFolder;
-    const QString m_blobFolder;
+    const QString m_packFolder;
     const LogLine m_log;
     Serial m_steps;
 };

@@ -59,7 +59,7 @@ CreationSyncState RuleSubscriptions::syncStateOf(const QString& localId) {
 
 qsizetype RuleSubscriptions::pendingEdits(const QString& subscriptionId) {
     return std::ranges::count_if(m_state.rules(m_state.scope()).mutations, [&](const auto& edit) {
-        return edit.subscriptionId == subscriptionId && !edit.isLocal;
+        return edit.subscriptionId == subscriptionId && !edit.isLocal && !edit.isConfirmed;
     });
 }
 

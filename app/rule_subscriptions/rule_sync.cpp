@@ -139,7 +139,7 @@ Task<> RuleSync::remove(RuleScope scope, QString localId) {
 
 Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
     AirportRules& rules = m_services.state.rules(scope);
-    for (const PendingRuleMutation& edit : rules.pendingMutationsOf(subscriptionId)) {
+    for (const PendingRuleMutation& edit : rules.mutationsOf(subscriptionId)) {
         m_services.state.settle(edit.operationId, std::nullopt);
         rules.removeMutation(edit.operationId);
     }
@@ -245,7 +245,8 @@ Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
         waiter.key() = whole.operationId;
         m_services.state.waiting.insert(std::move(waiter));
     }
-    rules.mutations.prepend(whole); // before what was edited meanwhile
+    // Before what was edited meanwhile, and after what the service has.
+    rules.mutations.insert(rules.mutations.indexOf(edits.first()), whole);
     for (const PendingRuleMutation& edit : edits) {
         rules.removeMutation(edit.operationId);
         m_services.state.settle(edit.operationId, std::nullopt);
@@ -256,7 +257,6 @@ Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
 }
 
 Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, RuleSubscription answer) {
-    // It leaves the list of what waits, but not the rules in force.
     co_await m_services.packs.layEditsOver(scope, mutation.subscriptionId, answer.sha256);
     AirportRules& rules = m_services.state.rules(scope);
     OperationOutcome outcome;
@@ -265,11 +265,13 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
         outcome->id = mutation.subscriptionId;
         rules.put(*outcome);
     }
-    rules.removeMutation(mutation.operationId);
-    // If the disk keeps it all the same, it is sent again, and the service knows it by its identifier.
-    const Task<bool> saved = m_services.storage.savePendingMutations(scope, rules.mutations);
-    co_await m_services.storage.saveMetadata(scope, rules.subscriptions);
-    co_await saved;
+    mutation.isConfirmed = true;
+    std::ranges::replace(rules.mutations, mutation.operationId, mutation, &PendingRuleMutation::operationId);
+    // The disk learns first that its pack is not the newest. If it does not learn of the edit, this is sent
+    // again, and the service knows it by its identifier.
+    if (co_await m_services.storage.saveMetadata(scope, rules.subscriptions) &&
+        m_services.state.rules(scope).mutations.contains(mutation))
+        co_await m_services.storage.rewrite(scope, mutation);
     m_services.state.settle(mutation.operationId, std::move(outcome));
     m_services.state.changes.emit({});
 }
@@ -382,6 +384,7 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
                                 QList<PendingRuleMutation> rest) {
     AirportRules& rules = m_services.state.rules(scope);
     const auto* known = findSubscription(rules.subscriptions, answer.id);
+    const bool isNew = !known;
     const RuleSubscription subscription =
         known ? *known : findSubscription(rules.subscriptions, creation.localId)->replacedBy(answer);
     rules.put(subscription, creation.localId);
@@ -395,8 +398,10 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
     }
     rules.removeCreation(creation.localId);
 
+    if (isNew)
+        co_await m_services.packs.keepOwn(scope, answer.id);
     // The import goes last: until then a crash repeats it, which changes nothing.
-    if (co_await m_services.storage.saveMetadata(scope, rules.subscriptions))
+    if (co_await m_services.storage.saveMetadata(scope, m_services.state.rules(scope).subscriptions))
         co_await m_services.storage.savePendingCreations(scope, m_services.state.rules(scope).creations);
     if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);

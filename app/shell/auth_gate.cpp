@@ -96,6 +96,7 @@ ScopedTask AuthGate::check(std::uint64_t run) {
     }
     if (isAccountDataLeft(m_services))
         co_await forgetFormerAccount(&m_services);
+    co_await restoreAccountOwner();
 
     const auto found = std::make_shared<StartupAuthResult>();
     const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
@@ -320,6 +321,8 @@ Task<bool> AuthGate::signOut() {
 Task<bool> AuthGate::leaveEndedSession(SessionEnd end) {
     if (!isLeaving() && m_isAuthenticated)
         sessionEnded.emit(end);
+    // Pages that come back because the tunnel would not end must not ask for the session once more.
+    m_verification.noteRejection();
     return leave([this] { return m_boundary.accountBoundaryTeardown(QStringLiteral("auth_logout")); });
 }
 
@@ -352,7 +355,7 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
                            StateError(result.error.value_or(QStringLiteral("the connection is still up")))),
                        {u"退出登录失败：连接未能断开，请稍后重试",
                         u"You are still signed in: the connection could not be ended. Try again."}});
-    if (wasRetrying) {
+    if (wasRetrying && !isRejected()) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
         m_retry.startBackgroundRetry();
     }
@@ -367,16 +370,18 @@ Task<> AuthGate::enterAccount() {
     co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 
-// For a session that nobody has signed in to since the client was started.
+// The name under which all of the account is stored, and what its sign-in told.
 Task<> AuthGate::restoreAccountOwner() {
-    if (!m_services.account.session.accountId().isEmpty())
-        co_return;
     const std::uint64_t generation = m_services.account.session.currentGeneration();
     try {
-        const std::optional<QString> owner = co_await m_services.road.identity.readAccountOwner();
-        if (owner && !owner->trimmed().isEmpty() &&
-            m_services.account.session.adoptAccount(owner->trimmed(), generation))
-            mark("auth.account_owner.restored");
+        const std::optional<KeyBundle> bundle = co_await m_services.road.identity.readSessionBundle();
+        const QString owner = bundle && bundle->sessionToken ? bundle->accountOwner.trimmed() : QString();
+        if (owner.isEmpty() || !m_services.account.session.adoptAccount(owner, generation))
+            co_return;
+        mark("auth.account_owner.restored");
+        const Json signIn = bundle->completedAuthData.value_or(Json());
+        if (const Json* flags = member(signIn, "caps"); flags && flags->is_object())
+            m_services.account.session.addCapabilities(*flags);
     } catch (const std::exception&) {
         log(QStringLiteral("Durable account owner restore failed: ") +
             redactSensitiveText(std::current_exception()));

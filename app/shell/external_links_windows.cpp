@@ -1,13 +1,14 @@
 #include "shell/external_links.h"
 
-#include <windows.h>
+#include <shlobj.h>
 
 namespace vossik {
 
 std::optional<Command> commandThatOpens(const QUrl& link) {
     wchar_t folder[MAX_PATH];
     const UINT length = GetSystemDirectoryW(folder, MAX_PATH);
-    if (length == 0 || length >= MAX_PATH)
+    // An administrator's browser would have his rights.
+    if (IsUserAnAdmin() || length == 0 || length >= MAX_PATH)
         return std::nullopt;
     // Encoded, so that nothing in the link is taken for another argument.
     return Command{

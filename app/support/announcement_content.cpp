@@ -206,6 +206,7 @@ public:
 
 private:
     static constexpr int deepest = 16, deepestTable = 2;
+    static constexpr int mostItems = 2000; // the time for a list grows with their square
 
     void addText(QStringView text) { m_result += text.toString().replace(u'<', QLatin1StringView("&lt;")); }
 
@@ -223,7 +224,7 @@ private:
             if (m_open.size() == deepest || (name == u"table" && m_open.count(name) == deepestTable))
                 return;
             m_open += name;
-        } else if (!others.contains(name)) {
+        } else if (!others.contains(name) || (name == u"li" && ++m_items > mostItems)) {
             return;
         }
         m_result += u'<' + written + u'>';
@@ -249,6 +250,7 @@ private:
 
     QString m_result;
     QStringList m_open;
+    int m_items = 0;
 };
 
 } // namespace

@@ -1,5 +1,8 @@
 #include "support/announcement_document.h"
 
+#include "base/regex.h"
+#include "base/text.h"
+
 #include <QAbstractTextDocumentLayout>
 #include <QTextBlock>
 #include <QTextList>
@@ -19,6 +22,19 @@ struct Heading {
 };
 constexpr Heading headings[] = {{24, 16, 12}, {20, 14, 10}, {18, 12, 8},
                                 {16, 10, 6},  {14, 10, 6},  {12, 10, 6}};
+
+// As much of a text as can be laid out at once. A list takes the square of its lines, and so does a word:
+// what has no end gets places where it may break.
+QString bounded(const QString& text, bool hasLines) {
+    constexpr qsizetype longest = 50'000, mostLines = 2'000;
+    static const QRegularExpression endless = regex(u"([^\\s<>&\"]{1000})");
+    QString result = cutUnits(text, longest);
+    if (hasLines)
+        result = result.section(u'\n', 0, mostLines - 1);
+    if (result.size() < text.size())
+        result += u'…';
+    return result.replace(endless, QStringLiteral("\\1\u200B"));
+}
 
 // Calls the function for each run of equal text in the document.
 template <class F>
@@ -43,21 +59,26 @@ AnnouncementDocument::AnnouncementDocument(const AnnouncementContent& content, c
     setUndoRedoEnabled(false);
     setDocumentMargin(0);
     setDefaultFont(look.body);
+    const QString text = bounded(content.text, content.kind != AnnouncementContentKind::html);
     switch (content.kind) {
     case AnnouncementContentKind::plainText:
-        setPlainText(content.text);
+        setPlainText(text);
         break;
     case AnnouncementContentKind::markdown:
-        setMarkdown(content.text, MarkdownFeatures(MarkdownDialectGitHub) | MarkdownNoHTML);
+        setMarkdown(text, MarkdownFeatures(MarkdownDialectGitHub) | MarkdownNoHTML);
         break;
     case AnnouncementContentKind::html:
-        setHtml(content.text);
+        setHtml(text);
         break;
     }
-    // Before anything is laid out: the toolkit would look for files of these names.
+    // Before anything is laid out: the toolkit would look for files of these names. As one edit, since it
+    // looks at the whole text after each.
+    QTextCursor edit(this);
+    edit.beginEditBlock();
     settlePictures();
     restyle(look);
     restyleTables(*rootFrame(), look.border);
+    edit.endEditBlock();
 }
 
 // Puts each picture into a paragraph of its own, and takes out what is not the service's own.

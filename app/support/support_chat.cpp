@@ -163,6 +163,7 @@ void SupportChat::enter(const QString& session) {
     m_session = session;
     m_messages.removeIf([](const SupportChatMessage& message) { return !message.hasFailed(); });
     m_lastNumber = 0;
+    m_answered.clear();
     m_status.clear();
 }
 
@@ -182,19 +183,20 @@ Task<> SupportChat::leaveAccount() {
     return m_services.cache.clear();
 }
 
-Task<> SupportChat::poll() {
-    if (!m_session.isEmpty())
-        co_await m_poll.run([this] { return askForNews(m_session); });
+Task<std::exception_ptr> SupportChat::poll() {
+    if (m_session.isEmpty())
+        co_return nullptr;
+    co_return co_await m_poll.run([this] { return askForNews(m_session); });
 }
 
 // One that is under way may have asked for another conversation, or too early for a message just sent.
-Task<> SupportChat::pollAnew() {
-    if (const std::optional<Task<>> early = m_poll.running())
+Task<std::exception_ptr> SupportChat::pollAnew() {
+    if (const std::optional<Task<std::exception_ptr>> early = m_poll.running())
         co_await early->end();
-    co_await poll();
+    co_return co_await poll();
 }
 
-Task<> SupportChat::askForNews(QString session) {
+Task<std::exception_ptr> SupportChat::askForNews(QString session) {
     std::exception_ptr failure;
     Json answer;
     try {
@@ -204,12 +206,15 @@ Task<> SupportChat::askForNews(QString session) {
         failure = std::current_exception();
     }
     if (session != m_session || !m_scope->isCurrent())
-        co_return; // it is about another conversation
-    if (!failure)
-        co_return take(answer);
+        co_return nullptr; // it is about another conversation
+    if (!failure) {
+        take(answer);
+        co_return nullptr;
+    }
     print(QStringLiteral("poll FAILED since=%1: %2").arg(m_lastNumber).arg(errorText(failure)));
     if (++m_failedPolls == 3)
         changed();
+    co_return failure;
 }
 
 void SupportChat::take(const Json& answer) {
@@ -224,12 +229,13 @@ void SupportChat::take(const Json& answer) {
         (roles.isEmpty() ? QString() : QStringLiteral(" roles=[%1]").arg(roles.join(QStringLiteral(", ")))));
     const bool wasUnstable = isUnstable();
     m_failedPolls = 0;
-    const bool isNews = !messages.isEmpty() || status != m_status || wasUnstable;
+    bool isNews = !messages.isEmpty() || status != m_status || wasUnstable;
     m_status = status;
     for (const SupportChatMessage& message : messages) {
         m_messages += message;
         m_lastNumber = std::max(m_lastNumber, message.number);
     }
+    isNews |= dropArrived();
     m_messages.remove(0, std::max<qsizetype>(0, m_messages.size() - mostMessages));
     if (!messages.isEmpty())
         m_services.cache.saveCachedMessages(m_session, m_messages).detach();
@@ -237,6 +243,30 @@ void SupportChat::take(const Json& answer) {
         m_polling.cancel();
     if (isNews)
         changed();
+}
+
+// A text may have arrived although its sending seemed to fail. Then the history brings it, and it need not
+// stand there twice. Each message of the history stands for one text. Gives whether something has gone.
+bool SupportChat::dropArrived() {
+    if (m_isSending)
+        return false; // whose message it is shows when that has ended
+    QList<SupportChatMessage> failed;
+    std::ranges::copy_if(m_messages, std::back_inserter(failed), [this](const SupportChatMessage& message) {
+        return message.hasFailed() && !message.isPicture() && message.conversation == m_session;
+    });
+    bool hasDropped = false;
+    for (const SupportChatMessage& text : std::as_const(failed)) {
+        const auto arrived =
+            std::ranges::find_if(std::as_const(m_messages), [&](const SupportChatMessage& own) {
+                return own.isOwn() && !own.hasFailed() && own.text == text.text &&
+                       own.number > text.numberBefore && !m_answered.contains(own.number);
+            });
+        if (arrived == m_messages.cend())
+            continue;
+        m_answered += arrived->number;
+        hasDropped = m_messages.removeOne(text);
+    }
+    return hasDropped;
 }
 
 // --- Sending ---
@@ -270,22 +300,42 @@ Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
 }
 
 Task<std::exception_ptr> SupportChat::sendAgain(SupportChatMessage failed) {
-    if (canSend())
-        m_messages.removeOne(failed);
-    return send(std::move(failed), "retry send");
+    if (!canSend())
+        co_return nullptr;
+    std::exception_ptr failure;
+    if (!failed.isPicture()) { // which the history could show
+        const RequestScope scope = *m_scope;
+        m_isSending = true;
+        changed();
+        failure = co_await pollAnew();
+        if (!scope.isCurrent())
+            co_return nullptr;
+        m_isSending = false;
+        dropArrived();
+    }
+    if (failure || !canSend() || !m_messages.removeOne(failed)) {
+        changed();
+        co_return failure;
+    }
+    co_return co_await send(std::move(failed), "retry send");
 }
 
 Task<std::exception_ptr> SupportChat::send(SupportChatMessage message, const char* step) {
     if (!canSend() || (message.text.isEmpty() && message.picture.isEmpty()))
         co_return nullptr;
     const RequestScope scope = *m_scope;
+    message.conversation = m_session;
+    message.numberBefore = m_lastNumber;
     m_isSending = true;
     changed();
     std::exception_ptr failure;
     try {
-        const Json answer = co_await m_services.send(message, m_session);
-        if (const Json* number = member(answer, "seq"); !number || !number->is_number())
+        const Json answer = co_await m_services.send(message, message.conversation);
+        const Json* number = member(answer, "seq");
+        if (!number || !number->is_number())
             print(QStringLiteral("cs.send* returned non-numeric seq: ") + asText(number).value_or(QString()));
+        else if (message.conversation == m_session)
+            m_answered += asInt(number).value_or(0);
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
@@ -293,6 +343,7 @@ Task<std::exception_ptr> SupportChat::send(SupportChatMessage message, const cha
         co_return nullptr;
     m_isSending = false;
     if (!failure) {
+        dropArrived();
         changed();
         co_await pollAnew();
         co_return nullptr;
@@ -301,8 +352,9 @@ Task<std::exception_ptr> SupportChat::send(SupportChatMessage message, const cha
     message.role = QStringLiteral("user");
     message.createdAt = utcDateTime(m_services.clock.now()).toLocalTime().toString(Qt::ISODateWithMs);
     m_messages += message;
+    dropArrived();
     changed();
-    co_return failure;
+    co_return m_messages.contains(message) ? failure : nullptr;
 }
 
 Task<QByteArray> SupportChat::picture(SupportChatMessage message) {

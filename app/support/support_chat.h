@@ -8,6 +8,8 @@
 #include "identity/request_scope.h"
 #include "support/support_cache.h"
 
+#include <QSet>
+
 namespace vossik {
 
 // How the client stands when the user asks for help. What is empty is not told.
@@ -67,7 +69,8 @@ public:
     }
 
     // These give what went wrong, and null when the service has the message; otherwise it stands in the list
-    // and can be sent again. Nothing happens while canSend() is false.
+    // and can be sent again, unless the history shows that it has arrived after all. Nothing happens while
+    // canSend() is false.
     Task<std::exception_ptr> sendText(QString text);
     Task<std::exception_ptr> sendPicture(QByteArray picture);
     Task<std::exception_ptr> sendAgain(SupportChatMessage failed);
@@ -84,10 +87,12 @@ private:
     Task<QString> openSession();
     void enter(const QString& session);
     void forget();
-    Task<> poll();
-    Task<> pollAnew();
-    Task<> askForNews(QString session);
+    // These give why there was no answer.
+    Task<std::exception_ptr> poll();
+    Task<std::exception_ptr> pollAnew();
+    Task<std::exception_ptr> askForNews(QString session);
     void take(const Json& answer);
+    bool dropArrived();
     void followWhenSeen();
     // `step` is what the log calls it.
     Task<std::exception_ptr> send(SupportChatMessage message, const char* step);
@@ -101,6 +106,7 @@ private:
     QString m_session; // empty while there is none
     QList<SupportChatMessage> m_messages;
     std::int64_t m_lastNumber = 0;
+    QSet<std::int64_t> m_answered; // own messages that no failed text can be waiting for
     QString m_status;
     bool m_isLoading = false;
     std::exception_ptr m_openFailure;
@@ -110,7 +116,7 @@ private:
     bool m_isOpen = false;
     bool m_isVisible = true;
     bool m_isReady = false; // the service knows the conversation
-    SingleFlight<> m_poll;
+    SingleFlight<std::exception_ptr> m_poll;
     Timer m_polling;
     Stream<std::monostate> m_changes;
 };

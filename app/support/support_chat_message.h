@@ -13,6 +13,8 @@ struct SupportChatMessage {
     QString createdAt; // as the service writes it
     // Of one that the service has not taken: under which operation it goes out, now and when it is repeated.
     QString occasion;
+    QString conversation;          // that it was sent to
+    std::int64_t numberBefore = 0; // the last that was known there
     QByteArray picture;
 
     static SupportChatMessage fromJson(const Json& object);

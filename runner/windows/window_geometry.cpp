@@ -100,11 +100,13 @@ void setPhysicalWindowBounds(WindowSystem& system, const Value& arguments, Metho
         return failed("The target display work area is unavailable.");
     if (!system.moveWindow(*target))
         return failed("The main window bounds could not be applied.");
-    const auto applied = system.windowBounds();
+    auto applied = system.windowBounds();
+    // The system scales a window that comes to a display with another resolution, but not one that is there.
+    if (applied && *applied != *target && system.moveWindow(*target))
+        applied = system.windowBounds();
     if (!applied)
         return failed("The applied window bounds could not be read back.");
 
-    // The system adjusts some moves, for example onto a display with another resolution.
     if (*applied != *target) {
         const auto corrected = stabilizeOnNearestDisplay(system, *applied);
         if (!corrected)

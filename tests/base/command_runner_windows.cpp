@@ -10,8 +10,9 @@
 using namespace vossik;
 using namespace std::chrono_literals;
 
-TEST(CommandRunner, NoProgramSeesTheDaemonSecretInAnySpelling) {
+TEST(CommandRunner, ProgramsSeeNoSecretAndNoForeignModulesInAnySpelling) {
     qputenv("Tolvenar_Cored_Hmac_Secret", "s1");
+    qputenv("PSMODULEPATH", "C:\\newer");
     SystemClock clock;
     SystemCommandRunner runner(clock, [](const QString&) {});
     const CommandResult result = await(
@@ -21,7 +22,9 @@ TEST(CommandRunner, NoProgramSeesTheDaemonSecretInAnySpelling) {
                                     {QStringLiteral("KEPT"), QStringLiteral("yes")}}}));
     EXPECT_TRUE(result.standardOutput.contains("KEPT=yes"));
     EXPECT_FALSE(result.standardOutput.toLower().contains("hmac_secret"));
+    EXPECT_FALSE(result.standardOutput.toLower().contains("psmodulepath"));
     qunsetenv("Tolvenar_Cored_Hmac_Secret");
+    qunsetenv("PSMODULEPATH");
 }
 
 TEST(CommandRunner, SystemProgramsAreNotTakenFromTheWorkingFolder) {

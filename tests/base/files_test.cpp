@@ -31,3 +31,12 @@ TEST(Files, FailuresAreThrownAndNameTheFile) {
         EXPECT_TRUE(error.text().contains(folder.path()));
     }
 }
+
+TEST(Files, RemoveAWholeTree) {
+    const QTemporaryDir folder;
+    for (const char* path : {"tree/inner/deep/file", "tree/.hidden", "kept"})
+        writeFileDurably(folder.filePath(QString::fromLatin1(path)), "x");
+    EXPECT_TRUE(removeTree(folder.path(), QStringLiteral("tree")));
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+              QStringList{QStringLiteral("kept")});
+}

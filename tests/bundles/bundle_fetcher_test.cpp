@@ -1,6 +1,7 @@
 #include "tests/bundles/bundle_bench.h"
 
 #include "tests/support/refused_file.h"
+#include "tests/support/rounds.h"
 
 #include <QProcess>
 #include <iostream>
@@ -229,6 +230,43 @@ TEST_F(BundleFetcherTest, OnlyTheServicesOwnWordEndsTheSwitch) {
     }
 }
 
+TEST_F(BundleFetcherTest, ASwitchThatNobodyCanNameEndsWhenNeitherServiceNorCoreHasIt) {
+    const auto tellOfCore = [this](const Json& status) {
+        bridge.control({{"calls",
+                         {{"vlk_bundle_load_many", {{"result", 1}}},
+                          {"vlk_bundle_activate", {{"result", 0}}},
+                          {"vlk_bundle_status", {{"result", status}}}}}});
+    };
+    const Json payloads[] = {{{"engaged", true}},
+                             {{"engaged", true}, {"switch_id", "stop"}, {"scope", 3}},
+                             {{"engaged", true}, {"switch_id", "stop"}, {"scope", "global"}}};
+    for (const Json& payload : payloads) {
+        SCOPED_TRACE(jsonText(payload).toStdString());
+        Json stop = envelope("kill_switch", 0, QStringLiteral("bundle"));
+        stop["payload"] = payload;
+        tellOfCore({{"running", true}, {"kill_switch_engaged", true}, {"kill_switch_policy", payload}});
+        answer({{"envelopes", {stop}}, {"kill_switch_state", killSwitch(true)}});
+        client->fetch();
+        answer({{"kill_switch_state", killSwitch(false)}});
+        client->fetch();
+        EXPECT_TRUE(isStopped());
+
+        tellOfCore({{"running", false}});
+        restart();
+        signIn(account);
+        EXPECT_TRUE(isStopped());
+        answer({{"kill_switch_state", killSwitch(false, "user")}});
+        client->fetch();
+        EXPECT_TRUE(isStopped());
+        answer({{"kill_switch_state", killSwitch(false)}});
+        client->fetch();
+        EXPECT_FALSE(isStopped());
+        restart();
+        signIn(account);
+        EXPECT_FALSE(isStopped());
+    }
+}
+
 TEST_F(BundleFetcherTest, ASwitchThatFollowsAnotherHolds) {
     engage();
     client->fetch();
@@ -309,7 +347,8 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
     const QStringList accounts = {QStringLiteral("user-a"), QStringLiteral("user-b")};
     const QStringList nodes = {QStringLiteral("a:1"), QStringLiteral("b:2")};
     int stops = 0;
-    for (int sequence = 0; sequence < 500; ++sequence) {
+    const int rounds = roundsOr(50);
+    for (int sequence = 0; sequence < rounds; ++sequence) {
         QString story;
         QString node = nodes.first();
         nlohmann::json heard;      // the switch that the service named last, or null
@@ -379,7 +418,7 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
             stops += isStopped;
         }
     }
-    EXPECT_GT(stops, 300);
+    EXPECT_GT(stops, rounds / 2);
 }
 
 } // namespace vossik

@@ -91,6 +91,27 @@ TEST(AnnouncementDocument, AsksOnlyForPicturesOfTheService) {
     }
 }
 
+// Each held up the client for many seconds when its page opened.
+TEST(AnnouncementDocument, ShowsAsMuchOfAnEndlessTextAsCanBeLaidOut) {
+    const std::pair<const char16_t*, Kind> parts[] = {{u"\n", Kind::plainText},
+                                                      {u"- a\n", Kind::markdown},
+                                                      {u"<li>a", Kind::html},
+                                                      {u"<b>a</b> ", Kind::html},
+                                                      {u"a", Kind::plainText}};
+    for (const auto& [part, kind] : parts) {
+        const QString unit = QString::fromUtf16(part);
+        const AnnouncementContent content = readAnnouncement(u'a' + unit.repeated(100'000 / unit.size()));
+        EXPECT_EQ(content.kind, kind);
+        AnnouncementDocument document(content, {});
+        document.setTextWidth(400);
+        EXPECT_GT(document.size().height(), 0);
+        EXPECT_LE(document.blockCount(), 2001);
+        EXPECT_LT(document.characterCount(), 51'000);
+        if (kind != Kind::html) // where the last list item has the rest
+            EXPECT_TRUE(document.toPlainText().endsWith(u'…')) << qPrintable(unit);
+    }
+}
+
 struct RedirectingHttp final : HttpClient {
     Task<HttpResponse> send(HttpRequest request) override {
         EXPECT_FALSE(request.followsRedirects);

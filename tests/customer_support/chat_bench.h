@@ -31,9 +31,9 @@ public:
             throw StateError(QStringLiteral("offline"));
         co_return answer;
     }
-    void say(const QString& text, int times = 1) {
+    void say(const QString& text, int times = 1, const char* role = "agent") {
         for (int i = 0; i < times; ++i)
-            said.push_back({{"seq", said.size() + 1}, {"role", "agent"}, {"text", text}});
+            said.push_back({{"seq", said.size() + 1}, {"role", role}, {"text", text}});
     }
 
     QString conversation = QStringLiteral("a/1");
@@ -82,8 +82,11 @@ struct ChatBench : testing::Test {
         co_await nextTurn();
         if (service.isOffline)
             throw StateError(QStringLiteral("offline"));
-        service.say(message.text);
-        co_return Json{{"seq", service.said.size()}};
+        service.say(message.text, 1, "user");
+        const Json answer{{"seq", service.said.size()}};
+        if (lostAnswer)
+            co_await lostAnswer->task();
+        co_return answer;
     }
     int pollsIn(std::chrono::milliseconds time) {
         const auto before = service.polls.size();
@@ -113,6 +116,8 @@ struct ChatBench : testing::Test {
                        }};
     FakeSupport service;
     QList<SupportChatMessage> sent;
+    std::optional<Completer<>>
+        lostAnswer; // to messages that the service takes; its failure is that of the sending
     Completer<QByteArray> picture;
     int downloads = 0;
     AccountBoundList accountBound;

@@ -100,8 +100,8 @@ TEST_F(LiveSupportTest, SendsEachMessageOnceAndTheSameTextTwice) {
     control({{"event", "answer_as_support"}, {"script", Json::array()}});
     control({{"fault", "lost"}, {"for", "cs.send"}});
     EXPECT_TRUE(await(chat.sendText(hello)));
-    EXPECT_FALSE(await(chat.sendText(hello)));
     EXPECT_FALSE(await(chat.sendAgain(chat.messages().first())));
+    EXPECT_FALSE(await(chat.sendText(hello)));
     poll();
     EXPECT_THAT(shown(), ElementsAre(hello, hello));
     EXPECT_THAT(service.complaints(), IsEmpty());

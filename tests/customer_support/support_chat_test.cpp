@@ -128,6 +128,38 @@ TEST_F(SupportChatTest, KeepsWhatCouldNotBeSentUntilItIsSentAgain) {
     EXPECT_THAT(shown(), ElementsAre(hello, hello));
 }
 
+TEST_F(SupportChatTest, ShowsATextOnceWhoseAnswerWasLost) {
+    const QString ok = QStringLiteral("ok"), failedOk = QStringLiteral("ok!");
+    await(chat->open());
+    await(chat->sendText(ok));
+    lostAnswer.emplace();
+    lostAnswer->fail(std::make_exception_ptr(StateError(QStringLiteral("lost"))));
+    EXPECT_TRUE(await(chat->sendText(ok)));
+    EXPECT_TRUE(await(chat->sendText(ok)));
+    EXPECT_THAT(shown(), ElementsAre(ok, failedOk, failedOk)) << "the first is another one";
+    pollsIn(3s);
+    EXPECT_THAT(shown(), ElementsAre(ok, ok, ok));
+
+    // The history comes before the failure.
+    const Completer<> slow = lostAnswer.emplace();
+    const Task<std::exception_ptr> sending = chat->sendText(ok);
+    pollsIn(3s);
+    slow.fail(std::make_exception_ptr(StateError(QStringLiteral("lost"))));
+    EXPECT_FALSE(await(sending));
+    EXPECT_THAT(shown(), ElementsAre(ok, ok, ok, ok));
+
+    // Whoever is faster than the history sends nothing twice.
+    EXPECT_TRUE(await(chat->sendText(QStringLiteral("last"))));
+    const SupportChatMessage last = chat->messages().last();
+    service.isOffline = true;
+    EXPECT_TRUE(await(chat->sendAgain(last)));
+    EXPECT_EQ(chat->messages().last(), last);
+    service.isOffline = false;
+    EXPECT_FALSE(await(chat->sendAgain(last)));
+    EXPECT_EQ(sent.size(), 5);
+    EXPECT_FALSE(chat->messages().last().hasFailed());
+}
+
 TEST_F(SupportChatTest, KeepsAWholePictureAndAsksAgainForABrokenOne) {
     service.conversation = QStringLiteral("a:b");
     await(chat->open());

@@ -11,7 +11,7 @@
 using namespace vossik;
 using namespace std::chrono_literals;
 
-TEST(NetworkTools, ReadWhatPingSaysInEitherLanguage) {
+TEST(NetworkTools, ReadWhatPingSaysInAnyLanguage) {
     const std::pair<const char16_t*, const char16_t*> cases[] = {
         {u"Reply from 1.1.1.1: bytes=32 time=23ms TTL=57\nAverage = 31ms", u"23"},
         {u"Reply from 192.168.0.1: bytes=32 time<1ms TTL=64", u"1"},
@@ -19,6 +19,10 @@ TEST(NetworkTools, ReadWhatPingSaysInEitherLanguage) {
         {u"Minimum = 20ms, Maximum = 25ms, Average = 23ms", u"23"},
         {u"来自 1.1.1.1 的回复: 字节=32 时间=12ms TTL=57\n最短 = 11ms，最长 = 18ms，平均 = 15ms", u"15"},
         {u"鏉ヨ嚜 1.1.1.1 鐨勫洖澶�: 鏃堕棿=12ms TTL=57", u"12"},
+        {u"Antwort von 192.168.0.1: Bytes=32 Zeit<1ms TTL=64", u"1"},
+        {u"Ответ от 1.1.1.1: число байт=32 время=12мс TTL=57\n"
+         u"Минимальное = 11мсек, Максимальное = 18 мсек, Среднее = 15 мсек",
+         u"15"},
         {u"Request timed out.", nullptr},
         {u"Ping-Anforderung konnte Host nicht finden", nullptr}};
     for (const auto& [output, time] : cases)

@@ -60,6 +60,8 @@ TEST(TelemetrySender, KeepsFlowsUntilALegacyServiceHasWrittenThem) {
     } cases[] = {
         {R"({"accepted":3,"deduped":true})", true},
         {R"({"accepted":3,"ch_inserted":3,"rejected":0})", true},
+        {R"({"accepted":3.0,"ch_inserted":3.0,"rejected":0.0})", true},
+        {R"({"accepted":3.5,"ch_inserted":3})", false},
         {R"({"accepted":3,"ch_inserted":2})", false},
         {R"({"accepted":3})", false},
         {R"({"accepted":2,"rejected":1,"deduped":true})", false},

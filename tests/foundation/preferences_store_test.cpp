@@ -80,6 +80,33 @@ TEST_F(PreferencesStoreTest, LosesOnlyTheValueThatCannotBeRead) {
     EXPECT_EQ(QDir(QFileInfo(path).path()).entryList(QDir::Files).size(), 2);
 }
 
+TEST_F(PreferencesStoreTest, KeepsTheNamesThatOlderReleasesGave) {
+    const struct {
+        const char* file;
+        const char* afterwards;
+    } cases[] = {
+        {R"({"old.name":1,"old.secure_install_salt_v2":"s","settings_x":2})",
+         R"({"old.name":3,"old.secure_install_salt_v2":"s","settings_x":2})"},
+        {R"({"old.name":1,"old.settings_x":2})", R"({"old.name":3,"old.settings_x":2})"},
+        {R"({"name":1,"old.settings_x":2,"settings_x":2})",
+         R"({"name":3,"old.settings_x":2,"settings_x":2})"},
+        {R"({"name":1})", R"({"name":3})"},
+    };
+    for (const auto& [file, afterwards] : cases) {
+        writeFileDurably(path, file);
+        PreferencesStore store(path, log);
+        const Task<bool> early = store.write(name, 2); // before anybody knows the file
+        EXPECT_TRUE(await(early));
+        await(store.reload());
+        EXPECT_EQ(store.readInteger(name), 2) << file;
+        EXPECT_TRUE(store.keys().contains(name));
+        EXPECT_TRUE(await(store.remove(name)));
+        EXPECT_FALSE(store.contains(name));
+        EXPECT_TRUE(await(store.write(name, 3)));
+        EXPECT_EQ(readFile(path), afterwards);
+    }
+}
+
 TEST_F(PreferencesStoreTest, ReadsAgainAfterTroubleBeforeItWrites) {
     PreferencesStore store(path, log);
     ASSERT_TRUE(await(store.write(name, QStringLiteral("A"))));

@@ -73,6 +73,32 @@ TEST_F(ClientIdentityTest, RepeatsAnOperationWhoseAnswerWasLost) {
     EXPECT_EQ(first.body, second.body);
 }
 
+TEST_F(ClientIdentityTest, FinishesWhatAnOlderReleaseHasBegun) {
+    service.losesAnswer = true;
+    const auto client = start();
+    EXPECT_THROW(await(client->identity.ensureIdentityKey()), RhttpNetworkException);
+    const DeviceScope scope = await(client->identity.deviceScope());
+    await(client->records.change(IdentitySlot::pendingOperation, scope, [](std::optional<Json>& entry) {
+        const QByteArray numbers = QByteArray::fromBase64(textOf(member(*entry, "private_key"))->toLatin1());
+        (*entry)["private_key"] = QString::fromLatin1(('\2' + numbers + QByteArray(32, 't')).toBase64());
+    }));
+    EXPECT_EQ(await(client->identity.ensureIdentityKey()).id, QStringLiteral("key-1"));
+    EXPECT_EQ(service.requests[0].operation(), service.requests[1].operation());
+
+    // Its sign-outs stand under the name of the scope, or under the digest of that.
+    const QString name = jsonText(Json::array({scope.airportId, scope.deviceId}));
+    for (const QString& key : {name, CryptoService::sha256Text(name.toUtf8())}) {
+        const Json entry = {{"airport", scope.airportId}, {"device", scope.deviceId}, {"id", "1"}};
+        await(client->storage.write(
+            storedNames::clientIdentityAuthOperations,
+            jsonText({{"storage_version", 2}, {"entries", {{vossik::key(key), entry}}}})));
+        EXPECT_EQ(await(client->records.readScopedIdentityEntry(IdentitySlot::authOperations, scope)), entry);
+        await(client->records.change(IdentitySlot::authOperations, scope,
+                                     [](std::optional<Json>& stored) { stored.reset(); }));
+        EXPECT_FALSE(await(client->storage.containsKey(storedNames::clientIdentityAuthOperations)));
+    }
+}
+
 TEST_F(ClientIdentityTest, BeginsAnewWhenTheServiceForgotTheDevice) {
     const auto client = start();
     await(client->identity.ensureIdentityKey());

@@ -1,5 +1,6 @@
 // Under Wine it would say nothing more and take long.
 #include "tests/nodes/nodes_client.h"
+#include "tests/support/rounds.h"
 
 #include <QElapsedTimer>
 #include <QProcess>
@@ -41,7 +42,7 @@ TEST_F(NodesTest, KilledDuringARefreshAreTheOldOnesOrTheNewOnes) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QString::fromUtf8(folderOfChild), folder.path());
     SeededRandom random{1};
-    for (int round = 0; round < 5; ++round) {
+    for (int round = 0; round < roundsOr(5); ++round) {
         QProcess child;
         child.setProcessEnvironment(environment);
         child.start(QCoreApplication::applicationFilePath(),

@@ -159,6 +159,18 @@ TEST_F(SubscriptionServiceTest, GivesStoredNodesOnlyToTheSessionTheyBelongTo) {
     EXPECT_EQ(storedNames(), QStringList()); // they were removed
 }
 
+TEST_F(SubscriptionServiceTest, CountsNodesAsOldWhenTheClockWasSetBackSince) {
+    {
+        const auto client = start();
+        await(client->nodes.fetchNodes());
+    }
+    clock.setNow(clock.now() - 24h);
+    const auto client = start();
+    client->raw = nodeLink(QStringLiteral("B"));
+    EXPECT_EQ(namesOf(await(client->nodes.getCachedNodes(true))), QStringList(QStringLiteral("A")));
+    EXPECT_EQ(namesOf(await(client->nodes.fetchNodes())), QStringList(QStringLiteral("B")));
+}
+
 TEST_F(SubscriptionServiceTest, TakesBackWhatItWroteForAnAccountThatLeftMeanwhile) {
     {
         const auto client = start();

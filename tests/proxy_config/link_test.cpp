@@ -98,7 +98,7 @@ TEST(ShareLinks, GiveShadowsocksNodesOfBothForms) {
     expect(legacy + u"#N"_qs, u"shadowsocks N "_qs + server + u" 0 p:w m -"_qs);
     expect(legacy + u"?tvCaps=[\"a\"]"_qs, u"shadowsocks shadowsocks "_qs + server + u" 0 p:w m -"_qs);
     expect(legacy + u"?other=1"_qs, {});
-    expect(legacy + u"#N@1"_qs, {});
+    expect(legacy + u"#N @1"_qs, u"shadowsocks N @1 "_qs + server + u" 0 p:w m -"_qs);
     expect(u"ss://"_qs + base64(u"no account"_qs), {});
 }
 

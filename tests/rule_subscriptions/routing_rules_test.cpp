@@ -1,5 +1,6 @@
 #include "base/files.h"
 #include "tests/rule_subscriptions/fake_rule_service.h"
+#include "tests/support/refused_file.h"
 
 namespace vossik {
 
@@ -81,6 +82,16 @@ TEST_F(RoutingRulesTest, ComeFromTheAnswerItselfWhenThePackCannotBeHad) {
     EXPECT_EQ(refresh(), "inline.example");
     manifest() = {{"message", "try later"}};
     EXPECT_EQ(refresh(), "inline.example") << "an answer without rules replaced them";
+}
+
+TEST_F(RoutingRulesTest, AreInForceAlthoughTheDiskRefusesThem) {
+    offer("1", "a.example");
+    refresh();
+    ASSERT_TRUE(refuseFile(file("routing_rules.bin")));
+    offer("2", "b.example");
+    EXPECT_EQ(refresh(), "b.example");
+    refresh();
+    EXPECT_EQ(http.requests.size(), 2u);
 }
 
 TEST_F(RoutingRulesTest, AreNotTakenFromAnybodyOnTheWay) {

@@ -83,6 +83,7 @@ TEST_F(RuleEntryListTest, ShowsOfAFileOnlyWhatTheDiskHasTaken) {
     for (int i = 0; i < 1500; ++i)
         hosts += QStringLiteral("%1.example").arg(i);
     const QString pending = folder.filePath(QStringLiteral("rule_sub_pending"));
+    settle();
     service.isOffline = true;
     bool isFull = false; // once the first 1000 rules are stored
     const Subscription change = rules->observe([&] {

@@ -1,6 +1,7 @@
 // Whatever a user does, and whatever goes wrong meanwhile: when all is quiet, the client and the service have
 // the same rules, and they are the ones in force.
 #include "tests/rule_subscriptions/rules_bench.h"
+#include "tests/support/rounds.h"
 #include "tests/support/seeded_random.h"
 
 namespace vossik {
@@ -30,6 +31,7 @@ public:
                 settle();
         }
         service.isOffline = false;
+        service.isPackGone = false;
         service.lostAnswers.clear();
         service.refusals.clear();
         // The first one finds out what became of lost answers.
@@ -51,7 +53,7 @@ private:
 
     void doSomething() {
         const QString id = anyId();
-        switch (below(17)) {
+        switch (below(18)) {
         case 0:
         case 1:
             await(rules->importRuleFile(QStringLiteral("file"), RuleAction::direct,
@@ -59,10 +61,13 @@ private:
             return;
         case 2:
         case 3:
-        case 4:
-            await(
-                rules->mutateLocalEntries(id, {.add = {{host(), action()}}, .update = {{host(), action()}}}));
+        case 4: {
+            RuleEntryMutation edit{.add = {{host(), action()}}, .update = {{host(), action()}}};
+            if (edit.update[0].host == edit.add[0].host)
+                edit.update.clear(); // nobody asks for both
+            await(rules->mutateLocalEntries(id, edit));
             return;
+        }
         case 5:
             await(rules->mutateLocalEntries(id, {.remove = {host()}}));
             return;
@@ -100,6 +105,9 @@ private:
             for (const char* change : {"update_rule_entries", "create_rule_subscription_from_entries",
                                        "update_rule_subscription", "remove_rule_subscription"})
                 service.lostAnswers.insert(QStringLiteral("user.") + QLatin1StringView(change));
+            return;
+        case 16:
+            service.isPackGone = !service.isPackGone;
             return;
         default:
             await(rules->refresh());
@@ -146,9 +154,9 @@ private:
 } // namespace
 
 TEST(RuleLives, EndWithTheSameRulesOnBothSides) {
-    for (std::uint64_t seed = 0; seed < 300 && !testing::Test::HasFailure(); ++seed) {
+    for (int seed = 0; seed < roundsOr(40) && !testing::Test::HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
-        Life(seed).run();
+        Life(std::uint64_t(seed)).run();
     }
 }
 

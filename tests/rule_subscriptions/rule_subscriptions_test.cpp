@@ -19,8 +19,9 @@ protected:
     }
     QDir waiting() const { return QDir(folder.filePath(QStringLiteral("rule_sub_pending"))); }
     qsizetype waitingFiles() const { return waiting().entryList(QDir::Files).size(); }
-    qsizetype packFiles() const {
-        return QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).entryList(QDir::Files).size();
+    QFileInfoList packFiles() const {
+        return QDir(folder.filePath(QStringLiteral("rule_sub_blobs")))
+            .entryInfoList({QStringLiteral("*.rlrb")}, QDir::Files);
     }
     bool refuseWrites() { return refuseFile(folder.filePath(QStringLiteral("preferences.json"))); }
 };
@@ -33,6 +34,10 @@ QStringList list(std::initializer_list<const char*> texts) {
     for (const char* text : texts)
         result += QString::fromUtf8(text);
     return result;
+}
+
+QString missing(const char* name) {
+    return QStringLiteral("拦截规则“%1”不可用，已取消本次连接以避免放行").arg(QLatin1StringView(name));
 }
 
 template <class T>
@@ -108,18 +113,18 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem)
 TEST_F(RuleSubscriptionsTest, LeaveNoPacksToAnotherAccount) {
     add("https://lists.example/a");
     settle();
-    ASSERT_EQ(packFiles(), 1);
+    ASSERT_EQ(packFiles().size(), 1);
     // The clean-up at the sign-out never happened.
     signIn("bert");
     await(rules->disabledDefaultGroupIds());
-    EXPECT_EQ(packFiles(), 0);
+    EXPECT_EQ(packFiles().size(), 0);
 
     await(rules->refresh());
     settle();
-    ASSERT_EQ(packFiles(), 1);
+    ASSERT_EQ(packFiles().size(), 1);
     ASSERT_TRUE(refuseWrites());
     EXPECT_EQ(failureOf(rules->leaveAccount()), QStringLiteral("Failed to clear account-owned rule data"));
-    EXPECT_EQ(packFiles(), 0);
+    EXPECT_EQ(packFiles().size(), 0);
 }
 
 TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther) {
@@ -250,25 +255,54 @@ TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
     EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block full:b.example")));
     EXPECT_EQ(localError(blocking), QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
     start();
-    EXPECT_EQ(failureOf(rules->enabledRules()),
-              QStringLiteral("拦截规则“ads”不可用，已取消本次连接以避免放行"));
+    EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block full:b.example")));
+    start();
+    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+    EXPECT_EQ(failureOf(rules->enabledRules()), missing("ads"));
 }
 
-TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndForTwentyFiveSecondsAtMost) {
+TEST_F(RuleSubscriptionsTest, OfAnEarlierDayMayOnlyStandInForThoseThatBlockNoMore) {
+    const QString id = add("https://lists.example/b", "list");
+    settle();
+    service.sources["https://lists.example/b"] = "c.example\nDOMAIN,b.example,REJECT\n";
+    service.isPackGone = true;
+    await(rules->refreshSelected({id}));
+    for (int run = 0; run < 2; ++run) {
+        settle();
+        EXPECT_EQ(failureOf(rules->enabledRules()), missing("list")) << run;
+        start();
+    }
+
+    service.isPackGone = false;
+    inForce();
+    service.sources["https://lists.example/b"] = "DOMAIN,new.example,REJECT\n";
+    service.isPackGone = true;
+    await(rules->refreshSelected({id}));
+    settle();
+    const QString file = packFiles().first().filePath();
+    QByteArray damaged = readFile(file);
+    damaged.back() ^= 1;
+    writeFileDurably(file, damaged);
+    start();
+    EXPECT_EQ(failureOf(rules->enabledRules()), missing("list"));
+}
+
+TEST_F(RuleSubscriptionsTest, AreLoadedThreeAtATimeAndGivenUpWhileThereIsTimeForTheLastGoodOnes) {
     for (const char* name : {"1", "2", "3", "4", "5"})
         add("https://lists.example/b", name);
     settle();
-    start();
-    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
+    service.sources["https://lists.example/b"] = "new.example\n";
     service.mostPacksAtOnce = 0;
     const Completer<> never;
     service.holdPacks = never.task();
+    await(rules->refreshSelected({}));
     const Task<QList<EditableSnapshot>> loading = rules->enabledRules();
-    runUntil([this] { return service.packsUnderWay == 3; });
     settle();
-    EXPECT_EQ(service.mostPacksAtOnce, 3);
-    clock.advance(26s);
-    EXPECT_EQ(failureOf(loading), QStringLiteral("规则订阅加载超时，已取消本次连接以避免规则缺失"));
+    EXPECT_LE(service.mostPacksAtOnce, 6); // for the connection, and for the list
+    clock.advance(20s);
+    settle();
+    clock.advance(4s);
+    EXPECT_EQ(await(loading).size(), 5);
     never.complete();
 }
 
@@ -281,6 +315,9 @@ TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken)
     EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
 
     start();
+    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+    start();
+    QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
     service.answers[QStringLiteral("user.list_rule_entries")] = {
         {"entries", {{{"host", "a.example"}, {"action", "proxy"}}}}, {"next_cursor", "7"}};
     EXPECT_EQ(inForce(), QStringList());
@@ -314,6 +351,32 @@ TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
 }
 
 // --- Edits ---
+
+TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheirPackNeverCame) {
+    service.isPackGone = true;
+    service.refusals[QStringLiteral("user.list_rule_entries")] = QList<int>(20, 4213);
+    const QString mine = import({QStringLiteral("mine.example")});
+    edit(mine, {.add = entries({QStringLiteral("ads.example")}, RuleAction::block)});
+    edit(mine, {.remove = {QStringLiteral("mine.example")}});
+    const QStringList expected = list({"block domain:ads.example"});
+    settle();
+    EXPECT_EQ(inForce(), expected);
+    service.sent.clear();
+    start();
+    EXPECT_EQ(inForce(), expected);
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(service.count("user.update_rule_entries"), 0);
+    EXPECT_EQ(rules->pendingEdits(mine), 0);
+    EXPECT_EQ(rules->findRuleSubscription(mine)->localEntryCount, std::nullopt);
+
+    service.isPackGone = false;
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(waitingFiles(), 0);
+    service.isOffline = true;
+    start();
+    EXPECT_EQ(inForce(), expected);
+}
 
 TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
     const QString mine = import({QStringLiteral("mine.example")});

@@ -117,9 +117,17 @@ TEST(WindowGeometry, LeavesAVisibleWindowAlone) {
     EXPECT_EQ(system.moves, 0);
 }
 
-TEST(WindowGeometry, CorrectsWhatTheSystemMadeOfTheMove) {
+TEST(WindowGeometry, KeepsTheSizeThatTheSystemScalesOnTheWayToAnotherDisplay) {
     FakeWindowSystem system;
     system.adjustedMoves = 1;
+    system.adjustment = {100, 100, 1600, 1040};
+    EXPECT_TRUE(isSuccess(setBounds(system), true));
+    EXPECT_TRUE(system.bounds == (PhysicalRect{100, 100, 1100, 820}));
+}
+
+TEST(WindowGeometry, CorrectsWhatTheSystemMadeOfTheMove) {
+    FakeWindowSystem system;
+    system.adjustedMoves = 2;
     system.adjustment = {1500, 100, 2500, 820};
     EXPECT_TRUE(isSuccess(setBounds(system), true));
     EXPECT_TRUE(system.bounds == (PhysicalRect{920, 100, 1920, 820}));
@@ -167,10 +175,10 @@ TEST(WindowGeometry, TellsWhichStepFailed) {
              Case{"The target display work area is unavailable.", &FakeWindowSystem::failingLookup, 1},
              Case{"The main window bounds could not be applied.", &FakeWindowSystem::failingMove, 1},
              Case{"The applied window bounds could not be read back.", &FakeWindowSystem::failingRead, 1},
-             Case{"The resulting display work area is unavailable.", &FakeWindowSystem::failingLookup, 2, 1},
-             Case{"The stabilized window bounds could not be applied.", &FakeWindowSystem::failingMove, 2, 1},
+             Case{"The resulting display work area is unavailable.", &FakeWindowSystem::failingLookup, 2, 2},
+             Case{"The stabilized window bounds could not be applied.", &FakeWindowSystem::failingMove, 3, 2},
              Case{"The stabilized window bounds could not be read back.", &FakeWindowSystem::failingRead, 2},
-             Case{"The resulting window bounds are not safely visible.", &FakeWindowSystem::adjustedMoves, 2},
+             Case{"The resulting window bounds are not safely visible.", &FakeWindowSystem::adjustedMoves, 3},
          }) {
         FakeWindowSystem system;
         system.adjustment = {1500, 100, 2500, 820};

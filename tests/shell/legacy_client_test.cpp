@@ -121,8 +121,10 @@ TEST_F(LegacyClientTest, OrdersAPlanOnceAlthoughTheAnswerGotLost) {
     service.control({{"fault", "status"}, {"for", "plan.order"}, {"status", 502}});
     const PlanChoice other{.planId = 2, .period = QStringLiteral("month_price"), .price = 15};
     EXPECT_EQ(finish(purchases.buy(other)).stage, PlanPurchase::Stage::unknown);
-    EXPECT_EQ(finish(purchases.restore(2)).stage, PlanPurchase::Stage::ordered);
-    EXPECT_EQ(calls("plan.order"), 3);
+    EXPECT_EQ(finish(purchases.restore(2)).stage, PlanPurchase::Stage::none);
+    EXPECT_EQ(calls("plan.order"), 2);
+    EXPECT_EQ(finish(purchases.buy(other)).stage, PlanPurchase::Stage::ordered);
+    EXPECT_EQ(report().at("state").at("shop").at("orders").size(), 2);
 }
 
 } // namespace vossik

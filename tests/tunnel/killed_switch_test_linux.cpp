@@ -2,6 +2,7 @@
 #include "base/files.h"
 #include "foundation/identifiers.h"
 #include "proxy_config/own_link_parsers.h"
+#include "tests/support/rounds.h"
 #include "tests/tunnel/tunnel_bench.h"
 #include "tunnel/egress/egress_records.h"
 
@@ -61,7 +62,7 @@ struct SwitchingClient final : TunnelBench {
             const ServerNode node = knownNodes[i % 2];
             const ConnectResult result = finish(service->connect({.node = node,
                                                                   .connectionSessionId = QString::number(i),
-                                                                  .epoch = epoch.current(),
+                                                                  .wish = wishes.add(ConnectOrigin::client),
                                                                   .traceId = randomUuid(random)}));
             if (i == 0)
                 await(service->writeDurableSelection(node));
@@ -79,8 +80,7 @@ TEST(KilledSwitch, IsSettledByTheNextStart) {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(QString::fromUtf8(folderOfChild), home.path());
     SeededRandom random{1};
-    const int rounds = qEnvironmentVariable("VOSSIK_TEST_KILLS", QStringLiteral("8")).toInt();
-    for (int round = 0; round < rounds; ++round) {
+    for (int round = 0; round < roundsOr(8); ++round) {
         QProcess child;
         child.setProcessEnvironment(environment);
         child.start(QCoreApplication::applicationFilePath(),

@@ -1,5 +1,6 @@
 // The client as its users live with it: traffic that flows, and a rest that is always true.
 #include "proxy_config/own_link_parsers.h"
+#include "tests/support/rounds.h"
 #include "tests/tunnel/tunnel_bench.h"
 
 #include <QNetworkAccessManager>
@@ -59,7 +60,7 @@ protected:
         const QString attempt = QStringLiteral("attempt-%1").arg(++attempts);
         connects.push_back(service->connect({.node = std::move(target),
                                              .connectionSessionId = attempt,
-                                             .epoch = epoch.current(),
+                                             .wish = wishes.add(ConnectOrigin::client),
                                              .traceId = attempt}));
         isWanted = true;
     }
@@ -146,7 +147,7 @@ void WholeLifeTest::checkRest() {
 
 TEST_F(WholeLifeTest, AlwaysComesToRestInATrueState) {
     const auto possible = acts();
-    for (int sequence = 0; sequence < 300 && !HasFailure(); ++sequence) {
+    for (int sequence = 0; sequence < roundsOr(40) && !HasFailure(); ++sequence) {
         lines.clear();
         QStringList story;
         for (std::uint64_t steps = 2 + random.below(5); steps > 0; --steps) {

@@ -92,10 +92,9 @@ site_process=$!
 page=http://127.0.0.1:8000/page
 
 # His browser, in which he pays whatever a page asks for.
-mkdir "$scratch/bin"
-printf '#!/bin/sh\ncurl --insecure --silent --request POST "$1" >"%s"\n' "$scratch/receipt" >"$scratch/bin/xdg-open"
-chmod +x "$scratch/bin/xdg-open"
-export PATH=$scratch/bin:$PATH
+printf '#!/bin/sh\ncurl --insecure --silent --request POST "$1" >"%s"\n' "$scratch/receipt" >"$scratch/browser"
+chmod +x "$scratch/browser"
+wine reg add 'HKCU\Software\Wine\WineBrowser' /v Browsers /d "$scratch/browser" /f >/dev/null 2>&1 9>&-
 
 # A new user of this computer.
 rm -rf "$WINEPREFIX"/drive_c/users/*/AppData/{Roaming,Local}/{vossik,Tolvenar}

@@ -57,13 +57,13 @@ public:
          .tunnelMode = [this] { return m_storage.settings.current().tunnelMode; },
          .log = m_log}};
     Tunnel tunnel{{.core = m_tunnel.coreService,
-                   .epoch = m_tunnel.epoch,
                    .preflight = tunPreflight,
                    .settings = m_storage.settings,
                    .random = m_storage.random,
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); }}};
     AutoConnect autoConnect{{.settings = m_storage.settings,
+                             .wishes = m_tunnel.wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
@@ -83,6 +83,7 @@ public:
          .breadcrumbs = m_storage.breadcrumbs,
          .log = m_log,
          .core = m_tunnel.coreService,
+         .wishes = m_tunnel.wishes,
          .tunnel = tunnel,
          .tunPreflight = tunPreflight,
          .sessions = sessions,

@@ -93,7 +93,7 @@ bool TextLabel::event(QEvent* event) {
             event->ignore(); // what it stands on may have a tooltip
             return false;
         }
-        QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), text(), this);
+        QToolTip::showText(static_cast<QHelpEvent*>(event)->globalPos(), text().left(2'000), this);
         return true;
     }
     return QLabel::event(event);
@@ -131,7 +131,10 @@ TextLabel::Extent TextLabel::extent(int width) const {
 }
 
 TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
-    QString content = text();
+    // Nobody reads more of it here, and a word without end would hold the window up for seconds.
+    const int longest = m_maximumLines > 0 ? 1'000 * m_maximumLines : 10'000;
+    const bool isTooLong = text().size() > longest;
+    QString content = isTooLong ? text().left(longest) + QChar(0x2026) : text();
     content.replace(u'\n', m_maximumLines == 1 ? QChar(u' ') : QChar(QChar::LineSeparator));
     QTextOption option(QStyle::visualAlignment(layoutDirection(), alignment()));
     option.setTextDirection(directionOf(content, layoutDirection()));
@@ -171,14 +174,17 @@ TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
     if (last > 0 && isTall) {
         const QFontMetricsF metrics(font(), this);
         const auto letters = [&](const QTextLine& line) {
-            return metrics.tightBoundingRect(layout.text().mid(line.textStart(), line.textLength()))
-                .translated(0, line.y() + line.ascent());
+            const QRectF ink =
+                metrics.tightBoundingRect(layout.text().mid(line.textStart(), line.textLength()));
+            return ink.isEmpty() ? QRectF() : ink.translated(0, line.y() + line.ascent());
         };
         const double above = std::max(-letters(layout.lineAt(0)).top(), 0.0);
-        height = above + std::max(letters(layout.lineAt(last - 1)).bottom(), height);
+        // What is cut may take fewer lines than the whole.
+        const QTextLine lowest = layout.lineAt(std::min(last, layout.lineCount()) - 1);
+        height = above + std::max(letters(lowest).bottom(), height);
         layout.setPosition({0, above});
     }
-    return {{int(std::ceil(widest)), int(std::ceil(height))}, isCut};
+    return {{int(std::ceil(widest)), int(std::ceil(height))}, isCut || isTooLong};
 }
 
 int TextLabel::positionAt(const QPoint& point) const {

@@ -1,5 +1,5 @@
 // Text in a style of the theme: always plain, and readable on whatever panel it stands on. Where it does not
-// fit it ends with an ellipsis, and its tooltip has all of it.
+// fit it ends with an ellipsis, and its tooltip has the rest.
 #pragma once
 
 #include "ui/common/theme.h"

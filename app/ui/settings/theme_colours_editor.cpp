@@ -259,13 +259,11 @@ static ThemeColoursEditor::Slots slotsOf(const BrandingStore& branding, const Us
             .palette;
     };
     const AppPalette light = paletteOf(true), dark = paletteOf(false);
-    const auto texts = [](const AppPalette& palette) {
-        return QList{palette.textPrimary, palette.textSecondary, palette.textTertiary};
-    };
+    // Fainter texts take a shade that can be read on the background.
     return {{{dark.accent, {}, own.primary},
-             {light.canvas, texts(light), own.lightBackground},
+             {light.canvas, {light.textPrimary}, own.lightBackground},
              {light.surface, {}, own.lightNavigation},
-             {dark.canvas, texts(dark), own.darkBackground},
+             {dark.canvas, {dark.textPrimary}, own.darkBackground},
              {dark.surface, {}, own.darkNavigation}}};
 }
 

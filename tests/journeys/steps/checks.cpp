@@ -1,12 +1,15 @@
 // What the user relies on.
 #include "tests/journeys/everything_stored.h"
 #include "tests/journeys/steps/random_life.h"
+#include "tests/support/http_server.h"
+#include "ui/common/dialogs.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QLabel>
 #include <QRegularExpression>
 #include <QTcpSocket>
+#include <arpa/inet.h>
 
 namespace vossik {
 
@@ -25,6 +28,7 @@ void RandomLife::check() {
         checkScreen();
         checkNetwork();
     }
+    checkListeners();
     checkAccount();
     // Some 40 are usual.
     expect(QDir(QStringLiteral("/proc/self/fd")).entryList(QDir::AllEntries | QDir::System).size() < 200,
@@ -62,6 +66,15 @@ void RandomLife::checkScreen() {
         if (label->isVisible())
             expect(label->text() != (isConnected ? strings.statusDisconnected() : strings.statusConnected()),
                    QStringLiteral("the home page says \"%1\"").arg(label->text()));
+    const auto* const route = window->findChild<QAbstractButton*>(QStringLiteral("home_selected_route"));
+    if (!isConnected || !route || !route->isVisible())
+        return;
+    expect(core.activeNode && route->text().contains(core.activeNode->name()),
+           QStringLiteral("connected by %1, and the home page says \"%2\"")
+               .arg(core.activeNode ? core.activeNode->name() : QString(), route->text()));
+    const auto* const global = window->findChild<QAbstractButton*>(QStringLiteral("route_mode_global"));
+    expect(!global || global->isChecked() == (core.effectiveRouteMode == RouteMode::global),
+           QStringLiteral("the home page shows another route mode than ") + name(core.effectiveRouteMode));
 }
 
 // What he reads makes sense and is no secret, nor is what the client prints.
@@ -104,8 +117,7 @@ void RandomLife::checkNetwork() {
         expect(now.sameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
                QStringLiteral("the user has lost his network settings, and has ") + found);
     if (core.isRunning && core.activeTunnelMode == TunnelMode::systemProxy && !core.systemProxyDegradedError)
-        expect(now.server.contains(QString::number(core.httpPort)) ||
-                   now.sameAs(WinInetConnectionConfig::fromJson(m_memory["network"])),
+        expect(leadsToClient(now) || isGoingOwnWay(),
                QStringLiteral("connected, but the system goes past it: ") + found);
     QTcpSocket program;
     program.connectToHost(QHostAddress::LocalHost, quint16(core.httpPort));
@@ -115,12 +127,57 @@ void RandomLife::checkNetwork() {
                        : QStringLiteral("connected, but the core does not listen"));
 }
 
+bool RandomLife::leadsToClient(const WinInetConnectionConfig& network) const {
+    return network.flags & WinInetConnectionConfig::proxy &&
+           network.server.contains(
+               QStringLiteral("127.0.0.1:%1").arg(services().tunnel.coreService.state().httpPort));
+}
+
+// He has set a proxy of his own while he was connected.
+bool RandomLife::isGoingOwnWay() const {
+    return m_sessionOfOwnProxy == services().tunnel.coreService.state().connectionSessionId;
+}
+
+// At every moment: nothing goes past a lost connection when he has forbidden it.
+void RandomLife::checkHeldTraffic() {
+    const ConnectionState& core = services().tunnel.coreService.state();
+    if (!core.isHoldingTraffic || m_areWindowsSettingsLocked || core.systemProxyDegradedError)
+        return;
+    const WinInetConnectionConfig now = m_client->windowsSettings.network();
+    expect(leadsToClient(now) || isGoingOwnWay(),
+           QStringLiteral("traffic is said to be held, but goes its way: ") +
+               QString::fromStdString(now.toJson().dump()));
+}
+
+// Only what he shares is open to others in his network.
+void RandomLife::checkListeners() {
+    const ConnectionState& core = services().tunnel.coreService.state();
+    const Settings& settings = services().storage.settings.current();
+    if (settings.lanProxyEnabled)
+        return;
+    for (const QByteArray& line : readFile(QStringLiteral("/proc/self/net/tcp")).split('\n').sliced(1)) {
+        const QByteArrayList fields = line.simplified().split(' ');
+        constexpr const char* listening = "0A";
+        if (fields.size() < 4 || fields[3] != listening)
+            continue;
+        const QByteArrayList place = fields[1].split(':');
+        const int port = place[1].toInt(nullptr, 16);
+        const bool isLocal = (ntohl(place[0].toUInt(nullptr, 16)) >> 24) == 127;
+        expect(isLocal || (port != core.httpPort && port != core.socksPort),
+               QStringLiteral("others in the network can use port %1").arg(port));
+    }
+}
+
 void RandomLife::checkAccount() {
     const AuthGate& gate = m_client->startup->gate();
     if (gate.state().screen == AuthGate::Screen::issue)
         return;
-    expect(gate.isSignedIn() || m_memory["account"] == "" || m_memory.value("hasLeft", false),
+    expect(gate.isSignedIn() || m_memory["account"] == "" || m_memory.value("hasLeft", false) ||
+               m_memory.value("wantsToLeave", false),
            QStringLiteral("the login is lost"));
+    const QList<DialogBarrier*> dialogs = m_client->view.root().window()->findChildren<DialogBarrier*>();
+    if (!gate.isLeaving() && std::ranges::none_of(dialogs, &QWidget::isVisible))
+        m_memory["wantsToLeave"] = false; // he has left, or thought better of it
     if (!gate.isSignedIn()) {
         QGuiApplication::clipboard()->clear(); // what the next one pastes or imports is his own
         m_client->fakes.fileSelection.path.clear();
@@ -178,9 +235,33 @@ void RandomLife::checkWayToNetwork() {
     expect(core.phase() == ConnectionPhase::connected,
            QStringLiteral("he cannot connect: ") +
                services().connection.controller.shown().text.in(m_client->view.root().window()));
+    checkTraffic();
     check();
     checkAgreement();
     checkSecrets();
+}
+
+// A program that uses the system's proxy gets its page.
+void RandomLife::checkTraffic() {
+    const ConnectionState& core = services().tunnel.coreService.state();
+    if (core.phase() != ConnectionPhase::connected)
+        return;
+    const nlohmann::json nodes = askService().at("nodes"); // his own lead nowhere
+    if (!core.activeNode ||
+        std::ranges::find(nodes, nlohmann::json(core.activeNode->name().toStdString()),
+                          [](const auto& node) { return node.at("name"); }) == nodes.end())
+        return;
+    const HttpServer site(HttpServer::answer("hello"));
+    QTcpSocket program;
+    program.connectToHost(QHostAddress::LocalHost, quint16(core.httpPort));
+    program.write("GET " + site.url().toEncoded() + " HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n");
+    QByteArray page;
+    runUntil([&] {
+        page += program.readAll();
+        return page.endsWith("hello") || program.state() == QAbstractSocket::UnconnectedState;
+    });
+    expect(page.endsWith("hello"),
+           QStringLiteral("connected, but a page does not come: ") + QString::fromUtf8(page));
 }
 
 void RandomLife::signInForSure() {

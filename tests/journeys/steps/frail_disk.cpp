@@ -102,7 +102,10 @@ void FrailDisk::flush(int descriptor) {
 }
 
 void FrailDisk::noteFolder(const QString& path) {
-    std::erase_if(m_names, [&path](const auto& name) { return QFileInfo(name.first).path() == path; });
+    std::erase_if(m_names, [&path](const auto& name) {
+        const QString folder = QFileInfo(name.first).path();
+        return folder == path || (folder.startsWith(path + u'/') && !QFileInfo::exists(folder));
+    });
     for (const QFileInfo& file : QDir(path).entryInfoList(QDir::Files | QDir::Hidden))
         m_names[file.filePath()] = fileOf(AT_FDCWD, QFile::encodeName(file.filePath()), 0);
 }

@@ -97,6 +97,27 @@ RandomLife::Incidents RandomLife::wordsOfService() {
         };
         all.push_back({word.story, say(word.begin), say(word.end)});
     }
+    const auto setNodes = [this](nlohmann::json nodes) {
+        m_service.control({{"event", "change_nodes"}, {"nodes", nodes}});
+    };
+    if (!m_memory.contains("nodes"))
+        m_memory["nodes"] = askService().at("nodes").dump();
+    const nlohmann::json usual = nlohmann::json::parse(m_memory["nodes"].get<std::string>());
+    all.push_back({"most nodes are withdrawn",
+                   [setNodes, usual] { setNodes(nlohmann::json::array({usual[1], usual[7]})); },
+                   [setNodes, usual] { setNodes(usual); }});
+    all.push_back({"his nodes get new passwords", [this, setNodes] {
+                       nlohmann::json nodes = askService().at("nodes");
+                       const std::string password = std::to_string(m_random.below(1'000'000));
+                       for (nlohmann::json& node : nodes) {
+                           std::string link = node.at("link");
+                           if (const std::size_t end = link.find("@{server}"), begin = link.find("//");
+                               end != std::string::npos && !link.starts_with("ss:") &&
+                               !link.starts_with("vless:") && !link.starts_with("tuic:"))
+                               node["link"] = link.replace(begin + 2, end - begin - 2, password);
+                       }
+                       setNodes(nodes);
+                   }});
     return all;
 }
 
@@ -123,6 +144,22 @@ RandomLife::Incidents RandomLife::troublesOfComputer() {
                  await(services().core.bindings.callOnWorker({"vlk_end"}));
                  services().tunnel.coreService.requestExpeditedLivenessProbe();
              }},
+            {"the core dies, and does not start again",
+             [this] {
+                 if (!services().tunnel.coreService.state().isCoreReady)
+                     return;
+                 writeFileDurably(path("core.json"), R"({"calls": {"vlk_begin": {"result": 3}}})");
+                 await(services().core.bindings.callOnWorker({"vlk_end"}));
+                 services().tunnel.coreService.requestExpeditedLivenessProbe();
+             },
+             [this] { writeFileDurably(path("core.json"), "{}"); }},
+            {"the nodes keep silent",
+             [this] {
+                 writeFileDurably(path("core.json"),
+                                  R"({"calls": {"vlk_ping_ex": {"result": {"ok": false, "error": "timed out",
+                                      "failure_kind": "timeout", "failure_stage": "timeout"}}}})");
+             },
+             [this] { writeFileDurably(path("core.json"), "{}"); }},
             {"the core does what it wants", [this] { scriptCore(); },
              [this] { writeFileDurably(path("core.json"), "{}"); }},
             {"Windows refuses to change its settings", [this] { m_areWindowsSettingsLocked = true; },
@@ -251,6 +288,7 @@ void RandomLife::setOwnProxy() {
     windows.userSets(wish);
     windows.onDisk = windows.machine;
     m_memory["network"] = windows.network().toJson();
+    m_sessionOfOwnProxy = services().tunnel.coreService.state().connectionSessionId;
     remember();
 }
 

@@ -312,6 +312,7 @@ void RandomLife::rest() {
         setServiceClock();
         awaitAnswers();
         m_clock.advance(500ms);
+        checkHeldTraffic();
     } while ((++halfSeconds < 3 || !isResting()) && halfSeconds < longest);
     awaitAnswers();
     // Notices would go in real time, and the story would be another one each time.
@@ -331,9 +332,9 @@ void RandomLife::rest() {
 
 void RandomLife::tell(const QString& story) {
     const auto isWay = [&story](const char* way) { return story.contains(QLatin1StringView(way)); };
-    if (std::ranges::any_of(std::initializer_list<const char*>{"logout", "device_remove", "the device is"},
-                            isWay)) {
-        m_memory["hasLeft"] = true;
+    const bool wantsToLeave = isWay("logout");
+    if (wantsToLeave || isWay("device_remove") || isWay("the device is")) {
+        m_memory[wantsToLeave ? "wantsToLeave" : "hasLeft"] = true;
         remember();
     }
     if (isWay("rule_delete") || isWay("rule_detail_delete") || isWay("rule_switch"))

@@ -74,6 +74,11 @@ private:
     void checkTexts(const nlohmann::json& service);
     bool isHis(const QString& text) const;
     void checkNetwork();
+    bool leadsToClient(const WinInetConnectionConfig& network) const;
+    bool isGoingOwnWay() const;
+    void checkHeldTraffic();
+    void checkListeners();
+    void checkTraffic();
     void checkAccount();
     void checkOthersAreHidden(const char* word, bool isNew);
     void checkService(const nlohmann::json& service);
@@ -109,6 +114,7 @@ private:
     std::map<std::size_t, int> m_running; // until which step
     bool m_isServiceSilent = false;
     std::atomic<bool> m_areWindowsSettingsLocked = false;
+    std::optional<QString> m_sessionOfOwnProxy; // in which he has set one
     std::unique_ptr<WholeClient> m_client;
     qsizetype m_linesRead = 0; // of what the client has printed
     std::optional<FrailDisk> m_disk;

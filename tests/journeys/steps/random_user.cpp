@@ -4,6 +4,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
@@ -61,6 +62,8 @@ void RandomUser::act() {
 // so often.
 QList<QWidget*> RandomUser::whatCanBePressed() {
     constexpr double curiosity = 5;
+    static const QRegularExpression whatMatters(QStringLiteral(
+        "^(home_connect_button|home_selected_route|node_card_|route_mode_|auth_submit|checkout_)"));
     // What he would rather press does not depend on what else is there, such as a notice that just goes.
     const auto mood = std::size_t(m_random.below(1'000'000'000));
     QHash<QString, int> namesakes;
@@ -71,8 +74,12 @@ QList<QWidget*> RandomUser::whatCanBePressed() {
             continue;
         const QString name = nameOf(*widget);
         const auto presses = m_presses.constFind(kindOf(*widget));
-        const double liking = double(qHash(name, mood + std::size_t(namesakes[name]++)) % 1'000'000);
-        found.emplace_back(liking * (presses == m_presses.cend() ? curiosity : 1.0 / (1 + *presses)), widget);
+        double liking = double(qHash(name, mood + std::size_t(namesakes[name]++)) % 1'000'000);
+        if (qobject_cast<QLabel*>(widget))
+            liking /= 10; // there is little to press at a text
+        const bool isNew = presses == m_presses.cend();
+        found.emplace_back(liking * (isNew || name.contains(whatMatters) ? curiosity : 1.0 / (1 + *presses)),
+                           widget);
     }
     std::ranges::sort(found, std::ranges::greater(), [](const auto& entry) { return entry.first; });
     QList<QWidget*> widgets;

@@ -122,6 +122,31 @@ TEST(TextLabel, TakesNoMoreLinesThanAllowed) {
     EXPECT_GT(label.heightForWidth(150), 90);
 }
 
+TEST(TextLabel, HoldsWhateverTextComesFromOutside) {
+    const struct {
+        QString text;
+        int lines;
+    } cases[] = {{QStringLiteral("🇭🇰 Hong Kong 01"), 2},
+                 {QStringLiteral("خادم e\u0301\u0302 طوكيو"), 2},
+                 {QStringLiteral("Thank you 🙂\n\u200b"), 0},
+                 {QStringLiteral("\u200b\u200b😀"), 1},
+                 {QString(100'000, u'x'), 2},
+                 {QStringLiteral("🇭🇰").repeated(30'000), 0}};
+    for (const auto& c : cases) {
+        TextLabel label({20, 400, 1.5}, c.text);
+        label.setMaximumLines(c.lines);
+        const bool isLong = c.text.size() > 1000;
+        for (int width = isLong ? 150 : 0; width < 300; width += isLong ? 150 : 4) {
+            const int height = label.heightForWidth(width);
+            EXPECT_GE(height, 30) << c.text.left(20).toStdString() << " at " << width;
+            if (!isLong)
+                EXPECT_LT(height, 1000) << c.text.toStdString() << " at " << width;
+        }
+        label.resize(300, 100);
+        EXPECT_EQ(label.isCut(), isLong);
+    }
+}
+
 TEST(Layout, FollowsTheMainWindow) {
     QWidget window;
     auto* dialog = new QDialog(&window);

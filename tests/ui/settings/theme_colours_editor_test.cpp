@@ -46,7 +46,15 @@ TEST_F(ThemeColoursEditorTest, KeepsTheLastColorWhileTheTextIsNone) {
     type("lightBackground", QStringLiteral("#404040"));
     EXPECT_THAT(textsOf(key("lightBackground")), HasSubstr("Not enough text contrast"));
     EXPECT_FALSE(canApply());
+    const auto typeOwn = [this](const char* slot) {
+        type(slot, find<FormTextField>(key("input_") + QLatin1String(slot))->text());
+    };
     press(key("reset_lightBackground"));
+    for (const char* slot : {"lightBackground", "darkBackground"}) {
+        typeOwn(slot);
+        EXPECT_TRUE(canApply()) << "refuses what the client has by itself";
+        press(key("reset_") + QLatin1String(slot));
+    }
     press(key("apply"));
     EXPECT_EQ(settings.current().themeColors, UserThemeColors{.primary = QStringLiteral("#FF8000")});
     EXPECT_EQ(branding.schemeForBrightness(true).accent, QColor(0xFF, 0x80, 0));

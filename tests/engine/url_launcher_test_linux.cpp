@@ -43,4 +43,4 @@ TEST(UrlLauncher, KeepsTheSecretOfTheCoreFromTheOpenedProgram) {
 
 } // namespace vossik
 
-#include "url_launcher_test.moc"
+#include "url_launcher_test_linux.moc"

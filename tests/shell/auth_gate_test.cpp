@@ -76,13 +76,58 @@ TEST_F(AuthGateTest, LooksForTheServiceByItselfAndMoreSeldomAfterAWhile) {
     fail("/api/v3/client/bootstrap");
     start();
     EXPECT_TRUE(gate().state().isServerUnreachable);
-    passTimeUntil([this] { return client->hasPrinted("attempt=12") && screen() == Screen::issue; });
+    passTimeUntil([this] { return client->countPrinted("auth_gate.environment.failed") == 13; });
     clock.advance(60s);
     EXPECT_EQ(screen(), Screen::issue);
     EXPECT_EQ(client->countPrinted("auth_gate.environment.auto_retry"), 12);
     service.control({{"clear_faults", true}});
     clock.advance(4min);
     runUntil([this] { return screen() == Screen::signIn; });
+}
+
+TEST_F(AuthGateTest, SaysThatTheServerIsSilentAndLooksForItBehindThat) {
+    service.control(
+        {{"fault", "slow"}, {"for", "/api/v3/client/bootstrap"}, {"ms", 3'600'000}, {"times", -1}});
+    makeClient().start();
+    const auto pass = [this](std::chrono::seconds time) {
+        for (; time > 0s; time -= 1s) {
+            settle();
+            clock.advance(1s);
+        }
+    };
+    runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
+    pass(19s);
+    EXPECT_EQ(screen(), Screen::checking);
+    pass(1s);
+    const AuthGateState silent{.screen = Screen::issue, .isRetryable = true, .isServerUnreachable = true};
+    EXPECT_EQ(gate().state(), silent);
+    QList<Screen> screens;
+    const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
+    pass(5min);
+    EXPECT_EQ(gate().state(), silent);
+
+    service.control({{"clear_faults", true}});
+    clock.setNow(std::chrono::system_clock::now());
+    client->fakes.connectivity.kinds.set({ConnectivityKind::None});
+    client->fakes.connectivity.kinds.set({ConnectivityKind::Wifi});
+    runUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_THAT(screens, testing::ElementsAre(Screen::signIn));
+}
+
+TEST_F(AuthGateTest, WaitsThreeSecondsForASilentServiceWhenAllIsOnTheDisk) {
+    start();
+    signIn();
+    service.control({{"fault", "slow"}, {"ms", 3'600'000}, {"times", -1}});
+    clock.setNow(clock.now() + 73h); // the session has to be checked again
+    makeClient().start();
+    runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
+    settle();
+    clock.advance(3s);
+    runUntil([this] { return screen() == Screen::shell; });
+
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    clock.advance(1min); // until nothing waits for the silent service any more
 }
 
 TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {

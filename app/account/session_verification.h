@@ -46,6 +46,8 @@ public:
         ClientIdentity& identity;
         AccountTeardown& teardown;
         Task<> httpReady; // ends when requests can be sent
+        // The start has waited for the service in vain.
+        std::function<bool()> isServiceSilent;
         StartupTrace& trace;
         Clock& clock;
         LogLine log;

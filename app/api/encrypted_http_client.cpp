@@ -39,6 +39,15 @@ enum PlainErrorCode {
     keyConfiguration = 5001,
 };
 
+// In clear, where anybody on the way may have written it; 0 for none.
+std::int64_t plainCodeOf(const Json& answer) {
+    return intOf(member(answer, "code")).value_or(0);
+}
+
+bool refusesKey(std::int64_t code) {
+    return code == invalidKey || code == expiredKey;
+}
+
 QString prefixOf(std::int64_t code) {
     switch (code) {
     case invalidKey:
@@ -145,8 +154,7 @@ bool isOfLegacyService(const Json& body) {
     constexpr std::array ofThisClient = {invalidKey,    rsaKeyError,      requestRepeated,   notDecrypted,
                                          expiredKey,    tooManyRequests,  deviceLimit,       deviceRefused,
                                          deviceUnknown, notAuthenticated, invalidParameters, serviceDisabled};
-    const std::int64_t code = intOf(member(body, "code")).value_or(0);
-    return std::ranges::find(ofThisClient, code) != ofThisClient.end() ||
+    return std::ranges::find(ofThisClient, plainCodeOf(body)) != ofThisClient.end() ||
            body.contains(std::string(envelope::data));
 }
 
@@ -233,8 +241,8 @@ Task<Json> EncryptedHttpClient::query(Call call) {
         try {
             co_return co_await queryUnder(shared, key);
         } catch (const EncryptedHttpException& failure) {
-            const bool isKeyRefused = !failure.isBusinessError && !failure.httpStatus &&
-                                      (failure.code() == invalidKey || failure.code() == expiredKey);
+            const bool isKeyRefused =
+                !failure.isBusinessError && !failure.httpStatus && refusesKey(failure.code());
             if (!isKeyRefused || shared->isKeyFixed)
                 throw;
             refusal = std::current_exception();
@@ -242,6 +250,7 @@ Task<Json> EncryptedHttpClient::query(Call call) {
         if (!co_await m_services.keys.refreshKey(key.id))
             std::rethrow_exception(refusal);
         shared->scope.ensureCurrent();
+        m_refusals.clear(); // they were of the former key
         co_return co_await queryUnder(shared, co_await m_services.keys.getMasterKey());
     } catch (Error& failure) {
         failure.setTraceId(traceId);
@@ -265,7 +274,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
             .arg(versionOf(call->path), answer.baseUrl + call->path)
             .arg(answer.response.status));
     checkStatus(answer.response);
-    if (const std::int64_t code = intOf(member(answer.body, "code")).value_or(0); code != 0) {
+    if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
+        if (!call->isRepeatable)
+            m_refusals[actionOf(call->request)] = answer.refusedBy + QStringList(answer.baseUrl);
         if (code == requestRepeated)
             log(QStringLiteral(
                     "1003 replay rejected (server-side dedupe). If this fires after our retry rewrite, "
@@ -283,6 +294,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
         throw;
     }
     call->scope.ensureCurrent();
+    for (const QString& address : answer.refusedBy)
+        if (address != answer.baseUrl)
+            call->reports->failed(address);
     checkOutcome(opened);
     call->reports->accepted(answer.baseUrl, call->request);
     co_return opened;
@@ -303,6 +317,12 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
     QStringList baseUrls = m_services.candidateBaseUrls();
     if (baseUrls.isEmpty())
         throw EncryptedHttpException(0, QStringLiteral("No middleware available"));
+    const auto remembered = m_refusals.extract(actionOf(call->request));
+    QStringList refusedBy = remembered ? remembered.mapped() : QStringList();
+    for (const QString& address : refusedBy)
+        if (baseUrls.removeOne(address))
+            baseUrls += address;
+    std::optional<Answer> refusal; // that counts when nobody takes the request
     FailoverSummary summary{.candidates = static_cast<int>(baseUrls.size())};
     bool hasRepeated = false;
     for (qsizetype i = 0; i < baseUrls.size(); ++i) {
@@ -317,18 +337,32 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
                     ? !isRetryableStatus(status) && isOfLegacyService(answer.body)
                     : (call->isExpected && call->isExpected(status, answer.response.body)) ||
                           (status == 200 ? !answer.body.empty() : !isOfGateway(status));
-            if (isProper)
-                call->reports->answered(baseUrl);
-            else
+            // Older services have several gateways, and one alone may be out of order.
+            const bool isRefusal =
+                m_services.isLegacy && isProper && status == 200 && plainCodeOf(answer.body) != 0;
+            if (!isProper)
                 call->reports->failed(baseUrl);
-            if (isProper || !call->isRepeatable || !hasNext)
+            else if (!isRefusal)
+                call->reports->answered(baseUrl);
+            answer.refusedBy = refusedBy;
+            if ((isProper && !isRefusal) || !call->isRepeatable)
                 co_return answer;
-            log(status == 200
-                    ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
-                                     "trying next candidate")
-                          .arg(redactSensitiveText(url))
-                    : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
-                          .arg(QString::number(status), redactSensitiveText(url)));
+            if (isRefusal) {
+                refusedBy += baseUrl;
+                if (!refusal ||
+                    (refusesKey(plainCodeOf(answer.body)) && !refusesKey(plainCodeOf(refusal->body))))
+                    refusal = answer;
+            }
+            if (!hasNext)
+                co_return refusal.value_or(std::move(answer));
+            log((isRefusal ? QStringLiteral("Refusal %1 from %2, trying next candidate")
+                                 .arg(plainCodeOf(answer.body))
+                 : status == 200
+                     ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
+                                      "trying next candidate")
+                     : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
+                           .arg(status))
+                    .arg(redactSensitiveText(url)));
         } catch (const Error&) {
             const std::exception_ptr error =
                 call->isRepeatable ? causeOf(std::current_exception()) : std::current_exception();
@@ -346,6 +380,8 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
             if (!isOfNetwork || !mayGoOn) {
                 summary.recordedAt = m_services.clock.now();
                 m_lastFailover = summary;
+                if (refusal)
+                    co_return *std::move(refusal);
                 std::rethrow_exception(error);
             }
             log(QStringLiteral("Retryable middleware transport error from %1: %2. Trying next candidate")

@@ -82,7 +82,8 @@ private:
     struct Answer {
         QString baseUrl;
         HttpResponse response;
-        Json body; // an empty object when it is none
+        Json body;                  // an empty object when it is none
+        QStringList refusedBy = {}; // the addresses that have refused the request before
     };
 
     // All steps of a query share its call.
@@ -103,6 +104,9 @@ private:
 
     const Services m_services;
     std::optional<FailoverSummary> m_lastFailover;
+    // By action: who refused it last, where it must not go to another address by itself. Who tries again gets
+    // there.
+    std::map<QString, QStringList> m_refusals;
     Stream<QString> m_entryPoolVersions;
 };
 

@@ -45,7 +45,11 @@ struct ConnectionController::Attempt {
 
 ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
     : AccountBound(surroundings.accountBound)
-    , m_around(std::move(surroundings)) {
+    , m_around(std::move(surroundings))
+    , m_dnsChange(m_around.settings.observe(&Settings::customDnsServers,
+                                            [this](const auto&) { restartToApplySettings().detach(); }))
+    , m_intranetDnsChange(m_around.settings.observe(&Settings::allowIntranetDns,
+                                                    [this](bool) { restartToApplySettings().detach(); })) {
     m_display.adopted = [this] { reviewAdopted().detach(); };
 }
 
@@ -124,12 +128,21 @@ Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) 
 }
 
 Task<> ConnectionController::restartToApplyProxyPorts() {
+    return restartFor(
+        {u"正在重启连接以应用本地代理端口...", u"Restarting connection to apply proxy ports..."});
+}
+
+Task<> ConnectionController::restartToApplySettings() {
+    return restartFor({u"正在重启连接以应用设置...", u"Restarting connection to apply settings..."});
+}
+
+Task<> ConnectionController::restartFor(UiText notice) {
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
+    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node ||
+        m_around.core.followsSettings())
         co_return;
-    m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
-                                    u"Restarting connection to apply proxy ports..."});
-    co_await connectNode(*node, ConnectOrigin::client); // which begins anew, since the ports are others
+    m_display.notify(Notice::info, notice);
+    co_await connectNode(*node, ConnectOrigin::client);
 }
 
 Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {

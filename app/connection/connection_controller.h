@@ -37,8 +37,9 @@ public:
     Task<> disconnect();
     // Also while connected. The newest wish counts.
     Task<> connectNode(ServerNode node, ConnectOrigin origin = ConnectOrigin::user);
-    // After a change of the local ports, of which a running connection knows nothing.
+    // After a change of the local ports, or of other settings that a running connection does not take over.
     Task<> restartToApplyProxyPorts();
+    Task<> restartToApplySettings();
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
 
@@ -69,6 +70,7 @@ private:
     void refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason);
     void refusePaused(const AttemptPtr& attempt, const ServicePause& pause);
     void refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario);
+    Task<> restartFor(UiText notice);
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);
@@ -89,6 +91,8 @@ private:
     const ConnectionSurroundings m_around;
     ConnectionDisplay m_display{m_around};
     QString m_refusal; // by the service: its trace identifier
+    const Subscription m_dnsChange;
+    const Subscription m_intranetDnsChange;
 };
 
 } // namespace vossik

@@ -28,14 +28,16 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
     , m_reports(reports)
     , m_prerequisites(std::move(prerequisites))
     , m_boundary(services)
-    , m_verification({.session = services.account.session,
-                      .identity = services.road.identity,
-                      .teardown = m_boundary,
-                      .httpReady = services.road.httpReady.task(),
-                      .trace = services.storage.trace,
-                      .clock = services.clock,
-                      .log = services.log,
-                      .sessionEnded = [this](const SessionEnd& end) { sessionEnded.emit(end); }})
+    , m_verification(
+          {.session = services.account.session,
+           .identity = services.road.identity,
+           .teardown = m_boundary,
+           .httpReady = services.road.httpReady.task(),
+           .isServiceSilent = [&services] { return services.road.airportService.isServedFromCache(); },
+           .trace = services.storage.trace,
+           .clock = services.clock,
+           .log = services.log,
+           .sessionEnded = [this](const SessionEnd& end) { sessionEnded.emit(end); }})
     , m_retry({.verification = m_verification,
                .session = services.account.session,
                .trace = services.storage.trace,
@@ -48,7 +50,11 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
                .isWanted = [this] { return m_isAuthenticated && !isLeaving(); }},
               [this](SessionVerificationOutcome outcome, bool mayConnect) {
                   applyVerificationOutcome(outcome, mayConnect).detach();
-              }) {}
+              })
+    , m_network(services.road.isOnline.observe([this](bool isOnline) {
+        if (isOnline && state().isServerUnreachable)
+            lookForServer();
+    })) {}
 
 AuthGate::~AuthGate() = default;
 
@@ -140,7 +146,7 @@ ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool i
     } catch (const std::exception&) {
         issue.error = std::current_exception();
     }
-    if (run != m_checkGeneration || state().screen != Screen::issue || !state().isSlow)
+    if (run != m_checkGeneration || state().screen != Screen::issue)
         co_return;
     if (issue.error) {
         showIssue(issue);
@@ -155,22 +161,19 @@ void AuthGate::showIssue(const Issue& issue) {
     constexpr int mostQuickRetries = 12;
     const QString text = redactSensitiveText(issue.error);
     mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);
-    const bool isServerUnreachable = !issue.isSlow && text.contains(u"V3 bootstrap failed");
+    // After the prerequisites, the check waits for nothing else as long as it knows no airport.
+    const bool isServerUnreachable =
+        issue.isSlow ? m_prerequisites.isFinished() && !m_services.road.airport.serviceOrigin()
+                     : text.contains(u"V3 bootstrap failed");
     m_autoRetryTimer.cancel();
     m_isAuthenticated = false;
     m_state.set({.screen = Screen::issue,
-                 .isSlow = issue.isSlow,
+                 .isSlow = issue.isSlow && !isServerUnreachable,
                  .isRetryable = issue.isRetryable,
                  .isServerUnreachable = isServerUnreachable});
-    if (isServerUnreachable && issue.isRetryable)
-        m_autoRetryTimer =
-            m_services.clock.after(m_autoRetryAttempts < mostQuickRetries ? 20s : 5min, [this] {
-                if (state().screen != Screen::issue)
-                    return;
-                mark("auth_gate.environment.auto_retry",
-                     QStringLiteral("attempt=%1").arg(++m_autoRetryAttempts));
-                retryCheck();
-            });
+    if (isServerUnreachable && !issue.isSlow && issue.isRetryable)
+        m_autoRetryTimer = m_services.clock.after(m_autoRetryAttempts < mostQuickRetries ? 20s : 5min,
+                                                  [this] { lookForServer(); });
     m_reports
         .reportStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
@@ -179,6 +182,13 @@ void AuthGate::showIssue(const Issue& issue) {
                                 : QStringLiteral("Startup environment checks failed"),
                             issue.error)
         .detach();
+}
+
+// Behind the screen that says so.
+void AuthGate::lookForServer() {
+    m_autoRetryTimer.cancel();
+    mark("auth_gate.environment.auto_retry", QStringLiteral("attempt=%1").arg(++m_autoRetryAttempts));
+    checkAuth().detach();
 }
 
 ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
@@ -356,7 +366,8 @@ Task<> AuthGate::enterAccount() {
     co_await endLeavingAccount(&m_services);
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
-        co_await m_services.storage.settings.enterAccount(account);
+        co_await m_services.storage.settings.enterAccount(m_services.road.airport.effectiveAirportId(),
+                                                          account);
     co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 

@@ -4,6 +4,7 @@
 #include "engine/engine.h"
 #include "engine/plugins/window_manager.h"
 #include "engine/view.h"
+#include "foundation/product_settings.h"
 #include "shell/folder_lock.h"
 #include "shell/startup.h"
 #include "ui/home/startup_issue_screen.h"
@@ -103,7 +104,9 @@ private:
 
 } // namespace vossik
 
-extern "C" vossik::Application* vossikMain(vossik::Engine& engine, const vossik::Plugins& plugins,
-                                           const std::vector<std::string>& arguments) {
+// Windows exports everything from a library that names nothing.
+extern "C" Q_DECL_EXPORT vossik::Application* vossikMain(vossik::Engine& engine,
+                                                         const vossik::Plugins& plugins,
+                                                         const std::vector<std::string>& arguments) {
     return new vossik::Client(engine, plugins, arguments);
 }

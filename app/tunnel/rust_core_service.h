@@ -35,7 +35,7 @@ public:
     // Whether nothing of a former connection is left, waiting for it at most so long.
     Task<bool> awaitCleanupConfirmed(std::chrono::milliseconds limit);
 
-    // Whether the running connection has the mode and the ports that the user has chosen by now.
+    // Whether the running connection has the mode and all else that the user has chosen by now.
     bool followsSettings() const;
     // Lets the running core take over changed rules; true when it works by the present ones. Never fails.
     Task<bool> requestRoutingUpdate();

@@ -1,22 +1,9 @@
 #include "account/desktop_qr_login.h"
 
 #include "tests/account/account_bench.h"
+#include "tests/account/fake_sealed_query.h"
 
 namespace vossik {
-
-struct FakeSealedQuery final : SealedQuery {
-    Task<Json> query(QString, Json request, KeyServer::Headers, IdentityKey) override {
-        requests.push_back(request);
-        co_await nextTurn();
-        if (const int code = std::exchange(refusal, 0))
-            throw EncryptedHttpException(code, QStringLiteral("no"));
-        co_return Json({{"v", 2}, {"c", 0}, {"m", ""}, {"d", answers[*textOf(member(request, "a"))]}});
-    }
-
-    std::map<QString, Json> answers;
-    std::vector<Json> requests;
-    int refusal = 0; // of the next request
-};
 
 // What the service might answer, and the client must not believe.
 struct DesktopQrLoginTest : AccountBench {

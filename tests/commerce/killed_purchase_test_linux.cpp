@@ -1,5 +1,6 @@
 // Under Wine it would say nothing more and take long.
 #include "tests/commerce/shop_client.h"
+#include "tests/support/rounds.h"
 #include "tests/support/seeded_random.h"
 
 #include <QElapsedTimer>
@@ -13,7 +14,6 @@ namespace {
 constexpr const char* placeOfChild = "VOSSIK_TEST_BUYS_IN";
 constexpr const char* serviceOfChild = "VOSSIK_TEST_BUYS_AT";
 constexpr const char* planOfChild = "VOSSIK_TEST_BUYS_PLAN";
-constexpr const char* roundsOfTest = "VOSSIK_TEST_ROUNDS"; // 5 without it
 
 // Brings the purchase of a plan to its end as its user would, who wants it once.
 void finish(ShopClient& client, int plan) {
@@ -59,8 +59,7 @@ void finish(ShopClient& client, int plan) {
 TEST_F(ShopTest, KilledDuringAPurchaseItIsOneOrderAndOnePaymentInTheEnd) {
     if (qEnvironmentVariableIsSet(placeOfChild))
         buyUntilKilled();
-    const int rounds =
-        qEnvironmentVariableIsSet(roundsOfTest) ? qEnvironmentVariableIntValue(roundsOfTest) : 5;
+    const int rounds = roundsOr(5);
     nlohmann::json plans;
     for (int plan = 1; plan <= rounds + 1; ++plan)
         plans.push_back({{"id", plan}, {"name", "Plan"}, {"transfer_enable", 1}, {"month_price", 1500}});

@@ -1,6 +1,9 @@
 #include "nodes/chain_exit.h"
 #include "tests/connection/connection_bench.h"
 #include "tests/support/refused_file.h"
+#include "tunnel/lan_proxy_creds.h"
+
+#include <QTcpSocket>
 
 namespace vossik {
 namespace {
@@ -436,6 +439,70 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
             core.delays.clear();
             finish(controller->toggleConnection());
         }
+}
+
+TEST_F(ConnectionControllerTest, BeginsAnewForWhatTheCoreDoesNotTakeOver) {
+    const auto isExposed = [this] { // on all addresses of this computer, not on the usual one alone
+        QTcpSocket socket;
+        socket.connectToHost(QStringLiteral("127.0.0.2"), quint16(httpPort));
+        return socket.waitForConnected();
+    };
+    const auto share = [this](bool isOn) {
+        await(settings.setLanProxyEnabled(isOn));
+        controller->restartToApplySettings().detach(); // as the dialog does
+    };
+    const auto useAccount = [this](const char* password) {
+        await(service->lanProxyCreds().save(QStringLiteral("anna"), QString::fromLatin1(password)));
+    };
+    struct Case {
+        const char* what;
+        std::function<void()> choose;
+        bool isExposed = false;
+    };
+    const Case cases[] = {
+        {"shared without an account", [&] { share(true); }},
+        {"shared",
+         [&] {
+             useAccount("one");
+             share(true);
+         },
+         true},
+        {"another password",
+         [&] {
+             useAccount("two");
+             share(true);
+         },
+         true},
+        {"no longer shared", [&] { share(false); }},
+        {"name servers", [&] { await(settings.setCustomDnsServers({QStringLiteral("192.0.2.1")})); }},
+        {"names of the intranet", [&] { await(settings.setAllowIntranetDns(true)); }},
+    };
+    finish(controller->toggleConnection());
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        const int starts = calls("vlk_begin");
+        c.choose();
+        clock.advance(1min);
+        EXPECT_EQ(calls("vlk_begin"), starts + 1) << "once";
+        EXPECT_EQ(shown().status, connected) << text().toStdString();
+        EXPECT_EQ(isExposed(), c.isExposed);
+    }
+}
+
+TEST_F(ConnectionControllerTest, StaysConnectedWhereANewPortIsTaken) {
+    finish(controller->toggleConnection());
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
+    await(settings.setLocalProxyPorts(httpPort, other.serverPort()));
+    finish(controller->restartToApplyProxyPorts());
+    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+    EXPECT_TRUE(view.notices.last().contains(QString::number(other.serverPort())));
+    EXPECT_TRUE(isListening(httpPort));
+    EXPECT_FALSE(hasLine("disconnect() requested"));
+
+    other.close();
+    finish(controller->restartToApplyProxyPorts());
+    EXPECT_EQ(system.ourPort, settings.current().localHttpPort);
 }
 
 class WithoutCoreTest : public ConnectionBench {

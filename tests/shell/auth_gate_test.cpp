@@ -27,6 +27,13 @@ struct AuthGateTest : WholeClientTest {
         await(client->services.account.session.userInfo());
         client->finishRequests();
     }
+    void wantAutoConnect() {
+        SettingsService& settings = client->services.storage.settings;
+        EXPECT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
+        await(settings.setAutoConnect(true));
+        await(
+            settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
+    }
     bool hasSession() { return await(client->services.road.identity.readSessionToken()).has_value(); }
     void fail(const char* place) {
         service.control({{"fault", "status"}, {"for", place}, {"status", 503}, {"times", -1}});
@@ -69,13 +76,58 @@ TEST_F(AuthGateTest, LooksForTheServiceByItselfAndMoreSeldomAfterAWhile) {
     fail("/api/v3/client/bootstrap");
     start();
     EXPECT_TRUE(gate().state().isServerUnreachable);
-    passTimeUntil([this] { return client->hasPrinted("attempt=12") && screen() == Screen::issue; });
+    passTimeUntil([this] { return client->countPrinted("auth_gate.environment.failed") == 13; });
     clock.advance(60s);
     EXPECT_EQ(screen(), Screen::issue);
     EXPECT_EQ(client->countPrinted("auth_gate.environment.auto_retry"), 12);
     service.control({{"clear_faults", true}});
     clock.advance(4min);
     runUntil([this] { return screen() == Screen::signIn; });
+}
+
+TEST_F(AuthGateTest, SaysThatTheServerIsSilentAndLooksForItBehindThat) {
+    service.control(
+        {{"fault", "slow"}, {"for", "/api/v3/client/bootstrap"}, {"ms", 3'600'000}, {"times", -1}});
+    makeClient().start();
+    const auto pass = [this](std::chrono::seconds time) {
+        for (; time > 0s; time -= 1s) {
+            settle();
+            clock.advance(1s);
+        }
+    };
+    runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
+    pass(19s);
+    EXPECT_EQ(screen(), Screen::checking);
+    pass(1s);
+    const AuthGateState silent{.screen = Screen::issue, .isRetryable = true, .isServerUnreachable = true};
+    EXPECT_EQ(gate().state(), silent);
+    QList<Screen> screens;
+    const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
+    pass(5min);
+    EXPECT_EQ(gate().state(), silent);
+
+    service.control({{"clear_faults", true}});
+    clock.setNow(std::chrono::system_clock::now());
+    client->fakes.connectivity.kinds.set({ConnectivityKind::None});
+    client->fakes.connectivity.kinds.set({ConnectivityKind::Wifi});
+    runUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_THAT(screens, testing::ElementsAre(Screen::signIn));
+}
+
+TEST_F(AuthGateTest, WaitsThreeSecondsForASilentServiceWhenAllIsOnTheDisk) {
+    start();
+    signIn();
+    service.control({{"fault", "slow"}, {"ms", 3'600'000}, {"times", -1}});
+    clock.setNow(clock.now() + 73h); // the session has to be checked again
+    makeClient().start();
+    runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
+    settle();
+    clock.advance(3s);
+    runUntil([this] { return screen() == Screen::shell; });
+
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    clock.advance(1min); // until nothing waits for the silent service any more
 }
 
 TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
@@ -145,10 +197,45 @@ TEST_F(AuthGateTest, KnowsTheAccountByTheNameOfItsSignIn) {
 TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     start();
     signIn();
-    SettingsService& settings = client->services.storage.settings;
-    ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
-    await(settings.setAutoConnect(true));
-    await(settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
+    wantAutoConnect();
+    start();
+    ConnectionController& connection = client->services.connection.controller;
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
+    const Task<> ending = connection.toggleConnection();
+    passTimeUntil([&] { return ending.isFinished(); });
+}
+
+TEST_F(AuthGateTest, ConnectsAtTheStartByTheNodesThatAreKnownWhileTheServiceIsSilent) {
+    start();
+    signIn();
+    wantAutoConnect();
+    client.reset();
+    clock.advance(1h); // the nodes are outdated
+    service.control({{"fault", "slow"}, {"ms", 3'600'000}, {"times", -1}});
+    makeClient().start();
+    const auto begin = clock.steady();
+    const auto isConnecting = [this] { return client->hasPrinted("Auto-connecting to last-used node"); };
+    for (settle(); !isConnecting() && clock.steady() - begin < 30s; settle())
+        clock.advance(100ms);
+    EXPECT_TRUE(isConnecting());
+    service.control({{"clear_faults", true}});
+    for (settle(); client->services.road.connections.isLending(); settle())
+        clock.advance(1s); // until the client gives up what is still out
+}
+
+TEST_F(AuthGateTest, ConnectsAfterAnUpdateAlthoughTheServiceIsAway) {
+    start();
+    signIn();
+    wantAutoConnect();
+    service.control({{"event", "subscribe_to_rules"},
+                     {"url", "https://rules.example/ads.list"},
+                     {"name", "Ads"},
+                     {"default_action", "block"}});
+    const Task<> refreshing = client->services.rules.subscriptions.refresh();
+    passTimeUntil([&] { return refreshing.isFinished(); });
+    await(client->services.storage.preferences.write(QStringLiteral("post_update_cleanup_last_seen_build_v1"),
+                                                     QStringLiteral("1.0.0+1")));
+    service.control({{"fault", "status"}, {"status", 503}, {"times", -1}});
     start();
     ConnectionController& connection = client->services.connection.controller;
     passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });

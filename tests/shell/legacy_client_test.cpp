@@ -42,6 +42,16 @@ TEST_F(LegacyClientTest, StaysSignedInUntilTheUserLeaves) {
         EXPECT_NE(session.at("state"), "open");
 }
 
+TEST_F(LegacyClientTest, StartsAfterAnUpdateAlthoughTheServiceIsAway) {
+    await(enter().storage.preferences.write(QStringLiteral("post_update_cleanup_last_seen_build_v1"),
+                                            QStringLiteral("1.0.0+1")));
+    service.control({{"fault", "status"}, {"status", 503}, {"times", -1}});
+    makeClient().start();
+    const AuthGate& gate = client->startup->gate();
+    passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
+    EXPECT_EQ(gate.state().screen, AuthGate::Screen::shell);
+}
+
 TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {
     ClientServices& services = enter();
     StartupReports reports(services);

@@ -66,7 +66,7 @@ public:
                              .wishes = m_tunnel.wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
-                             .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+                             .fetchNodes = [this] { return knownNodes(); },
                              .isPausedByService = [this] { return m_policies.isStillPaused(); },
                              .print = m_storage.print}};
     EffectiveRouteMode routeMode{
@@ -92,7 +92,7 @@ public:
          .routeMode = routeMode,
          .queryTrafficRates =
              [this] { return m_core.traffic.queryTrafficRates(m_tunnel.coreService.state().isRunning); },
-         .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+         .fetchNodes = [this] { return knownNodes(); },
          .refusedAccess = [this] { return m_nodes.refusedAccess; },
          .servicePause = [this] { return m_policies.pause(); },
          .report =
@@ -109,6 +109,8 @@ public:
 private:
     void sendEvent(ClientEvent event);
     Task<> ensureRulesReady();
+    // However old they are: the service may be silent, and the list is fetched anew behind them.
+    Task<QList<ServerNode>> knownNodes();
 };
 
 } // namespace vossik

@@ -6,6 +6,10 @@ if(NOT VOSSIK_PROFILE MATCHES "^(development|release)$")
   message(FATAL_ERROR "VOSSIK_PROFILE is development or release, not \"${VOSSIK_PROFILE}\".")
 endif()
 
+if(VOSSIK_PROFILE STREQUAL "development")
+  set(VOSSIK_DEVELOPMENT ON)
+endif()
+
 # A setting whose default serves development alone: a release brings a value of its own.
 function(release_setting name default description)
   set(${name} "${default}" CACHE STRING "${description}")
@@ -18,6 +22,9 @@ set(VOSSIK_VERSION 2.0.0 CACHE STRING "Version shown to users")
 set(VOSSIK_BUILD_NUMBER 741 CACHE STRING "Build number")
 # Reports of crashes name the build by these.
 release_setting(VOSSIK_BUILD_COMMIT 5c06893 "The commit that is built")
+# Windows shows them with the program's file.
+release_setting(VOSSIK_COMPANY "" "Who makes the client")
+release_setting(VOSSIK_COPYRIGHT "" "Who holds its copyright, and since when")
 set(VOSSIK_BUILD_CHANNEL direct CACHE STRING "How users get this build, for the service's policies")
 set_property(CACHE VOSSIK_BUILD_CHANNEL PROPERTY STRINGS appstore testflight internal direct unknown)
 release_setting(VOSSIK_CORE_HASH "" "SHA-256 of the native core library that is shipped, in small letters")
@@ -25,11 +32,13 @@ release_setting(VOSSIK_CORE_HASH "" "SHA-256 of the native core library that is 
 set(VOSSIK_OLDEST_STORAGE_KEY Tolvenar_HiddenVaultKy_q7_1958 CACHE STRING "Opens values of the first releases")
 release_setting(VOSSIK_DEFAULT_AIRPORT_ID AIRPORT_0123456789AB "The airport of a client that knows no other")
 
-string(REPEAT "[0-9A-F]" 12 digits)
-if(NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^AIRPORT_${digits}$")
-  message(FATAL_ERROR "VOSSIK_DEFAULT_AIRPORT_ID is AIRPORT_ and 12 hexadecimal digits in capitals, "
+string(LENGTH "${VOSSIK_DEFAULT_AIRPORT_ID}" size)
+if(size GREATER 128 OR NOT VOSSIK_DEFAULT_AIRPORT_ID MATCHES "^[!-~]+$")
+  message(FATAL_ERROR "VOSSIK_DEFAULT_AIRPORT_ID is an identifier of 1 to 128 bytes, "
     "not \"${VOSSIK_DEFAULT_AIRPORT_ID}\".")
 endif()
+# Where older releases keep the user's files too.
+release_setting(VOSSIK_DATA_FOLDER vossik "The folder of the client's files below %APPDATA%, with / between its parts")
 
 # Without it the client loads any library as its core.
 release_setting(VOSSIK_CORE_SIGNER "" "SHA-1 thumbprint of the certificate that signs the native core library")

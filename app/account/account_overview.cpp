@@ -1,5 +1,7 @@
 #include "account/account_overview.h"
 
+#include "base/text.h"
+
 namespace vossik {
 
 AccountOverview::AccountOverview(AccountSession& session, FetchDevices fetchDevices,
@@ -14,8 +16,9 @@ std::optional<AccountFigures> AccountOverview::figures() const {
     const Json* user = m_session.cachedUserInfo();
     if (!user)
         return std::nullopt;
+    const Json* balance = member(*user, "balance");
     return AccountFigures{SubscriptionSummary::fromUserInfo(*user),
-                          double(asInt(member(*user, "balance")).value_or(0)) / 100,
+                          balance ? parseReal(textForm(*balance)).value_or(0) / 100 : 0,
                           boolOf(member(m_session.capabilities(), "change_pwd")).value_or(false)};
 }
 

@@ -11,9 +11,10 @@ std::int64_t numberIn(const Json& user, std::initializer_list<std::string_view> 
     const Json* value = firstMember(user, names);
     if (!value)
         return 0;
-    if (!value->is_number())
+    const std::optional<std::int64_t> number = asInt(value);
+    if (!number)
         throw TypeError(QStringLiteral("\"%1\" is no number").arg(QString::fromUtf8(names.begin()->data())));
-    return *asInt(value);
+    return *number;
 }
 
 } // namespace

@@ -104,6 +104,11 @@ DesktopQrLoginStatusKind outcomeOf(const QString& status) {
                          QStringLiteral("Unknown state of the desktop login: ") + status);
 }
 
+// The service no longer takes this operation, so the next attempt must be a new one.
+bool isUsedUp(std::int64_t code) {
+    return code == 4090 || code == 4100;
+}
+
 } // namespace
 
 DesktopQrLogin::DesktopQrLogin(Services services)
@@ -164,7 +169,7 @@ Task<QrLoginOperation> DesktopQrLogin::requestCode(DeviceScope scope, RequestSco
         return textOf(member(stored, name)).value_or(QString());
     };
     const auto now = m_services.clock.now();
-    if (stored.contains("status_id") && stored.contains("sid")) {
+    if (stored.contains("sid")) {
         QrLoginOperation operation = operationIn(stored, scope, begun);
         operation.lifetime = std::chrono::ceil<std::chrono::seconds>(timeOf(text("expires_at")) - now);
         co_return operation;
@@ -188,9 +193,6 @@ Task<QrLoginOperation> DesktopQrLogin::requestCode(DeviceScope scope, RequestSco
     stored["channel_secret"] = operation.channelSecret;
     stored["expires_at"] =
         utcDateTime(m_services.clock.now() + operation.lifetime).toString(Qt::ISODateWithMs);
-    // All questions about the code are one operation, so it begins with the code.
-    stored["status_id"] = randomUuid(m_services.random);
-    stored["status_created_at"] = QString::number(unixSeconds(m_services.clock.now()));
     co_await write(scope, stored);
     co_await ensureCurrent(operation);
     co_return operation;
@@ -215,19 +217,7 @@ QrLoginOperation DesktopQrLogin::operationIn(const Json& answer, DeviceScope sco
 }
 
 Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
-    const Json stored = co_await record(operation.scope);
-    const auto text = [&stored](const char* name) {
-        return textOf(member(stored, name)).value_or(QString());
-    };
-    if (text("sid") != operation.sid)
-        throw failure(u"桌面登录会话无效", u"This login session is not valid.");
-    const QString now = QString::number(unixSeconds(m_services.clock.now()));
-    const QByteArray signature =
-        CryptoService::hmacSha256((operation.sid + u':' + now).toUtf8(), operation.channelSecret.toUtf8());
-    const Json answer =
-        co_await query(QStringLiteral("qr.status"),
-                       {{"sid", operation.sid}, {"ts", now}, {"sig", QString::fromLatin1(signature.toHex())}},
-                       {text("status_id"), text("status_created_at")});
+    const Json answer = co_await ask(operation);
     QrLoginStatus status{
         .outcome = outcomeOf(trimmed(textOf(member(answer, "status")).value_or(QString())).toLower())};
     if (status.outcome != DesktopQrLoginStatusKind::confirmed)
@@ -241,6 +231,40 @@ Task<QrLoginStatus> DesktopQrLogin::requestStatus(QrLoginOperation operation) {
     if (const Json* user = member(answer, "user_info"); user && user->is_object())
         status.user = *user;
     co_return status;
+}
+
+// One that got no answer is repeated as it was, also after a restart: the session may have been in the
+// answer.
+Task<Json> DesktopQrLogin::ask(QrLoginOperation operation) {
+    Json stored = co_await record(operation.scope);
+    const auto text = [&stored](const char* name) {
+        return textOf(member(stored, name)).value_or(QString());
+    };
+    if (text("sid") != operation.sid)
+        throw failure(u"桌面登录会话无效", u"This login session is not valid.");
+    if (!stored.contains("status_id") || text("status_id") == m_answered) {
+        stored["status_id"] = randomUuid(m_services.random);
+        stored["status_created_at"] = QString::number(unixSeconds(m_services.clock.now()));
+        co_await m_services.storage.change(IdentitySlot::desktopQrLogin, operation.scope,
+                                           [stored, sid = operation.sid](std::optional<Json>& entry) {
+                                               if (entry && textOf(member(*entry, "sid")) == sid)
+                                                   entry = stored;
+                                           });
+    }
+    const Identity question{text("status_id"), text("status_created_at")};
+    const QByteArray signature = CryptoService::hmacSha256(
+        (operation.sid + u':' + question.createdAt).toUtf8(), operation.channelSecret.toUtf8());
+    const Json parameters = {
+        {"sid", operation.sid}, {"ts", question.createdAt}, {"sig", QString::fromLatin1(signature.toHex())}};
+    try {
+        const Json answer = co_await query(QStringLiteral("qr.status"), parameters, question);
+        m_answered = question.id;
+        co_return answer;
+    } catch (const EncryptedHttpException& error) {
+        if (isSealedRefusal(error) || isUsedUp(error.code()))
+            m_answered = question.id;
+        throw;
+    }
 }
 
 // Empty when there is none that is still good.
@@ -333,8 +357,7 @@ Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, Step st
         recovery.setTraceId(traceId);
         co_return recovery;
     }
-    // The service no longer takes this operation, so the next attempt is a new one.
-    if ((code == 4090 || code == 4100) && begun.isSameConfiguration())
+    if (isInit && isUsedUp(code) && begun.isSameConfiguration())
         co_await m_services.storage.change(IdentitySlot::desktopQrLogin, scope,
                                            [](std::optional<Json>& entry) { entry.reset(); });
     result.setTraceId(traceId);

@@ -77,6 +77,7 @@ private:
 
     Task<QrLoginOperation> requestCode(DeviceScope scope, RequestScope begun, QString deviceName);
     Task<QrLoginStatus> requestStatus(QrLoginOperation operation);
+    Task<Json> ask(QrLoginOperation operation);
     Task<Json> record(DeviceScope scope);
     Task<> write(DeviceScope scope, Json record);
     Task<Json> query(QString action, Json parameters, Identity identity);
@@ -86,6 +87,7 @@ private:
                                   RequestScope begun);
 
     const Services m_services;
+    QString m_answered; // the last question about a code that got an answer
 };
 
 } // namespace vossik

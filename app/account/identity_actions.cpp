@@ -1,6 +1,6 @@
 #include "account/identity_actions.h"
 
-#include "api/action_catalogue.h"
+#include "api/encrypted_http_client.h"
 #include "foundation/crypto.h"
 #include "foundation/identifiers.h"
 #include "foundation/refusals.h"
@@ -258,11 +258,9 @@ Task<Json> IdentityActions::send(Attempt attempt, Json entry) {
         {{QStringLiteral("idempotency-key"), id},
          {QStringLiteral("x-client-operation-created-at"), QString::number(createdAt)}},
         attempt.key);
-    const Json* data = member(answer, "d");
-    if (intOf(member(answer, "v")) != 2 || !intOf(member(answer, "c")) || !textOf(member(answer, "m")) ||
-        !data || !data->is_object())
+    if (intOf(member(answer, "v")) != 2 || !intOf(member(answer, "c")) || !textOf(member(answer, "m")))
         throw FormatError(QStringLiteral("invalid V3 authentication response"));
-    co_return *data;
+    co_return EncryptedHttpClient::dataOf(answer);
 }
 
 Task<> IdentityActions::store(Attempt attempt, Json entry, Json data, RequestScope current) {

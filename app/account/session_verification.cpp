@@ -41,7 +41,9 @@ Task<StartupAuthResult> SessionVerification::startupAuthCheck() {
     };
     options.retryBudget =
         left < 1s ? std::nullopt : std::optional(std::min<std::chrono::milliseconds>(left, 12s));
-    const SessionVerificationOutcome outcome = co_await verifySession(options);
+    // Who has waited for a silent service once is let in, and his session checked later.
+    const SessionVerificationOutcome outcome =
+        m_services.isServiceSilent() ? trustOffline() : co_await verifySession(options);
 
     const auto done = [this](const char* detail) {
         mark(QStringLiteral("auth.session.verify.done"), QString::fromLatin1(detail));

@@ -46,6 +46,8 @@ public:
         ClientIdentity& identity;
         AccountTeardown& teardown;
         Task<> httpReady; // ends when requests can be sent
+        // The start has waited for the service in vain.
+        std::function<bool()> isServiceSilent;
         StartupTrace& trace;
         Clock& clock;
         LogLine log;
@@ -72,6 +74,7 @@ public:
 
     // The service rejected the session, but the tunnel would not end. The user stays in, to try again.
     bool isTeardownPending() const { return m_isRejectedTeardownPending; }
+    void noteRejection() { m_isRejectedTeardownPending = true; }
     // That session is gone, or another one has begun.
     void forgetRejection() { m_isRejectedTeardownPending = false; }
 

@@ -74,6 +74,9 @@ struct ActionDescriptor {
     // Done twice, it changes nothing more than once: what it brings lives for minutes, or is there already.
     // Or nobody repeats it after a long time, as with messages.
     bool isHarmlessTwice = false;
+    // Only the service's contract says whether it needs an account, and whether it is kept until its outcome
+    // is known. What stands here is what most services have.
+    bool isClassedByContract = false;
     // The service wants to know what the core can do with rules.
     bool tellsGeoCapabilities = false;
     // The parameter that names what is changed: of two changes of the same thing only the later one counts,
@@ -113,6 +116,7 @@ inline constexpr auto actionCatalogue = [] {
                                 .effectClass = effectClass,
                                 .maxRequestBytes = maxRequestBytes,
                                 .maxResponseBytes = 4 * mebibyte,
+                                .isClassedByContract = effectClass != read,
                                 .tellsGeoCapabilities = true,
                                 .changedThing = changedThing};
     };
@@ -163,7 +167,10 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "entry.pool", .maxResponseBytes = 262'144},
         {.action = "entry.pool.page", .maxResponseBytes = 262'144},
         {.action = "entry.probe", .effectClass = check},
-        {.action = "kestril.entry_probe_report", .effectClass = check},
+        {.action = "kestril.entry_probe_report",
+         .effectClass = check,
+         .isHarmlessTwice = true,
+         .isClassedByContract = true},
 
         {.action = "plan.list", .maxResponseBytes = wholeList},
         {.action = "plan.order", .effectClass = effect},
@@ -180,12 +187,21 @@ inline constexpr auto actionCatalogue = [] {
 
         {.action = "notice.list", .maxResponseBytes = wholeList},
         {.action = "cs.history", .maxResponseBytes = wholeList},
-        {.action = "cs.open", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
-        {.action = "cs.send", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
+        {.action = "cs.open",
+         .effectClass = effect,
+         .isOfIdentity = true,
+         .isHarmlessTwice = true,
+         .isClassedByContract = true},
+        {.action = "cs.send",
+         .effectClass = effect,
+         .isOfIdentity = true,
+         .isHarmlessTwice = true,
+         .isClassedByContract = true},
         {.action = "cs.send_image",
          .effectClass = effect,
          .isOfIdentity = true,
          .isHarmlessTwice = true,
+         .isClassedByContract = true,
          .ownPath = apiPath::customerServiceImage},
 
         ofRules("user.routing_rules", read),
@@ -201,6 +217,7 @@ inline constexpr auto actionCatalogue = [] {
          .effectClass = effect,
          .maxResponseBytes = 4 * mebibyte,
          .isHarmlessTwice = true,
+         .isClassedByContract = true,
          .tellsGeoCapabilities = true},
         ofRules("user.set_default_rule_group_enabled", effect, "group_id"),
         ofRules("user.fork_rule_subscription", effect),
@@ -210,16 +227,22 @@ inline constexpr auto actionCatalogue = [] {
         {.action = "client.telemetry.ingest",
          .effectClass = check,
          .maxRequestBytes = mebibyte,
+         .isHarmlessTwice = true,
+         .isClassedByContract = true,
          .ownPath = apiPath::telemetry},
         {.action = "client.telemetry.preauth",
          .effectClass = check,
          .routeClass = preAuth,
          .maxRequestBytes = mebibyte,
+         .isHarmlessTwice = true,
+         .isClassedByContract = true,
          .ownPath = apiPath::telemetry},
         {.action = "client.crash.report",
          .effectClass = check,
          .routeClass = preAuth,
          .maxRequestBytes = mebibyte,
+         .isHarmlessTwice = true,
+         .isClassedByContract = true,
          .ownPath = apiPath::crashReport},
 
         {.action = "device.event", .effectClass = legacy},

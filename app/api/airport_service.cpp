@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds coldStartRetryDelays[] = {2s, 5s};
 constexpr auto pauseBetweenSearches = 30s;
-constexpr std::chrono::milliseconds longestWaitAtStart = 8s;
+constexpr std::chrono::milliseconds longestWaitAtStart = 3s;
 constexpr std::int64_t secondsOfDoubt = 24 * 60 * 60; // whether the airport is really gone
 constexpr int cacheVersion = 1;
 
@@ -84,23 +84,26 @@ void AirportService::noteUnreachable(const QUrl& url) {
 
 Task<AirportService::Outcome> AirportService::bootstrapWithRetry() {
     const bool mayRetry = isFirst();
-    Outcome error = co_await bootstrapOnce();
+    Attempt attempt = nextAttempt();
+    Outcome error = co_await bootstrapOnce(attempt);
     int retries = 0;
     for (const std::chrono::milliseconds delay : coldStartRetryDelays) {
-        if (!error || !mayRetry || !isFirst() || !isOfNetwork(m_lastBootstrapFailure))
+        if (!error || !mayRetry || !isFirst() || !isCurrent(attempt) || !isOfNetwork(m_lastBootstrapFailure))
             break;
         log(QStringLiteral("V3 bootstrap %1; cold-start retry %2/2 in %3ms")
                 .arg(name(*m_lastBootstrapFailure))
                 .arg(++retries)
                 .arg(delay.count()));
         co_await m_clock.sleep(delay);
-        error = co_await bootstrapOnce();
+        if (!isCurrent(attempt))
+            break;
+        attempt = nextAttempt();
+        error = co_await bootstrapOnce(attempt);
     }
     co_return error;
 }
 
-Task<AirportService::Outcome> AirportService::bootstrapOnce() {
-    const Attempt attempt{++m_bootstrapRequestSeq, m_airport.effectiveAirportId()};
+Task<AirportService::Outcome> AirportService::bootstrapOnce(Attempt attempt) {
     if (m_transportMode != ClientBootstrapTransportMode::v3Required)
         co_return fail(attempt, AirportConfigError::transportModeInvalid, QStringLiteral("transport_mode"));
     Failure failure{};
@@ -188,7 +191,7 @@ Task<bool> AirportService::noteRefusal(Attempt attempt) {
     else
         stored->refusedSince = since;
     co_await writeCache(attempt, std::move(stored));
-    co_return isGone&& isCurrent(attempt);
+    co_return isCurrent(attempt) && isGone;
 }
 
 Task<std::optional<AirportService::Stored>> AirportService::readCache() {

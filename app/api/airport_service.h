@@ -21,6 +21,7 @@ public:
     Task<> ensureContract() override;
     // If it is the service's, another one may serve: those behind it are asked first.
     void noteUnreachable(const QUrl& url) override;
+    void noteNetworkChange() override { m_bootstrapping.forget(); }
 
     std::optional<ClientBootstrapFailure> lastBootstrapFailure() const override {
         return m_lastBootstrapFailure;
@@ -39,7 +40,8 @@ private:
     };
 
     Task<Outcome> bootstrapWithRetry();
-    Task<Outcome> bootstrapOnce();
+    Task<Outcome> bootstrapOnce(Attempt attempt);
+    Attempt nextAttempt() { return {++m_bootstrapRequestSeq, m_airport.effectiveAirportId()}; }
     Task<Outcome> accept(Attempt attempt, BootstrapClient::Result result);
     Task<> fetchMissingContract();
     Task<bool> acceptCached(Attempt attempt, ClientBootstrapFailure failure);

@@ -29,6 +29,8 @@ public:
     virtual Task<> ensureContract() = 0;
     // A request to this address found no way.
     virtual void noteUnreachable(const QUrl& url) = 0;
+    // What is under way leads through the former network: whoever asks next does not wait for it.
+    virtual void noteNetworkChange() {}
 
     // How the last attempt failed, if it did for a reason of the service or the network.
     virtual std::optional<ClientBootstrapFailure> lastBootstrapFailure() const = 0;

@@ -14,8 +14,7 @@ ApiHttpClient::ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clo
 Task<HttpResponse> ApiHttpClient::send(HttpRequest request) {
     const RequestDeadline deadline(m_clock, request.timeLimit);
     request.headers = withUserAgent(request.headers);
-    if (const std::optional<HttpResponse> response =
-            co_await m_reality.requestViaCore(request, request.timeLimit / 2)) {
+    if (const std::optional<HttpResponse> response = co_await sendByCore(request)) {
         if (response->body.size() > request.largestAnswer)
             throw HttpAnswerTooLarge(response->status,
                                      QStringLiteral("Body exceeded %1 bytes").arg(request.largestAnswer));
@@ -32,6 +31,18 @@ Task<HttpResponse> ApiHttpClient::send(HttpRequest request) {
             m_unreachable.emit(url);
         throw;
     }
+}
+
+Task<std::optional<HttpResponse>> ApiHttpClient::sendByCore(HttpRequest request) {
+    if (request.isDirect)
+        co_return std::nullopt;
+    try {
+        co_return co_await m_reality.requestViaCore(request, request.timeLimit / 2);
+    } catch (const ApiRealityRequestUncertain&) {
+        if (!request.isRepeatable())
+            throw;
+    }
+    co_return std::nullopt;
 }
 
 } // namespace vossik

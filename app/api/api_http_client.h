@@ -16,6 +16,7 @@ class ApiHttpClient final : public HttpClient {
 public:
     ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clock& clock);
 
+    // What may be repeated is sent once more when the core's way has failed on it.
     Task<HttpResponse> send(HttpRequest request) override;
     // Told of each address to which there was no way.
     [[nodiscard]] Subscription listenForUnreachable(std::function<void(const QUrl&)> listener) {
@@ -23,6 +24,8 @@ public:
     }
 
 private:
+    Task<std::optional<HttpResponse>> sendByCore(HttpRequest request);
+
     ApiRealityService& m_reality;
     HttpClient& m_direct;
     Clock& m_clock;

@@ -36,7 +36,8 @@ bool CertificatePinning::accepts(const QString& host, const QSslCertificate& cer
     }
     log(QStringLiteral("证书验证失败！"));
     ++m_failures;
-    reportFailure(host, fingerprint, certificate).detach();
+    if (!m_reporting || m_reporting->isFinished())
+        m_reporting = reportFailure(host, fingerprint, certificate);
     return false;
 }
 

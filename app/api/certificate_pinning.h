@@ -11,7 +11,8 @@ namespace vossik {
 
 class CertificatePinning {
 public:
-    // Tells the service at once that a server showed a wrong certificate.
+    // Tells the service at once that a server showed a wrong certificate; not again before that has ended,
+    // since the report itself may meet the same server.
     using Report = std::function<Task<>(Json details)>;
 
     // Hosts stand for their subdomains too. A fingerprint is "sha256/" and the base64 of the certificate's
@@ -31,6 +32,7 @@ private:
     const Report m_report;
     const LogLine m_log;
     int m_failures = 0; // since the last right certificate
+    std::optional<Task<>> m_reporting;
 };
 
 } // namespace vossik

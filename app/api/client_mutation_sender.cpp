@@ -69,16 +69,15 @@ bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMut
     return thing && changed && *thing == *changed;
 }
 
+// The parameters as canonicalJsonBytes() gives them.
+bool isOf(const Json& record, const QString& action, const QByteArray& parameters) {
+    const Json* sent = member(record, "params");
+    return textOf(member(record, "action")) == action && sent && canonicalJsonBytes(*sent) == parameters;
+}
+
 void checkSize(const ActionDescriptor& descriptor, qsizetype size) {
     if (size > static_cast<qsizetype>(descriptor.maxRequestBytes))
         throw StateError(QStringLiteral("client mutation request exceeds its route body budget"));
-}
-
-Json dataOf(const Json& answer) {
-    const Json* data = member(answer, "d");
-    if (!data || !data->is_object())
-        throw FormatError(QStringLiteral("The answer to a change has no data."));
-    return *data;
 }
 
 } // namespace
@@ -89,10 +88,11 @@ ClientMutationSender::ClientMutationSender(Services services)
 Task<Json> ClientMutationSender::sendClientMutation(QString action, Json parameters, RequestScope scope,
                                                     Json decision, ServiceCalls::AcceptAnswer accept,
                                                     QString occasion) {
-    const ActionDescriptor* descriptor = actionDescriptor(key(action));
-    if (!descriptor || !descriptor->isMutation())
+    const ActionDescriptor* known = actionDescriptor(key(action));
+    if (!known || !known->isMutation())
         throw ArgumentError(QStringLiteral("not a client mutation"));
-    if (!isIdentityMutationAdvertised(decision, action))
+    const std::optional<ActionDescriptor> descriptor = advertisedMutation(decision, action);
+    if (!descriptor)
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
     const QString deviceId = co_await m_services.deviceId();
     scope.ensureSameConfiguration();
@@ -112,7 +112,7 @@ Task<Json> ClientMutationSender::sendClientMutation(QString action, Json paramet
     checkSize(*descriptor, canonicalJsonBytes(parameters).size());
     const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
     scope.ensureSameConfiguration();
-    co_return dataOf(answer);
+    co_return EncryptedHttpClient::dataOf(answer);
 }
 
 Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope,
@@ -141,7 +141,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
         scope.ensureSameConfiguration();
         std::rethrow_exception(refusal);
     }
-    Json data = dataOf(answer);
+    Json data = EncryptedHttpClient::dataOf(answer);
     if (accept)
         co_await accept(data);
     scope.ensureSameConfiguration();
@@ -244,9 +244,16 @@ Task<bool> ClientMutationSender::isUnresolved(QString action, Json parameters) {
     const QByteArray wanted = canonicalJsonBytes(parameters);
     const std::int64_t now = unixSeconds(m_services.clock.now());
     co_return std::ranges::any_of(journal, [&](const auto& entry) {
-        const Json* sent = member(entry.second, "params");
-        return textOf(member(entry.second, "action")) == action && !isTooOldToRepeat(entry.second, now) &&
-               sent && canonicalJsonBytes(*sent) == wanted;
+        return isOf(entry.second, action, wanted) && !isTooOldToRepeat(entry.second, now);
+    });
+}
+
+Task<> ClientMutationSender::forget(QString action, Json parameters) {
+    const DeviceScope device = co_await deviceScope();
+    const QByteArray wanted = canonicalJsonBytes(parameters);
+    co_await m_journalSteps.add([this, device, action, wanted] {
+        return m_services.journal.revise(
+            device, [action, wanted](const Json& record) { return !isOf(record, action, wanted); });
     });
 }
 
@@ -284,12 +291,14 @@ Task<Json> ClientMutationSender::post(ActionDescriptor descriptor, Json paramete
                    {QStringLiteral("x-client-operation-created-at"), QString::number(mutation->createdAt)}};
     }
     const ProviderSelection::AnswerCheck check = co_await m_services.selection.answerCheck(action);
+    // What changes something goes out once, also where the contract does not have it kept.
+    const bool isRepeatable = !descriptor.isDurable() && !actionDescriptor(descriptor.action)->isDurable();
     co_return co_await m_services.client.query(
         EncryptedHttpClient::Call{.path = QString::fromLatin1(descriptor.path()),
                                   .request = std::move(request),
                                   .scope = scope,
                                   .headers = std::move(headers),
-                                  .isRepeatable = !descriptor.isDurable(),
+                                  .isRepeatable = isRepeatable,
                                   .key = authority.key,
                                   .check = check});
 }

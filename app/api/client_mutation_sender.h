@@ -41,6 +41,8 @@ public:
     // Whether the service may have got this change of the account, its outcome is not known, and to send it
     // again would still be the same operation.
     Task<bool> isUnresolved(QString action, Json parameters);
+    // The same change later is a new one.
+    Task<> forget(QString action, Json parameters);
 
     // For the end of a session. An order without an outcome stays, so that its repeat is not a second one.
     Task<> leaveAccount();

@@ -153,7 +153,11 @@ QString serverOf(const QUrl& url) {
 }
 
 quint16 portOf(const QUrl& url) {
-    return quint16(url.port(url.scheme() == u"https" ? 443 : 80));
+    return quint16(url.port(usualPortOf(url)));
+}
+
+quint16 usualPortOf(const QUrl& url) {
+    return url.scheme() == u"https" ? 443 : 80;
 }
 
 } // namespace vossik

@@ -13,6 +13,7 @@ namespace vossik {
 // "https://api.example:443": requests with the same one can share their connections.
 QString serverOf(const QUrl& url);
 quint16 portOf(const QUrl& url);
+quint16 usualPortOf(const QUrl& url); // of its scheme
 
 // At most four connections to one server; who comes fifth waits for the next that is free.
 class ConnectionPool {

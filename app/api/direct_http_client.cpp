@@ -25,6 +25,8 @@ QByteArray messageOf(const HttpRequest& request) {
     QString host = request.url.host(QUrl::FullyEncoded);
     if (host.contains(u':'))
         host = u'[' + host + u']';
+    if (portOf(request.url) != usualPortOf(request.url))
+        host += u':' + QString::number(portOf(request.url));
     QString head = QStringLiteral("%1 %2 HTTP/1.1\r\nHost: %3\r\nConnection: keep-alive\r\n")
                        .arg(request.method, target, host);
     if (request.body)
@@ -38,10 +40,6 @@ QByteArray messageOf(const HttpRequest& request) {
         head += QStringLiteral("\r\n");
     }
     return head.toUtf8() + "\r\n" + request.body.value_or(QByteArray());
-}
-
-bool mayBeRepeated(const QString& method) {
-    return method == u"GET" || method == u"HEAD" || method == u"OPTIONS";
 }
 
 void removeHeaders(HttpHeaders& headers, const std::function<bool(const QString& smallName)>& isRemoved) {
@@ -128,7 +126,9 @@ Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, RequestDeadli
         } catch (const Error&) {
             failure = std::current_exception();
         }
-        if (wasSent && !mayBeRepeated(request.method)) {
+        // A network that was lost without a word takes the other connections with it.
+        m_pool.closeIdle(request.url);
+        if (wasSent && !request.isRepeatable()) {
             log(QStringLiteral("%1 %2 went out, but: %3")
                     .arg(request.method, publicPartOf(request.url), errorText(failure)));
             throw HttpOutcomeUnknown(failure);
@@ -136,7 +136,6 @@ Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, RequestDeadli
         if (!isStale || isSecondTry)
             std::rethrow_exception(failure);
         log(QStringLiteral("Stale-connection error, retrying with fresh: ") + errorText(failure));
-        m_pool.closeIdle(request.url);
     }
 }
 

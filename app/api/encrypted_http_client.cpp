@@ -2,6 +2,7 @@
 
 #include "api/action_catalogue.h"
 #include "api/message_envelope.h"
+#include "api/request_deadline.h"
 #include "base/async/worker.h"
 #include "base/error_as.h"
 #include "foundation/crypto.h"
@@ -18,6 +19,7 @@ constexpr qsizetype largestKeptBody = 65'536;
 constexpr qsizetype largestUnjournaledAnswer = 98'304;
 // From here on an answer is read on a worker.
 constexpr qsizetype bigBody = 65'536;
+constexpr std::chrono::milliseconds longestRequest = 20s;
 constexpr std::chrono::milliseconds longestUpload = 60s;
 
 enum PlainErrorCode {
@@ -36,6 +38,15 @@ enum PlainErrorCode {
     serviceDisabled = 4002,
     keyConfiguration = 5001,
 };
+
+// In clear, where anybody on the way may have written it; 0 for none.
+std::int64_t plainCodeOf(const Json& answer) {
+    return intOf(member(answer, "code")).value_or(0);
+}
+
+bool refusesKey(std::int64_t code) {
+    return code == invalidKey || code == expiredKey;
+}
 
 QString prefixOf(std::int64_t code) {
     switch (code) {
@@ -143,8 +154,7 @@ bool isOfLegacyService(const Json& body) {
     constexpr std::array ofThisClient = {invalidKey,    rsaKeyError,      requestRepeated,   notDecrypted,
                                          expiredKey,    tooManyRequests,  deviceLimit,       deviceRefused,
                                          deviceUnknown, notAuthenticated, invalidParameters, serviceDisabled};
-    const std::int64_t code = intOf(member(body, "code")).value_or(0);
-    return std::ranges::find(ofThisClient, code) != ofThisClient.end() ||
+    return std::ranges::find(ofThisClient, plainCodeOf(body)) != ofThisClient.end() ||
            body.contains(std::string(envelope::data));
 }
 
@@ -195,6 +205,15 @@ Json EncryptedHttpClient::requestFor(const QString& action, Json parameters) {
     return request;
 }
 
+Json EncryptedHttpClient::dataOf(const Json& answer) {
+    const Json* data = member(answer, "d");
+    if (!data || data->empty())
+        return Json::object();
+    if (!data->is_object())
+        throw FormatError(QStringLiteral("The answer to a change has no data."));
+    return *data;
+}
+
 Task<Json> EncryptedHttpClient::query(QString path, Json request, KeyServer::Headers headers,
                                       IdentityKey key) {
     return query(Call{.path = std::move(path),
@@ -222,8 +241,8 @@ Task<Json> EncryptedHttpClient::query(Call call) {
         try {
             co_return co_await queryUnder(shared, key);
         } catch (const EncryptedHttpException& failure) {
-            const bool isKeyRefused = !failure.isBusinessError && !failure.httpStatus &&
-                                      (failure.code() == invalidKey || failure.code() == expiredKey);
+            const bool isKeyRefused =
+                !failure.isBusinessError && !failure.httpStatus && refusesKey(failure.code());
             if (!isKeyRefused || shared->isKeyFixed)
                 throw;
             refusal = std::current_exception();
@@ -231,6 +250,7 @@ Task<Json> EncryptedHttpClient::query(Call call) {
         if (!co_await m_services.keys.refreshKey(key.id))
             std::rethrow_exception(refusal);
         shared->scope.ensureCurrent();
+        m_refusals.clear(); // they were of the former key
         co_return co_await queryUnder(shared, co_await m_services.keys.getMasterKey());
     } catch (Error& failure) {
         failure.setTraceId(traceId);
@@ -254,7 +274,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
             .arg(versionOf(call->path), answer.baseUrl + call->path)
             .arg(answer.response.status));
     checkStatus(answer.response);
-    if (const std::int64_t code = intOf(member(answer.body, "code")).value_or(0); code != 0) {
+    if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
+        if (!call->isRepeatable)
+            m_refusals[actionOf(call->request)] = answer.refusedBy + QStringList(answer.baseUrl);
         if (code == requestRepeated)
             log(QStringLiteral(
                     "1003 replay rejected (server-side dedupe). If this fires after our retry rewrite, "
@@ -272,6 +294,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
         throw;
     }
     call->scope.ensureCurrent();
+    for (const QString& address : answer.refusedBy)
+        if (address != answer.baseUrl)
+            call->reports->failed(address);
     checkOutcome(opened);
     call->reports->accepted(answer.baseUrl, call->request);
     co_return opened;
@@ -292,6 +317,12 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
     QStringList baseUrls = m_services.candidateBaseUrls();
     if (baseUrls.isEmpty())
         throw EncryptedHttpException(0, QStringLiteral("No middleware available"));
+    const auto remembered = m_refusals.extract(actionOf(call->request));
+    QStringList refusedBy = remembered ? remembered.mapped() : QStringList();
+    for (const QString& address : refusedBy)
+        if (baseUrls.removeOne(address))
+            baseUrls += address;
+    std::optional<Answer> refusal; // that counts when nobody takes the request
     FailoverSummary summary{.candidates = static_cast<int>(baseUrls.size())};
     bool hasRepeated = false;
     for (qsizetype i = 0; i < baseUrls.size(); ++i) {
@@ -306,18 +337,32 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
                     ? !isRetryableStatus(status) && isOfLegacyService(answer.body)
                     : (call->isExpected && call->isExpected(status, answer.response.body)) ||
                           (status == 200 ? !answer.body.empty() : !isOfGateway(status));
-            if (isProper)
-                call->reports->answered(baseUrl);
-            else
+            // Older services have several gateways, and one alone may be out of order.
+            const bool isRefusal =
+                m_services.isLegacy && isProper && status == 200 && plainCodeOf(answer.body) != 0;
+            if (!isProper)
                 call->reports->failed(baseUrl);
-            if (isProper || !call->isRepeatable || !hasNext)
+            else if (!isRefusal)
+                call->reports->answered(baseUrl);
+            answer.refusedBy = refusedBy;
+            if ((isProper && !isRefusal) || !call->isRepeatable)
                 co_return answer;
-            log(status == 200
-                    ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
-                                     "trying next candidate")
-                          .arg(redactSensitiveText(url))
-                    : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
-                          .arg(QString::number(status), redactSensitiveText(url)));
+            if (isRefusal) {
+                refusedBy += baseUrl;
+                if (!refusal ||
+                    (refusesKey(plainCodeOf(answer.body)) && !refusesKey(plainCodeOf(refusal->body))))
+                    refusal = answer;
+            }
+            if (!hasNext)
+                co_return refusal.value_or(std::move(answer));
+            log((isRefusal ? QStringLiteral("Refusal %1 from %2, trying next candidate")
+                                 .arg(plainCodeOf(answer.body))
+                 : status == 200
+                     ? QStringLiteral("200 with non-JSON body from %1 (captive portal / error page?), "
+                                      "trying next candidate")
+                     : QStringLiteral("Retryable middleware status %1 from %2, trying next candidate")
+                           .arg(status))
+                    .arg(redactSensitiveText(url)));
         } catch (const Error&) {
             const std::exception_ptr error =
                 call->isRepeatable ? causeOf(std::current_exception()) : std::current_exception();
@@ -335,6 +380,8 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
             if (!isOfNetwork || !mayGoOn) {
                 summary.recordedAt = m_services.clock.now();
                 m_lastFailover = summary;
+                if (refusal)
+                    co_return *std::move(refusal);
                 std::rethrow_exception(error);
             }
             log(QStringLiteral("Retryable middleware transport error from %1: %2. Trying next candidate")
@@ -347,19 +394,18 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
 Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, SharedCall call,
                                                               IdentityKey key, HttpHeaders headers) {
     const QString url = baseUrl + call->path;
-    call->scope.ensureCurrent();
-    // Sealed anew each time: the service refuses an envelope that it has seen.
-    const auto seal = [call, url, headers, key = key.bytes, nonce = m_services.random.bytes(gcmNonceSize),
-                       now = unixSeconds(m_services.clock.now())] {
-        return HttpRequest::postJson(QUrl(url), sealMessage(call->request, key, nonce, now), headers);
-    };
-    HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
-    if (isLong(call->request))
-        request.timeLimit = longestUpload;
-    // A gateway out of order must not send to a stranger what is meant for the airport.
-    request.followsRedirects = !m_services.isLegacy;
-    HttpResponse response = co_await m_services.http.send(std::move(request));
-    call->scope.ensureCurrent();
+    const RequestDeadline deadline(m_services.clock, isLong(call->request) ? longestUpload : longestRequest);
+    std::optional<HttpResponse> sent;
+    try {
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), false);
+    } catch (const ApiRealityRequestUncertain&) {
+        if (!call->isRepeatable || deadline.hasPassed())
+            throw;
+    }
+    // The core's way has failed.
+    if (!sent)
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), true);
+    HttpResponse response = *std::move(sent);
     log(QStringLiteral("%1 query %2 -> %3, status=%4")
             .arg(versionOf(call->path), actionOf(call->request), redactSensitiveText(url))
             .arg(response.status));
@@ -367,6 +413,25 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, S
                     ? co_await onWorker([body = response.body] { return objectIn(body); })
                     : objectIn(response.body);
     co_return Answer{std::move(baseUrl), std::move(response), std::move(body)};
+}
+
+// Sealed anew each time: the service refuses an envelope that it has seen.
+Task<HttpResponse> EncryptedHttpClient::sealAndSend(QUrl url, SharedCall call, IdentityKey key,
+                                                    HttpHeaders headers, std::chrono::milliseconds limit,
+                                                    bool isDirect) {
+    call->scope.ensureCurrent();
+    const auto seal = [call, url, headers, key = key.bytes, nonce = m_services.random.bytes(gcmNonceSize),
+                       now = unixSeconds(m_services.clock.now())] {
+        return HttpRequest::postJson(url, sealMessage(call->request, key, nonce, now), headers);
+    };
+    HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
+    request.timeLimit = limit;
+    request.isDirect = isDirect;
+    // A gateway out of order must not send to a stranger what is meant for the airport.
+    request.followsRedirects = !m_services.isLegacy;
+    HttpResponse response = co_await m_services.http.send(std::move(request));
+    call->scope.ensureCurrent();
+    co_return response;
 }
 
 Task<Json> EncryptedHttpClient::open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check,

@@ -61,6 +61,9 @@ public:
 
     // With version, action and parameters, and room for the other members.
     static Json requestFor(const QString& action, Json parameters);
+    // What the answer to a change tells, an object. Where there is nothing to tell, some services write an
+    // empty list or leave it out.
+    static Json dataOf(const Json& answer);
 
     // The whole answer, an object whose "c" is 0. Fails with an EncryptedHttpException when the service
     // refuses or its answer is not genuine, and with what HttpClient::send() lists. Failures carry the
@@ -79,7 +82,8 @@ private:
     struct Answer {
         QString baseUrl;
         HttpResponse response;
-        Json body; // an empty object when it is none
+        Json body;                  // an empty object when it is none
+        QStringList refusedBy = {}; // the addresses that have refused the request before
     };
 
     // All steps of a query share its call.
@@ -91,6 +95,8 @@ private:
     Task<Json> queryUnder(SharedCall call, IdentityKey key);
     Task<Answer> postJsonWithMiddlewareFailover(SharedCall call, IdentityKey key, HttpHeaders headers);
     Task<Answer> postTo(QString baseUrl, SharedCall call, IdentityKey key, HttpHeaders headers);
+    Task<HttpResponse> sealAndSend(QUrl url, SharedCall call, IdentityKey key, HttpHeaders headers,
+                                   std::chrono::milliseconds limit, bool isDirect);
     Task<HttpHeaders> headersOf(SharedCall call, QString keyId);
     Task<Json> open(Json envelope, QByteArray key, ProviderSelection::AnswerCheck check, bool isBig);
     void noteEntryPoolVersion(const HttpResponse& response);
@@ -98,6 +104,9 @@ private:
 
     const Services m_services;
     std::optional<FailoverSummary> m_lastFailover;
+    // By action: who refused it last, where it must not go to another address by itself. Who tries again gets
+    // there.
+    std::map<QString, QStringList> m_refusals;
     Stream<QString> m_entryPoolVersions;
 };
 

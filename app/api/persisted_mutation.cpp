@@ -104,8 +104,10 @@ void PersistedMutation::validate() const {
 
     const ActionDescriptor* descriptor = actionDescriptor(vossik::key(action));
     require(descriptor && descriptor->isMutation(), "unknown persisted mutation action");
-    require(descriptor->isDurable(), "non-durable action must not be persisted");
-    require(isSessionBound == descriptor->requiresSession(), "persisted mutation route class mismatch");
+    require(descriptor->isClassedByContract || descriptor->isDurable(),
+            "non-durable action must not be persisted");
+    require(descriptor->isClassedByContract || isSessionBound == descriptor->requiresSession(),
+            "persisted mutation route class mismatch");
     require(isOperationId(operationId) && createdAt > 0, "invalid pending client mutation operation");
     if (!parameters)
         return;

@@ -1,7 +1,5 @@
 #include "api/provider_selection.h"
 
-#include "api/action_catalogue.h"
-
 namespace vossik {
 
 namespace {
@@ -234,20 +232,32 @@ bool ProviderSelection::accepts(const char* action, const Json& answer) {
     }
 }
 
-bool isIdentityMutationAdvertised(const Json& decision, QStringView action) {
-    const ActionDescriptor* descriptor = actionDescriptor(key(action));
+std::optional<ActionDescriptor> advertisedMutation(const Json& decision, QStringView action) {
+    const ActionDescriptor* known = actionDescriptor(key(action));
     const Json* mutations = member(decision, "identity_mutations");
-    if (!descriptor || !descriptor->isMutation() || textOf(member(decision, "decision")) != u"use_v3" ||
-        !mutations || !mutations->is_array())
-        return false;
-    return std::ranges::any_of(*mutations, [&](const Json& entry) {
-        return textOf(member(entry, "action")) == action &&
-               textOf(member(entry, "path")) == QLatin1StringView(descriptor->path()) &&
-               boolOf(member(entry, "requires_session")) == descriptor->requiresSession() &&
-               boolOf(member(entry, "durable")) == descriptor->isDurable() &&
-               intOf(member(entry, "max_response_bytes")) ==
-                   static_cast<std::int64_t>(descriptor->maxResponseBytes);
-    });
+    if (!known || !known->isMutation() || textOf(member(decision, "decision")) != u"use_v3" || !mutations ||
+        !mutations->is_array())
+        return std::nullopt;
+    for (const Json& entry : *mutations) {
+        if (textOf(member(entry, "action")) != action)
+            continue;
+        const std::optional<bool> isDurable = boolOf(member(entry, "durable"));
+        const std::optional<bool> requiresSession = boolOf(member(entry, "requires_session"));
+        ActionDescriptor taken = *known;
+        if (taken.isClassedByContract && isDurable && requiresSession) {
+            taken.effectClass = *isDurable ? EffectClass::effect : EffectClass::check;
+            taken.routeClass = *requiresSession ? RouteClass::session : RouteClass::preAuth;
+        }
+        if (textOf(member(entry, "path")) == QLatin1StringView(taken.path()) &&
+            requiresSession == taken.requiresSession() && isDurable == taken.isDurable() &&
+            intOf(member(entry, "max_response_bytes")) == static_cast<std::int64_t>(taken.maxResponseBytes))
+            return taken;
+    }
+    return std::nullopt;
+}
+
+bool isIdentityMutationAdvertised(const Json& decision, QStringView action) {
+    return advertisedMutation(decision, action).has_value();
 }
 
 bool hasContractPaths(const Json& record) {

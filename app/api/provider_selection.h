@@ -2,6 +2,7 @@
 // whether its answers may be believed.
 #pragma once
 
+#include "api/action_catalogue.h"
 #include "core_bridge/rust_ffi_bindings.h"
 #include "foundation/http_client.h"
 
@@ -43,7 +44,8 @@ private:
     std::optional<CoreLibrary> m_library; // once it is loaded
 };
 
-// Whether the service takes this change in the form that this client sends.
+// How the service takes this change; none when it does not take it in a form that this client can send.
+std::optional<ActionDescriptor> advertisedMutation(const Json& decision, QStringView action);
 bool isIdentityMutationAdvertised(const Json& decision, QStringView action);
 
 // Whether the record names the paths that a decision for the new form has.

@@ -3,6 +3,7 @@
 
 #include "base/async/task.h"
 #include "base/log_line.h"
+#include "foundation/product_settings.h"
 
 #include <QSslConfiguration>
 #include <optional>

@@ -23,6 +23,13 @@ BundleCursors parseCursors(const std::optional<QString>& text) {
     return cursors;
 }
 
+// The bundle that carries a switch may have another name.
+QString switchId(const Json& envelope) {
+    const Json* const payload = member(envelope, "payload");
+    const std::optional<QString> id = payload ? textOf(member(*payload, "switch_id")) : std::nullopt;
+    return trimmed(id.value_or(bundleId(envelope)));
+}
+
 } // namespace
 
 BundleAccount::BundleAccount(BundleRuntimeService& runtime, PreferencesStore& preferences,
@@ -132,7 +139,7 @@ Task<bool> BundleAccount::setJournal(Envelopes journal, const char* failure) {
 
 bool BundleAccount::holds(const KillSwitchOwner& owner) const {
     return std::ranges::any_of(m_journal, [&owner](const Json& envelope) {
-        return isEngagedKillSwitch(envelope) && bundleId(envelope) == owner.switchId &&
+        return isEngagedKillSwitch(envelope) && switchId(envelope) == owner.switchId &&
                sequenceOf(envelope) == owner.sequence;
     });
 }

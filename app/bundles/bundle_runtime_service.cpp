@@ -196,6 +196,10 @@ void BundleRuntimeService::releaseKillSwitchForScopeChange() {
         release();
 }
 
+void BundleRuntimeService::releaseUnlessReported() {
+    applyStatus(readStatus(), true);
+}
+
 void BundleRuntimeService::release() {
     applyStatus({}, true);
 }

@@ -76,6 +76,8 @@ public:
     // The core has no such switch any more.
     void acknowledgeRemoteClear(const KillSwitchOwner& owner);
     void releaseKillSwitchForScopeChange();
+    // From here on it holds only while the core reports one.
+    void releaseUnlessReported();
     void markRemoteClearNeedsNewerCore();
 
 private:

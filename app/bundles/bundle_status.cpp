@@ -97,11 +97,7 @@ ActivePolicies<Policy> policies(const Json& object, const char* name, const LogL
 
 std::optional<KillSwitchPolicy> killSwitchPolicy(const Json& object) {
     const Json* const policy = member(object, "kill_switch_policy");
-    try {
-        return policy && policy->is_object() ? std::optional(parseKillSwitchPolicy(*policy)) : std::nullopt;
-    } catch (const Error&) {
-        return std::nullopt; // the switch is engaged all the same
-    }
+    return policy && policy->is_object() ? std::optional(parseKillSwitchPolicy(*policy)) : std::nullopt;
 }
 
 } // namespace
@@ -120,15 +116,16 @@ std::optional<KillSwitchOwner> KillSwitchOwner::fromJson(const Json& object) {
 }
 
 KillSwitchPolicy parseKillSwitchPolicy(const Json& object) {
-    return {.switchId = textIn(object, "switch_id"),
-            .reasonCode = textIn(object, "reason_code"),
-            .reasonMessage = textIn(object, "reason_message"),
-            .userMessage = optionalText(object, "user_message"),
+    const auto text = [&object](const char* name) { return textOf(member(object, name)); };
+    return {.switchId = text("switch_id").value_or(QString()),
+            .reasonCode = text("reason_code").value_or(QString()),
+            .reasonMessage = text("reason_message").value_or(QString()),
+            .userMessage = text("user_message"),
             .engagedAt = number(object, "engaged_at"),
             .autoClearAt = numberOf(member(object, "auto_clear_at")),
             .sequence = number(object, "sequence"),
-            .scope = optionalText(object, "scope"),
-            .scopeValue = optionalText(object, "scope_value")};
+            .scope = text("scope"),
+            .scopeValue = text("scope_value")};
 }
 
 std::optional<KillSwitchOwner> KillSwitchPolicy::owner() const {

@@ -38,11 +38,11 @@ struct KillSwitchPolicy {
     std::optional<KillSwitchOwner> owner() const;
     bool operator==(const KillSwitchPolicy&) const = default;
 };
-// Fails with a TypeError when a text is none.
+// A text of another type counts as absent: the switch must have an end.
 KillSwitchPolicy parseKillSwitchPolicy(const Json& object);
 
-// What the active policies of all kinds have in common. Those below fail as above, and have a text for the
-// log: "PacketTemplateStatus(templateId=web, schemaVersion=1, …)".
+// What the active policies of all kinds have in common. Those below fail with a TypeError when a text is
+// none, and have a text for the log: "PacketTemplateStatus(templateId=web, schemaVersion=1, …)".
 struct ActivePolicy {
     QString id;
     std::int64_t schemaVersion = 0;

@@ -1,5 +1,7 @@
 #include "bundles/kill_switch_authority.h"
 
+#include "base/text.h"
+
 namespace vossik {
 
 KillSwitchAuthority::KillSwitchAuthority(CoreBundles& core, BundleRuntimeService& runtime,
@@ -16,12 +18,38 @@ Task<> KillSwitchAuthority::journalKernelPolicy() {
 }
 
 Task<bool> KillSwitchAuthority::applyServerKillSwitchState(std::optional<KillSwitchState> state) {
+    if (!state || state->isEngaged)
+        co_return true;
+    const std::uint64_t generation = m_account.generation();
+    co_await endNamelessSwitches(*state);
+    if (generation != m_account.generation())
+        co_return false;
     const std::optional<KillSwitchOwner> held = m_runtime.currentKillSwitchOwner();
     // One that does not stop this client now may do so at another node.
     const std::optional<KillSwitchOwner> owner = held ? held : m_account.journaledSwitch();
-    if (!state || state->isEngaged || !owner || !state->evaluatedScopes.contains(owner->scope))
+    if (!owner || !state->evaluatedScopes.contains(owner->scope))
         co_return true;
     co_return co_await clear(*owner, *state) || !held;
+}
+
+// The core clears only a switch that it is told the name of.
+Task<> KillSwitchAuthority::endNamelessSwitches(KillSwitchState state) {
+    const auto covers = [&state](const std::optional<QString>& scope) {
+        const QString name = trimmed(scope.value_or(QString()));
+        return state.evaluatedScopes.contains(name.isEmpty() ? QStringLiteral("global") : name);
+    };
+    const std::optional<KillSwitchPolicy> held = m_runtime.status().value().killSwitchPolicy;
+    if (m_runtime.isKillSwitchEngaged() && !m_runtime.currentKillSwitchOwner() &&
+        covers(held ? held->scope : std::nullopt))
+        m_runtime.releaseUnlessReported();
+    if (m_runtime.isKillSwitchEngaged())
+        co_return;
+    Envelopes journal = m_account.journal();
+    std::erase_if(journal, [&covers](const Json& envelope) {
+        return isEngagedKillSwitch(envelope) && !killSwitchOwner(envelope) &&
+               covers(textOf(member(*member(envelope, "payload"), "scope")));
+    });
+    co_await m_account.setJournal(std::move(journal), "cleared journal write failed");
 }
 
 Task<bool> KillSwitchAuthority::clear(KillSwitchOwner owner, KillSwitchState state) {

@@ -18,6 +18,7 @@ public:
     Task<bool> applyServerKillSwitchState(std::optional<KillSwitchState> state);
 
 private:
+    Task<> endNamelessSwitches(KillSwitchState state);
     Task<bool> clear(KillSwitchOwner owner, KillSwitchState state);
     Task<bool> clearJournaledKillSwitch(KillSwitchOwner owner);
     // In place of all engaged ones: there is one switch at a time.

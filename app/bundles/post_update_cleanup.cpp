@@ -19,8 +19,8 @@ const QStringList& runtimeKeys() {
             "cached_subscription_url cached_subscription_airport_id nodes_last_update "
             "update_last_skip_time remote_config_cache remote_config_version "
             "remote_config_last_fetch remote_config_active_domain api_domain_nodes api_domain_sticky "
-            "middleware_nodes secure_airport_config secure_airport_config_timestamp "
-            "secure_middleware_nodes secure_api_domain_nodes secure_api_domain_sticky")
+            "middleware_nodes secure_middleware_nodes secure_api_domain_nodes "
+            "secure_api_domain_sticky")
             .split(u' ');
     return keys;
 }
@@ -56,7 +56,6 @@ Task<CleanupResult> PostUpdateCleanup::sweep(QString previousBuild) {
         {"subscription cache", [this] { return counted(m_services.clearSubscriptionCache()); }},
         {"routing rules cache", [this] { return counted(m_services.clearRoutingRuleCache()); }},
         {"shared preferences runtime keys", [this] { return removeRuntimeKeys(); }},
-        {"rule subscription blob cache", [this] { return deleteRuleBlobCache(); }},
         {"legacy vlk config temp dirs", [] { return onWorker(sweepLegacyConfigFoldersCounted); }},
     };
 
@@ -87,17 +86,6 @@ Task<int> PostUpdateCleanup::removeRuntimeKeys() {
     for (const Task<bool>& removal : removals)
         removed += co_await removal;
     co_return removed;
-}
-
-Task<int> PostUpdateCleanup::deleteRuleBlobCache() {
-    return onWorker([path = m_services.supportFolder + QStringLiteral("/rule_sub_blobs")] {
-        QDir folder(path);
-        if (!folder.exists())
-            return 0;
-        if (!folder.removeRecursively())
-            throw SystemError(QStringLiteral("cannot remove ") + path);
-        return 1;
-    });
 }
 
 bool PostUpdateCleanup::hasExistingDataFiles() const {

@@ -1,4 +1,6 @@
 // Sweeps once after the client was replaced by another build: what the former one cached may no longer fit.
+// What a connection needs stays, since the service may be away: the nodes, the packs of the rules and the
+// airport's configuration. Whoever reads them checks them.
 #pragma once
 
 #include "foundation/preferences_store.h"
@@ -33,7 +35,6 @@ public:
 private:
     Task<CleanupResult> sweep(QString previousBuild);
     Task<int> removeRuntimeKeys();
-    Task<int> deleteRuleBlobCache();
     bool hasExistingDataFiles() const;
     void log(const QString& line) const { m_services.log(QStringLiteral("[PostUpdateCleanup] ") + line); }
 

@@ -54,8 +54,8 @@ Task<> CommerceService::checkCoupon(QString code, std::int64_t planId) {
 
 Task<std::optional<double>> CommerceService::fetchBalance() {
     const Json user = co_await m_session.userInfo();
-    const Json* balance = member(user, "balance");
-    co_return balance && balance->is_number() ? std::optional(balance->get<double>() / 100) : std::nullopt;
+    const std::optional<double> balance = amountOf(member(user, "balance"));
+    co_return balance ? std::optional(*balance / 100) : std::nullopt;
 }
 
 Task<Invitation> CommerceService::fetchInviteInfo() {
@@ -65,10 +65,10 @@ Task<Invitation> CommerceService::fetchInviteInfo() {
         codes && codes->is_array() && !codes->empty() ? &codes->front() : member(reply, "code");
     if (code && code->is_object()) // some panels tell more about it
         code = member(*code, "code");
-    const Json* commission = firstMember(reply, {"commission", "payback_sum"});
     co_return Invitation{.code = asText(code).value_or(QString()),
                          .count = coerceInt(firstMember(reply, {"count", "invite_num"})).value_or(0),
-                         .commission = commission ? parseReal(textForm(*commission)).value_or(0) : 0};
+                         .commission =
+                             amountOf(firstMember(reply, {"commission", "payback_sum"})).value_or(0)};
 }
 
 Task<QString> CommerceService::generateInviteCode() {
@@ -94,7 +94,7 @@ Task<std::optional<bool>> CommerceService::isPanelCapabilityOn(QString name) {
     }
     if (!flags.is_object() || generation != m_session.currentGeneration())
         co_return std::nullopt;
-    m_session.setCapabilities(std::move(flags));
+    m_session.addCapabilities(flags);
     co_return known();
 }
 

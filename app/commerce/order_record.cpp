@@ -1,6 +1,7 @@
 #include "commerce/order_record.h"
 
 #include "base/text.h"
+#include "commerce/payment_records.h"
 
 namespace vossik {
 
@@ -15,15 +16,19 @@ std::optional<OrderStatus> statusNamed(const QString& name) {
         {u"completed", completed}, {u"paid", completed},      {u"success", completed},
         {u"succeeded", completed}, {u"3", completed},         {u"discounted", discounted},
         {u"4", discounted}};
+    if (name.isEmpty())
+        return std::nullopt;
     const auto found = std::ranges::find(names, name, &std::pair<QStringView, OrderStatus>::first);
-    return found == std::end(names) ? std::nullopt : std::optional(found->second);
+    return found == std::end(names) ? other : found->second;
 }
 
-std::optional<double> amountOf(const Json* value) {
-    if (value && value->is_number())
-        return value->get<double>();
-    const std::optional<QString> text = textOf(value);
-    return text ? parseReal(*text) : std::nullopt;
+QStringList numbersOf(const Json& order) {
+    QStringList numbers;
+    for (const char* name : {"trade_no", "tradeNo", "oid"})
+        if (const std::optional<QString> number = readOptionalText(member(order, name));
+            number && isPlainText(*number, 1, 512))
+            numbers += *number;
+    return numbers;
 }
 
 } // namespace
@@ -41,7 +46,9 @@ OrderRecord readOrder(const Json& order) {
     };
     const Json* plan = member(order, "plan");
     const Json* createdAt = firstMember(order, {"created_at", "createdAt"});
-    return {.tradeNo = text({"trade_no", "tradeNo", "oid"}),
+    const QStringList numbers = numbersOf(order);
+    return {.tradeNo = numbers.value(0),
+            .numbers = numbers,
             .totalAmount = amountOf(firstMember(order, {"total_amount", "totalAmount", "amount"})),
             .status = statusNamed(trimmed(text({"status"})).toLower()),
             .createdAt = createdAt ? *createdAt : Json(),

@@ -36,16 +36,18 @@ bool truthIn(const Json& reply, const char* name) {
 }
 
 std::optional<double> amountIn(const Json& reply, const char* name) {
-    const Json* value = member(reply, name);
-    std::optional<double> amount;
-    if (value && value->is_number())
-        amount = value->get<double>();
-    else if (const std::optional<QString> text = textOf(value))
-        amount = parseReal(*text);
+    const std::optional<double> amount = amountOf(member(reply, name));
     return amount && std::isfinite(*amount) && *amount >= 0 ? amount : std::nullopt;
 }
 
 } // namespace
+
+std::optional<double> amountOf(const Json* value) {
+    if (value && value->is_number())
+        return value->get<double>();
+    const std::optional<QString> text = textOf(value);
+    return text ? parseReal(*text) : std::nullopt;
+}
 
 bool isPlainText(QStringView text, qsizetype shortest, qsizetype longest) {
     return text.size() >= shortest && text.size() <= longest &&

@@ -36,6 +36,9 @@ CheckoutReply readCheckoutReply(const Json& reply);
 // The link when it may be opened or shown: a secure page of the web, without a login in it.
 std::optional<QUrl> acceptedPaymentUrl(const QString& link);
 
+// A number, or a text that is one.
+std::optional<double> amountOf(const Json* value);
+
 // Of so many characters, none of them a control character.
 bool isPlainText(QStringView text, qsizetype shortest, qsizetype longest);
 

@@ -1,9 +1,10 @@
 #include "commerce/plan_order_fence.h"
 
+#include "base/error.h"
 #include "base/text.h"
 #include "commerce/payment_records.h"
 #include "foundation/crypto.h"
-#include "foundation/secure_storage.h"
+#include "foundation/set_aside.h"
 
 #include <QRegularExpression>
 
@@ -44,23 +45,28 @@ PlanOrderFence PlanOrderFence::fromJson(const Json& record) {
     require(fence.createdAtUnixMs > 0, "invalid plan order creation time");
     fence.couponCode = text("coupon_code", 0, 512, "invalid plan order coupon code");
     fence.orderId = text("order_id", 0, 512, "invalid plan order id");
+    if (const Json* known = member(record, "known_orders"); known && known->is_array()) {
+        fence.knownOrders.emplace();
+        for (const Json& number : *known)
+            *fence.knownOrders += textForm(number);
+    }
     return fence;
 }
 
 Json PlanOrderFence::toJson() const {
-    return {{"attempt_id", attemptId},
-            {"period", period},
-            {"created_at_unix_ms", createdAtUnixMs},
-            {"coupon_code", couponCode},
-            {"order_id", orderId}};
+    Json record = {{"attempt_id", attemptId},
+                   {"period", period},
+                   {"created_at_unix_ms", createdAtUnixMs},
+                   {"coupon_code", couponCode},
+                   {"order_id", orderId}};
+    if (knownOrders)
+        record["known_orders"] = *knownOrders;
+    return record;
 }
 
-PlanOrderPending::PlanOrderPending(PlanOrderFence pending)
-    : Error(QStringLiteral("a plan order submission is already armed"))
-    , fence(std::move(pending)) {}
-
-PlanOrderFences::PlanOrderFences(SecureStorageService& storage)
-    : m_storage(storage) {}
+PlanOrderFences::PlanOrderFences(SecureStorageService& storage, PreferencesStore& preferences)
+    : m_storage(storage)
+    , m_preferences(preferences) {}
 
 QString PlanOrderFences::scopeKey(const QString& airport, const QString& account, std::int64_t planId) {
     const QString airportScope = trimmed(airport);
@@ -82,20 +88,16 @@ Task<std::optional<PlanOrderFence>> PlanOrderFences::read(QString scope) {
 
 Task<> PlanOrderFences::reserve(QString scope, PlanOrderFence fence) {
     return change([scope, fence](Records& records) {
-        if (const auto found = records.find(scope); found != records.end())
-            throw PlanOrderPending(found->second);
+        if (records.contains(scope))
+            throw StateError(QStringLiteral("a plan order submission is already armed"));
         if (records.size() >= mostFences)
             throw StateError(QStringLiteral("too many unresolved plan order submissions"));
         records.emplace(scope, fence);
     });
 }
 
-Task<> PlanOrderFences::commitOrderId(QString scope, QString attemptId, QString orderId) {
-    const QString id = trimmed(orderId);
-    if (!isPlainText(id, 1, 512))
-        throw ArgumentError(QStringLiteral("order id"));
-    co_await change(
-        [scope, attemptId, id](Records& records) { fenceOf(records, scope, attemptId).orderId = id; });
+Task<> PlanOrderFences::update(QString scope, PlanOrderFence fence) {
+    return change([scope, fence](Records& records) { fenceOf(records, scope, fence.attemptId) = fence; });
 }
 
 Task<> PlanOrderFences::clear(QString scope, QString attemptId) {
@@ -105,6 +107,19 @@ Task<> PlanOrderFences::clear(QString scope, QString attemptId) {
             records.erase(scope);
         }
     });
+}
+
+Task<> PlanOrderFences::setAside() {
+    return m_steps.add([this] { return setAsideNow(); });
+}
+
+Task<> PlanOrderFences::setAsideNow() {
+    try {
+        co_await load();
+        co_return; // somebody else was quicker
+    } catch (const Error&) {
+    }
+    co_await vossik::setAside(m_storage, m_preferences, storedNames::paymentPlanOrderSubmissionFences);
 }
 
 Task<> PlanOrderFences::change(std::function<void(Records&)> change) {

@@ -1,5 +1,6 @@
 #include "commerce/plan_purchases.h"
 
+#include "api/encrypted_http_client.h"
 #include "base/error_as.h"
 #include "base/text.h"
 #include "foundation/redaction.h"
@@ -14,6 +15,7 @@ using Step = PlanPurchase::Step;
 namespace {
 
 const QString orderAction = QStringLiteral("plan.order");
+constexpr int stillAtWork = 4091;
 
 std::int64_t unixMilliseconds(std::chrono::system_clock::time_point time) {
     return std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
@@ -45,9 +47,44 @@ Stage stageOf(const PlanOrderFence& fence) {
     return fence.orderId.isEmpty() ? Stage::unknown : Stage::ordered;
 }
 
+// Whether the order may still reach the service, which takes no request that is older.
+bool isOnItsWay(const PlanOrderFence& fence, std::int64_t time) {
+    return time - fence.createdAtUnixMs < std::chrono::milliseconds(10min).count();
+}
+
+// The order of the wish for which the fence stands; null when it is not among these.
+const OrderRecord* findOwn(const std::vector<OrderRecord>& orders, std::int64_t planId,
+                           const PlanOrderFence& fence) {
+    constexpr std::chrono::milliseconds clockDifference = 5min;
+    const OrderRecord* own = nullptr;
+    std::tuple<bool, bool, std::optional<QDateTime>> best;
+    for (const OrderRecord& order : orders) {
+        if (order.isNamed(fence.orderId) && order.mayBeOf(planId))
+            return &order;
+        if (order.planId != planId || order.numbers.isEmpty())
+            continue;
+        const std::optional<QDateTime> time = order.creationTime();
+        const bool isNew = fence.knownOrders && !order.isNamedIn(*fence.knownOrders);
+        // Without a list of the orders before it, the time must do.
+        const bool isRecent = !fence.knownOrders && time &&
+                              time->toMSecsSinceEpoch() >= fence.createdAtUnixMs - clockDifference.count();
+        const std::tuple rank(isNew, order.isOpen(), time);
+        if ((isNew || isRecent || order.isOpen()) && (!own || rank > best)) {
+            own = &order;
+            best = rank;
+        }
+    }
+    return own;
+}
+
 bool isRefusalOfService(const std::exception_ptr& failure) {
     const auto* refusal = errorAs<EncryptedHttpException>(failure);
     return refusal && isSealedRefusal(*refusal);
+}
+
+// The change has not left this machine: else its outcome would be unknown.
+bool isUnsent(const std::exception_ptr& failure) {
+    return failure && isNetworkFailure(failure) && !errorAs<HttpOutcomeUnknown>(failure);
 }
 
 } // namespace
@@ -59,7 +96,7 @@ bool isUncertainOutcome(const std::exception_ptr& failure) {
 
 PlanPurchases::PlanPurchases(Services services)
     : m_services(std::move(services))
-    , m_fences(m_services.storage) {}
+    , m_fences(m_services.storage, m_services.preferences) {}
 
 Task<QString> PlanPurchases::accountScope() {
     const Json* known = m_services.session.cachedUserInfo();
@@ -77,135 +114,11 @@ Task<PlanPurchases::Scope> PlanPurchases::scopeOf(std::int64_t planId) {
     co_return Scope{request, planId, PlanOrderFences::scopeKey(request.airportId(), account, planId)};
 }
 
-// --- A new purchase ---
-
-Task<PlanPurchase> PlanPurchases::buy(PlanChoice choice) {
-    try {
-        const Scope scope = co_await scopeOf(choice.planId);
-        const PlanOrderFence fence = newFence(choice, m_services.random);
-        SingleFlight<PlanPurchase>& purchases = m_purchases[scope.key];
-        while (const auto running = purchases.running()) {
-            const PlanPurchase purchase = co_await *running;
-            // Otherwise somebody only looked for a former one, and there is none.
-            if (purchase.stage != Stage::none || purchase.failure)
-                co_return purchase;
-        }
-        co_return co_await purchases.run([=, this] { return buyNow(scope, choice, fence); });
-    } catch (const std::exception&) {
-        co_return notBought(Step::fence, std::current_exception());
-    }
+std::int64_t PlanPurchases::now() const {
+    return unixMilliseconds(m_services.clock.now());
 }
 
-Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrderFence fence) {
-    Step step = Step::fence;
-    try {
-        if (!fence.couponCode.isEmpty()) {
-            step = Step::coupon;
-            co_await m_services.commerce.checkCoupon(fence.couponCode, choice.planId);
-            step = Step::fence;
-        }
-        scope.request.ensureCurrent();
-        fence.createdAtUnixMs = unixMilliseconds(m_services.clock.now());
-        co_await m_fences.reserve(scope.key, fence);
-        co_return co_await order(scope, choice, fence);
-    } catch (const PlanOrderPending& pending) {
-        co_return PlanPurchase{.stage = stageOf(pending.fence)};
-    } catch (const std::exception&) {
-        co_return notBought(step, std::current_exception());
-    }
-}
-
-PlanPurchase PlanPurchases::notBought(Step step, std::exception_ptr failure) const {
-    log(step == Step::coupon ? "Coupon check failed" : "Submission fence arm failed", failure);
-    return {.failure = std::move(failure), .failedStep = step};
-}
-
-Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrderFence fence) {
-    PlanPurchase purchase = co_await submit(scope, fence, "Purchase failed");
-    if (purchase.stage != Stage::ordered)
-        co_return purchase;
-    if (!purchase.balance)
-        purchase.balance = choice.balance;
-    if (!purchase.amountDue)
-        purchase.amountDue = choice.price;
-    if (!fence.couponCode.isEmpty()) {
-        try {
-            const OrderRecord order = co_await m_services.commerce.fetchOrderDetail(purchase.orderId);
-            if (order.totalAmount)
-                purchase.amountDue = *order.totalAmount / 100;
-        } catch (const std::exception&) {
-            log("getOrderDetail after coupon failed", std::current_exception());
-        }
-    }
-    constexpr double halfACoin = 0.005;
-    const bool isAgreed = purchase.doesBalanceSuffice() && *purchase.amountDue < choice.price + halfACoin;
-    if (isAgreed && scope.request.isCurrent()) {
-        purchase.payment = co_await pay(purchase.orderId, scope.planId, balanceMethod);
-        if (purchase.payment->isPaid == true)
-            purchase.stage = Stage::paid;
-    }
-    co_return purchase;
-}
-
-// Sends the order of a fence, also once more after its answer was lost.
-Task<PlanPurchase> PlanPurchases::submit(Scope scope, PlanOrderFence fence, const char* failureText) {
-    PlanPurchase purchase;
-    try {
-        const CheckoutReply reply = co_await sendOrder(scope, fence);
-        purchase.stage = reply.isPaid ? Stage::paid : Stage::ordered;
-        purchase.orderId = reply.orderId;
-        purchase.balance = reply.balance;
-        purchase.needsRecharge = reply.needsRecharge;
-        purchase.methods = reply.methods;
-        purchase.amountDue = reply.fullPrice;
-        if (!reply.fullPrice && reply.balance && reply.rechargeAmount)
-            purchase.amountDue = *reply.balance + *reply.rechargeAmount;
-    } catch (const std::exception&) {
-        purchase.failure = std::current_exception();
-        purchase.failedStep = Step::order;
-        log(failureText, purchase.failure);
-    }
-    if (purchase.failure) {
-        const bool isOver = co_await isRefused(scope, fence, purchase.failure);
-        purchase.stage = isOver ? Stage::none : Stage::unknown;
-        if (isOver)
-            co_await clearFence(scope, fence, "Refused order fence clear failed");
-    } else if (purchase.stage == Stage::paid) {
-        co_await clearFence(scope, fence, "Paid order fence clear failed");
-        tellPaid(purchase.orderId.isEmpty() ? fence.attemptId : purchase.orderId);
-    }
-    co_return purchase;
-}
-
-Task<CheckoutReply> PlanPurchases::sendOrder(Scope scope, PlanOrderFence fence) {
-    scope.request.ensureCurrent();
-    CheckoutReply reply = co_await m_services.commerce.createPlanOrder(
-        orderRequest(scope.planId, fence), [this, scope, fence](const CheckoutReply& accepted) {
-            return commitOrderId(scope, fence, accepted.orderId);
-        });
-    if (!reply.isPaid && reply.orderId.isEmpty())
-        throw FormatError(QStringLiteral("plan.order returned no order"));
-    co_return reply;
-}
-
-Task<> PlanPurchases::commitOrderId(Scope scope, PlanOrderFence fence, QString orderId) {
-    if (!orderId.isEmpty())
-        co_await m_fences.commitOrderId(scope.key, fence.attemptId, orderId);
-}
-
-// Whether the service has refused the order for good. Only then it is no longer among the unresolved changes.
-Task<bool> PlanPurchases::isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure) {
-    if (!isRefusalOfService(failure) || isUncertainOutcome(failure))
-        co_return false;
-    try {
-        co_return !co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence));
-    } catch (const std::exception&) {
-        log("Refused order could not be looked up", std::current_exception());
-        co_return false;
-    }
-}
-
-// --- A former one ---
+// --- Which order belongs to a wish ---
 
 Task<PlanPurchase> PlanPurchases::restore(std::int64_t planId) {
     try {
@@ -219,87 +132,296 @@ Task<PlanPurchase> PlanPurchases::restore(std::int64_t planId) {
 }
 
 Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
-    const std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key);
+    const std::optional<PlanOrderFence> fence = co_await readFence(scope);
     if (!fence)
         co_return PlanPurchase();
     co_return co_await resolve(scope, *fence);
 }
 
-Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
-    if (!fence.orderId.isEmpty()) {
-        const PlanPurchase purchase = co_await checkOrder(scope, fence);
-        const bool mayBePaid = purchase.failure && !isRefusalOfService(purchase.failure);
-        if (purchase.stage != Stage::ordered || mayBePaid ||
-            co_await m_services.commerce.isPanelCapabilityOn(QStringLiteral("order_cancel")) != false)
-            co_return purchase;
-        // An unpaid order that nobody can cancel would block its plan for ever.
-        co_await clearFence(scope, fence, "Cleared non-blocking SSP fence failed");
-        co_return PlanPurchase();
-    }
-    if (!co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence))) {
-        const std::optional<QString> orderId = co_await findOrder(scope, fence);
-        if (orderId && orderId->isEmpty()) {
-            co_await clearFence(scope, fence, "Outdated fence clear failed");
-            co_return PlanPurchase();
-        }
-        // A legacy service keeps no operations, but its panel may know an order that comes twice.
-        if (!orderId && (!m_services.isLegacy || co_await m_services.commerce.isPanelCapabilityOn(
-                                                     QStringLiteral("plan_order_idempotency")) != true))
-            co_return PlanPurchase{.stage = Stage::unknown};
-        fence.orderId = orderId.value_or(QString());
-    }
-    if (fence.orderId.isEmpty()) {
-        PlanPurchase purchase = co_await submit(scope, fence, "Idempotent order recovery failed");
-        if (purchase.stage != Stage::ordered)
-            co_return purchase;
-        fence.orderId = purchase.orderId;
-    }
-    co_return co_await checkOrder(scope, fence);
-}
-
-// The order to which a fence without a number belongs: an empty text when there is none, nothing while one
-// may still come.
-Task<std::optional<QString>> PlanPurchases::findOrder(Scope scope, PlanOrderFence fence) {
-    constexpr auto clockDifference = 300s;
-    constexpr auto longestWay = 10min; // the service takes no request that is older
-    const std::int64_t askedAt = unixMilliseconds(m_services.clock.now());
-    const auto orders = co_await m_services.commerce.fetchOrders();
-    if (!orders)
-        throw FormatError(QStringLiteral("order.list returned no list"));
-    const qint64 earliest = fence.createdAtUnixMs - std::chrono::milliseconds(clockDifference).count();
-    const OrderRecord* newest = nullptr;
-    for (const OrderRecord& order : *orders) {
-        const std::optional<QDateTime> time = order.creationTime();
-        if (order.planId == scope.planId && !order.tradeNo.isEmpty() && time &&
-            time->toMSecsSinceEpoch() >= earliest && (!newest || *time > *newest->creationTime()))
-            newest = &order;
-    }
-    if (newest) {
-        co_await m_fences.commitOrderId(scope.key, fence.attemptId, newest->tradeNo);
-        co_return newest->tradeNo;
-    }
-    if (askedAt - fence.createdAtUnixMs < std::chrono::milliseconds(longestWay).count())
-        co_return std::nullopt;
-    co_return QString();
-}
-
-Task<PlanPurchase> PlanPurchases::checkOrder(Scope scope, PlanOrderFence fence) {
-    PlanPurchase purchase{.stage = Stage::ordered};
+Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
+    std::optional<PlanOrderFence> fence;
+    std::exception_ptr failure;
     try {
-        const OrderRecord order = co_await verifiedOrder(fence.orderId);
-        if (order.isSettled())
-            purchase.stage = order.isPaid() ? Stage::paid : Stage::none;
-        else if (order.status == OrderStatus::processing)
-            purchase.stage = Stage::unknown;
-    } catch (const std::exception&) {
-        purchase.failure = std::current_exception();
-        log("Existing order verification failed", purchase.failure);
+        fence = co_await m_fences.read(scope.key);
+    } catch (const Error&) {
+        failure = std::current_exception();
     }
+    if (failure) {
+        // They came from another computer. What they guard is an open order, if anything.
+        if (co_await canCancel() != false && std::ranges::any_of(co_await listOrders(), &OrderRecord::isOpen))
+            std::rethrow_exception(failure);
+        log("Unreadable submission fences set aside", failure);
+        co_await m_fences.setAside();
+    }
+    if (fence && fence->createdAtUnixMs > now()) { // the clock was wrong
+        fence->createdAtUnixMs = now();
+        co_await m_fences.update(scope.key, *fence);
+    }
+    co_return fence;
+}
+
+// Looks for the order of the fence, and clears the fence when the wish has come to its end. A fence that
+// stays although the plan can be bought has no order as yet: the same wish is then the same order.
+Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
+    bool isKnown = !fence.orderId.isEmpty();
+    if (isKnown) {
+        std::optional<OrderRecord> order;
+        std::exception_ptr failure;
+        try {
+            order = co_await verifiedOrder(fence.orderId);
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+            log("Existing order verification failed", failure);
+        }
+        if (order && order->mayBeOf(scope.planId))
+            co_return co_await conclude(scope, fence, *order, isKnown);
+        if (failure && !isRefusalOfService(failure))
+            co_return PlanPurchase{.stage = Stage::ordered, .failure = failure};
+        if (order) { // the number came with the answer to another purchase
+            isKnown = false;
+            fence.orderId.clear();
+            co_await m_fences.update(scope.key, fence);
+        }
+    }
+    const std::int64_t askedAt = now();
+    const Orders orders = co_await listOrders();
+    if (const OrderRecord* own = findOwn(orders, scope.planId, fence)) {
+        if (!own->isNamed(fence.orderId)) {
+            fence.orderId = own->tradeNo;
+            co_await m_fences.update(scope.key, fence);
+        }
+        co_return co_await conclude(scope, fence, *own, isKnown);
+    }
+    const bool mayBeOpen =
+        std::ranges::any_of(orders, [](const OrderRecord& order) { return order.isOpen() && !order.planId; });
+    if (mayBeOpen && co_await canCancel() != false)
+        co_return PlanPurchase{.stage = Stage::unknown};
+    if (fence.orderId.isEmpty() && co_await canRepeat(scope, fence))
+        co_return PlanPurchase();
+    if (isOnItsWay(fence, askedAt))
+        co_return PlanPurchase{.stage = stageOf(fence)};
+    co_await clearFence(scope, fence, "Outdated fence clear failed");
+    co_return PlanPurchase();
+}
+
+// Whoever knew of the order before has had his time to pay it.
+Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, OrderRecord order,
+                                           bool isKnown) {
+    PlanPurchase purchase{.stage = Stage::ordered, .orderId = fence.orderId};
+    if (order.totalAmount)
+        purchase.amountDue = *order.totalAmount / 100;
+    if (order.isPaid())
+        purchase.stage = Stage::paid;
+    else if (!order.status || order.status == OrderStatus::processing)
+        purchase.stage = Stage::unknown;
+    else if (order.isSettled() || (order.status == OrderStatus::other && !isOnItsWay(fence, now())) ||
+             (isKnown && co_await canCancel() == false)) // an unpaid one would block its plan for ever
+        purchase.stage = Stage::none;
     if (purchase.stage == Stage::paid || purchase.stage == Stage::none)
         co_await clearFence(scope, fence, "Paid order fence clear failed");
     if (purchase.stage == Stage::paid)
         tellPaid(fence.orderId);
     co_return purchase;
+}
+
+// Whether the service would know that it is the same order.
+Task<bool> PlanPurchases::canRepeat(Scope scope, PlanOrderFence fence) {
+    if (co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence)))
+        co_return true;
+    // A legacy service keeps no operations, but its panel may know an order that comes twice.
+    co_return m_services.isLegacy&& co_await m_services.commerce.isPanelCapabilityOn(
+        QStringLiteral("plan_order_idempotency")) == true;
+}
+
+Task<std::optional<bool>> PlanPurchases::canCancel() {
+    return m_services.commerce.isPanelCapabilityOn(QStringLiteral("order_cancel"));
+}
+
+Task<PlanPurchases::Orders> PlanPurchases::listOrders() {
+    std::optional<Orders> orders = co_await m_services.commerce.fetchOrders();
+    if (!orders)
+        throw FormatError(QStringLiteral("order.list returned no list"));
+    co_return *std::move(orders);
+}
+
+// --- A press on Buy ---
+
+Task<PlanPurchase> PlanPurchases::buy(PlanChoice choice) {
+    try {
+        const Scope scope = co_await scopeOf(choice.planId);
+        const PlanOrderFence wish = newFence(choice, m_services.random);
+        SingleFlight<PlanPurchase>& purchases = m_purchases[scope.key];
+        while (const auto running = purchases.running()) {
+            const PlanPurchase purchase = co_await *running;
+            // Otherwise somebody only looked for a former one, and there is none.
+            if (purchase.stage != Stage::none || purchase.failure)
+                co_return purchase;
+        }
+        co_return co_await purchases.run([=, this] { return buyNow(scope, choice, wish); });
+    } catch (const std::exception&) {
+        co_return notBought(Step::fence, std::current_exception());
+    }
+}
+
+Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrderFence wish) {
+    const std::int64_t askedAt = now();
+    std::optional<PlanOrderFence> former = co_await readFence(scope);
+    if (former) {
+        const PlanPurchase purchase = co_await resolve(scope, *former);
+        if (purchase.stage != Stage::none)
+            co_return purchase;
+        former = co_await m_fences.read(scope.key);
+    }
+    if (!former)
+        co_return co_await orderNew(scope, choice, wish);
+    const bool mayStillCome = isOnItsWay(*former, askedAt);
+    if (!former->isSameWish(wish)) {
+        if (mayStillCome)
+            co_return PlanPurchase{.stage = Stage::unknown};
+        co_await clearFence(scope, *former, "Outdated fence clear failed");
+        co_return co_await orderNew(scope, choice, wish);
+    }
+    former->createdAtUnixMs = now();
+    co_await m_fences.update(scope.key, *former);
+    PlanPurchase purchase = co_await order(scope, choice, *former, co_await ordersBefore());
+    // The service neither has the order nor takes it again.
+    if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure) &&
+        errorAs<EncryptedHttpException>(purchase.failure)->code() != stillAtWork) {
+        co_await clearFence(scope, *former, "Refused order fence clear failed");
+        purchase.stage = Stage::none;
+    }
+    co_return purchase;
+}
+
+Task<PlanPurchase> PlanPurchases::orderNew(Scope scope, PlanChoice choice, PlanOrderFence fence) {
+    if (!fence.couponCode.isEmpty()) {
+        try {
+            co_await m_services.commerce.checkCoupon(fence.couponCode, scope.planId);
+        } catch (const std::exception&) {
+            co_return notBought(Step::coupon, std::current_exception());
+        }
+    }
+    const std::optional<Orders> before = co_await ordersBefore();
+    if (before) {
+        fence.knownOrders.emplace();
+        for (const OrderRecord& order : *before)
+            *fence.knownOrders += order.numbers;
+    }
+    scope.request.ensureCurrent();
+    fence.createdAtUnixMs = now();
+    co_await m_fences.reserve(scope.key, fence);
+    PlanPurchase purchase = co_await order(scope, choice, fence, before);
+    if (purchase.stage == Stage::unknown && isUnsent(purchase.failure)) {
+        co_await clearFence(scope, fence, "Unsent order fence clear failed");
+        purchase.stage = Stage::none;
+    }
+    co_return purchase;
+}
+
+// None when the service does not tell; that prevents no purchase.
+Task<std::optional<PlanPurchases::Orders>> PlanPurchases::ordersBefore() {
+    try {
+        co_return co_await listOrders();
+    } catch (const std::exception&) {
+        log("Orders before the purchase are not known", std::current_exception());
+    }
+    co_return std::nullopt;
+}
+
+PlanPurchase PlanPurchases::notBought(PlanPurchase::Step step, std::exception_ptr failure) const {
+    log(step == Step::coupon ? "Coupon check failed" : "Submission fence arm failed", failure);
+    return {.failure = std::move(failure), .failedStep = step};
+}
+
+// Sends the order of a fence, and pays it where that is agreed.
+Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrderFence fence,
+                                        std::optional<Orders> before) {
+    CheckoutReply reply;
+    std::exception_ptr failure;
+    try {
+        reply = co_await sendOrder(scope, fence, std::move(before));
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+        log("Purchase failed", failure);
+    }
+    if (failure) {
+        const bool isOver = co_await isRefused(scope, fence, failure);
+        if (isOver)
+            co_await clearFence(scope, fence, "Refused order fence clear failed");
+        co_return PlanPurchase{
+            .stage = isOver ? Stage::none : Stage::unknown, .failure = failure, .failedStep = Step::order};
+    }
+    fence.orderId = reply.orderId;
+    if (reply.isPaid) {
+        co_await clearFence(scope, fence, "Paid order fence clear failed");
+        tellPaid(reply.orderId.isEmpty() ? fence.attemptId : reply.orderId);
+        co_return PlanPurchase{.stage = Stage::paid, .orderId = reply.orderId};
+    }
+
+    OrderRecord made;
+    try {
+        made = co_await verifiedOrder(reply.orderId);
+    } catch (const std::exception&) {
+        log("getOrderDetail after the order failed", std::current_exception());
+    }
+    if ((made.status && made.status != OrderStatus::pending) || !made.mayBeOf(scope.planId))
+        co_return co_await resolve(scope, fence);
+    PlanPurchase purchase{.stage = Stage::ordered,
+                          .orderId = reply.orderId,
+                          .amountDue = reply.fullPrice,
+                          .balance = reply.balance ? reply.balance : choice.balance,
+                          .needsRecharge = reply.needsRecharge,
+                          .methods = reply.methods};
+    if (made.totalAmount && (!reply.fullPrice || !fence.couponCode.isEmpty()))
+        purchase.amountDue = *made.totalAmount / 100;
+    if (!purchase.amountDue && reply.balance && reply.rechargeAmount.value_or(0) > 0)
+        purchase.amountDue = *reply.balance + *reply.rechargeAmount;
+    if (!purchase.amountDue)
+        purchase.amountDue = choice.price;
+    constexpr double halfACoin = 0.005;
+    const bool isAgreed = purchase.doesBalanceSuffice() && *purchase.amountDue < choice.price + halfACoin;
+    if (isAgreed && scope.request.isCurrent()) {
+        purchase.payment = co_await pay(purchase.orderId, scope.planId, balanceMethod);
+        if (purchase.payment->isPaid == true)
+            purchase.stage = Stage::paid;
+    }
+    co_return purchase;
+}
+
+Task<CheckoutReply> PlanPurchases::sendOrder(Scope scope, PlanOrderFence fence,
+                                             std::optional<Orders> before) {
+    scope.request.ensureCurrent();
+    CheckoutReply reply = co_await m_services.commerce.createPlanOrder(
+        orderRequest(scope.planId, fence), [this, scope, fence, before](const CheckoutReply& accepted) {
+            return acceptOrder(scope, fence, before, accepted.orderId);
+        });
+    if (!reply.isPaid && reply.orderId.isEmpty())
+        throw FormatError(QStringLiteral("plan.order returned no order"));
+    co_return reply;
+}
+
+Task<> PlanPurchases::acceptOrder(Scope scope, PlanOrderFence fence, std::optional<Orders> before,
+                                  QString orderId) {
+    if (orderId.isEmpty())
+        co_return;
+    // Some services give an order of before that is still open; else it is the answer to another purchase.
+    for (const OrderRecord& order : before.value_or(Orders()))
+        if (order.isNamed(orderId) && !(order.isOpen() && order.mayBeOf(scope.planId)))
+            throw FormatError(QStringLiteral("plan.order returned an earlier order"));
+    fence.orderId = orderId;
+    co_await m_fences.update(scope.key, fence);
+}
+
+// Whether the service has refused the order for good. Only then it is no longer among the unresolved changes.
+Task<bool> PlanPurchases::isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure) {
+    if (!isRefusalOfService(failure) || isUncertainOutcome(failure))
+        co_return false;
+    try {
+        co_return !co_await m_services.isUnresolved(orderAction, orderRequest(scope.planId, fence));
+    } catch (const std::exception&) {
+        log("Refused order could not be looked up", std::current_exception());
+        co_return false;
+    }
 }
 
 // --- Payments ---
@@ -334,6 +456,8 @@ Task<std::optional<bool>> PlanPurchases::askPaid(QString orderId, std::optional<
     OrderRecord order;
     try {
         order = co_await verifiedOrder(orderId);
+        if (!order.mayBeOf(planId))
+            throw FormatError(QStringLiteral("order.detail tells of another plan"));
     } catch (const std::exception&) {
         m_services.log(QStringLiteral("[V2BoardOrder] Payment verification failed: ") +
                        redactSensitiveText(std::current_exception()));
@@ -342,17 +466,20 @@ Task<std::optional<bool>> PlanPurchases::askPaid(QString orderId, std::optional<
     if (!planId)
         planId = order.planId;
     if (order.isSettled() && planId)
-        co_await clearFenceOf(orderId, *planId);
+        co_await clearFenceOf(order, *planId);
     if (order.isPaid())
         tellPaid(orderId);
-    co_return order.status == OrderStatus::processing ? std::nullopt : std::optional(order.isPaid());
+    const bool isSure = order.isSettled() || order.status == OrderStatus::pending;
+    co_return isSure ? std::optional(order.isPaid()) : std::nullopt;
 }
 
 // An answer that does not say how this very order stands decides nothing.
 Task<OrderRecord> PlanPurchases::verifiedOrder(QString orderId) {
     for (int asked = 1;; ++asked) {
-        const OrderRecord order = co_await m_services.commerce.fetchOrderDetail(orderId);
-        if (!order.status || (!order.tradeNo.isEmpty() && order.tradeNo != orderId))
+        OrderRecord order = co_await m_services.commerce.fetchOrderDetail(orderId);
+        if (order.numbers.isEmpty())
+            order.numbers = {orderId};
+        if (!order.status || !order.isNamed(orderId))
             throw FormatError(QStringLiteral("order.detail does not tell the order's state"));
         // It has been paid, and the service takes a moment to set the plan up.
         if (order.status != OrderStatus::processing || asked == 5)
@@ -366,16 +493,17 @@ Task<OrderRecord> PlanPurchases::verifiedOrder(QString orderId) {
 Task<> PlanPurchases::clearFence(Scope scope, PlanOrderFence fence, const char* failureText) {
     try {
         co_await m_fences.clear(scope.key, fence.attemptId);
+        co_await m_services.forget(orderAction, orderRequest(scope.planId, fence));
     } catch (const std::exception&) {
         log(failureText, std::current_exception());
     }
 }
 
-Task<> PlanPurchases::clearFenceOf(QString orderId, std::int64_t planId) {
+Task<> PlanPurchases::clearFenceOf(OrderRecord order, std::int64_t planId) {
     try {
         const Scope scope = co_await scopeOf(planId);
         const std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key);
-        if (fence && fence->orderId == orderId)
+        if (fence && order.isNamed(fence->orderId))
             co_await m_fences.clear(scope.key, fence->attemptId);
     } catch (const std::exception&) {
         m_services.log(QStringLiteral("[V2BoardOrder] Paid submission fence clear failed: ") +

@@ -58,6 +58,7 @@ public:
     struct Services {
         CommerceService& commerce;
         SecureStorageService& storage;
+        PreferencesStore& preferences;
         AccountSession& session;
         const SessionGeneration& generation;
         const AirportConfig& airport;
@@ -65,6 +66,8 @@ public:
         RandomSource& random;
         // Whether the outcome of this change is not known, and it can be sent again as the same operation.
         std::function<Task<bool>(QString action, Json parameters)> isUnresolved;
+        // Nobody sends this change again.
+        std::function<Task<>(QString action, Json parameters)> forget;
         LogLine log;
         bool isLegacy = false;
     };
@@ -101,22 +104,35 @@ private:
         QString key;
     };
 
+    using Orders = std::vector<OrderRecord>;
+
     Task<Scope> scopeOf(std::int64_t planId);
-    Task<PlanPurchase> buyNow(Scope scope, PlanChoice choice, PlanOrderFence fence);
-    PlanPurchase notBought(PlanPurchase::Step step, std::exception_ptr failure) const;
-    Task<PlanPurchase> order(Scope scope, PlanChoice choice, PlanOrderFence fence);
-    Task<PlanPurchase> submit(Scope scope, PlanOrderFence fence, const char* failureText);
-    Task<CheckoutReply> sendOrder(Scope scope, PlanOrderFence fence);
-    Task<> commitOrderId(Scope scope, PlanOrderFence fence, QString orderId);
-    Task<bool> isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure);
+    std::int64_t now() const;
+
+    // Which order belongs to a wish
     Task<PlanPurchase> restoreNow(Scope scope);
+    Task<std::optional<PlanOrderFence>> readFence(Scope scope);
     Task<PlanPurchase> resolve(Scope scope, PlanOrderFence fence);
-    Task<std::optional<QString>> findOrder(Scope scope, PlanOrderFence fence);
-    Task<PlanPurchase> checkOrder(Scope scope, PlanOrderFence fence);
+    Task<PlanPurchase> conclude(Scope scope, PlanOrderFence fence, OrderRecord order, bool isKnown);
+    Task<bool> canRepeat(Scope scope, PlanOrderFence fence);
+    Task<std::optional<bool>> canCancel();
+    Task<Orders> listOrders();
+
+    // A press on Buy
+    Task<PlanPurchase> buyNow(Scope scope, PlanChoice choice, PlanOrderFence wish);
+    Task<PlanPurchase> orderNew(Scope scope, PlanChoice choice, PlanOrderFence fence);
+    Task<std::optional<Orders>> ordersBefore();
+    PlanPurchase notBought(PlanPurchase::Step step, std::exception_ptr failure) const;
+    Task<PlanPurchase> order(Scope scope, PlanChoice choice, PlanOrderFence fence,
+                             std::optional<Orders> before);
+    Task<CheckoutReply> sendOrder(Scope scope, PlanOrderFence fence, std::optional<Orders> before);
+    Task<> acceptOrder(Scope scope, PlanOrderFence fence, std::optional<Orders> before, QString orderId);
+    Task<bool> isRefused(Scope scope, PlanOrderFence fence, std::exception_ptr failure);
+
     Task<OrderRecord> verifiedOrder(QString orderId);
     Task<OrderPayment> payNow(QString orderId, std::optional<std::int64_t> planId, Json methodId);
     Task<> clearFence(Scope scope, PlanOrderFence fence, const char* failureText);
-    Task<> clearFenceOf(QString orderId, std::int64_t planId);
+    Task<> clearFenceOf(OrderRecord order, std::int64_t planId);
     void tellPaid(const QString& orderId);
     void log(const char* text, const std::exception_ptr& failure) const;
 

@@ -10,16 +10,16 @@ AutoConnect::AutoConnect(Services services)
 Task<> AutoConnect::runStartupAutoConnect() {
     if (!std::exchange(m_isAllowed, false))
         co_return;
-    const std::uint64_t ticket = ++m_ticket;
+    const ConnectWish wish = m_services.wishes.add(ConnectOrigin::client);
     const Settings settings = m_services.settings.current();
     if (!settings.autoConnect || settings.lastUsedNode.isEmpty() || co_await m_services.isPausedByService() ||
-        ticket != m_ticket)
+        !wish.isWanted())
         co_return;
     const ConnectionSessionPtr session = m_services.sessions.start(
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));
     QString outcome;
     try {
-        outcome = co_await connectLastNode(session, ticket);
+        outcome = co_await connectLastNode(session, wish);
     } catch (const std::exception&) {
         outcome = QStringLiteral("startup_auto_connect_exception");
         m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
@@ -29,17 +29,17 @@ Task<> AutoConnect::runStartupAutoConnect() {
 }
 
 // Gives how it has ended when there is no connection.
-Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, std::uint64_t ticket) {
+Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
-    if (ticket != m_ticket)
+    if (!wish.isWanted())
         co_return superseded;
     if (!co_await m_services.tunnel.recoverEgressForConnect(nodes)) {
         m_services.print(QStringLiteral(
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");
     }
-    if (ticket != m_ticket)
+    if (!wish.isWanted())
         co_return superseded;
     const Settings settings = m_services.settings.current();
     const auto node = std::ranges::find(nodes, settings.lastUsedNode, &ServerNode::name);
@@ -51,13 +51,11 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, std::ui
 
     m_services.print(
         QStringLiteral("[AuthGate] Auto-connecting to last-used node \"%1\" on launch").arg(node->name()));
-    std::optional<Tunnel::Prepared> prepared = co_await m_services.tunnel.prepare(
-        {.node = *node, .sessionId = session->id, .routeMode = settings.routeMode});
-    if (ticket != m_ticket)
+    if (!co_await m_services.tunnel.prepare(wish))
         co_return superseded;
-    const bool isConnected = prepared &&
-                             (co_await m_services.tunnel.connect(std::move(*prepared))).succeeded &&
-                             m_services.tunnel.isConnected();
+    const ConnectOutcome outcome = co_await m_services.tunnel.connect(
+        {.node = *node, .sessionId = session->id, .routeMode = settings.routeMode, .wish = wish});
+    const bool isConnected = outcome.succeeded && m_services.tunnel.isConnected();
     if (isConnected)
         m_services.sessions.promote(session, {.reason = QStringLiteral("startup_auto_connect")},
                                     QStringLiteral("replaced_by_startup_auto_connect"));

@@ -9,6 +9,7 @@ class AutoConnect {
 public:
     struct Services {
         SettingsService& settings;
+        ConnectWishes& wishes;
         Tunnel& tunnel;
         ConnectionSessions& sessions;
         std::function<Task<QList<ServerNode>>()> fetchNodes;
@@ -22,18 +23,14 @@ public:
     void issueTicket() { m_isAllowed = true; }
     // When that account may connect, which its verification can delay. Never fails.
     Task<> runStartupAutoConnect();
-    // When the account is dropped, and when the user himself connects or disconnects: what has not connected
-    // by then does not.
-    void cancelTicket() {
-        ++m_ticket;
-        m_isAllowed = false;
-    }
+    // When the account is dropped, and when the user himself connects or disconnects, maybe before it is
+    // verified.
+    void cancelTicket() { m_isAllowed = false; }
 
 private:
-    Task<QString> connectLastNode(ConnectionSessionPtr session, std::uint64_t ticket);
+    Task<QString> connectLastNode(ConnectionSessionPtr session, ConnectWish wish);
 
     const Services m_services;
-    std::uint64_t m_ticket = 0;
     bool m_isAllowed = false;
 };
 

@@ -23,8 +23,8 @@ ConnectionDisplay::Failure failureOf(const QString& error) {
 
 struct ConnectionController::Attempt {
     ConnectionController& controller;
-    const std::uint64_t number;
-    const ConnectOrigin origin;
+    const ConnectWish wish;
+    const ConnectionDisplay::Work work;
     std::optional<ServerNode> node;
     const ConnectionSessionPtr session;
     RouteMode routeMode = RouteMode::rule; // that it asks the core for
@@ -45,12 +45,16 @@ struct ConnectionController::Attempt {
 
 ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
     : AccountBound(surroundings.accountBound)
-    , m_around(std::move(surroundings)) {
+    , m_around(std::move(surroundings))
+    , m_dnsChange(m_around.settings.observe(&Settings::customDnsServers,
+                                            [this](const auto&) { restartToApplySettings().detach(); }))
+    , m_intranetDnsChange(m_around.settings.observe(&Settings::allowIntranetDns,
+                                                    [this](bool) { restartToApplySettings().detach(); })) {
     m_display.adopted = [this] { reviewAdopted().detach(); };
 }
 
 Task<> ConnectionController::leaveAccount() {
-    ++m_attempts;
+    m_around.wishes.cancelAll();
     m_display.endWork();
     m_display.forgetFailure();
     m_around.nodes.clear();
@@ -82,8 +86,7 @@ Task<> ConnectionController::disconnect() {
         co_return;
     m_around.autoConnect.cancelTicket();
     m_around.breadcrumbs.state(QStringLiteral("disconnect_start platform=Windows"));
-    const std::uint64_t number = ++m_attempts;
-    m_display.beginWork();
+    const ConnectionDisplay::Work work = m_display.beginWork();
     m_display.showDisconnecting();
     if (co_await m_around.tunnel.teardown()) {
         m_display.recordConnectionHistory();
@@ -95,7 +98,7 @@ Task<> ConnectionController::disconnect() {
         log(QStringLiteral("Native disconnect exceeded the UI wait budget; keeping disconnecting state until "
                            "retained cleanup settles"));
         log(QStringLiteral("Tunnel cleanup remains pending; connection controls stay disabled"));
-    } else if (number == m_attempts) {
+    } else if (m_display.isNewest(work)) {
         const QString error = QStringLiteral("Tunnel disconnect did not complete");
         log(QStringLiteral("disconnect threw: ") + error);
         m_around.breadcrumbs.error(QStringLiteral("disconnect_failed:StateError"));
@@ -104,7 +107,7 @@ Task<> ConnectionController::disconnect() {
             m_around.report(std::make_exception_ptr(StateError(error)), QStringLiteral("disconnect"));
         m_display.showFailure(std::move(failure));
     }
-    if (number == m_attempts)
+    if (m_display.isNewest(work))
         m_display.endWork();
 }
 
@@ -125,12 +128,21 @@ Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) 
 }
 
 Task<> ConnectionController::restartToApplyProxyPorts() {
+    return restartFor(
+        {u"正在重启连接以应用本地代理端口...", u"Restarting connection to apply proxy ports..."});
+}
+
+Task<> ConnectionController::restartToApplySettings() {
+    return restartFor({u"正在重启连接以应用设置...", u"Restarting connection to apply settings..."});
+}
+
+Task<> ConnectionController::restartFor(UiText notice) {
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
+    if (shown().isBusy || shown().status != ShellConnectionState::connected || !node ||
+        m_around.core.followsSettings())
         co_return;
-    m_display.notify(Notice::info, {u"正在重启连接以应用本地代理端口...",
-                                    u"Restarting connection to apply proxy ports..."});
-    co_await connectNode(*node, ConnectOrigin::client); // which begins anew, since the ports are others
+    m_display.notify(Notice::info, notice);
+    co_await connectNode(*node, ConnectOrigin::client);
 }
 
 Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
@@ -149,14 +161,21 @@ ConnectionController::AttemptPtr ConnectionController::begin(std::optional<Serve
                                                              ConnectOrigin origin) {
     const QString reason = origin == ConnectOrigin::user ? QStringLiteral("explicit_connect")
                                                          : QStringLiteral("automatic_connect");
-    m_display.beginWork();
-    return std::make_shared<Attempt>(*this, ++m_attempts, origin, node,
+    return std::make_shared<Attempt>(*this, m_around.wishes.add(origin), m_display.beginWork(), node,
                                      m_around.sessions.start(m_around.settings.current().tunnelMode,
                                                              m_around.routeMode.current(), node, reason));
 }
 
 bool ConnectionController::isCurrent(const Attempt& attempt) const {
-    return attempt.number == m_attempts;
+    return m_display.isNewest(attempt.work);
+}
+
+bool ConnectionController::isWanted(const AttemptPtr& attempt) {
+    if (attempt->wish.isWanted())
+        return true;
+    if (isCurrent(*attempt)) // he has disconnected elsewhere
+        m_display.show(ShellConnectionState::disconnected, &AppLocalizations::statusDisconnected);
+    return false;
 }
 
 QString ConnectionController::refuse(const AttemptPtr& attempt, const std::exception_ptr& failure,
@@ -256,7 +275,7 @@ Task<> ConnectionController::findNode(AttemptPtr attempt) {
     } catch (const std::exception&) {
         failure = std::current_exception();
     }
-    if (!isCurrent(*attempt))
+    if (!isWanted(attempt))
         co_return;
     if (refusedAccess) {
         refuseAccess(attempt, *refusedAccess);
@@ -290,9 +309,11 @@ Task<> ConnectionController::findNode(AttemptPtr attempt) {
 Task<bool> ConnectionController::joinCleanup(AttemptPtr attempt) {
     const bool isDone =
         co_await m_around.core.awaitCleanupConfirmed(m_around.settings.current().settleTime());
-    if (!isDone && isCurrent(*attempt))
+    if (!isWanted(attempt))
+        co_return false;
+    if (!isDone)
         refuseUntilCleanedUp(attempt, "connect-cleanup-pending");
-    co_return isDone&& isCurrent(*attempt);
+    co_return isDone;
 }
 
 bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
@@ -400,16 +421,14 @@ Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr a
         m_display.show(ShellConnectionState::connecting,
                        {u"正在安装网络驱动，请稍候…", u"Installing network driver, please wait…"});
     attempt->routeMode = m_around.routeMode.current();
-    std::optional<Tunnel::Prepared> prepared =
-        co_await m_around.tunnel.prepare({.node = node,
-                                          .sessionId = attempt->session->id,
-                                          .routeMode = attempt->routeMode,
-                                          .isExplicit = attempt->origin == ConnectOrigin::user});
-    if (!prepared || !isCurrent(*attempt))
+    if (!co_await m_around.tunnel.prepare(attempt->wish))
         co_return ConnectOutcome{.isSuperseded = true};
     showConnecting(node);
     const bool isUnlimited = m_around.tunnel.isUnlimited(node, attempt->routeMode);
-    const Task<ConnectOutcome> connecting = m_around.tunnel.connect(std::move(*prepared));
+    const Task<ConnectOutcome> connecting = m_around.tunnel.connect({.node = node,
+                                                                     .sessionId = attempt->session->id,
+                                                                     .routeMode = attempt->routeMode,
+                                                                     .wish = attempt->wish});
     connecting.ignoreFailure();
     if (!isUnlimited && !co_await LimitedAwaiter(m_around.clock, connecting, 60s))
         co_return std::nullopt;

@@ -10,9 +10,6 @@
 
 namespace vossik {
 
-// Who wants the connection.
-enum class ConnectOrigin { user, client };
-
 class ConnectionController final : public AccountBound {
 public:
     explicit ConnectionController(ConnectionSurroundings surroundings);
@@ -40,14 +37,11 @@ public:
     Task<> disconnect();
     // Also while connected. The newest wish counts.
     Task<> connectNode(ServerNode node, ConnectOrigin origin = ConnectOrigin::user);
-    // After a change of the local ports, of which a running connection knows nothing.
+    // After a change of the local ports, or of other settings that a running connection does not take over.
     Task<> restartToApplyProxyPorts();
+    Task<> restartToApplySettings();
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
-
-    // Grows with everything that is asked of the connection, so that whoever waits can tell whether it is
-    // still his turn.
-    std::uint64_t wishes() const { return m_attempts; }
 
     // The service may allow by now what it refused: then the refusal is not shown any longer.
     void reviewRefusal();
@@ -68,6 +62,7 @@ private:
 
     AttemptPtr begin(std::optional<ServerNode> node, ConnectOrigin origin);
     bool isCurrent(const Attempt& attempt) const;
+    bool isWanted(const AttemptPtr& attempt);
     QString refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, Refusal refusal);
     void refuse(const AttemptPtr& attempt, const std::exception_ptr& failure, const char* scenario,
                 const char* outcome);
@@ -75,6 +70,7 @@ private:
     void refuseAccess(const AttemptPtr& attempt, SubscriptionAccessReason reason);
     void refusePaused(const AttemptPtr& attempt, const ServicePause& pause);
     void refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario);
+    Task<> restartFor(UiText notice);
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);
@@ -94,8 +90,9 @@ private:
 
     const ConnectionSurroundings m_around;
     ConnectionDisplay m_display{m_around};
-    std::uint64_t m_attempts = 0;
     QString m_refusal; // by the service: its trace identifier
+    const Subscription m_dnsChange;
+    const Subscription m_intranetDnsChange;
 };
 
 } // namespace vossik

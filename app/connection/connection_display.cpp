@@ -34,13 +34,14 @@ ConnectionDisplay::ConnectionDisplay(const ConnectionSurroundings& around)
     follow();
 }
 
-void ConnectionDisplay::beginWork() {
-    m_isWorking = true;
+ConnectionDisplay::Work ConnectionDisplay::beginWork() {
+    const Work work = m_work = std::make_shared<char>();
     change([](ShownConnection& shown) { shown.isBusy = true; });
+    return work;
 }
 
 void ConnectionDisplay::endWork() {
-    m_isWorking = false;
+    m_work.reset();
     m_shown.isBusy = false;
     follow();
     m_changes.emit(m_shown);
@@ -120,7 +121,7 @@ void ConnectionDisplay::notify(ConnectionView::Notice kind, const UiText& text) 
 }
 
 void ConnectionDisplay::follow() {
-    if (m_isWorking)
+    if (m_work)
         return;
     const ConnectionState& core = m_around.core.state();
     if (core.autoReconnectPending) {
@@ -159,8 +160,7 @@ void ConnectionDisplay::adoptConnection() {
         recordConnectionHistory();
         m_around.sessions.endCurrentSession(QStringLiteral("replaced_by_new_session"));
     }
-    if (!m_around.nodes.shown().selected)
-        m_around.nodes.select(core.activeNode);
+    m_around.nodes.showInUse(*core.activeNode);
     if (!m_around.sessions.currentSessionId()) {
         const QString reason = QStringLiteral("restored_existing_session");
         m_around.sessions.promote(
@@ -180,8 +180,10 @@ void ConnectionDisplay::endConnection() {
     using enum ShellConnectionState;
     const ShellConnectionState before = m_shown.status;
     const bool wasConnected = m_shown.connectedSince.has_value();
-    std::optional<QString> reason =
-        before != disconnecting || m_isEndUnasked ? m_around.core.state().lastErrorMessage : std::nullopt;
+    const bool isUnasked = before != disconnecting || m_isEndUnasked;
+    std::optional<QString> reason;
+    if (wasConnected && isUnasked) // else it is that of an older attempt
+        reason = m_around.core.state().lastErrorMessage;
     if (reason && tellsOfCleanup(*reason))
         reason.reset();
     recordConnectionHistory();
@@ -191,7 +193,7 @@ void ConnectionDisplay::endConnection() {
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
-    if (wasConnected && (before != disconnecting || reason))
+    if (wasConnected && isUnasked)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))
             .detach();

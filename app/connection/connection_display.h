@@ -27,8 +27,11 @@ public:
     // Called once for each connection that no attempt of the user has brought.
     std::function<void()> adopted = [] {};
 
-    // While work of the user is under way, that alone says what is shown. Its end brings the truth back.
-    void beginWork();
+    // While work of the user is under way, the newest alone says what is shown. Its end brings the truth
+    // back.
+    using Work = std::shared_ptr<const void>;
+    Work beginWork();
+    bool isNewest(const Work& work) const { return work == m_work; }
     void endWork();
 
     void show(ShellConnectionState status, UiText text);
@@ -67,9 +70,9 @@ private:
 
     std::optional<LastConnectFailure> m_lastFailure;
     bool m_isCoreRunning = false;
-    bool m_isWorking = false;
+    Work m_work;
     std::optional<QString> m_obstacle; // that keeps the connection from ending, as it is shown
-    bool m_isEndUnasked = false;       // the client itself ends the connection
+    bool m_isEndUnasked = false;       // the client itself or the service ends the connection
     bool m_isMeasuring = false;
     LiveTraffic m_traffic;
     LiveTrafficSample m_carried;

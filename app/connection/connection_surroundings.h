@@ -19,6 +19,7 @@ struct ConnectionSurroundings {
     Breadcrumbs& breadcrumbs;
     LogLine log;
     RustCoreService& core;
+    ConnectWishes& wishes;
     Tunnel& tunnel;
     WindowsTunPreflight& tunPreflight;
     ConnectionSessions& sessions;

@@ -41,6 +41,19 @@ void NodeList::select(std::optional<ServerNode> node) {
     m_changes.emit(m_shown);
 }
 
+void NodeList::showInUse(const ServerNode& node) {
+    if (m_shown.selected && m_shown.selected->name() == node.name())
+        return;
+    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
+    const auto listed = std::ranges::find(nodes, node.name(), &ServerNode::name);
+    select(listed == nodes.end() ? node : *listed);
+}
+
+void NodeList::setLatency(const ServerNode& node, std::optional<std::int64_t> milliseconds) {
+    node.probeResults() = {.latencyMs = milliseconds.value_or(-1)};
+    m_changes.emit(m_shown);
+}
+
 void NodeList::clear() {
     m_shown = {};
     m_changes.emit(m_shown);

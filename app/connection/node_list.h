@@ -29,6 +29,10 @@ public:
     void showLoadError(UiText message, QString traceId = {});
     void setRefreshing(bool isRefreshing);
     void select(std::optional<ServerNode> node);
+    // Selects the node by which the client is connected, as the list has it.
+    void showInUse(const ServerNode& node);
+    // As the running connection has measured it; none when the node does not answer.
+    void setLatency(const ServerNode& node, std::optional<std::int64_t> milliseconds);
     // Of an account that was left.
     void clear();
 

@@ -334,6 +334,27 @@ Task<NativeCallResult> RustFfiBindings::callOnWorker(std::vector<const char*> na
     co_return result;
 }
 
+Task<NativeCallResult> RustFfiBindings::callInKnownForm(const char* function,
+                                                        std::array<std::function<QString()>, 2> forms,
+                                                        std::function<bool(int status)> isRefusal) {
+    const auto known = m_knownForms.find(function);
+    const bool isKnown = known != m_knownForms.end();
+    std::size_t form = isKnown ? known->second : 0;
+    NativeCallResult result = co_await callOnWorker({function}, forms[form]());
+    if (!isKnown && isRefusal(result.status)) {
+        const NativeCallResult second = co_await callOnWorker({function}, forms[1]());
+        if (second.status == 0) {
+            result = second;
+            form = 1;
+        } else if (!result.errorText.isEmpty()) {
+            m_pendingLastError = result.errorText;
+        }
+    }
+    if (result.status == 0)
+        m_knownForms[function] = form;
+    co_return result;
+}
+
 Task<std::optional<Json>> RustFfiBindings::readJsonOnWorker(const char* function,
                                                             std::optional<QString> argument) {
     ensureInitialized();
@@ -380,6 +401,7 @@ Task<int> RustFfiBindings::startNativeTun(QStringList bypassAddresses) {
     const int status = (co_await callOnWorker({"vlk_tun_native_start", "vlk_native_tun_start"},
                                               jsonText(Json(bypassAddresses))))
                            .status;
+    m_bypassAddresses = bypassAddresses;
     log(QStringLiteral("startNativeTun(%1 bypass IPs) -> %2 (worker isolate)")
             .arg(bypassAddresses.size())
             .arg(status));
@@ -393,8 +415,19 @@ Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses) {
             "(core_err=(symbol missing)); caller will defer until reconnect"));
         co_return unsupportedByCore;
     }
-    const NativeCallResult result =
-        co_await callOnWorker({"vlk_update_bypass_ips"}, jsonText(Json(bypassAddresses)));
+    const auto changes = [before = m_bypassAddresses, bypassAddresses] {
+        const auto without = [](QStringList list, const QStringList& others) {
+            list.removeIf([&others](const QString& address) { return others.contains(address); });
+            return list;
+        };
+        return jsonText(
+            {{"add", without(bypassAddresses, before)}, {"remove", without(before, bypassAddresses)}});
+    };
+    const NativeCallResult result = co_await callInKnownForm(
+        "vlk_update_bypass_ips", {[bypassAddresses] { return jsonText(Json(bypassAddresses)); }, changes},
+        [](int status) { return status < 0 && status >= -3; }); // else it may have changed some
+    if (result.status == 0)
+        m_bypassAddresses = bypassAddresses;
     const QString detail =
         result.errorText.isEmpty() ? QString() : QStringLiteral(", core_err=") + result.errorText;
     log(QStringLiteral("updateNativeTunBypass(%1 IPs) -> %2 (worker isolate%3)")
@@ -405,7 +438,11 @@ Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses) {
 Task<int> RustFfiBindings::reloadRouting(QString routing) {
     if (!functions().vlk_reload_routing)
         throw StateError(QStringLiteral("reloadRouting called on a core without vlk_reload_routing support"));
-    const int status = (co_await callOnWorker({"vlk_reload_routing"}, routing)).status;
+    const auto section = [routing] { return routing.mid(5, routing.size() - 6); };
+    const int status =
+        (co_await callInKnownForm("vlk_reload_routing", {[routing] { return routing; }, section},
+                                  [](int status) { return status != 0; }))
+            .status;
     log(QStringLiteral("reloadRouting() -> %1 (worker isolate)").arg(status));
     co_return status;
 }
@@ -510,6 +547,7 @@ std::int64_t RustFfiBindings::startNativeTunAsync(const QStringList& bypassAddre
             "Async TUN start unavailable on this core; caller should fall back to sync startNativeTun"));
         return unsupportedByCore;
     }
+    m_bypassAddresses = bypassAddresses;
     const std::int64_t taskId =
         m_functions.vlk_tun_native_start_async(jsonBytes(Json(bypassAddresses)).constData());
     log(QStringLiteral("startNativeTunAsync(%1 IPs) -> task_id=%2").arg(bypassAddresses.size()).arg(taskId));

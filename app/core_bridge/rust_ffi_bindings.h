@@ -6,6 +6,9 @@
 #include "base/json.h"
 #include "core_bridge/core_functions.h"
 
+#include <array>
+#include <map>
+
 namespace vossik {
 
 // What a call answers when the core lacks its function.
@@ -51,7 +54,9 @@ public:
     Task<NativeCallResult> start(QString configuration);
     Task<int> stop();
     Task<int> startNativeTun(QStringList bypassAddresses);
+    // The whole new list. Cores that take changes alone get those since the last list.
     Task<int> updateNativeTunBypass(QStringList bypassAddresses);
+    // As {"R":section}. Cores that take the section alone get that.
     Task<int> reloadRouting(QString routing);
     Task<int> swapOutbound(QString outbound);
     // Stale routes removed. Await `initialize` first: before that it can only answer `unsupportedByCore`.
@@ -116,6 +121,12 @@ private:
     void testSessionTermination();
     void testEmbeddedDaemon();
 
+    // For functions of which a core may know only one of two forms of the argument. The second is tried when
+    // the first is refused before it has changed anything; the one that is taken stays.
+    Task<NativeCallResult> callInKnownForm(const char* function,
+                                           std::array<std::function<QString()>, 2> forms,
+                                           std::function<bool(int status)> isRefusal);
+
     std::optional<Json> readObject(const char* label, char* text);
     void dropLastError();
     void triggerCrash(void (*trigger)(), const char* name, const char* effect);
@@ -128,6 +139,8 @@ private:
     bool m_isLoaded = false;
     QString m_libraryPath;
     CoreFunctions m_functions;
+    std::map<QByteArray, std::size_t> m_knownForms; // by functions
+    QStringList m_bypassAddresses;                  // as the core had them last
     std::optional<QString> m_pendingLastError;
 };
 

@@ -14,6 +14,10 @@ HttpRequest HttpRequest::postJson(QUrl url, const Json& body, HttpHeaders header
             .body = jsonBytes(body)};
 }
 
+bool HttpRequest::isRepeatable() const {
+    return method == u"GET" || method == u"HEAD" || method == u"OPTIONS";
+}
+
 std::optional<QString> HttpResponse::header(const QString& name) const {
     const auto found = headers.find(name);
     return found == headers.end() ? std::nullopt : std::optional(found->second);

@@ -25,6 +25,10 @@ struct HttpRequest {
     std::chrono::milliseconds timeLimit{20'000}; // for all of it: the way there, redirects and the answer
     qsizetype largestAnswer = 10 * 1024 * 1024;  // in bytes
     bool followsRedirects = true;                // else the answer 3xx is given as it is
+    bool isDirect = false; // over the client's own connections, whatever other way there is
+
+    // A second time does no harm.
+    bool isRepeatable() const;
 };
 
 struct HttpResponse {

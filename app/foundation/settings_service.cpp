@@ -560,10 +560,11 @@ Task<bool> SettingsService::setLastUsedNode(QString name) {
                                         [name](Settings& settings) { settings.lastUsedNode = name; });
 }
 
-Task<bool> SettingsService::enterAccount(QString accountId) {
+Task<bool> SettingsService::enterAccount(QString airportId, QString accountId) {
     if (!co_await ensureLoaded())
         co_return false;
-    const QString mark = CryptoService::sha256Text(accountId.toUtf8());
+    const QString mark = CryptoService::sha256Text(jsonBytes(Json::array({airportId, accountId})));
+    const QString formerMark = CryptoService::sha256Text(accountId.toUtf8()); // of older versions
     const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
     if (last == mark)
         co_return true;
@@ -575,7 +576,7 @@ Task<bool> SettingsService::enterAccount(QString accountId) {
             return Entry{key, std::nullopt};
         }));
     };
-    if (last) {
+    if (last && last != formerMark) {
         forget(favoriteNodesKey, &Settings::favoriteNodes);
         forget(lastUsedNodeKey, &Settings::lastUsedNode);
         forget(connectionHistoryKey, &Settings::connectionHistory);

@@ -101,7 +101,7 @@ public:
     Task<bool> setLanProxyEnabled(bool isOn);
     Task<bool> setLastUsedNode(QString name);
     // After each sign-in. What the account before has chosen and used goes, unless it is the same one.
-    Task<bool> enterAccount(QString accountId);
+    Task<bool> enterAccount(QString airportId, QString accountId);
     // Forgets which nodes an account had used.
     Task<bool> leaveAccount();
 

@@ -39,7 +39,7 @@ std::uint64_t AccountSession::resetSessionGeneration() {
 }
 
 bool AccountSession::adoptAccount(QString accountId, std::uint64_t generation) {
-    if (generation != currentGeneration() || !m_accountId.isEmpty())
+    if (generation != currentGeneration() || m_accountId == accountId)
         return false;
     m_accountId = std::move(accountId);
     return true;
@@ -70,7 +70,10 @@ Task<Json> AccountSession::fetchUserInfo(std::uint64_t generation) {
     Json info = user && user->is_object() ? *user : answer;
     if (info.empty())
         co_return info;
-    setUserInfo(info, generation);
+    // It may lack the identifier that the sign-in told, and then would name the same account another way.
+    if (m_accountId.isEmpty())
+        m_accountId = accountIdOf(info);
+    keep(userInfoName, info, userInfoLimit);
     co_await noteValidation();
     if (generation != currentGeneration())
         throw SessionGenerationChanged();

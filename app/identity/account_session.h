@@ -32,8 +32,8 @@ public:
 
     // Empty while nothing has told it.
     const QString& accountId() const { return m_accountId; }
-    // For a session that was restored before the service could be asked. False when the account is known or
-    // another one by now.
+    // Whose session is stored, whatever the service has told of him since. False when that changes nothing,
+    // or when the session has ended.
     bool adoptAccount(QString accountId, std::uint64_t generation);
     // What a sign-in told; false when another one followed since.
     bool setUserInfo(Json user, std::uint64_t generation);
@@ -57,6 +57,8 @@ public:
     // What the airport's panel can do for this account: flags by name.
     const Json& capabilities() const { return m_capabilities; }
     void setCapabilities(Json flags) { m_capabilities = std::move(flags); }
+    // The service may tell a part of them alone.
+    void addCapabilities(const Json& flags) { m_capabilities.update(flags); }
 
     // Answers that are kept for this account, until they are older than their limit or the account goes.
     void keep(const QString& name, Json answer, std::chrono::seconds limit);

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "foundation/crypto.h"
+#include "foundation/set_aside.h"
 #include "identity/scoped_identity_entries.h"
 
 namespace vossik {
@@ -126,19 +127,9 @@ Task<> IdentityStorage::changeNow(IdentitySlot slot, DeviceScope scope, Change c
 }
 
 Task<> IdentityStorage::setAsideNow(IdentitySlot slot) {
-    const QString entry = QStringLiteral("secure_") + nameOf(slot).text;
-    const Json* found = m_preferences.value(entry);
-    if (!found)
-        co_return;
-    const Json value = *found;
-    int number = 1;
-    const auto keptEntry = [&] { return QStringLiteral("%1_set_aside_%2").arg(entry).arg(number); };
-    while (m_preferences.contains(keptEntry()))
-        ++number;
-    if (!co_await m_preferences.write(keptEntry(), value))
-        throw StateError(QStringLiteral("identity storage could not be set aside"));
-    co_await m_storage.remove(nameOf(slot));
-    m_log(QStringLiteral("[KeyManager] Unreadable identity record set aside as ") + keptEntry());
+    const QString keptEntry = co_await vossik::setAside(m_storage, m_preferences, nameOf(slot));
+    if (!keptEntry.isEmpty())
+        m_log(QStringLiteral("[KeyManager] Unreadable identity record set aside as ") + keptEntry);
 }
 
 } // namespace vossik

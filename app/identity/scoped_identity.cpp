@@ -47,7 +47,7 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
     if (!isOpen && !force && bundle && bundle->key.expiresAt > unixSeconds(m_clock.now()))
         co_return bundle->key;
 
-    co_await settleAuthOperation(scope, bundle);
+    co_await settleAuthOperation(scope, bundle, force);
     current.ensureSameConfiguration();
     co_await operateKey(scope, bundle, current);
     const std::optional<KeyBundle> renewed = co_await readSessionBundle(scope);
@@ -58,7 +58,8 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
 }
 
 // An operation that was sealed with the present key can only be repeated while this key lives.
-Task<> ScopedIdentity::settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle) {
+Task<> ScopedIdentity::settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle,
+                                           bool isKeyRefused) {
     const std::optional<Json> operation =
         co_await m_identityStorage.readScopedIdentityEntry(IdentitySlot::authOperations, scope);
     if (!operation)
@@ -71,7 +72,8 @@ Task<> ScopedIdentity::settleAuthOperation(DeviceScope scope, std::optional<KeyB
     if ((bundle && id == bundle->completedAuthOperation) ||
         textOf(member(*operation, "action")) == QStringLiteral("auth.logout"))
         co_return;
-    if (bundle && keyId == bundle->key.id && bundle->key.expiresAt > unixSeconds(m_clock.now()))
+    if (!isKeyRefused && bundle && keyId == bundle->key.id &&
+        bundle->key.expiresAt > unixSeconds(m_clock.now()))
         throw StateError(QStringLiteral("authentication operation must settle before key rotation"));
     co_await m_identityStorage.change(IdentitySlot::authOperations, scope,
                                       [operation](std::optional<Json>& entry) {

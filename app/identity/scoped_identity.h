@@ -26,7 +26,7 @@ public:
 
 private:
     Task<IdentityKey> ensureKey(bool force);
-    Task<> settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle);
+    Task<> settleAuthOperation(DeviceScope scope, std::optional<KeyBundle> bundle, bool isKeyRefused);
     Task<> operateKey(DeviceScope scope, std::optional<KeyBundle> bundle, RequestScope current);
     Task<> dropRefreshCredential(DeviceScope scope);
     Task<std::optional<KeyBundle>> readSessionBundle(DeviceScope scope);

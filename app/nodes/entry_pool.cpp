@@ -480,7 +480,6 @@ Task<std::optional<QString>> EntryPool::failBack(ServerNode node) {
 }
 
 void EntryPool::startAfresh() {
-    m_state.forgetFailures();
     m_state.resetBackoff();
 }
 

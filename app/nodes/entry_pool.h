@@ -47,7 +47,8 @@ public:
     // Looks, when it is time, whether a better entry works again. Gives its address when the next connect
     // dials that.
     Task<std::optional<QString>> failBack(ServerNode node);
-    // After a sleep of the computer, or when its network has returned.
+    // After a sleep of the computer, or when its network has returned: better entries are tried with the next
+    // look.
     void startAfresh();
 
     // --- The list ---

@@ -35,11 +35,6 @@ void EntryPoolState::resetBackoff() {
     }
 }
 
-void EntryPoolState::forgetFailures() {
-    for (auto& [id, health] : m_pools)
-        forgetFailures(id);
-}
-
 void EntryPoolState::forgetFailures(const QString& pool) {
     m_pools[pool].failedKeys.clear();
     m_pools[pool].currentKey.clear();

@@ -18,8 +18,7 @@ public:
     void reset();
     // Better entries are tried with the next look.
     void resetBackoff();
-    // The network was away, or all entries have failed: that says nothing about any of them.
-    void forgetFailures();
+    // All entries have failed, which says nothing about any of them.
     void forgetFailures(const QString& pool);
 
     // The one to dial; none when all have failed. The pool stays with it until it fails or a better one has

@@ -58,8 +58,14 @@ Task<> UserSubscriptionService::ensureInitialized() {
 
 Task<> UserSubscriptionService::load() {
     const std::optional<QString> stored = co_await m_storage.read(storedNames::userSubscriptions);
-    QList<UserSubscription> subscriptions = co_await onWorker(
-        [text = stored.value_or(QString()), log = m_log] { return readUserSubscriptions(text, log); });
+    auto [subscriptions, lines] = co_await onWorker([text = stored.value_or(QString())] {
+        QStringList lines; // the worker may outlive the log
+        QList<UserSubscription> read =
+            readUserSubscriptions(text, [&lines](const QString& line) { lines += line; });
+        return std::pair(std::move(read), std::move(lines));
+    });
+    for (const QString& line : lines)
+        m_log(line);
     const std::optional<QString> isEnabled = co_await m_storage.read(storedNames::chainProxyEnabled);
     // Older releases had no switch: an exit that was chosen was used.
     const bool isDecided = isEnabled.has_value();

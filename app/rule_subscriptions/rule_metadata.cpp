@@ -1,14 +1,21 @@
 #include "rule_subscriptions/rule_metadata.h"
 
+#include "base/error.h"
 #include "base/record_members.h"
 
 namespace vossik {
 
+// A record that cannot be read costs only itself.
 static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(const Json&)) {
     RuleSubscriptionList subscriptions;
-    if (list && list->is_array())
-        for (const Json& record : *list)
+    if (!list || !list->is_array())
+        return subscriptions;
+    for (const Json& record : *list)
+        try {
             subscriptions += read(record);
+        } catch (const TypeError&) {
+            continue;
+        }
     return subscriptions;
 }
 

@@ -14,6 +14,11 @@ const QString defaultGroupPrefix = QStringLiteral("default:");
 // Stands in place of the digest where the service has none.
 const QString noDigest = QStringLiteral("0000000000000000");
 
+// A number that is only shown. It costs nothing but itself when it cannot be read.
+std::int64_t figure(const Json& map, std::string_view name) {
+    return asInt(member(map, name)).value_or(0);
+}
+
 std::optional<QString> filled(const QString& text) {
     return text.isEmpty() ? std::nullopt : std::optional(text);
 }
@@ -62,13 +67,13 @@ RuleSubscription fromDefaultGroup(const Json& map) {
         category = QStringLiteral("unknown");
     const RecordMembers members(map);
     const RuleAction action = defaultActionOfCategory(category);
-    const std::int64_t count = members.integer("entry_count");
+    const std::int64_t count = figure(map, "entry_count");
     return {.id = group.startsWith(defaultGroupPrefix) ? group : defaultGroupPrefix + group,
             .name = readOptionalText(member(map, "name")).value_or(QString()),
             .defaultAction = action,
             .isEnabled = members.flag("enabled", true),
             .entryCount = count,
-            .size = members.integer("size_bytes"),
+            .size = figure(map, "size_bytes"),
             .sha256 = noDigest,
             .actions = ActionBreakdown::single(action, count),
             .source = RuleSubscriptionSource::airport_default,
@@ -103,11 +108,10 @@ ActionBreakdown ActionBreakdown::single(RuleAction action, std::int64_t count) {
 ActionBreakdown ActionBreakdown::fromJson(const Json* map) {
     if (!map)
         return {};
-    const RecordMembers counts(*map);
-    return {.direct = counts.integer("direct"),
-            .proxy = counts.integer("proxy"),
-            .block = counts.integer("block"),
-            .unspecified = counts.integer("unspecified")};
+    return {.direct = figure(*map, "direct"),
+            .proxy = figure(*map, "proxy"),
+            .block = figure(*map, "block"),
+            .unspecified = figure(*map, "unspecified")};
 }
 
 Json ActionBreakdown::toJson() const {
@@ -126,20 +130,20 @@ RuleSubscription RuleSubscription::fromJson(const Json& map) {
             .name = members.text("name"),
             .defaultAction = defaultActionOf(members.text("default_action")),
             .isEnabled = members.flag("enabled", true),
-            .entryCount = members.integer("entry_count"),
-            .undeliverableEntries = members.integer("undeliverable_entries"),
-            .size = members.integer("size_bytes"),
+            .entryCount = figure(map, "entry_count"),
+            .undeliverableEntries = figure(map, "undeliverable_entries"),
+            .size = figure(map, "size_bytes"),
             .sha256 = members.text("sha256").toLower(),
             .packUrl = members.text("rlrb_url"),
-            .updatedAt = members.integer("updated_at"),
+            .updatedAt = figure(map, "updated_at"),
             .lastError = readLastError(member(map, "last_error")),
-            .nextRefreshAt = members.optionalInteger("next_refresh_at"),
+            .nextRefreshAt = asInt(member(map, "next_refresh_at")),
             .isTruncated = members.flag("truncated", false),
             .priority = members.integer("priority"),
             .format = valueNamed<RuleSourceFormat>(format).value_or(RuleSourceFormat::unknown),
-            .actions = ActionBreakdown::fromJson(members.object("action_breakdown")),
+            .actions = ActionBreakdown::fromJson(member(map, "action_breakdown")),
             .source = sourceOf(members.text("source")),
-            .forkedAt = members.optionalInteger("forked_at"),
+            .forkedAt = asInt(member(map, "forked_at")),
             .forkedFromSha = filled(members.text("forked_from_sha").toLower()),
             .defaultGroupId = readOptionalText(firstMember(map, {"default_group_id", "group_id"})),
             .category = filled(lowerCased(member(map, "category"))),
@@ -179,7 +183,7 @@ RuleSubscription RuleSubscription::fromDefaultGroupJson(const Json& map) {
         if (!member(record, "action_breakdown"))
             record["action_breakdown"] =
                 ActionBreakdown::single(defaultActionOf(members.text("default_action")),
-                                        members.integer("entry_count"))
+                                        figure(map, "entry_count"))
                     .toJson();
     }
     return fromJson(record);

@@ -28,14 +28,16 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
     , m_reports(reports)
     , m_prerequisites(std::move(prerequisites))
     , m_boundary(services)
-    , m_verification({.session = services.account.session,
-                      .identity = services.road.identity,
-                      .teardown = m_boundary,
-                      .httpReady = services.road.httpReady.task(),
-                      .trace = services.storage.trace,
-                      .clock = services.clock,
-                      .log = services.log,
-                      .sessionEnded = [this](const SessionEnd& end) { sessionEnded.emit(end); }})
+    , m_verification(
+          {.session = services.account.session,
+           .identity = services.road.identity,
+           .teardown = m_boundary,
+           .httpReady = services.road.httpReady.task(),
+           .isServiceSilent = [&services] { return services.road.airportService.isServedFromCache(); },
+           .trace = services.storage.trace,
+           .clock = services.clock,
+           .log = services.log,
+           .sessionEnded = [this](const SessionEnd& end) { sessionEnded.emit(end); }})
     , m_retry({.verification = m_verification,
                .session = services.account.session,
                .trace = services.storage.trace,
@@ -48,7 +50,11 @@ AuthGate::AuthGate(ClientServices& services, StartupReports& reports, Task<> pre
                .isWanted = [this] { return m_isAuthenticated && !isLeaving(); }},
               [this](SessionVerificationOutcome outcome, bool mayConnect) {
                   applyVerificationOutcome(outcome, mayConnect).detach();
-              }) {}
+              })
+    , m_network(services.road.isOnline.observe([this](bool isOnline) {
+        if (isOnline && state().isServerUnreachable)
+            lookForServer();
+    })) {}
 
 AuthGate::~AuthGate() = default;
 
@@ -90,6 +96,7 @@ ScopedTask AuthGate::check(std::uint64_t run) {
     }
     if (isAccountDataLeft(m_services))
         co_await forgetFormerAccount(&m_services);
+    co_await restoreAccountOwner();
 
     const auto found = std::make_shared<StartupAuthResult>();
     const auto checkSession = [](AuthGate& gate, std::shared_ptr<StartupAuthResult> result) -> Task<Result> {
@@ -139,7 +146,7 @@ ScopedTask AuthGate::followSlowStep(std::uint64_t run, Task<Result> step, bool i
     } catch (const std::exception&) {
         issue.error = std::current_exception();
     }
-    if (run != m_checkGeneration || state().screen != Screen::issue || !state().isSlow)
+    if (run != m_checkGeneration || state().screen != Screen::issue)
         co_return;
     if (issue.error) {
         showIssue(issue);
@@ -154,22 +161,19 @@ void AuthGate::showIssue(const Issue& issue) {
     constexpr int mostQuickRetries = 12;
     const QString text = redactSensitiveText(issue.error);
     mark(issue.isSlow ? "auth_gate.environment.slow" : "auth_gate.environment.failed", text);
-    const bool isServerUnreachable = !issue.isSlow && text.contains(u"V3 bootstrap failed");
+    // After the prerequisites, the check waits for nothing else as long as it knows no airport.
+    const bool isServerUnreachable =
+        issue.isSlow ? m_prerequisites.isFinished() && !m_services.road.airport.serviceOrigin()
+                     : text.contains(u"V3 bootstrap failed");
     m_autoRetryTimer.cancel();
     m_isAuthenticated = false;
     m_state.set({.screen = Screen::issue,
-                 .isSlow = issue.isSlow,
+                 .isSlow = issue.isSlow && !isServerUnreachable,
                  .isRetryable = issue.isRetryable,
                  .isServerUnreachable = isServerUnreachable});
-    if (isServerUnreachable && issue.isRetryable)
-        m_autoRetryTimer =
-            m_services.clock.after(m_autoRetryAttempts < mostQuickRetries ? 20s : 5min, [this] {
-                if (state().screen != Screen::issue)
-                    return;
-                mark("auth_gate.environment.auto_retry",
-                     QStringLiteral("attempt=%1").arg(++m_autoRetryAttempts));
-                retryCheck();
-            });
+    if (isServerUnreachable && !issue.isSlow && issue.isRetryable)
+        m_autoRetryTimer = m_services.clock.after(m_autoRetryAttempts < mostQuickRetries ? 20s : 5min,
+                                                  [this] { lookForServer(); });
     m_reports
         .reportStartupIssue(issue.isSlow ? QStringLiteral("startup_environment_ui_timeout")
                                          : QStringLiteral("startup_environment_failure"),
@@ -178,6 +182,13 @@ void AuthGate::showIssue(const Issue& issue) {
                                 : QStringLiteral("Startup environment checks failed"),
                             issue.error)
         .detach();
+}
+
+// Behind the screen that says so.
+void AuthGate::lookForServer() {
+    m_autoRetryTimer.cancel();
+    mark("auth_gate.environment.auto_retry", QStringLiteral("attempt=%1").arg(++m_autoRetryAttempts));
+    checkAuth().detach();
 }
 
 ScopedTask AuthGate::enter(std::uint64_t run, StartupAuthResult result) {
@@ -310,6 +321,8 @@ Task<bool> AuthGate::signOut() {
 Task<bool> AuthGate::leaveEndedSession(SessionEnd end) {
     if (!isLeaving() && m_isAuthenticated)
         sessionEnded.emit(end);
+    // Pages that come back because the tunnel would not end must not ask for the session once more.
+    m_verification.noteRejection();
     return leave([this] { return m_boundary.accountBoundaryTeardown(QStringLiteral("auth_logout")); });
 }
 
@@ -342,7 +355,7 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
                            StateError(result.error.value_or(QStringLiteral("the connection is still up")))),
                        {u"退出登录失败：连接未能断开，请稍后重试",
                         u"You are still signed in: the connection could not be ended. Try again."}});
-    if (wasRetrying) {
+    if (wasRetrying && !isRejected()) {
         mark("auth.session.background_retry.resumed", QStringLiteral("logout"));
         m_retry.startBackgroundRetry();
     }
@@ -353,20 +366,23 @@ Task<> AuthGate::enterAccount() {
     co_await endLeavingAccount(&m_services);
     co_await restoreAccountOwner();
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
-        co_await m_services.storage.settings.enterAccount(account);
+        co_await m_services.storage.settings.enterAccount(m_services.road.airport.effectiveAirportId(),
+                                                          account);
     co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 
-// For a session that nobody has signed in to since the client was started.
+// The name under which all of the account is stored, and what its sign-in told.
 Task<> AuthGate::restoreAccountOwner() {
-    if (!m_services.account.session.accountId().isEmpty())
-        co_return;
     const std::uint64_t generation = m_services.account.session.currentGeneration();
     try {
-        const std::optional<QString> owner = co_await m_services.road.identity.readAccountOwner();
-        if (owner && !owner->trimmed().isEmpty() &&
-            m_services.account.session.adoptAccount(owner->trimmed(), generation))
-            mark("auth.account_owner.restored");
+        const std::optional<KeyBundle> bundle = co_await m_services.road.identity.readSessionBundle();
+        const QString owner = bundle && bundle->sessionToken ? bundle->accountOwner.trimmed() : QString();
+        if (owner.isEmpty() || !m_services.account.session.adoptAccount(owner, generation))
+            co_return;
+        mark("auth.account_owner.restored");
+        const Json signIn = bundle->completedAuthData.value_or(Json());
+        if (const Json* flags = member(signIn, "caps"); flags && flags->is_object())
+            m_services.account.session.addCapabilities(*flags);
     } catch (const std::exception&) {
         log(QStringLiteral("Durable account owner restore failed: ") +
             redactSensitiveText(std::current_exception()));

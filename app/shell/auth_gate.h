@@ -82,6 +82,7 @@ private:
     ScopedTask followSlowStep(std::uint64_t run, Task<Result> step, bool isRetryable);
     ScopedTask enter(std::uint64_t run, StartupAuthResult result);
     void showIssue(const Issue& issue);
+    void lookForServer();
     void show(Screen screen);
     void stopBackgroundWork();
     ScopedTask backgroundVerification();
@@ -105,6 +106,7 @@ private:
     SingleFlight<StartupAuthResult> m_authCheckInFlight;
     int m_autoRetryAttempts = 0;
     Timer m_autoRetryTimer;
+    const Subscription m_network;
     TaskScope m_scope;
 };
 

@@ -92,10 +92,11 @@ struct ClientServices {
     TrayService tray{plugins.tray, branding, assetFolder(), clock};
     // As `TrayQuitController` does it; set by whoever shows the client's window.
     std::function<Task<bool>()> quit;
+    bool isQuitting = false; // nothing that ends with the program is news to the user
 
     // Where the pictures lie that the product ships.
     QString assetFolder() const;
-    // Beside the client's window, unless the user does not want that.
+    // For whoever does not see the client's window.
     Task<> showDesktopNotification(UiText title, UiText text);
     // Before the system ends the session, in the few seconds that it grants.
     Task<> leaveSystem();

@@ -39,7 +39,7 @@ Task<> ConnectionActions::smartConnect() {
     if (m_services.latencyTest.isRunning().value() || !nodes || nodes->isEmpty())
         co_return;
     const RequestScope scope(m_services.session, m_services.airport);
-    const std::uint64_t wishes = m_services.connection.wishes();
+    const ConnectWish wish = m_services.wishes.add(ConnectOrigin::client); // it overtakes none while it tests
     std::optional<ServerNode> best;
     if (m_services.latencyTest.hasRecentResults())
         best = m_services.latencyTest.pickBestNode(*nodes);
@@ -51,7 +51,7 @@ Task<> ConnectionActions::smartConnect() {
             log(QStringLiteral("[RootShellNew] Smart connect latency test failed: ") +
                 errorText(std::current_exception()));
         }
-        if (!scope.isCurrent() || m_services.connection.wishes() != wishes)
+        if (!scope.isCurrent() || !wish.isWanted())
             co_return; // he has connected or disconnected meanwhile
         best = m_services.latencyTest.pickBestNode(*nodes);
     }
@@ -139,10 +139,8 @@ Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
 
 Task<bool> ConnectionActions::restorePendingTunReconnect() {
     const RequestScope scope(m_services.session, m_services.airport);
-    const std::uint64_t epoch = m_services.epoch.current();
-    const auto isWelcome = [this, scope, epoch] {
-        return scope.isCurrent() && m_services.epoch.isCurrent(epoch);
-    };
+    const ConnectWish wish = m_services.wishes.add(ConnectOrigin::client);
+    const auto isWelcome = [scope, wish] { return scope.isCurrent() && wish.isWanted(); };
     if (m_services.connection.isBusy() || m_services.connection.connectedNode()) {
         log(QStringLiteral(
             "[RootShell] Skipping pending TUN reconnect because shell is already connecting/connected"));

@@ -8,7 +8,7 @@
 #include "identity/request_scope.h"
 #include "nodes/latency_test.h"
 #include "shell/shell_notices.h"
-#include "tunnel/connection_epoch.h"
+#include "tunnel/connect_wish.h"
 
 namespace vossik {
 
@@ -21,8 +21,6 @@ public:
     virtual std::optional<ServerNode> connectedNode() const = 0;
     // Something else is under way with the connection.
     virtual bool isBusy() const = 0;
-    // Grows with each wish to connect or disconnect.
-    virtual std::uint64_t wishes() const = 0;
     // What was to be connected when the client restarted as administrator, once; it stays stored unless
     // `isWelcome`.
     virtual Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) = 0;
@@ -33,7 +31,7 @@ public:
     struct Services {
         SessionGeneration& session;
         AirportConfig& airport;
-        ConnectionEpoch& epoch;
+        ConnectWishes& wishes;
         SettingsService& settings;
         NodeList& nodes;
         EffectiveRouteMode& routeMode;

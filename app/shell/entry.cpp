@@ -4,11 +4,13 @@
 #include "engine/engine.h"
 #include "engine/plugins/window_manager.h"
 #include "engine/view.h"
+#include "foundation/product_settings.h"
 #include "shell/folder_lock.h"
 #include "shell/startup.h"
 #include "ui/home/startup_issue_screen.h"
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QPointer>
 #include <QStandardPaths>
 #include <QVBoxLayout>
@@ -31,8 +33,8 @@ private:
     // Two clients on the same files would undo each other's changes.
     void start() {
         delete std::exchange(m_notice, nullptr);
-        if (const std::optional<QString> other = m_folder.lock()) {
-            m_notice = new StartupIssueScreen({.otherClient = other}, [this] {
+        if (const std::optional<StartupIssue> issue = m_folder.lock()) {
+            m_notice = new StartupIssueScreen(*issue, [this] {
                 QMetaObject::invokeMethod(m_notice, [this] { start(); }, Qt::QueuedConnection);
             });
             auto* layout = m_engine.view().root().layout();
@@ -51,8 +53,10 @@ private:
     }
 
     static ClientPlace placeOf([[maybe_unused]] const std::vector<std::string>& arguments) {
+        // Qt names the last folder after the program.
+        const QFileInfo ofProgram(QStandardPaths::writableLocation(QStandardPaths::AppDataLocation));
         ClientPlace place{.programFolder = QCoreApplication::applicationDirPath(),
-                          .supportFolder = QStandardPaths::writableLocation(QStandardPaths::AppDataLocation)};
+                          .supportFolder = ofProgram.path() + u'/' + product::dataFolder.toString()};
 #ifdef VOSSIK_DEVELOPMENT
         // "--service-root=FILE": the root that the certificate of a service on this machine stands on.
         // "--transport-mode=legacy": that service does not speak the new contract yet.
@@ -100,7 +104,9 @@ private:
 
 } // namespace vossik
 
-extern "C" vossik::Application* vossikMain(vossik::Engine& engine, const vossik::Plugins& plugins,
-                                           const std::vector<std::string>& arguments) {
+// Windows exports everything from a library that names nothing.
+extern "C" Q_DECL_EXPORT vossik::Application* vossikMain(vossik::Engine& engine,
+                                                         const vossik::Plugins& plugins,
+                                                         const std::vector<std::string>& arguments) {
     return new vossik::Client(engine, plugins, arguments);
 }

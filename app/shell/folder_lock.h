@@ -1,6 +1,8 @@
 // Lets one client at a time use the files of a folder.
 #pragma once
 
+#include "ui/home/startup_issue_screen.h"
+
 #include <QLockFile>
 #include <optional>
 
@@ -10,11 +12,12 @@ class FolderLock {
 public:
     explicit FolderLock(const QString& folder);
 
-    // None when the folder is ours, until this object goes; else who has it. A folder that cannot be written
-    // to is locked by nobody.
-    std::optional<QString> lock();
+    // None when the folder is ours, until this object goes; else what keeps it from us. Where no lock can be
+    // made, nobody else has one.
+    std::optional<StartupIssue> lock();
 
 private:
+    const QString m_folder;
     QLockFile m_file;
 };
 

@@ -1,5 +1,7 @@
 #include "shell/login_links.h"
 
+#include "base/regex.h"
+#include "base/text.h"
 #include "shell/client_services.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/feedback_toast.h"
@@ -103,15 +105,24 @@ ScopedTask LoginLinks::loginWithQrToken(QuickLoginLink parsed, QString link) {
                     SnackBarKind::success);
 }
 
+// What a link tells of the other computer. Anybody can write it, so it must not pass for the client's own
+// words.
+static QString quoted(const QString& claim) {
+    static const QRegularExpression unfit = regex(uR"([\p{C}\p{Pi}\p{Pf}"„＂「-』〝-〟])");
+    const QString text = trimmed(cutCodePoints(wellFormed(claim).simplified().remove(unfit), 32));
+    return text.isEmpty() ? QString() : u'“' + text + u'”';
+}
+
 static UiText questionFor(const QuickLoginLink& link) {
-    QStringList description{link.deviceName, link.platform};
+    const QString name = quoted(link.deviceName);
+    QStringList description{name, quoted(link.platform)};
     description.removeAll(QString());
     const QString device = u'\n' + description.join(QStringLiteral(" · "));
-    if (link.deviceName.isEmpty())
+    if (name.isEmpty())
         return {QString(QStringLiteral("是否允许当前已登录账号在桌面端完成登录？") + device),
                 QString(QStringLiteral("Let another computer sign in with your account?") + device)};
-    return {QString(QStringLiteral("是否允许当前已登录账号在 %1 上完成登录？").arg(link.deviceName) + device),
-            QString(QStringLiteral("Let %1 sign in with your account?").arg(link.deviceName) + device)};
+    return {QString(QStringLiteral("是否允许当前已登录账号在 %1 上完成登录？").arg(name) + device),
+            QString(QStringLiteral("Let %1 sign in with your account?").arg(name) + device)};
 }
 
 ScopedTask LoginLinks::confirmDesktopLoginFromLink(QuickLoginLink parsed, QString link) {

@@ -12,7 +12,6 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     : Localized(parent)
     , m_services(services)
     , m_work(work)
-    , m_setTitleVisible(std::move(window.setTitleVisible))
     , m_updates({services.policies.updates, services.plugins.urlLauncher, services.reports.errorDisplay,
                  services.clock},
                 this) {
@@ -23,7 +22,8 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->addWidget(m_frame);
-    connect(m_frame, &ShellFrame::takesPlaceOfTitle, this, [this](bool does) { m_setTitleVisible(!does); });
+    connect(m_frame, &ShellFrame::takesPlaceOfTitle, this,
+            [setTitleVisible = std::move(window.setTitleVisible)](bool does) { setTitleVisible(!does); });
     connect(m_frame, &ShellFrame::subPageLeft, this, [this](ShellSubPage page) {
         if (page == ShellSubPage::checkout)
             reloadUserData();
@@ -46,8 +46,10 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
     m_changes.push_back(work.connection.observe(showInTray));
     m_changes.push_back(work.notices.listen([this](const ShellNotice& notice) {
         showAppSnackBar(this, notice.text, notice.kind);
-        // He may go on without a connection and not know it.
-        if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)
+        // He may go on without a connection and not know it. The rest is as he likes it.
+        const bool isUrgent = notice.kind == SnackBarKind::warning || notice.kind == SnackBarKind::error;
+        if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden &&
+            (isUrgent || m_services.storage.settings.current().notifications))
             m_services.showDesktopNotification(m_services.branding.displayName(), notice.text).detach();
     }));
     m_changes.push_back(
@@ -72,7 +74,6 @@ RootShell::RootShell(ClientServices& services, ShellWork& work, AuthGate& gate, 
 
 RootShell::~RootShell() {
     m_changes.clear();
-    m_setTitleVisible(true);
     m_services.connection.controller.setView(nullptr);
     m_services.tray.leaveAccount();
     m_work.close();

@@ -33,7 +33,6 @@ protected:
 private:
     ClientServices& m_services;
     ShellWork& m_work;
-    const std::function<void(bool)> m_setTitleVisible;
     UpdateOffers m_updates;
     ShellFrame* m_frame;
     Timer m_savingAgain; // while the disk refuses a setting

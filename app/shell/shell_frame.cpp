@@ -1,5 +1,6 @@
 #include "shell/shell_frame.h"
 
+#include "ui/common/notices.h"
 #include "ui/common/page_header_bar.h"
 #include "ui/common/system_look.h"
 
@@ -63,6 +64,7 @@ ShellFrame::ShellFrame(ShellPages pages, Services services, QWidget* parent)
     , m_content(new QStackedWidget)
     , m_curtain(new PageCurtain(m_content))
     , m_bottomBar(new ShellTabs(ShellTabs::Form::bottomBar, m_pages, m_services.branding)) {
+    m_content->setObjectName(pagesBelowBanners);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
     column->setSpacing(0);

@@ -44,7 +44,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
            .reloadNodes = [this] { return reloadNodes(); }})
     , actions({.session = services.road.session,
                .airport = services.road.airport,
-               .epoch = services.tunnel.epoch,
+               .wishes = services.tunnel.wishes,
                .settings = services.storage.settings,
                .nodes = services.nodes.list,
                .routeMode = services.connection.routeMode,
@@ -67,7 +67,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                      .random = services.random,
                      .revokeAccess = [this](const QString&) { return revokeAccess(); },
                      .capabilitiesRead =
-                         [this](const Json& flags) { m_services.account.session.setCapabilities(flags); },
+                         [this](const Json& flags) { m_services.account.session.addCapabilities(flags); },
                      .authenticationLost = [this](SessionEnd end) { leaveSession(std::move(end)); },
                      .log = services.log}) {
     m_watches.push_back(nodeLoader.refusedAccess().observe(
@@ -89,6 +89,8 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
 
 void ShellWork::open() {
     m_services.tunnel.epoch.bump();
+    if (m_gate.isRejected())
+        return; // he can only sign out
     m_airportId = m_services.road.airport.effectiveAirportId();
     m_changes.push_back(m_services.road.airport.listen([this](const AirportProfile&) { enterAirport(); }));
     m_changes.push_back(m_services.nodes.subscriptions.observeVersion([this](const QString&) {
@@ -116,8 +118,6 @@ void ShellWork::open() {
             if (state == LifecycleState::Resumed)
                 account.refreshOnReturn();
         }));
-    if (m_gate.isRejected())
-        return; // he can only sign out
     m_entitlement.startEntitlementWatch();
     loadFirst({m_services.road.session, m_services.road.airport}, u"bootstrap").detach();
 }
@@ -262,10 +262,6 @@ std::optional<ServerNode> ShellWork::Connecting::connectedNode() const {
 
 bool ShellWork::Connecting::isBusy() const {
     return m_services.connection.controller.shown().isBusy;
-}
-
-std::uint64_t ShellWork::Connecting::wishes() const {
-    return m_services.connection.controller.wishes();
 }
 
 Task<std::optional<Json>> ShellWork::Connecting::takePendingReconnect(std::function<bool()> isWelcome) {

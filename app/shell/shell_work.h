@@ -39,7 +39,6 @@ private:
         Task<> connectNode(ServerNode node) override;
         std::optional<ServerNode> connectedNode() const override;
         bool isBusy() const override;
-        std::uint64_t wishes() const override;
         Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) override;
 
     private:

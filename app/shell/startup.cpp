@@ -24,14 +24,22 @@ Startup::Startup(Engine& engine, ClientServices& services)
     , m_trayQuit({.clock = services.clock,
                   .log = services.log,
                   .epoch = services.tunnel.epoch,
-                  .disconnect = [&services] { return services.connection.disconnect(); },
+                  .disconnect =
+                      [&services] {
+                          services.isQuitting = true;
+                          return services.connection.disconnect();
+                      },
                   .awaitTeardownConfirmed =
                       [&services](std::chrono::milliseconds limit) {
                           return services.tunnel.coreService.awaitCleanupConfirmed(limit);
                       },
                   .leaveSystemProxy =
                       [&services] { return services.tunnel.systemProxy.leave(services.tunnel.localPorts()); },
-                  .showWindow = [this] { m_window.showAndFocusWindow(); },
+                  .showWindow =
+                      [this] {
+                          m_services.isQuitting = false; // it may not come about
+                          m_window.showAndFocusWindow();
+                      },
                   .finishWriting = [this] { return finishWriting(); },
                   .exitProcess = [this] { m_window.closeForGood(); }}) {}
 
@@ -119,10 +127,11 @@ void Startup::buildScreens() {
     });
     m_loginLinks = std::make_unique<LoginLinks>(m_services, *m_gate, window);
     m_loginLinks->listen(m_services.plugins.deepLinks);
-    m_screens =
-        std::make_unique<ClientWindow>(*m_root, m_services, *m_gate,
-                                       ClientWindow::Screens{.signIn = [this] { return makeSignInScreen(); },
-                                                             .shell = [this] { return makeShell(); }});
+    m_screens = std::make_unique<ClientWindow>(
+        *m_root, m_services, *m_gate,
+        ClientWindow::Screens{.signIn = [this](const UiText& remark) { return makeSignInScreen(remark); },
+                              .shell = [this] { return makeShell(); },
+                              .showTitle = [this] { showTitle(true); }});
     m_gate->checkAuth().detach();
     m_engine.afterNextFrame([this] {
         mark(QStringLiteral("auth_gate.frame_1"));
@@ -130,14 +139,15 @@ void Startup::buildScreens() {
     });
 }
 
-QWidget* Startup::makeSignInScreen() {
+QWidget* Startup::makeSignInScreen(const UiText& remark) {
     auto* screen = new AuthScreen({.api = m_services.account.auth,
                                    .qrLogin = m_services.account.qrLogin,
                                    .remembered = m_services.account.rememberedCredentials,
                                    .airport = m_services.road.airport,
                                    .capabilities = m_services.account.session.capabilities(),
                                    .clock = m_services.clock,
-                                   .isLegacy = m_services.road.isLegacy});
+                                   .isLegacy = m_services.road.isLegacy},
+                                  remark);
     QObject::connect(screen, &AuthScreen::signedIn, screen, [this] { m_gate->completeLogin().detach(); });
     return screen;
 }

@@ -35,7 +35,7 @@ private:
     Task<> prepareHttp();
     Task<> finishWriting();
     void buildScreens();
-    QWidget* makeSignInScreen();
+    QWidget* makeSignInScreen(const UiText& remark);
     QWidget* makeShell();
     // Where the page has no title bar of its own.
     void showTitle(bool isVisible);

@@ -39,19 +39,25 @@ Task<> WindowsProxySequences::restoreNetwork(WindowsProxyRestorePlanner planner)
     const RegistryValues values = co_await m_proxy.registry().readValues();
     const Config live = co_await m_proxy.readConnection(std::nullopt);
     const WindowsProxyRestorePlanner::LanPlan plan = planNetwork(planner, live, values);
+    // Else the mark would take what another program has written between the two reads for ours.
+    co_await demandUnchanged(values, live);
     try {
         co_await m_records.markRestore({{values, live}, {plan.values, plan.record.value_or(live)}});
     } catch (const std::exception&) {
         // A full disk must not keep the user from his settings. It only matters if this run is killed now.
     }
     if (plan.record) {
-        if (!(co_await m_proxy.registry().readValues()).sameAs(values))
-            throw StateError(QStringLiteral("Legacy configuration changed during native restore planning"));
-        if (!(co_await m_proxy.readConnection(std::nullopt)).sameAs(live))
-            throw StateError(QStringLiteral("WinInet configuration changed during restore"));
+        co_await demandUnchanged(values, live);
         co_await m_proxy.applyConnectionVerified(*plan.record);
     }
     co_await restoreLegacyValues(plan.values, values, plan.record);
+}
+
+Task<> WindowsProxySequences::demandUnchanged(RegistryValues values, Config live) {
+    if (!(co_await m_proxy.registry().readValues()).sameAs(values))
+        throw StateError(QStringLiteral("Legacy configuration changed during native restore planning"));
+    if (!(co_await m_proxy.readConnection(std::nullopt)).sameAs(live))
+        throw StateError(QStringLiteral("WinInet configuration changed during restore"));
 }
 
 WindowsProxyRestorePlanner::LanPlan

@@ -41,6 +41,7 @@ private:
     Task<QStringList> valueMismatches();
     Task<bool> hasConnectionMismatch();
     Task<> restoreNetwork(WindowsProxyRestorePlanner planner);
+    Task<> demandUnchanged(RegistryValues values, WinInetConnectionConfig live);
     WindowsProxyRestorePlanner::LanPlan planNetwork(const WindowsProxyRestorePlanner& planner,
                                                     const Config& live, const RegistryValues& values) const;
     Task<bool> restoreEntry(WindowsProxyRestorePlanner planner, QString name);

@@ -9,6 +9,15 @@ namespace vossik {
 ConnectConfiguration::ConnectConfiguration(Services services)
     : m_services(std::move(services)) {}
 
+ConnectConfiguration::Choices ConnectConfiguration::choices() const {
+    const Settings& settings = m_services.settings.current();
+    return {.ports = settings.localProxyPorts(),
+            .exposure =
+                settings.lanProxyEnabled ? std::optional(m_services.lanCredentials.edition()) : std::nullopt,
+            .dnsServers = settings.customDnsServers,
+            .allowIntranetDns = settings.allowIntranetDns};
+}
+
 Task<ConnectConfiguration::Result>
 ConnectConfiguration::buildConnectConfiguration(ServerNode node, QString connectionSessionId,
                                                 std::optional<RoutingRulesPack> rules) {

@@ -22,6 +22,16 @@ public:
     };
     explicit ConnectConfiguration(Services services);
 
+    // What the core takes over of the user's settings. It follows others only when it starts anew.
+    struct Choices {
+        QList<int> ports;
+        std::optional<std::uint64_t> exposure; // to the local network, under which edition of the credentials
+        QStringList dnsServers;
+        bool allowIntranetDns = false;
+        bool operator==(const Choices&) const = default;
+    };
+    Choices choices() const;
+
     struct Result {
         bool hasChainExit = false;
         QString text;

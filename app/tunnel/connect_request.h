@@ -3,6 +3,7 @@
 
 #include "foundation/enumerations.h"
 #include "proxy_config/server_node.h"
+#include "tunnel/connect_wish.h"
 
 #include <optional>
 
@@ -18,12 +19,9 @@ struct SwitchResult {
 struct ConnectRequest {
     ServerNode node;
     QString connectionSessionId; // of the record under which the connection is filed
-    // Of the moment when the connect was asked for.
-    std::uint64_t epoch = 0;
-    // `RustCoreService::connectTicket()` of that moment. None: this one.
-    std::optional<std::uint64_t> ticket;
-    std::optional<RouteMode> routeMode; // none: as it is
-    QString traceId;                    // names the attempt in reports, and a switch for the core
+    ConnectWish wish;
+    std::optional<RouteMode> routeMode = {}; // none: as it is
+    QString traceId = {};                    // names the attempt in reports, and a switch for the core
     // Never in place: the client gets a lost connection back, and the user has asked for nothing.
     bool forceRestart = false;
 };
@@ -31,7 +29,7 @@ struct ConnectRequest {
 struct ConnectResult {
     // Traffic goes through the node asked for. If not, `ConnectionState::lastErrorMessage` tells why.
     bool targetActivated = false;
-    // Given up before it began, because the user has disconnected or asked for another connect.
+    // Given up because nobody wants it any more.
     bool isOvertaken = false;
     // The new node could not be had, and the connection before it stands.
     bool switchFailed = false;

@@ -35,7 +35,7 @@ bool ConnectSequence::followsSettings() const {
     const ConnectionState& state = m_services.control.state();
     const Settings& settings = m_services.around.settings.current();
     const TunnelMode chosenMode = state.standsInForTun ? TunnelMode::tun : state.activeTunnelMode;
-    return chosenMode == settings.tunnelMode && m_ports == settings.localProxyPorts();
+    return chosenMode == settings.tunnelMode && m_choices == m_services.configuration.choices();
 }
 
 Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest request) {
@@ -60,6 +60,8 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
         if (canStay)
             if (const auto result = co_await switchNode(mode, request))
                 co_return *result;
+        if (!areNewPortsFree())
+            co_return ConnectResult{.switchFailed = true};
         if (!co_await endPresentConnection(mode))
             co_return ConnectResult{};
     }
@@ -144,7 +146,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
         co_await m_services.configuration.buildConnectConfiguration(node, request.connectionSessionId,
                                                                     std::move(rules));
 
-    if (m_services.control.state().isDisconnecting)
+    if (!request.wish.isWanted())
         co_return ConnectResult{.isOvertaken = true};
     if (!co_await m_services.coreStart.start(node, configuration.text) ||
         !co_await m_services.coreStart.obeyService(node))
@@ -153,7 +155,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     // Both at once, since either takes its time.
     std::optional<Task<bool>> tun;
     if (mode == TunnelMode::tun)
-        tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.epoch);
+        tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.wish.epoch());
     const CoreStart::Health health = co_await m_services.coreStart.checkHealth();
     if (tun)
         co_await tun->end();
@@ -224,6 +226,31 @@ bool ConnectSequence::runsUnseen() {
     return true;
 }
 
+// Of those that the running core does not hold itself. For another one the connection stays.
+bool ConnectSequence::areNewPortsFree() {
+    if (!m_services.core.reportsRunning())
+        return true; // there is nothing left to keep
+    QList<int> ports = m_services.around.settings.current().localProxyPorts();
+    ports.removeIf([this](int port) { return m_choices.ports.contains(port); });
+    const QList<int> occupied = occupiedPorts(ports, m_services.around.log);
+    if (!occupied.isEmpty())
+        tellOccupied(occupied);
+    return occupied.isEmpty();
+}
+
+void ConnectSequence::tellOccupied(const QList<int>& ports) {
+    const Settings& settings = m_services.around.settings.current();
+    setError(
+        QStringLiteral("Local proxy port already in use: %1. Close the conflicting app or change the port "
+                       "in Settings → Local Proxy.")
+            .arg(joined(ports)));
+    log(QStringLiteral("Port conflict: requested SOCKS=%1 HTTP=%2, occupied=[%3]. Refusing to start (strict "
+                       "binding).")
+            .arg(socksText(settings))
+            .arg(settings.localHttpPort)
+            .arg(joined(ports)));
+}
+
 Task<bool> ConnectSequence::lockPorts() {
     const Settings settings = m_services.around.settings.current();
     const LogLine& logLine = m_services.around.log;
@@ -244,23 +271,14 @@ Task<bool> ConnectSequence::lockPorts() {
         occupied = occupiedPorts(settings.localProxyPorts(), logLine);
     }
     if (!occupied.isEmpty()) {
-        setError(QStringLiteral(
-                     "Local proxy port already in use: %1. Close the conflicting app or change the port "
-                     "in Settings → Local Proxy.")
-                     .arg(joined(occupied)));
-        log(QStringLiteral(
-                "Port conflict: requested SOCKS=%1 HTTP=%2, occupied=[%3]. Refusing to start (strict "
-                "binding).")
-                .arg(socksText(settings))
-                .arg(settings.localHttpPort)
-                .arg(joined(occupied)));
+        tellOccupied(occupied);
         co_return false;
     }
     m_services.control.change([&settings](ConnectionState& state) {
         state.socksPort = settings.localSocksPort;
         state.httpPort = settings.localHttpPort;
     });
-    m_ports = settings.localProxyPorts();
+    m_choices = m_services.configuration.choices();
     log(QStringLiteral("Local proxy ports locked - SOCKS: %1, HTTP: %2")
             .arg(socksText(settings))
             .arg(settings.localHttpPort));
@@ -280,8 +298,10 @@ void ConnectSequence::commit(const ConnectRequest& request, const ServerNode& ef
         state.isHoldingTraffic = false;
         state.autoReconnectPending = state.autoReconnectPending && request.forceRestart;
     });
-    if (!request.forceRestart)
+    if (!request.forceRestart) {
         control.reconnectAttempts = 0;
+        control.triedAddresses.clear();
+    }
     if (wasHolding)
         log(QStringLiteral("fail-closed cleared: tunnel restored"));
     m_services.around.traffic.reset();

@@ -36,7 +36,7 @@ public:
     // The caller holds the connection's lock. Never fails: the state's last error tells why there is no
     // connection.
     Task<ConnectResult> run(ConnectRequest request);
-    // Whether the running connection has the mode and the ports that the user has chosen by now.
+    // Whether the running connection has the mode and all else that the user has chosen by now.
     bool followsSettings() const;
 
 private:
@@ -47,7 +47,9 @@ private:
     Task<ConnectResult> connect(TunnelMode mode, ConnectRequest request);
     bool runsUnseen();
     void subscribeKestrilFromSubscription();
+    bool areNewPortsFree();
     Task<bool> lockPorts();
+    void tellOccupied(const QList<int>& ports);
     Task<std::optional<TunStart::Preparation>> prepareEffectiveNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);
     Task<ConnectResult> replaceTun(ConnectRequest request);
@@ -62,7 +64,7 @@ private:
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 
     const Services m_services;
-    QList<int> m_ports; // on which the running core listens
+    ConnectConfiguration::Choices m_choices; // of the running core
 };
 
 } // namespace vossik

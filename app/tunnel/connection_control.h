@@ -1,11 +1,12 @@
-// What the parts that make, watch and end the connection share: its state, its lock, and the counters by
-// which waiting work learns that nobody wants it any more.
+// What the parts that make, watch and end the connection share: its state and its lock.
 #pragma once
 
 #include "base/async/flow.h"
 #include "base/async/notifier.h"
 #include "base/log_line.h"
 #include "tunnel/connection_state.h"
+
+#include <QSet>
 
 namespace vossik {
 
@@ -36,13 +37,10 @@ public:
 
     // Held by whoever starts, changes or ends the connection. What runs under it must not acquire it again.
     Lock lock;
-    // A connect that waits for the lock is refused when this moves: the user has disconnected, or asked for
-    // another connect.
-    std::uint64_t refusals = 0;
-    // Grows with each connect but those of the recovery, which ends when it moves.
-    std::uint64_t userAttemptCounter = 0;
-    // Of the recovery, since a connection last worked.
+    // Of the recovery, since a connection last worked: its attempts at the present address of the node, and
+    // all addresses that it has tried.
     int reconnectAttempts = 0;
+    QSet<QString> triedAddresses;
     // The system's proxy settings are ours, at least in part.
     bool isSystemProxySet = false;
 

@@ -2,11 +2,9 @@
 // other change of the connection's life begins a new epoch.
 #pragma once
 
-#include "base/async/task.h"
 #include "base/error.h"
 
 #include <cstdint>
-#include <functional>
 
 namespace vossik {
 
@@ -34,11 +32,5 @@ private:
     std::uint64_t m_epoch = 0;
     int m_teardowns = 0;
 };
-
-// Whether the epoch still is the current one. If not, calls `onStale` and waits for `cleanUp`, whose failure
-// goes to `onError`. Either function may be missing.
-Task<bool> fenceConnectionEpoch(ConnectionEpoch& epochs, std::uint64_t epoch, std::function<void()> onStale,
-                                std::function<void(std::exception_ptr)> onError,
-                                std::function<Task<>()> cleanUp);
 
 } // namespace vossik

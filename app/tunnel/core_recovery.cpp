@@ -31,12 +31,36 @@ void CoreRecovery::goToOtherEntry() {
         run(presentConnection(), QStringLiteral("entry_pool_failback"), false).detach();
 }
 
+Task<> CoreRecovery::leaveSilentEntry(ProbeOutcome probe, std::function<bool()> isCurrent) {
+    const ServerNode node = *m_services.control.state().activeNode;
+    if (!co_await m_services.around.nodeRoutes.isEntryPoolMapped(node) || !isCurrent())
+        co_return;
+    blame(QStringLiteral("liveness_probe_failed"), std::nullopt, probe);
+    if (co_await goesElsewhere(node) && isCurrent())
+        goToOtherEntry();
+}
+
+Task<bool> CoreRecovery::goesElsewhere(ServerNode node) {
+    const ServerNode next = co_await m_services.around.nodeRoutes.rewriteForConnect(node);
+    const QString address = QStringLiteral("%1:%2").arg(next.server()).arg(next.port());
+    QSet<QString>& tried = m_services.control.triedAddresses;
+    const bool isNew = !tried.contains(address);
+    tried.insert(address);
+    co_return isNew;
+}
+
 void CoreRecovery::start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe) {
-    const ConnectionState& state = m_services.control.state();
     if (m_isActive) {
         log(QStringLiteral("Crash recovery already in progress, skipping"));
         return;
     }
+    blame(trigger, error, probe);
+    run(presentConnection(), std::move(trigger), true).detach();
+}
+
+void CoreRecovery::blame(const QString& trigger, const std::optional<QString>& error,
+                         const std::optional<ProbeOutcome>& probe) {
+    const ConnectionState& state = m_services.control.state();
     m_services.around.reports.connectFailure({.kind = trigger,
                                               .error = error,
                                               .traceId = {},
@@ -45,19 +69,16 @@ void CoreRecovery::start(QString trigger, std::optional<QString> error, std::opt
                                               .coreVersion = m_services.coreVersion(),
                                               .node = *state.activeNode,
                                               .effectiveNode = state.effectiveNode,
-                                              .probe = std::move(probe)});
-    run(presentConnection(), std::move(trigger), true).detach();
+                                              .probe = probe});
 }
 
 CoreRecovery::Wanted CoreRecovery::presentConnection() const {
     const ConnectionState& state = m_services.control.state();
     return {.request = {.node = *state.activeNode,
                         .connectionSessionId = state.connectionSessionId,
-                        .epoch = m_services.around.epoch.current(),
+                        .wish = m_services.around.wishes.add(ConnectOrigin::recovery),
                         .routeMode = state.routeMode,
-                        .traceId = {},
                         .forceRestart = true},
-            .userAttempts = m_services.control.userAttemptCounter,
             .lostMode = state.activeTunnelMode};
 }
 
@@ -78,24 +99,20 @@ void CoreRecovery::recordUnexpectedStop(const QString& trigger, const std::optio
     m_services.around.reports.unexpectedStop(reason, std::move(facts));
 }
 
-bool CoreRecovery::isWanted(const Wanted& wanted) const {
-    return m_services.control.state().autoReconnectPending &&
-           m_services.control.userAttemptCounter == wanted.userAttempts &&
-           m_services.around.epoch.isCurrent(wanted.request.epoch);
-}
-
 Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     ConnectionControl& control = m_services.control;
     m_isActive = true;
     control.set(&ConnectionState::autoReconnectPending, true);
     bool isConnected = !isLost && co_await retry(wanted, seconds(0));
-    while (!isConnected && isWanted(wanted)) {
+    while (!isConnected && wanted.request.wish.isWanted()) {
         const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
         if (hasKillSwitch) // from the first moment: each retry would open the direct way
             holdTraffic(wanted.lostMode);
         // Only an attempt that could succeed brings the end nearer.
         const bool hasNetwork = co_await awaitNetwork(wanted);
-        if (!isWanted(wanted))
+        if (co_await goesElsewhere(wanted.request.node))
+            control.reconnectAttempts = 0; // each address has tries of its own
+        if (!wanted.request.wish.isWanted())
             break;
         if (hasNetwork || control.reconnectAttempts == 0)
             ++control.reconnectAttempts;
@@ -117,9 +134,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     }
     if (isConnected)
         log(QStringLiteral("Recovery connect completed (local checks only)"));
-    // A connect of the user keeps its own account of this.
-    if (control.userAttemptCounter == wanted.userAttempts)
-        control.set(&ConnectionState::autoReconnectPending, false);
+    control.set(&ConnectionState::autoReconnectPending, false);
     m_isActive = false;
 }
 
@@ -134,7 +149,7 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
 
 // The system may be wrong about it, so one attempt a minute goes without.
 Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
-    for (int waited = 0; waited < 60 && isWanted(wanted); ++waited) {
+    for (int waited = 0; waited < 60 && wanted.request.wish.isWanted(); ++waited) {
         if (m_services.around.isOnline())
             co_return true;
         co_await m_services.around.clock.sleep(seconds(1));
@@ -144,7 +159,8 @@ Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
 
 Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     co_await m_services.around.clock.sleep(delay);
-    if (!isWanted(wanted) || !co_await m_services.cleanup.join() || !isWanted(wanted))
+    if (!wanted.request.wish.isWanted() || !co_await m_services.cleanup.join() ||
+        !wanted.request.wish.isWanted())
         co_return false;
     const ConnectResult result = co_await m_services.connect(wanted.request);
     if (!result.targetActivated)
@@ -155,7 +171,7 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
 
 Task<> CoreRecovery::giveUp(Wanted wanted) {
     const Lock::Guard guard = co_await m_services.control.lock.acquire();
-    if (!isWanted(wanted))
+    if (!wanted.request.wish.isWanted())
         co_return;
     m_services.control.releaseHold(QStringLiteral("recovery ended"), m_services.around.log);
     if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))

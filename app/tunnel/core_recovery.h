@@ -28,6 +28,9 @@ public:
     void beginForSilentNode(QString error, ProbeOutcome probe);
     // To another entry of the node, at once. When that fails, the connection is got back like a lost one.
     void goToOtherEntry();
+    // The same when the entry has not answered at all, but only to one that was not tried since a connection
+    // last worked. Does nothing for a node without entries.
+    Task<> leaveSilentEntry(ProbeOutcome probe, std::function<bool()> isCurrent);
     bool isActive() const { return m_isActive; }
     // A connection stands: its end is news again.
     void connectionMade() { m_isStopRecorded = false; }
@@ -35,14 +38,16 @@ public:
 private:
     struct Wanted {
         ConnectRequest request;
-        std::uint64_t userAttempts;
         TunnelMode lostMode;
     };
     void recordUnexpectedStop(const QString& trigger, const std::optional<QString>& error);
+    void blame(const QString& trigger, const std::optional<QString>& error,
+               const std::optional<ProbeOutcome>& probe);
+    // Whether the next connect dials an address for the first time.
+    Task<bool> goesElsewhere(ServerNode node);
     void start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe);
     Wanted presentConnection() const;
     Task<> run(Wanted wanted, QString trigger, bool isLost);
-    bool isWanted(const Wanted& wanted) const;
     void holdTraffic(TunnelMode lostMode);
     Task<bool> awaitNetwork(Wanted wanted);
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);

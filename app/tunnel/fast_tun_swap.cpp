@@ -72,9 +72,9 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
         log(QStringLiteral("fast TUN preparation failed: ") + errorTypeName(std::current_exception()));
         co_return false;
     }
-    if (!m_services.epoch.isCurrent(request.epoch) || !co_await m_services.hosts.applyHostBypass(*plan))
+    if (!request.wish.isWanted() || !co_await m_services.hosts.applyHostBypass(*plan))
         co_return false;
-    if (!m_services.epoch.isCurrent(request.epoch)) {
+    if (!request.wish.isWanted()) {
         co_await m_services.hosts.restoreHostBypass(*plan, QStringLiteral("fast-swap-epoch-changed"));
         co_return false;
     }

@@ -17,7 +17,6 @@ public:
         RustFfiBindings& bindings;
         CoreCapabilities& capabilities;
         TunSession& session;
-        const ConnectionEpoch& epoch;
         SwitchHosts& hosts;
         NodeRoutes& nodeRoutes;
         EgressRecovery& recovery;

@@ -71,8 +71,10 @@ Task<> LanProxyCreds::save(QString user, QString password) {
     check(password, "pass");
     checkLength(user, "user");
     checkLength(password, "pass");
+    ++m_edition; // also when only a part of it is stored
     co_await m_storage.write(storedNames::lanProxyUser, user);
     co_await m_storage.write(storedNames::lanProxyPassword, password);
+    ++m_edition;
     m_log(QStringLiteral("[LanProxyCreds] credentials updated (user=%1, pass=<redacted %2 chars>)")
               .arg(user)
               .arg(password.size()));

@@ -18,11 +18,14 @@ public:
     LanCredentials defaults();
     // Without blanks at either end. An ArgumentError tells what is wrong with them.
     Task<> save(QString user, QString password);
+    // Grows with each change.
+    std::uint64_t edition() const { return m_edition; }
 
 private:
     SecureStorageService& m_storage;
     RandomSource& m_random;
     const LogLine m_log;
+    std::uint64_t m_edition = 0;
 };
 
 } // namespace vossik

@@ -42,27 +42,32 @@ void LivenessProbe::askFirst() {
         askFirst(m_run).detach();
 }
 
-// Only for the user to see: what the client does about a dead node begins with the ticks.
+// The user sees it at once, and a node with other entries is dialled at the next. All else that the client
+// does about a dead node begins with the ticks.
 Task<> LivenessProbe::askFirst(std::shared_ptr<Run> run) {
     constexpr std::chrono::seconds longSilence{10}; // else a single failure is nothing
     const TunnelSurroundings& around = m_services.around;
     const std::uint64_t epoch = around.epoch.current();
     const std::optional<EgressTrafficCheckpoint> before = traffic();
     const auto begin = around.clock.steady();
+    ProbeOutcome result;
     for (int failures = 0; failures < 2 && around.clock.steady() - begin < longSilence; ++failures) {
-        const ProbeOutcome result = co_await around.probeNode(*m_services.control.state().effectiveNode);
+        result = co_await around.probeNode(*m_services.control.state().effectiveNode);
         if (!isCurrent(run, epoch) || !result.provesFailure() || !around.isOnline() ||
             advancedSince(before, traffic()))
             co_return;
     }
     log(QStringLiteral("The node does not answer after the connect"));
     m_services.control.set(&ConnectionState::isNodeSilent, true);
+    co_await m_services.recovery.leaveSilentEntry(result,
+                                                  [this, run, epoch] { return isCurrent(run, epoch); });
 }
 
 void LivenessProbe::tick() {
     ++m_run->ticks;
     ++m_run->ticksSinceProbe;
-    if (m_run->isProbing || (m_run->ticks > 2 && m_run->ticksSinceProbe <= 3))
+    const bool isDoubtful = m_run->failures > 0 || m_run->silences > 0;
+    if (m_run->isProbing || (m_run->ticks > 2 && m_run->ticksSinceProbe <= 3 && !isDoubtful))
         return;
     m_run->ticksSinceProbe = 0;
     probe(m_run).detach();
@@ -135,6 +140,10 @@ Task<> LivenessProbe::probe(std::shared_ptr<Run> run) {
                            "toward reconnect (held at %2/3)")
                 .arg(result.reason.value_or(QStringLiteral("n/a")))
                 .arg(run->failures));
+        // It takes connections, and nothing ever comes back.
+        if (result.stage == QStringLiteral("timeout") && wasOnline && around.isOnline() &&
+            ++run->silences > untold)
+            m_services.control.set(&ConnectionState::isNodeSilent, true);
     }
 }
 
@@ -142,6 +151,8 @@ void LivenessProbe::noteAlive() {
     ConnectionControl& control = m_services.control;
     if (const int used = std::exchange(control.reconnectAttempts, 0); used > 0)
         log(QStringLiteral("Node answered — refunding recovery budget (was %1/3)").arg(used));
+    control.triedAddresses.clear();
+    m_run->silences = 0;
     control.set(&ConnectionState::isNodeSilent, false);
     m_services.around.nodeRoutes.noteHealthy(*control.state().activeNode, *control.state().effectiveNode);
 }

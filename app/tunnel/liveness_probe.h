@@ -18,7 +18,8 @@ public:
     void reset();
     // Once it stands: whoever has chosen a dead node hears of it at once. Does nothing later on.
     void askFirst();
-    // Every 30 s while the core is well. The first two ask, then every fourth does.
+    // Every 30 s while the core is well. The first two ask, then every fourth does, and each one while the
+    // node does not answer.
     void tick();
     // The next tick asks. The reason is for the log and the reports.
     void expedite(QString reason);
@@ -29,6 +30,7 @@ private:
         int ticks = 0;
         int ticksSinceProbe = 0;
         int failures = 0; // in a row, with no traffic in between
+        int silences = 0; // the same of answers that never came, which need not be the node's fault
         std::optional<EgressTrafficCheckpoint> traffic;
         QString wakeReason;
         bool isProbing = false;

@@ -128,7 +128,6 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                          .bindings = around.core,
                          .capabilities = around.capabilities,
                          .session = tunSession,
-                         .epoch = around.epoch,
                          .hosts = switchHosts,
                          .nodeRoutes = around.nodeRoutes,
                          .recovery = egressRecovery,
@@ -267,28 +266,34 @@ Subscription RustCoreService::observe(std::function<void(const ConnectionState&)
 Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     ConnectionControl& control = m_parts->control;
     const TunnelSurroundings& around = m_parts->around;
-    if (!request.forceRestart) {
-        ++control.userAttemptCounter;
+    if (!request.forceRestart && request.wish.isWanted()) {
+        around.wishes.overtakeRecovery();
         control.change([](ConnectionState& state) {
             state.autoReconnectPending = false;
             state.isNodeSilent = false;
         });
     }
-    const std::uint64_t refusals = request.ticket.value_or(control.refusals);
     const Lock::Guard guard = co_await control.lock.acquire();
-    if (refusals != control.refusals) {
+    if (!request.wish.isWanted()) {
         if (!control.state().isRunning) // that connection has not failed
             control.set(&ConnectionState::lastErrorMessage,
                         QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
         co_return ConnectResult{.isOvertaken = true};
     }
 
+    request.wish.begin();
     control.change([](ConnectionState& state) {
         state.isConnecting = true;
         state.isPausedByService = false;
     });
     const auto begin = around.clock.steady();
     ConnectResult result = co_await m_parts->sequence.run(request);
+    if (result.targetActivated && !request.wish.isWanted()) {
+        around.log(
+            QStringLiteral("[Tunnel] Desktop connect completed after lifecycle change; tearing it down"));
+        co_await m_parts->cleanup.disconnect(QStringLiteral("a lifecycle change"));
+        result = {.isOvertaken = true};
+    }
     // The service may have thrown its switch while the last steps ran.
     if (result.targetActivated && around.serviceKillSwitch.isEngaged()) {
         result = {};
@@ -302,6 +307,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
         control.releaseHold(QStringLiteral("kill switch off"), around.log);
         co_await m_parts->cleanup.disconnect(QStringLiteral("the user's kill switch"));
     }
+    request.wish.end();
     control.set(&ConnectionState::isConnecting, false);
     if (!result.targetActivated && !result.isOvertaken && !control.state().isPausedByService)
         m_parts->reportFailure(request, around.clock.steady() - begin);
@@ -326,19 +332,12 @@ bool RustCoreService::canEnqueueTransactionalSwitch(const ServerNode& node, Rout
 }
 
 Task<bool> RustCoreService::recoverTransactionalEgress(QList<ServerNode> nodes) {
-    return m_parts->egressRecovery.recover(std::move(nodes));
+    const Lock::Guard guard = co_await m_parts->control.lock.acquire();
+    co_return co_await m_parts->egressRecovery.recover(std::move(nodes));
 }
 
 Task<> RustCoreService::writeDurableSelection(ServerNode node) {
     return m_parts->egressRecovery.writeDurableSelection(std::move(node));
-}
-
-void RustCoreService::refuseWaitingConnects() {
-    ++m_parts->control.refusals;
-}
-
-std::uint64_t RustCoreService::connectTicket() const {
-    return m_parts->control.refusals;
 }
 
 Task<bool> RustCoreService::disconnect() {
@@ -347,7 +346,7 @@ Task<bool> RustCoreService::disconnect() {
 }
 
 Task<bool> RustCoreService::Parts::disconnect() {
-    ++control.refusals;
+    around.wishes.cancelAll();
     control.change([](ConnectionState& state) {
         state.autoReconnectPending = false;
         state.isDisconnecting = true;

@@ -19,7 +19,8 @@ public:
     const ConnectionState& state() const;
     [[nodiscard]] Subscription observe(std::function<void(const ConnectionState&)> observer);
 
-    // Never fails. Ends a running connection first. One connects at a time, the others wait.
+    // Never fails. Ends a running connection first. One connects at a time, the others wait for as long as
+    // they are wanted.
     Task<ConnectResult> connect(ConnectRequest request);
     // Whether the running connection can go over to the node without ending, as far as that is known by now.
     bool canEnqueueTransactionalSwitch(const ServerNode& node, RouteMode routeMode) const;
@@ -28,18 +29,13 @@ public:
     Task<bool> recoverTransactionalEgress(QList<ServerNode> nodes);
     // Keeps the node of a connection that has begun anew for the next start. Never fails.
     Task<> writeDurableSelection(ServerNode node);
-    // Call it when the user asks for a connection: connects that still wait for their turn are refused.
-    void refuseWaitingConnects();
-    // For a connect that waits elsewhere before it comes here, so that it is refused like those that wait
-    // here.
-    std::uint64_t connectTicket() const;
     // True when the core has stopped and the system's settings are the user's again. After 5 s it gives false
     // and goes on; `ConnectionState::isCleanupPending` tells when it is done.
     Task<bool> disconnect();
     // Whether nothing of a former connection is left, waiting for it at most so long.
     Task<bool> awaitCleanupConfirmed(std::chrono::milliseconds limit);
 
-    // Whether the running connection has the mode and the ports that the user has chosen by now.
+    // Whether the running connection has the mode and all else that the user has chosen by now.
     bool followsSettings() const;
     // Lets the running core take over changed rules; true when it works by the present ones. Never fails.
     Task<bool> requestRoutingUpdate();

@@ -14,7 +14,7 @@
 #include "foundation/settings_service.h"
 #include "identity/session_generation.h"
 #include "proxy_config/proxy_config.h"
-#include "tunnel/connection_epoch.h"
+#include "tunnel/connect_wish.h"
 #include "tunnel/egress_identity.h"
 #include "tunnel/process_memory.h"
 #include "tunnel/system_proxy_control.h"
@@ -128,6 +128,7 @@ struct TunnelSurroundings {
     AirportConfig& airport;
     SessionGeneration& session;
     ConnectionEpoch& epoch;
+    ConnectWishes& wishes;
 
     CoreLibraryPlace place; // as the bindings have it
     RustFfiBindings& core;

@@ -64,7 +64,9 @@ Task<QStringList> TunAddresses::ofNode(ServerNode node) {
 }
 
 Task<ServerNode> TunAddresses::resolveNode(ServerNode node) {
-    const QString host = node.server().trimmed();
+    // One that was dialled before has its own name beside its address, and may have moved since. Without an
+    // answer it stays where it was.
+    const QString host = textOf(member(node.settings(), "originalServer")).value_or(node.server()).trimmed();
     if (host.isEmpty() || TunBypass::isAddress(host))
         co_return node;
     const QStringList addresses = co_await resolveForNode(host);

@@ -1,10 +1,9 @@
-// The one road by which the client connects: requests wait for their turn, the newest counts, and what a
-// sign-out or a disconnect has overtaken comes to nothing.
+// The one road by which the client connects: what each connect needs before the core takes it on, and what is
+// noted when it stands.
 #pragma once
 
 #include "tunnel/connection_sessions.h"
 #include "tunnel/rust_core_service.h"
-#include "tunnel/tunnel_operation_queue.h"
 #include "tunnel/windows_tun_preflight.h"
 
 namespace vossik {
@@ -14,14 +13,13 @@ struct ConnectOutcome {
     bool isFinal = false; // the connection before it stays up
     std::optional<SwitchResult> switched;
     std::optional<QString> message;
-    bool isSuperseded = false; // by a newer request, a disconnect or a sign-out
+    bool isSuperseded = false; // by another connect, a disconnect or a sign-out
 };
 
 class Tunnel {
 public:
     struct Services {
         RustCoreService& core;
-        ConnectionEpoch& epoch;
         WindowsTunPreflight& preflight;
         SettingsService& settings;
         RandomSource& random;
@@ -31,23 +29,16 @@ public:
     };
     explicit Tunnel(Services services);
 
+    // What TUN mode needs, which may take a minute when the driver has to be installed. Gives whether the
+    // connect is still wanted. Fails as WindowsTunPreflight::run does.
+    Task<bool> prepare(ConnectWish wish);
     struct Request {
         ServerNode node;
         QString sessionId;
         RouteMode routeMode = RouteMode::rule;
-        bool isExplicit = false; // the user asks for it, which takes the place of what still waits
+        ConnectWish wish;
     };
-    // A request whose preparations are done.
-    struct Prepared {
-        Request request;
-        std::uint64_t number = 0;
-        std::uint64_t epoch = 0;
-        std::uint64_t ticket = 0;
-    };
-    // What TUN mode needs, which may take a minute when the driver has to be installed. None when the
-    // connection's life has changed meanwhile. Fails as WindowsTunPreflight::run does.
-    Task<std::optional<Prepared>> prepare(Request request);
-    Task<ConnectOutcome> connect(Prepared prepared);
+    Task<ConnectOutcome> connect(Request request);
 
     // True when the system's settings are the user's again.
     Task<bool> teardown() { return m_services.core.disconnect(); }
@@ -59,21 +50,14 @@ public:
 
     // Before any automatic connect: whether nothing is left of an interrupted switch.
     Task<bool> recoverEgressForConnect(QList<ServerNode> nodes);
-    // Runs what must not meet a connect, such as the recovery of the system's network at the start.
-    template <std::invocable Operation>
-    std::invoke_result_t<Operation> runSerialized(Operation operation) {
-        return m_queue.enqueue(true, std::move(operation));
-    }
 
 private:
-    Task<ConnectOutcome> run(Prepared prepared);
-    Task<bool> confirm(std::uint64_t epoch, QString changed, QString failed);
     Task<> noteNode(ServerNode node, bool isNewConnection);
     void log(const QString& line) const { m_services.log(QStringLiteral("[Tunnel] ") + line); }
 
     const Services m_services;
-    TunnelOperationQueue m_queue;
-    std::uint64_t m_requests = 0;
+    // Held by what takes its time: whoever waits for that may take his too.
+    const std::shared_ptr<const void> m_patience = std::make_shared<char>();
     std::optional<ServerNode> m_lastConnectedNode;
 };
 

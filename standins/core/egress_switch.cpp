@@ -73,7 +73,15 @@ void EgressSwitch::demandConfigured() const {
     }
 }
 
+void EgressSwitch::knowOnly(const std::string& form) {
+    const std::scoped_lock lock(m_mutex);
+    m_onlyForm = form;
+}
+
 std::string EgressSwitch::fingerprint(const Json& outbounds) const {
+    if (!m_onlyForm.empty() && outbounds.is_array() != (m_onlyForm == "list")) {
+        throw Refusal{"invalid_request", "expected the " + m_onlyForm + " form of the outbound"};
+    }
     const Json& outbound = outbounds.is_array() && !outbounds.empty() ? outbounds.front() : outbounds;
     if (textOf(outbound, "c").empty()) {
         throw Refusal{"invalid_request", "no outbound"};

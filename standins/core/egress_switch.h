@@ -19,6 +19,9 @@ public:
     // Each gives the whole answer, also for a request that is refused.
     Json configure(const std::string& request);
     Json identity(const std::string& outbounds);
+    // Of the two forms of an outbound, the "list" or its "first" element, only this one is known from now on;
+    // both, when it is empty.
+    void knowOnly(const std::string& form);
     Json arm(const std::string& request);
     Json acknowledge(const std::string& request);
     Json recovery();
@@ -34,7 +37,8 @@ private:
     std::mutex m_mutex;
     std::filesystem::path m_file;
     std::string m_scope; // set by configure
-    Json m_slot;         // {"key", "generation", "state", "scope_id", "operation_id", "config_fingerprint"}
+    std::string m_onlyForm;
+    Json m_slot; // {"key", "generation", "state", "scope_id", "operation_id", "config_fingerprint"}
 };
 
 } // namespace standin

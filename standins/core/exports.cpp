@@ -149,6 +149,14 @@ void crash(const char* name, const char* kind, int signal) {
     std::raise(signal);
 }
 
+// Of the two forms of an argument a test may leave one.
+void demandForm(Core& core, const char* function, const char* given) {
+    const std::string only = textOf(core.control.setting("only_form"), function);
+    if (!only.empty() && only != given) {
+        throw Failure("expected the " + only + " form, and this is the " + given);
+    }
+}
+
 Failure unavailable(const char* what) {
     return Failure(std::string(what) + " is not available in the stand-in");
 }
@@ -297,7 +305,9 @@ void vlk_ping_ex_forget(int64_t handle) {
 int32_t vlk_reload_routing(const char* routing_json) {
     return number("vlk_reload_routing", [&](Core& core) {
         const Json candidate = decode(argument(routing_json));
-        core.runningEngine()->reloadRouting(candidate.is_object() ? candidate.value("R", Json()) : Json());
+        const bool isWhole = candidate.contains("R");
+        demandForm(core, "vlk_reload_routing", isWhole ? "whole" : "section");
+        core.runningEngine()->reloadRouting(isWhole ? candidate["R"] : candidate);
     });
 }
 int32_t vlk_reload_routing_file(const char* path) {
@@ -367,6 +377,7 @@ int32_t vlk_transactional_egress_connection_session_v1(void) {
 }
 char* vlk_transactional_egress_identity(const char* outbound_json) {
     return text("vlk_transactional_egress_identity", [&](Core& core) {
+        core.egressSwitch.knowOnly(textOf(core.control.setting("only_form"), "outbound"));
         return std::optional(core.egressSwitch.identity(argument(outbound_json)));
     });
 }
@@ -409,7 +420,11 @@ void vlk_tun_native_stop(void) {
     number("vlk_tun_native_stop", [](Core& core) { core.tun.stop(); });
 }
 int32_t vlk_update_bypass_ips(const char* bypass_json) {
-    return number("vlk_update_bypass_ips", [&](Core& core) { core.tun.updateBypass(argument(bypass_json)); });
+    return number("vlk_update_bypass_ips", [&](Core& core) {
+        const std::string bypass = argument(bypass_json);
+        demandForm(core, "vlk_update_bypass_ips", bypass.starts_with('[') ? "list" : "changes");
+        core.tun.updateBypass(bypass);
+    });
 }
 int32_t vlk_tun_native_recover_orphans(void) {
     return number("vlk_tun_native_recover_orphans", [](Core&) { return 0; }); // it never sets a route

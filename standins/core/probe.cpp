@@ -40,10 +40,12 @@ Async<Json> Prober::run(std::shared_ptr<Attempt> attempt) {
     // Once with the look-up of the name, once without.
     std::vector<int64_t> times;
     std::string error;
+    bool isReached = false;
     try {
         for (int i = 0; i < 2; ++i) {
             const auto started = Clock::now();
             co_await attempt->dialler.connect(target, attempt->upstream);
+            isReached = true;
             if (const auto node = standInNode(target); node && !attempt->upstream) {
                 co_await attempt->dialler.greet(*node);
             }
@@ -59,7 +61,7 @@ Async<Json> Prober::run(std::shared_ptr<Attempt> attempt) {
     attempt->limit.cancel();
     attempt->dialler.cancel();
     if (times.empty()) {
-        co_return failed("dial", error);
+        co_return failed(isReached ? "timeout" : "dial", error);
     }
     Json result = {{"ok", true},
                    {"returned_ms", times.back()},

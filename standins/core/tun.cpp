@@ -1,12 +1,12 @@
 #include "tun.h"
 #include "dialler.h"
+#include <algorithm>
 #include <thread>
 
 namespace standin {
 
 namespace {
-Json readBypass(const std::string& text) {
-    const Json list = decode(text);
+Json readBypass(const Json& list) {
     if (!list.is_array()) {
         throw Failure("the bypass list is no list", -2);
     }
@@ -21,7 +21,7 @@ Json readBypass(const std::string& text) {
 } // namespace
 
 void Tun::start(const std::string& bypass) {
-    Json list = readBypass(bypass);
+    Json list = readBypass(decode(bypass));
     const std::scoped_lock lock(m_mutex);
     m_bypass = std::move(list);
     m_running = true;
@@ -34,10 +34,21 @@ void Tun::stop() {
 }
 
 void Tun::updateBypass(const std::string& bypass) {
-    Json list = readBypass(bypass);
+    const Json update = decode(bypass);
     const std::scoped_lock lock(m_mutex);
     if (!m_running) {
         throw Failure("the native TUN is not running");
+    }
+    if (!update.is_object()) {
+        m_bypass = readBypass(update);
+        return;
+    }
+    const Json removed = readBypass(update.value("remove", Json()));
+    Json list = readBypass(update.value("add", Json()));
+    for (const Json& address : m_bypass) {
+        if (std::ranges::find(removed, address) == removed.end()) {
+            list.push_back(address);
+        }
     }
     m_bypass = std::move(list);
 }

@@ -13,6 +13,7 @@ class Tun {
 public:
     void start(const std::string& bypass);
     void stop();
+    // Takes the whole new list, or what is to "add" and to "remove".
     void updateBypass(const std::string& bypass);
     Json status() const;
 

@@ -142,10 +142,12 @@ void Backend::checkTarget(const WebRequest& request) {
 
 WebReply Backend::spoil(WebReply reply) {
     const std::string earlier = std::exchange(m_lastAnswers[reply.subject], reply.body);
-    const auto fault = m_faults.take({"lost", "tampered", "replayed"}, reply.subject);
+    const auto fault = m_faults.take({"lost", "halved", "tampered", "replayed"}, reply.subject);
     const std::string kind = fault ? textOf(*fault, "fault") : std::string();
     if (kind == "lost") {
         reply.cut = true;
+    } else if (kind == "halved") {
+        reply.body.resize(reply.body.size() / 2);
     } else if (kind == "replayed" && !earlier.empty()) {
         reply.body = earlier;
     } else if (kind == "tampered") {

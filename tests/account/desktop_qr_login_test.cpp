@@ -1,19 +1,9 @@
 #include "account/desktop_qr_login.h"
 
 #include "tests/account/account_bench.h"
+#include "tests/account/fake_sealed_query.h"
 
 namespace vossik {
-
-struct FakeSealedQuery final : SealedQuery {
-    Task<Json> query(QString, Json request, KeyServer::Headers, IdentityKey) override {
-        requests.push_back(request);
-        co_await nextTurn();
-        co_return Json({{"v", 2}, {"c", 0}, {"m", ""}, {"d", answers[*textOf(member(request, "a"))]}});
-    }
-
-    std::map<QString, Json> answers;
-    std::vector<Json> requests;
-};
 
 // What the service might answer, and the client must not believe.
 struct DesktopQrLoginTest : AccountBench {
@@ -97,6 +87,19 @@ TEST_F(DesktopQrLoginTest, TakesOnlyWholeConfirmations) {
         service.answers[QStringLiteral("qr.status")] = c.answer;
         EXPECT_EQ(failureOf(login.pollQrStatus(operation)), c.failure) << c.answer;
     }
+}
+
+TEST_F(DesktopQrLoginTest, AsksOnAfterARefusedQuestion) {
+    const QrLoginOperation operation = await(init());
+    service.answers[QStringLiteral("qr.status")] = {{"status", "pending"}};
+    for (const int code : {4090, 4100}) {
+        service.refusal = code;
+        EXPECT_NE(failureOf(login.pollQrStatus(operation)), "none");
+        const Json refused = service.requests.back()["o"];
+        EXPECT_EQ(failureOf(login.pollQrStatus(operation)), "none");
+        EXPECT_NE(service.requests.back()["o"], refused);
+    }
+    EXPECT_EQ(await(init()).sid, operation.sid);
 }
 
 TEST_F(DesktopQrLoginTest, SignsItsQuestionsAsTheServiceChecksThem) {

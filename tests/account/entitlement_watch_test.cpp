@@ -145,7 +145,7 @@ TEST_F(EntitlementWatchTest, TreatsEachRefusalAsItIsMeant) {
 
 TEST_F(EntitlementWatchTest, SummarisesWhatTheAccountHas) {
     calls.answers[QStringLiteral("user.info")] = {
-        {"u", {{"id", 7}, {"expired_at", 100}, {"u", 5}, {"transfer_enable", 9}, {"plan_name", "Pro"}}}};
+        {"u", {{"id", 7}, {"expired_at", "100"}, {"u", 5}, {"transfer_enable", "9"}, {"plan_name", "Pro"}}}};
     calls.answers[subscription] = {{"entitlement_generation", -1}};
     const SubscriptionSummary summary = await(api.loadSubscriptionSummary());
     EXPECT_EQ(summary.upload, 5);

@@ -77,7 +77,12 @@ TEST_F(QrLoginTest, SignsInOnceThePhoneHasConfirmed) {
     // The same code is good after a restart.
     client = open();
     EXPECT_EQ(client->flow.state().content, code);
+    pass(*client);
+    EXPECT_EQ(failureOf(*client), "none");
     service.control({{"event", "confirm_qr"}});
+    service.control({{"fault", "lost"}, {"for", "qr.status"}});
+    pass(*client);
+    EXPECT_EQ(signedIn, 0);
     pass(*client);
     EXPECT_EQ(signedIn, 1);
     EXPECT_TRUE(await(client->identity.readSessionToken()));

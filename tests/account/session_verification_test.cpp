@@ -37,10 +37,12 @@ struct SessionVerificationTest : AccountBench {
     const QString userInfo = QStringLiteral("user.info");
     FakeTeardown teardown;
     QList<std::int64_t> ends;
+    bool isServiceSilent = false;
     SessionVerification verification{{.session = session,
                                       .identity = client.identity,
                                       .teardown = teardown,
                                       .httpReady = ready(),
+                                      .isServiceSilent = [this] { return isServiceSilent; },
                                       .trace = trace,
                                       .clock = clock,
                                       .log = logLine,
@@ -70,6 +72,11 @@ TEST_F(SessionVerificationTest, KeepsASessionThatNobodyRejects) {
     calls.failures[userInfo] = std::make_exception_ptr(SessionGenerationChanged());
     EXPECT_EQ(check(), unverified) << "the service has another configuration since";
     EXPECT_TRUE(teardown.left.isEmpty());
+
+    const int before = calls.count(userInfo);
+    isServiceSilent = true;
+    EXPECT_EQ(check(), unverified);
+    EXPECT_EQ(calls.count(userInfo), before) << "it would only keep the user waiting";
 
     validatedBefore(71h);
     EXPECT_EQ(check(), optimistic);
@@ -115,6 +122,7 @@ TEST_F(SessionVerificationTest, WaitsNoLongerThanTheStartAllows) {
                                  .identity = client.identity,
                                  .teardown = teardown,
                                  .httpReady = notReady.task(),
+                                 .isServiceSilent = [] { return false; },
                                  .trace = trace,
                                  .clock = clock,
                                  .log = logLine});

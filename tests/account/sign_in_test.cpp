@@ -154,6 +154,15 @@ TEST_F(SignInTest, GetsANewKeyWhenTheServiceForgotIt) {
     EXPECT_TRUE(await(client->session.userInfo()).contains("email"));
 }
 
+TEST_F(SignInTest, SendsACodeAlthoughASignInIsOpenUnderAForgottenKey) {
+    const auto client = start();
+    lose("auth.login");
+    EXPECT_ANY_THROW(login(*client));
+    service.control({{"event", "forget_keys"}});
+    await(client->auth.sendVerifyCode(QStringLiteral("first@example.com")));
+    EXPECT_EQ(state().at("mail_codes").size(), 1);
+}
+
 TEST_F(SignInTest, GoesOnAfterBeingKilledAtAnyMoment) {
     const QString file = QStringLiteral("/preferences.json");
     std::vector<QByteArray> moments = {"{}"};

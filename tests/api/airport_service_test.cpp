@@ -71,12 +71,12 @@ TEST_F(AirportServiceTest, ReachesTheFourthAddressBehindThreeSilentOnes) {
     EXPECT_EQ(service.hosts(), QStringList(4, QStringLiteral("d.example"))) << "and stays there";
 }
 
-TEST_F(AirportServiceTest, WaitsEightSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
+TEST_F(AirportServiceTest, WaitsThreeSecondsForASilentServiceWhenTheDiskHasAConfiguration) {
     finish(Start(*this).subject.ensureConfig());
     http.silentHosts = {QStringLiteral("a.example"), QStringLiteral("b.example")};
     Start start(*this);
     const auto task = start.subject.ensureConfig();
-    client.clock.advance(8s);
+    client.clock.advance(3s);
     EXPECT_FALSE(await(task));
     EXPECT_TRUE(start.subject.isServedFromCache());
     finish(start.subject.reload()); // the addresses are asked on
@@ -95,6 +95,18 @@ TEST_F(AirportServiceTest, TriesThreeTimesAtAFirstStartWithoutNetwork) {
     EXPECT_EQ(times[1] - times[0], 2s);
     EXPECT_EQ(times[2] - times[1], 5s);
     EXPECT_EQ(start.subject.lastBootstrapFailure(), ClientBootstrapFailure::transport);
+}
+
+TEST_F(AirportServiceTest, WaitsForNothingThatBeganInTheFormerNetwork) {
+    http.silentHosts = {QStringLiteral("a.example"), QStringLiteral("b.example")};
+    Start start(*this);
+    const auto former = start.subject.ensureConfig();
+    client.clock.advance(1s);
+    http.silentHosts.clear();
+    start.subject.noteNetworkChange();
+    EXPECT_FALSE(await(start.subject.ensureConfig()));
+    finish(former);
+    EXPECT_EQ(start.airport.generation(), 1U);
 }
 
 TEST_F(AirportServiceTest, StartsFromTheDiskWithoutNetwork) {

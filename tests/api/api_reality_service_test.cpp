@@ -212,14 +212,22 @@ TEST_F(ApiRealityServiceTest, NeverSendsTwiceWhatMayHaveArrived) {
 
     direct.requests.clear();
     core.answers = {Answer{}};
-    EXPECT_EQ(get(), "ApiRealityRequestUncertain");
+    const HttpRequest change = HttpRequest::postJson(apiUrl, {});
+    EXPECT_EQ(send(change), "ApiRealityRequestUncertain");
     core.isSilent = true;
     const auto before = core.requests.size();
-    const Task<HttpResponse> sending = client->send(HttpRequest::get(apiUrl));
+    const Task<HttpResponse> sending = client->send(change);
     runUntil([&] { return core.requests.size() > before; });
     clock.advance(20s);
     EXPECT_THROW(await(sending), ApiRealityRequestUncertain);
     EXPECT_TRUE(direct.requests.isEmpty());
+
+    core.isSilent = false;
+    core.answers = {Answer{}};
+    EXPECT_EQ(get(), "direct") << "a read may arrive twice";
+    HttpRequest direct = change;
+    direct.isDirect = true;
+    EXPECT_EQ(send(direct), "direct");
 }
 
 TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {

@@ -250,6 +250,19 @@ TEST_F(ApiServiceTest, GivesNothingToTheNextAccount) {
                  ArgumentError);
 }
 
+TEST_F(ApiServiceTest, SendsAReadAnewAndDirectlyWhenTheCoresWayHasFailed) {
+    service.interfere = [this](const HttpRequest& request) -> std::optional<HttpResponse> {
+        clock.advance(5s);
+        return request.isDirect ? std::nullopt : throw ApiRealityRequestUncertain();
+    };
+    road.ask(QStringLiteral("user.info"));
+    ASSERT_EQ(service.requests.size(), 2U);
+    EXPECT_NE(service.requests[0].body, service.requests[1].body) << "the service knows the first envelope";
+    EXPECT_EQ(service.requests[1].timeLimit, 15s);
+    EXPECT_THROW(road.ask(passwordChange), ApiRealityRequestUncertain);
+    EXPECT_EQ(service.requests.size(), 3U);
+}
+
 TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
     EXPECT_THROW(road.ask(passwordChange, {{"a", 1}, {"b", 2}}), HttpOutcomeUnknown);
@@ -278,6 +291,37 @@ TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {
 
     nextStart.ask(passwordChange, {{"a", 1}, {"b", 2}});
     EXPECT_NE(service.opened[2]["o"]["id"], first["o"]["id"]);
+}
+
+TEST_F(ApiServiceTest, TakesAnEmptyAnswerForDone) {
+    for (const char* answer : {R"({"v":2,"c":0,"m":""})", R"({"v":2,"c":0,"m":"","d":[]})"}) {
+        service.answer = [answer](const Json&) { return *parseJson(QByteArrayView(answer)); };
+        EXPECT_EQ(road.ask(passwordChange), Json::object()) << answer;
+        EXPECT_EQ(road.unresolved(), 0U);
+    }
+}
+
+// The texts of the service leave open which of them need an account and an operation.
+TEST_F(ApiServiceTest, SendsAChangeAsTheContractHasIt) {
+    const QString open = QStringLiteral("cs.open");
+    for (const auto& [isDurable, requiresSession] :
+         {std::pair(true, true), std::pair(true, false), std::pair(false, true)}) {
+        AirportProfile profile = *road.airport.current();
+        profile.providerApiSelection = {
+            {"decision", "use_v3"},
+            {"identity_mutations",
+             {{{"action", "cs.open"},
+               {"path", requiresSession ? "/api/v3/client/query" : "/api/v3/client/pre-auth/query"},
+               {"requires_session", requiresSession},
+               {"durable", isDurable},
+               {"max_response_bytes", 65'536}}}}};
+        road.airport.acceptConfig(profile, QStringLiteral("https://a.example"));
+        road.ask(open);
+        const Json& sent = service.opened.back();
+        EXPECT_EQ(sent.contains("o"), isDurable);
+        EXPECT_EQ(sent["s"], requiresSession ? Json("session-1") : Json());
+        EXPECT_EQ(road.unresolved(), 0U);
+    }
 }
 
 TEST_F(ApiServiceTest, TakesARequestForANewWishWhenTheOldOneIsOverOrOvertaken) {

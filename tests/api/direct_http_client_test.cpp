@@ -23,20 +23,19 @@ TEST_F(DirectHttpClientTest, SendsOverOneConnection) {
                                   {QStringLiteral("user-agent"), QStringLiteral("own")}}),
               "200 ok");
     EXPECT_EQ(server.peers.size(), 1);
-    EXPECT_EQ(server.requests.value(0).toStdString(), "GET /a%20b?q=1 HTTP/1.1\r\n"
-                                                      "Host: 127.0.0.1\r\n"
-                                                      "Connection: keep-alive\r\n"
-                                                      "User-Agent: vossik/2.0.0 (windows)\r\n"
-                                                      "\r\n");
-    EXPECT_EQ(server.requests.value(1).toStdString(), "POST / HTTP/1.1\r\n"
-                                                      "Host: 127.0.0.1\r\n"
-                                                      "Connection: keep-alive\r\n"
-                                                      "Content-Length: 7\r\n"
-                                                      "user-agent: own\r\n"
-                                                      "Content-Type: application/json\r\n"
-                                                      "X-Name: ab\r\n"
-                                                      "\r\n"
-                                                      "{\"a\":1}");
+    const std::string host = "Host: 127.0.0.1:" + std::to_string(server.serverPort()) + "\r\n";
+    EXPECT_EQ(server.requests.value(0).toStdString(), "GET /a%20b?q=1 HTTP/1.1\r\n" + host +
+                                                          "Connection: keep-alive\r\n"
+                                                          "User-Agent: vossik/2.0.0 (windows)\r\n"
+                                                          "\r\n");
+    EXPECT_EQ(server.requests.value(1).toStdString(), "POST / HTTP/1.1\r\n" + host +
+                                                          "Connection: keep-alive\r\n"
+                                                          "Content-Length: 7\r\n"
+                                                          "user-agent: own\r\n"
+                                                          "Content-Type: application/json\r\n"
+                                                          "X-Name: ab\r\n"
+                                                          "\r\n"
+                                                          "{\"a\":1}");
 }
 
 TEST_F(DirectHttpClientTest, TellsWhyItDoesNotTrustAServer) {
@@ -198,6 +197,30 @@ TEST_F(DirectHttpClientTest, SendsAgainOnlyWhatDoesNoHarm) {
     EXPECT_EQ(server.requests.size(), 5);
 }
 
+TEST_F(DirectHttpClientTest, LosesNoSecondRequestToANetworkThatIsGone) {
+    bool isSilent = false;
+    HttpServer server([&](QSslSocket& peer, const QByteArray&) {
+        if (!isSilent)
+            peer.write(ok);
+    });
+    const auto sendTwo = [&] {
+        return std::pair(client.send(HttpRequest::postJson(server.url(), {})),
+                         client.send(HttpRequest::postJson(server.url(), {})));
+    };
+    const auto idle = sendTwo();
+    await(idle.first);
+    await(idle.second);
+    ASSERT_EQ(server.peers.size(), 2);
+    isSilent = true;
+    const Task<HttpResponse> lost = client.send(HttpRequest::postJson(server.url(), {}));
+    runUntil([&] { return server.requests.size() == 3; });
+    clock.advance(20s);
+    EXPECT_THROW(await(lost), HttpOutcomeUnknown);
+    isSilent = false;
+    EXPECT_EQ(post(server.url()), "200 ok");
+    EXPECT_EQ(server.peers.size(), 3);
+}
+
 TEST_F(DirectHttpClientTest, TakesNoAnswerThatNobodyAskedFor) {
     HttpServer server([&](QSslSocket& peer, const QByteArray& request) {
         // A second answer behind the first, or a first one of two.
@@ -316,12 +339,11 @@ TEST_F(DirectHttpClientTest, HoldsAServerToItsCertificates) {
         QStringLiteral("sha256/") +
         QString::fromLatin1(known.certificate.digest(QCryptographicHash::Sha256).toBase64());
     std::vector<Json> reports;
+    Completer<> sent;
     CertificatePinning pins(
         {QStringLiteral("0.0.1"), QStringLiteral("api.example")}, {fingerprint},
-        [&](Json details) -> Task<> {
+        [&](Json details) {
             reports.push_back(std::move(details));
-            const Completer<> sent;
-            sent.complete();
             return sent.task();
         },
         logLine);
@@ -336,7 +358,11 @@ TEST_F(DirectHttpClientTest, HoldsAServerToItsCertificates) {
     EXPECT_TRUE(connect(known)); // although no root vouches for it
     EXPECT_THROW(connect(other), TlsError);
     EXPECT_THROW(connect(makeTestCertificate(nullptr)), TlsError);
+    EXPECT_EQ(reports.size(), 1u) << "the report may go to that very server";
+    sent.complete();
+    settle();
+    EXPECT_THROW(connect(other), TlsError);
     ASSERT_EQ(reports.size(), 2u);
     EXPECT_EQ(reports[1]["host"], "127.0.0.1");
-    EXPECT_EQ(reports[1]["failure_count"], 2);
+    EXPECT_EQ(reports[1]["failure_count"], 3);
 }

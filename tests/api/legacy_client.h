@@ -19,12 +19,13 @@ public:
 
     // Gives the answer of a gateway that does not pass the request on.
     using Gateway = std::function<std::optional<Task<HttpResponse>>(const HttpRequest&)>;
-    std::map<QString, Gateway> broken; // by the host's first letters
+    std::map<QString, Gateway> broken; // by their names
+    static QString nameOf(const QUrl& url) { return url.host().section(u'.', 0, 0); }
     std::vector<HttpRequest> requests;
 
     Task<HttpResponse> send(HttpRequest request) override {
         requests.push_back(request);
-        if (const auto gateway = broken.find(request.url.host().section(u'.', 0, 0)); gateway != broken.end())
+        if (const auto gateway = broken.find(nameOf(request.url)); gateway != broken.end())
             if (const auto answer = gateway->second(request))
                 return *answer;
         request.url = QUrl(m_service + request.url.path());
@@ -36,7 +37,7 @@ public:
         QStringList hosts;
         for (const HttpRequest& request : requests)
             if (request.url.path().endsWith(u"/query"))
-                hosts += request.url.host().section(u'.', 0, 0);
+                hosts += nameOf(request.url);
         return hosts;
     }
 

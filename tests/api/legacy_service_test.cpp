@@ -73,6 +73,8 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
          }},
         {"a page", healthy(answering("", page(404, "<html>", "text/html")))},
         {"rubbish", healthy(answering("", page(200, R"({"status":"ok"})")))},
+        {"refusing", healthy(answering("/query", page(200, R"({"code":4002,"message":"paused"})")))},
+        {"without keys", healthy(answering("/query", page(200, R"({"code":1001,"message":"no key"})")))},
         {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
         {"silent",
          healthy([this](const HttpRequest& request) { return std::optional(keepSilent(request)); })},
@@ -108,6 +110,70 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
         EXPECT_EQ(asked.count(chosen.section(u'/', 2).section(u'.', 0, 0)), asked.size()) << "stays there";
         client.reset();
     }
+}
+
+TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) {
+    LegacyClient& user = makeClient();
+    user.start();
+    user.signIn(email, password);
+    const QString chosen = user.road.middlewares.currentUrl();
+    const Gateways::Gateway paused = answering("/query", page(200, R"({"code":4002,"message":"paused"})"));
+    user.gateways.broken[Gateways::nameOf(chosen)] = paused;
+    const Json choice = {{"pid", 1}, {"period", "month_price"}};
+    EXPECT_THROW(user.ask("plan.order", choice), EncryptedHttpException) << "nothing is ordered twice";
+    user.ask("plan.order", choice);
+    EXPECT_NE(user.road.middlewares.currentUrl(), chosen);
+    EXPECT_EQ(service.control({{"report", true}})["state"]["shop"]["orders"].size(), 1U);
+
+    for (const QUrl address : user.road.addresses())
+        user.gateways.broken[Gateways::nameOf(address)] = paused;
+    try {
+        user.ask("user.info");
+        ADD_FAILURE();
+    } catch (const EncryptedHttpException& failure) {
+        EXPECT_EQ(failure.code(), 4002);
+    }
+}
+
+TEST_F(LegacyServiceTest, WaitsForBusyGatewaysOnlyWhenAllAre) {
+    LegacyClient& user = makeClient();
+    user.start();
+    const QStringList addresses = user.road.addresses();
+    for (const bool areAllBusy : {false, true}) {
+        for (const QUrl address : areAllBusy ? addresses : addresses.first(2))
+            user.gateways.broken[Gateways::nameOf(address)] =
+                [isBusy = std::make_shared<bool>(true)](const HttpRequest&) {
+                    return std::exchange(*isBusy, false) ? std::optional(given(page(429, {}))) : std::nullopt;
+                };
+        const std::chrono::nanoseconds begin = clock.steady();
+        user.finish(user.identity.ensureIdentityKey(true));
+        EXPECT_EQ(clock.steady() - begin >= 5s, areAllBusy);
+    }
+}
+
+TEST_F(LegacyServiceTest, TrustsNobodyWhoAnswersInClear) {
+    // Who sits on the way there names an address of his own.
+    service.control({{"event", "change_gateways"}, {"gateways", {"https://stranger.example"}}});
+    const QString open = QStringLiteral("http://a.example");
+    const auto knowsStranger = [this] {
+        return client->road.addresses().contains(QStringLiteral("https://stranger.example"));
+    };
+    makeClient({open}).start();
+    client->signIn(email, password);
+    client->finish(client->road.middlewares.refreshAddresses());
+    EXPECT_FALSE(knowsStranger());
+
+    // Nor does a key from there count any more when the service has a better address.
+    makeClient({open, gatewayAddresses[1]}).gateways.broken[QStringLiteral("b")] =
+        answering("/key/register", page(503, {}));
+    client->start();
+    EXPECT_TRUE(client->finish(client->keys.getMasterKey()).id.startsWith(u"local_"));
+    for (const HttpRequest& request : client->gateways.requests)
+        EXPECT_FALSE(request.url.path().endsWith(u"/key/register") && request.url.scheme() == u"http");
+    client->gateways.broken.clear();
+    client->signIn(email, password);
+    client->finish(client->road.middlewares.refreshAddresses());
+    EXPECT_TRUE(knowsStranger());
 }
 
 TEST_F(LegacyServiceTest, MovesASessionWhenItsGatewayDies) {
@@ -203,6 +269,9 @@ TEST_F(LegacyServiceTest, StartsWithTheConfigurationFromTheDisk) {
         {QStringLiteral("a"), answering("/bootstrap", page(200, R"({"code":4002,"message":"x"})"))}};
     EXPECT_EQ(client->start(), AirportConfigError::fetchFailed);
     EXPECT_FALSE(client->lines.filter(QStringLiteral("机场服务已暂停")).isEmpty());
+    makeClient(gatewayAddresses, place.path()).gateways.broken = {
+        {QStringLiteral("a"), answering("/bootstrap", page(200, R"({"code":4002,"message":"x"})"))}};
+    EXPECT_FALSE(client->start()) << "the others know better";
 }
 
 TEST_F(LegacyServiceTest, GoesTheNewWayWhereTheContractNamesIt) {

@@ -26,6 +26,7 @@ protected:
                                   .airport = airport,
                                   .defaultUrl = [] { return gateway("built-in"); },
                                   .askForAddresses = [this](Json) -> Task<Json> { return answer(); },
+                                  .isKeyPrivate = [] { return true; },
                                   .clock = client.clock,
                                   .log = client.log});
     }

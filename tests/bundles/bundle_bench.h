@@ -108,7 +108,8 @@ struct BundleTest : testing::Test {
         standin::engageKillSwitch(published, {{"switch_id", "stop"},
                                               {"scope", scope},
                                               {"scope_value", value.toStdString()},
-                                              {"user_message", "Back at noon"}});
+                                              {"reason_code", 503},
+                                              {"user_message", {{"en", "Back at noon"}}}});
     }
     void publish(const char* kind, const char* bundle,
                  const nlohmann::json& payload = {{"schema_version", 1}}) {

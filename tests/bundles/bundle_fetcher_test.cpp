@@ -230,6 +230,43 @@ TEST_F(BundleFetcherTest, OnlyTheServicesOwnWordEndsTheSwitch) {
     }
 }
 
+TEST_F(BundleFetcherTest, ASwitchThatNobodyCanNameEndsWhenNeitherServiceNorCoreHasIt) {
+    const auto tellOfCore = [this](const Json& status) {
+        bridge.control({{"calls",
+                         {{"vlk_bundle_load_many", {{"result", 1}}},
+                          {"vlk_bundle_activate", {{"result", 0}}},
+                          {"vlk_bundle_status", {{"result", status}}}}}});
+    };
+    const Json payloads[] = {{{"engaged", true}},
+                             {{"engaged", true}, {"switch_id", "stop"}, {"scope", 3}},
+                             {{"engaged", true}, {"switch_id", "stop"}, {"scope", "global"}}};
+    for (const Json& payload : payloads) {
+        SCOPED_TRACE(jsonText(payload).toStdString());
+        Json stop = envelope("kill_switch", 0, QStringLiteral("bundle"));
+        stop["payload"] = payload;
+        tellOfCore({{"running", true}, {"kill_switch_engaged", true}, {"kill_switch_policy", payload}});
+        answer({{"envelopes", {stop}}, {"kill_switch_state", killSwitch(true)}});
+        client->fetch();
+        answer({{"kill_switch_state", killSwitch(false)}});
+        client->fetch();
+        EXPECT_TRUE(isStopped());
+
+        tellOfCore({{"running", false}});
+        restart();
+        signIn(account);
+        EXPECT_TRUE(isStopped());
+        answer({{"kill_switch_state", killSwitch(false, "user")}});
+        client->fetch();
+        EXPECT_TRUE(isStopped());
+        answer({{"kill_switch_state", killSwitch(false)}});
+        client->fetch();
+        EXPECT_FALSE(isStopped());
+        restart();
+        signIn(account);
+        EXPECT_FALSE(isStopped());
+    }
+}
+
 TEST_F(BundleFetcherTest, ASwitchThatFollowsAnotherHolds) {
     engage();
     client->fetch();

@@ -19,7 +19,6 @@ TEST_F(BundleTest, TakesWhatTheCoreTellsOfItsBundles) {
                        "for forward compat"));
     EXPECT_EQ(read({{"lkg_age_seconds", 12.9}}).lkgAgeSeconds, 12);
     EXPECT_EQ(read({{"kill_switch_policy", {{"sequence", "3"}}}}).killSwitchPolicy->sequence, 0);
-    EXPECT_FALSE(read({{"kill_switch_policy", {{"switch_id", 3}}}}).killSwitchPolicy);
 
     const auto rows = read({{"scenario_policies",
                              {{{"policy_id", "a"}, {"candidate_count", "many"}},

@@ -111,15 +111,13 @@ TEST_F(UpdateTest, SweepsOnceAfterEachUpdate) {
 
     await(preferences.write(QStringLiteral("update_last_skip_time"), 5));
     await(preferences.write(QStringLiteral("settings_language"), QStringLiteral("de")));
-    ASSERT_TRUE(QDir(folder.path()).mkpath(QStringLiteral("rule_sub_blobs/a")));
     result = start("2.0.0+2");
     EXPECT_EQ(result.status, QStringLiteral("swept"));
     EXPECT_EQ(result.previousBuild, QStringLiteral("2.0.0+1"));
-    EXPECT_GE(result.removed, 5);
+    EXPECT_GE(result.removed, 4);
     EXPECT_EQ(swept.join(u' '), QStringLiteral("memory subscription rules"));
     EXPECT_FALSE(preferences.contains(QStringLiteral("update_last_skip_time")));
     EXPECT_TRUE(preferences.contains(QStringLiteral("settings_language")));
-    EXPECT_FALSE(QDir(folder.path()).exists(QStringLiteral("rule_sub_blobs")));
 
     EXPECT_EQ(start("2.0.0+2").status, QStringLiteral("clean"));
     EXPECT_EQ(swept.size(), 3);
@@ -133,7 +131,6 @@ TEST_F(UpdateTest, AStepThatFailsStopsNoOther) {
     EXPECT_EQ(result.previousBuild, QStringLiteral("pre-marker"));
     EXPECT_EQ(result.errors, QStringList(QStringLiteral("subscription cache: no")));
     EXPECT_EQ(swept.join(u' '), QStringLiteral("memory rules"));
-    EXPECT_FALSE(QDir(folder.path()).exists(QStringLiteral("rule_sub_blobs")));
     EXPECT_EQ(start("2.0.0+1").status, QStringLiteral("clean"));
 }
 

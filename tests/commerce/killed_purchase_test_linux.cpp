@@ -1,5 +1,6 @@
 // Under Wine it would say nothing more and take long.
 #include "tests/commerce/shop_client.h"
+#include "tests/support/rounds.h"
 #include "tests/support/seeded_random.h"
 
 #include <QElapsedTimer>
@@ -13,9 +14,24 @@ namespace {
 constexpr const char* placeOfChild = "VOSSIK_TEST_BUYS_IN";
 constexpr const char* serviceOfChild = "VOSSIK_TEST_BUYS_AT";
 constexpr const char* planOfChild = "VOSSIK_TEST_BUYS_PLAN";
-constexpr const char* roundsOfTest = "VOSSIK_TEST_ROUNDS"; // 5 without it
 
-// Tells how the purchase of the plan before stands, then buys this one.
+// Brings the purchase of a plan to its end as its user would, who wants it once.
+void finish(ShopClient& client, int plan) {
+    PlanPurchase purchase = await(client.purchases.restore(plan));
+    std::optional<OrderRecord> order;
+    const auto orders = await(client.commerce.fetchOrders());
+    for (const OrderRecord& listed : *orders)
+        if (listed.planId == plan)
+            order = listed;
+    std::cout << "told " << int(purchase.stage) << ' ' << (order ? int(*order->status) : -1) << std::endl;
+    if (purchase.stage == PlanPurchase::Stage::none && !order)
+        purchase = client.buy(plan);
+    if (purchase.stage == PlanPurchase::Stage::ordered)
+        await(client.purchases.pay(purchase.orderId, plan, balanceMethod));
+    std::cout << "finished" << std::endl;
+}
+
+// Finishes the purchase of the plan before, then buys this one.
 [[noreturn]] void buyUntilKilled() {
     const QString folder = qEnvironmentVariable(placeOfChild);
     const int plan = qEnvironmentVariableIntValue(planOfChild);
@@ -27,7 +43,9 @@ constexpr const char* roundsOfTest = "VOSSIK_TEST_ROUNDS"; // 5 without it
     client.start();
     if (!await(client.identity.readSessionToken()))
         ShopTest::login(client);
-    std::cout << "told " << int(await(client.purchases.restore(plan - 1)).stage) << std::endl;
+    if (plan > 1)
+        finish(client, plan - 1);
+    std::cout << "begins" << std::endl;
     QElapsedTimer time;
     time.start();
     client.buy(plan);
@@ -38,11 +56,10 @@ constexpr const char* roundsOfTest = "VOSSIK_TEST_ROUNDS"; // 5 without it
 
 } // namespace
 
-TEST_F(ShopTest, KilledDuringAPurchaseItIsOneOrderAndTheNextStartTellsTheTruth) {
+TEST_F(ShopTest, KilledDuringAPurchaseItIsOneOrderAndOnePaymentInTheEnd) {
     if (qEnvironmentVariableIsSet(placeOfChild))
         buyUntilKilled();
-    const int rounds =
-        qEnvironmentVariableIsSet(roundsOfTest) ? qEnvironmentVariableIntValue(roundsOfTest) : 5;
+    const int rounds = roundsOr(5);
     nlohmann::json plans;
     for (int plan = 1; plan <= rounds + 1; ++plan)
         plans.push_back({{"id", plan}, {"name", "Plan"}, {"transfer_enable", 1}, {"month_price", 1500}});
@@ -66,45 +83,53 @@ TEST_F(ShopTest, KilledDuringAPurchaseItIsOneOrderAndTheNextStartTellsTheTruth) 
         child.start(QCoreApplication::applicationFilePath(),
                     {QStringLiteral("--gtest_filter=ShopTest.KilledDuring*")});
         QByteArray said;
-        const auto waitFor = [&](const char* word) {
-            while (!said.contains(word) || !said.endsWith('\n')) {
+        // The numbers behind the word.
+        const auto waitFor = [&](const QByteArray& word) -> std::optional<QList<QByteArray>> {
+            while (!said.contains(word) || said.indexOf('\n', said.indexOf(word)) < 0) {
                 if (!child.waitForReadyRead(-1))
-                    return false;
+                    return std::nullopt;
                 said += child.readAllStandardOutput();
             }
-            return true;
+            const QByteArray rest = said.sliced(said.indexOf(word));
+            return rest.first(rest.indexOf('\n')).split(' ').sliced(1);
         };
-        ASSERT_TRUE(waitFor("told ")) << said.toStdString() << child.readAllStandardError().toStdString();
-        const auto stage = PlanPurchase::Stage(said.mid(said.indexOf("told ") + 5, 1).toInt());
+        ASSERT_TRUE(waitFor("begins")) << said.toStdString() << child.readAllStandardError().toStdString();
         if (plan > 1) {
-            nlohmann::json orders = nlohmann::json::array();
-            const nlohmann::json now = shop();
-            for (const nlohmann::json& order : now.at("orders"))
-                if (order.at("plan_id") == plan - 1)
-                    orders.push_back(order);
-            ASSERT_LE(orders.size(), 1);
             using enum PlanPurchase::Stage;
-            const auto truth = orders.empty() ? unknown : orders[0].at("status") == 3 ? paid : ordered;
+            const QList<QByteArray> told = *waitFor("told");
+            const auto stage = PlanPurchase::Stage(told[0].toInt());
+            const int status = told[1].toInt();
             // Nothing is left to tell of a purchase that had come to its end.
-            EXPECT_TRUE(stage == truth || (stage == none && truth != ordered)) << plan << orders;
+            EXPECT_TRUE(status == 0   ? stage == ordered
+                        : status == 3 ? stage == PlanPurchase::Stage::paid || stage == none
+                                      : stage == none || stage == unknown)
+                << told[0].toStdString() << ' ' << status;
+            const nlohmann::json orders = shop().at("orders");
+            const auto isOfPlan = [plan](const nlohmann::json& order) {
+                return order.at("plan_id") == plan - 1;
+            };
+            // Killed before the order was written down, the client waits until none can come any more.
+            EXPECT_EQ(std::ranges::count_if(orders, isOfPlan), stage == unknown ? 0 : 1) << plan;
             ++stages[int(stage)];
         }
         if (longest == 0) {
-            ASSERT_TRUE(waitFor("took "));
-            longest = said.trimmed().split(' ').last().toInt();
+            const auto took = waitFor("took");
+            ASSERT_TRUE(took);
+            longest = took->first().toInt();
         } else {
-            const char* const lost[] = {"plan.order", "plan.pay", "order.detail", nullptr};
-            if (const char* action = lost[random.below(4)])
-                fault("lost", action);
+            for (const char* action : {"order.list", "plan.order", "plan.pay", "order.detail"})
+                if (const std::uint64_t kind = random.below(6); kind < 3)
+                    fault(std::array{"lost", "halved", "replayed"}[kind], action);
             QThread::msleep(random.below(std::uint64_t(longest) + 1));
         }
         child.kill();
         child.waitForFinished();
         service.control({{"clear_faults", true}});
     }
-    EXPECT_EQ(shop().at("payments").size(),
-              std::size_t(std::ranges::count_if(shop().at("orders"),
-                                                [](auto& order) { return order.at("status") == 3; })));
+    const nlohmann::json orders = shop().at("orders");
+    EXPECT_EQ(shop().at("payments").size(), std::size_t(std::ranges::count_if(orders, [](auto& order) {
+                  return order.at("status") == 3;
+              })));
     for (const auto& [stage, count] : stages)
         std::cout << "stage " << stage << ": " << count << std::endl;
 }

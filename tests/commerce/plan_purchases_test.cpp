@@ -13,13 +13,12 @@ TEST_F(ShopTest, AnOrderWhoseAnswerWasLostStaysTheOnlyOne) {
     fault("lost", "plan.order");
     EXPECT_EQ(client->buy(1, QStringLiteral(" WELCOME ")).stage, unknown);
     const nlohmann::json first = report().at("sent").at("plan.order");
-    EXPECT_EQ(client->buy(1).stage, unknown);
+    EXPECT_EQ(first.at("coupon"), "WELCOME");
+    EXPECT_EQ(client->buy(1).stage, ordered);
 
     client = start();
     EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
-    EXPECT_EQ(report().at("sent").at("plan.order"), first);
-    EXPECT_EQ(first.at("coupon"), "WELCOME");
-    EXPECT_EQ(requests("plan.order"), 2);
+    EXPECT_EQ(requests("plan.order"), 1);
     const nlohmann::json orders = shop().at("orders");
     ASSERT_EQ(orders.size(), 1);
 
@@ -35,7 +34,8 @@ TEST_F(ShopTest, AnOrderWhoseAnswerWasLostStaysTheOnlyOne) {
                                 {"period", "month_price"},
                                 {"created_at_unix_ms", fence.at("created_at_unix_ms")},
                                 {"coupon_code", "WELCOME"},
-                                {"order_id", orders.begin().key()}}}}}}));
+                                {"order_id", orders.begin().key()},
+                                {"known_orders", Json::array()}}}}}}));
 
     // Paid elsewhere, it is told once, and nothing is left behind.
     int told = 0;
@@ -91,51 +91,169 @@ TEST_F(ShopTest, ARefusedOrderLeavesTheWayFree) {
          {std::pair(4091, "busy"), std::pair(1003, "请求已处理,请勿重复提交")}) {
         service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", code}, {"message", message}});
         EXPECT_EQ(client->buy(code).stage, unknown) << message;
-        EXPECT_EQ(client->buy(code).stage, unknown) << message;
     }
-    EXPECT_EQ(requests("plan.order"), 3);
+    EXPECT_EQ(client->storedFences().at("records").size(), 2);
 }
 
-TEST_F(ShopTest, FindsTheOrderOfAFenceThatNothingElseRemembers) {
+TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {
     auto client = startSignedIn();
-    client->buy(1); // another order of the same plan, long ago
-    service.control({{"event", "pay_order"}});
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, PlanPurchase::Stage::paid);
-    const auto pass = [this](std::chrono::seconds time) {
-        clock.advance(time);
-        service.control({{"clock_skew", (clock.now() - std::chrono::system_clock::now()) / 1s}});
-    };
-    pass(1h);
+    fault("status", "plan.order"); // it never came to the shop
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    const nlohmann::json first = report().at("sent").value("plan.order", nlohmann::json());
+    for (const auto time : {0h, 20 * 24h}) {
+        pass(time);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+    }
+    EXPECT_EQ(requests("plan.order"), 1);
 
-    // The service says that it has the order already, so that only its list can tell.
-    const auto loseTrack = [&] {
+    // The same wish is the same order, also when its repeat gets lost; another wish waits until none can
+    // come.
+    fault("lost", "plan.order");
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    change("change_shop", {{"orders", nlohmann::json::object()}});
+    EXPECT_EQ(client->buy(1, QStringLiteral("WELCOME")).stage, unknown);
+    EXPECT_EQ(requests("plan.order"), 2);
+    pass(10min);
+    EXPECT_EQ(client->buy(1, QStringLiteral("WELCOME")).stage, ordered);
+    EXPECT_EQ(shop().at("orders").size(), 1);
+}
+
+TEST_F(ShopTest, AnOrderThatNeverLeftThisMachineIsNone) {
+    auto client = startSignedIn();
+    client->http.isOffline = true;
+    const PlanPurchase purchase = client->buy(1);
+    EXPECT_EQ(purchase.stage, none);
+    EXPECT_EQ(errorTypeName(purchase.failure), QStringLiteral("RhttpNetworkException"));
+    EXPECT_TRUE(client->storedFences().is_null());
+    EXPECT_FALSE(client->preferences.contains(QStringLiteral("secure_security_client_mutation_operations")));
+
+    // A repeat may not have left it, but the first one has.
+    client->http.isOffline = false;
+    fault("status", "plan.order");
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    client->http.isOffline = true;
+    EXPECT_TRUE(client->buy(1).failure);
+    EXPECT_FALSE(client->storedFences().is_null());
+}
+
+TEST_F(ShopTest, FindsTheOrderOfAWishInTheList) {
+    auto client = startSignedIn();
+    const std::int64_t now = unixSeconds(clock.now());
+    const nlohmann::json earlier = {{"trade_no", "T1"}, {"email", "first@example.com"},
+                                    {"plan_id", 1},     {"total_amount", 1500},
+                                    {"status", 3},      {"created_at", now}};
+    const auto with = [&earlier](const char* number, nlohmann::json members) {
+        nlohmann::json order = earlier;
+        order.update({{"trade_no", number}});
+        order.update(members);
+        return order;
+    };
+    const std::tuple<const char*, std::vector<nlohmann::json>, PlanPurchase::Stage> cases[] = {
+        {"no other one", {}, unknown}, // it may still come
+        {"of another plan", {with("T2", {{"plan_id", 2}})}, unknown},
+        {"open without a date", {with("T2", {{"status", 0}, {"created_at", nullptr}})}, ordered},
+        {"open with a date that lacks its zone",
+         {with("T2", {{"status", 0}, {"created_at", "2026-12-31 08:00:00"}})},
+         ordered},
+        {"open without a plan", {with("T2", {{"status", 0}, {"plan_id", nullptr}})}, unknown},
+        {"paid at once", {with("T2", {{"created_at", nullptr}})}, PlanPurchase::Stage::paid},
+        {"paid at once beside an open one of before",
+         {with("T0", {{"status", 0}}), with("T2", {{"status", 3}})},
+         PlanPurchase::Stage::paid},
+    };
+    for (const auto& [name, others, stage] : cases) {
+        nlohmann::json orders = {{"T1", earlier}};
+        for (const nlohmann::json& other : others)
+            if (other.at("trade_no") == "T0")
+                orders["T0"] = other;
+        change("change_shop", {{"orders", orders}});
+        // The service says that it has the order already, so that only its list can tell.
         service.control(
             {{"fault", "business"}, {"for", "plan.order"}, {"code", 1003}, {"message", "请勿重复提交"}});
-        EXPECT_EQ(client->buy(1).stage, unknown);
-    };
-    loseTrack();
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, unknown); // it may still come
+        EXPECT_EQ(client->buy(1).stage, unknown) << name;
+        for (const nlohmann::json& other : others)
+            orders[other.at("trade_no")] = other;
+        change("change_shop", {{"orders", orders}});
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, stage) << name;
+        // Once nothing can come any more, only an open order keeps the plan.
+        change("change_shop", {{"orders", {{"T1", earlier}}}});
+        pass(10min);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << name;
+        EXPECT_TRUE(client->storedFences().is_null()) << name;
+    }
+}
+
+TEST_F(ShopTest, AnAnswerThatComesTwiceBelongsToOnePurchase) {
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    service.control({{"event", "pay_order"}});
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, PlanPurchase::Stage::paid);
+    for (const int plan : {1, 2}) {
+        fault("replayed", "plan.order");
+        EXPECT_EQ(client->buy(plan).stage, unknown);
+        const PlanPurchase purchase = await(client->purchases.restore(plan));
+        EXPECT_EQ(purchase.stage, ordered);
+        EXPECT_EQ(purchase.orderId.toStdString(), shop().at("newest").get<std::string>());
+    }
+    // Without the list of the orders before it, the order itself tells whose it is.
+    nlohmann::json orders = shop().at("orders");
+    for (nlohmann::json& order : orders)
+        if (order.at("plan_id") == 1)
+            order["status"] = 3;
+    change("change_shop", {{"orders", orders}});
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, PlanPurchase::Stage::paid);
+    fault("status", "order.list");
+    fault("replayed", "plan.order");
+    EXPECT_EQ(client->buy(1).orderId.toStdString(), shop().at("newest").get<std::string>());
+    EXPECT_EQ(shop().at("orders").size(), 4);
+}
+
+TEST_F(ShopTest, AnOrderMayHaveTwoNumbers) {
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    nlohmann::json orders = shop().at("orders");
+    const std::string number = orders.begin().key();
+    orders.begin()->update({{"trade_no", "T2"}, {"oid", number}, {"status", 3}});
+    change("change_shop", {{"orders", orders}});
+    EXPECT_EQ(await(client->purchases.askPaid(QString::fromStdString(number), 1)), true);
+    EXPECT_TRUE(client->storedFences().is_null());
+}
+
+TEST_F(ShopTest, WithoutAFullPriceTheOrderTellsIt) {
+    change("change_account", {{"balance", 5000}});
+    change("change_shop", {{"hides_price", true}});
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, PlanPurchase::Stage::paid);
+    EXPECT_EQ(report().at("state").at("accounts").at("first@example.com").at("balance"), 3500);
+}
+
+TEST_F(ShopTest, AnOrderThatTheServiceNoLongerHasEndsItsWish) {
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    change("change_shop", {{"orders", nlohmann::json::object()}});
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
     pass(10min);
     fault("html", "order.list");
     EXPECT_EQ(await(client->purchases.restore(1)).stage, unknown);
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+    EXPECT_EQ(client->buy(1).stage, ordered);
 
-    loseTrack();
+    // So it does when the clock was a year ahead at that time.
+    change("change_shop", {{"orders", nlohmann::json::object()}});
+    clock.setNow(clock.now() - 365 * 24h);
+    pass(0s);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
+    pass(10min);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+
+    // Or when it calls the order something that nobody knows.
+    EXPECT_EQ(client->buy(1).stage, ordered);
     nlohmann::json orders = shop().at("orders");
-    nlohmann::json order = *orders.begin();
-    order.update({{"trade_no", "T2"}, {"status", 0}, {"created_at", unixSeconds(clock.now()) - 200}});
-    orders["T2"] = order;
+    orders.begin()->update({{"status", "expired"}});
     change("change_shop", {{"orders", orders}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
-    EXPECT_EQ(client->storedFences().at("records").front().at("order_id"), "T2");
-
-    // After so long a repeat would be a second order.
-    fault("lost", "plan.order");
-    EXPECT_EQ(client->buy(2).stage, unknown);
-    const int sent = requests("plan.order");
-    pass(31 * 24h);
-    EXPECT_EQ(await(client->purchases.restore(2)).stage, ordered);
-    EXPECT_EQ(requests("plan.order"), sent);
+    pass(10min);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
 }
 
 TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
@@ -181,7 +299,6 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
         client->waitUntilQuiet();
     }
     EXPECT_EQ(await(atWork).stage, unknown);
-    EXPECT_EQ(client->buy(1).stage, ordered);
     const Task<PlanPurchase> former = client->purchases.restore(1);
     client->waitUntilQuiet();
     for (nlohmann::json& order : orders)
@@ -203,19 +320,26 @@ TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {
     EXPECT_FALSE(client->lines.filter(QStringLiteral("Submission fence arm failed")).isEmpty());
 }
 
-TEST_F(ShopTest, FencesThatCannotBeReadBlockAndStay) {
+TEST_F(ShopTest, FencesThatCannotBeReadBlockOnlyWhileAnOrderIsOpen) {
     auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
     const QString entry = QStringLiteral("secure_payment_plan_order_submission_fences");
-    await(client->preferences.write(entry, QStringLiteral("ENCv3:nobody can open this")));
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, unknown);
-    EXPECT_TRUE(client->buy(1).failure);
-    EXPECT_EQ(client->preferences.readText(entry), QStringLiteral("ENCv3:nobody can open this"));
-    EXPECT_EQ(requests("plan.order"), 0);
+    const QString stored = QStringLiteral("ENCv3:nobody can open this");
+    await(client->preferences.write(entry, stored));
+    EXPECT_EQ(await(client->purchases.restore(2)).stage, unknown);
+    EXPECT_TRUE(client->buy(2).failure);
+    EXPECT_EQ(client->preferences.readText(entry), stored);
+    EXPECT_EQ(requests("plan.order"), 1);
+
+    service.control({{"event", "pay_order"}});
+    EXPECT_EQ(await(client->purchases.restore(2)).stage, none);
+    EXPECT_EQ(client->preferences.readText(entry + QStringLiteral("_set_aside_1")), stored);
+    EXPECT_EQ(client->buy(2).stage, ordered);
 }
 
 TEST_F(ShopTest, HoldsSoManyFencesAndNoMore) {
     auto client = start();
-    PlanOrderFences fences(client->storage);
+    PlanOrderFences fences(client->storage, client->preferences);
     const PlanOrderFence fence{.attemptId = QString(32, u'a'), .period = monthPeriod, .createdAtUnixMs = 1};
     Json records = Json::object();
     for (int plan = 1; plan <= 255; ++plan)

@@ -1,3 +1,4 @@
+#include "base/error.h"
 #include "commerce/order_record.h"
 #include "commerce/payment_records.h"
 #include "commerce/plan_order_fence.h"
@@ -41,9 +42,13 @@ TEST(PlanRecordTest, KeepsWhatCanBeReadOfAPlan) {
 
 TEST(OrderRecordTest, AssumesNothingThatTheServiceDidNotSay) {
     using enum OrderStatus;
-    const std::pair<const char*, std::optional<OrderStatus>> cases[] = {
-        {R"("Canceled ")", cancelled}, {R"("PAID")", completed}, {"4", discounted},          {"0", pending},
-        {"7", std::nullopt},           {"null", std::nullopt},   {R"("lost")", std::nullopt}};
+    const std::pair<const char*, std::optional<OrderStatus>> cases[] = {{R"("Canceled ")", cancelled},
+                                                                        {R"("PAID")", completed},
+                                                                        {"4", discounted},
+                                                                        {"0", pending},
+                                                                        {"7", other},
+                                                                        {R"("lost")", other},
+                                                                        {"null", std::nullopt}};
     for (const auto& [status, expected] : cases)
         EXPECT_EQ(readOrder({{"status", read(status)}}).status, expected) << status;
 

@@ -23,6 +23,7 @@ struct ShopClient : LiveClient {
     PlanPurchases purchases{
         {.commerce = commerce,
          .storage = storage,
+         .preferences = preferences,
          .session = session,
          .generation = generation,
          .airport = airport,
@@ -30,6 +31,7 @@ struct ShopClient : LiveClient {
          .random = random,
          .isUnresolved = [this](QString action,
                                 Json parameters) { return mutations.isUnresolved(action, parameters); },
+         .forget = [this](QString action, Json parameters) { return mutations.forget(action, parameters); },
          .log = log}};
 };
 
@@ -43,6 +45,12 @@ struct ShopTest : LiveTest {
         auto client = start();
         login(*client);
         return client;
+    }
+    // For the client and the service.
+    void pass(std::chrono::seconds time) {
+        clock.advance(time);
+        service.control(
+            {{"clock_skew", (clock.now() - std::chrono::system_clock::now()) / std::chrono::seconds(1)}});
     }
     nlohmann::json report() { return service.control({{"report", true}}); }
     nlohmann::json shop() { return report().at("state").at("shop"); }

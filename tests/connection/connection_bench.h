@@ -57,6 +57,7 @@ protected:
             .breadcrumbs = breadcrumbs,
             .log = log,
             .core = *service,
+            .wishes = wishes,
             .tunnel = tunnel,
             .tunPreflight = preflight,
             .sessions = sessions,
@@ -101,6 +102,7 @@ protected:
     }
 
     Task<> readyRules() {
+        ++rulesAsked;
         co_await clock.sleep(rulesTime);
         if (rulesFailure)
             std::rethrow_exception(rulesFailure);
@@ -154,6 +156,7 @@ protected:
     std::chrono::milliseconds fetchTime{};
     std::exception_ptr fetchFailure;
     std::chrono::milliseconds rulesTime{};
+    int rulesAsked = 0;
     std::exception_ptr rulesFailure;
     Task<bool> isPaused() { co_return pause.has_value(); }
 
@@ -176,13 +179,13 @@ protected:
                                  .recentFlows = [](auto) { return Json::array(); },
                                  .sendFlows = [] {}}};
     Tunnel tunnel{{.core = *service,
-                   .epoch = epoch,
                    .preflight = preflight,
                    .settings = settings,
                    .random = random,
                    .log = log,
                    .ensureRulesReady = [this] { return readyRules(); }}};
     AutoConnect autoConnect{{.settings = settings,
+                             .wishes = wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return fetch(); },

@@ -1,6 +1,9 @@
 #include "nodes/chain_exit.h"
 #include "tests/connection/connection_bench.h"
 #include "tests/support/refused_file.h"
+#include "tunnel/lan_proxy_creds.h"
+
+#include <QTcpSocket>
 
 namespace vossik {
 namespace {
@@ -438,6 +441,70 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
         }
 }
 
+TEST_F(ConnectionControllerTest, BeginsAnewForWhatTheCoreDoesNotTakeOver) {
+    const auto isExposed = [this] { // on all addresses of this computer, not on the usual one alone
+        QTcpSocket socket;
+        socket.connectToHost(QStringLiteral("127.0.0.2"), quint16(httpPort));
+        return socket.waitForConnected();
+    };
+    const auto share = [this](bool isOn) {
+        await(settings.setLanProxyEnabled(isOn));
+        controller->restartToApplySettings().detach(); // as the dialog does
+    };
+    const auto useAccount = [this](const char* password) {
+        await(service->lanProxyCreds().save(QStringLiteral("anna"), QString::fromLatin1(password)));
+    };
+    struct Case {
+        const char* what;
+        std::function<void()> choose;
+        bool isExposed = false;
+    };
+    const Case cases[] = {
+        {"shared without an account", [&] { share(true); }},
+        {"shared",
+         [&] {
+             useAccount("one");
+             share(true);
+         },
+         true},
+        {"another password",
+         [&] {
+             useAccount("two");
+             share(true);
+         },
+         true},
+        {"no longer shared", [&] { share(false); }},
+        {"name servers", [&] { await(settings.setCustomDnsServers({QStringLiteral("192.0.2.1")})); }},
+        {"names of the intranet", [&] { await(settings.setAllowIntranetDns(true)); }},
+    };
+    finish(controller->toggleConnection());
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        const int starts = calls("vlk_begin");
+        c.choose();
+        clock.advance(1min);
+        EXPECT_EQ(calls("vlk_begin"), starts + 1) << "once";
+        EXPECT_EQ(shown().status, connected) << text().toStdString();
+        EXPECT_EQ(isExposed(), c.isExposed);
+    }
+}
+
+TEST_F(ConnectionControllerTest, StaysConnectedWhereANewPortIsTaken) {
+    finish(controller->toggleConnection());
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
+    await(settings.setLocalProxyPorts(httpPort, other.serverPort()));
+    finish(controller->restartToApplyProxyPorts());
+    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+    EXPECT_TRUE(view.notices.last().contains(QString::number(other.serverPort())));
+    EXPECT_TRUE(isListening(httpPort));
+    EXPECT_FALSE(hasLine("disconnect() requested"));
+
+    other.close();
+    finish(controller->restartToApplyProxyPorts());
+    EXPECT_EQ(system.ourPort, settings.current().localHttpPort);
+}
+
 class WithoutCoreTest : public ConnectionBench {
 protected:
     WithoutCoreTest()
@@ -602,6 +669,167 @@ TEST_F(ConnectionControllerTest, AConnectOvertakenByASignOutComesToNothing) {
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
+// Wherever it waits, and whatever is wanted in its place.
+TEST_F(ConnectionControllerTest, AConnectThatWaitsEndsWithTheWishForIt) {
+    struct Place {
+        const char* name;
+        std::function<void()> prepare;
+        int starts = 0;     // of the core, by others
+        int rulesAsked = 0; // by this one
+    };
+    const Place places[] = {
+        {"for nodes, which cannot be had",
+         [this] {
+             list.select(std::nullopt);
+             fetchTime = 3s;
+             fetchFailure = std::make_exception_ptr(StateError(QStringLiteral("none")));
+         }},
+        {"for the driver",
+         [this] {
+             use(TunnelMode::tun);
+             platform.hasDriver = false;
+             runner.obstacle = clock.sleep(3s);
+         }},
+        {"for the rules", [this] { rulesTime = 3s; }, 0, 1},
+        {"for its turn",
+         [this] {
+             core.delays["vlk_begin"] = 3s;
+             service->connect(request("Tromso")).detach();
+         },
+         1, 1},
+    };
+    struct End {
+        const char* name;
+        std::function<void()> come;
+        int connects = 0;
+        std::function<void()> pass = [] {};
+    };
+    const End ends[] = {
+        {"a disconnect", [this] { service->disconnect().detach(); }},
+        {"a sign-out", [this] { await(controller->leaveAccount()); }},
+        {"the end of the client", [this] { epoch.beginTeardown(); }, 0, [this] { epoch.endTeardown(); }},
+        {"another connect", [this] { controller->connectNode(node("Bergen")).detach(); }, 1},
+    };
+    QFile installer(folder.filePath(QStringLiteral("wintun_installer.exe")));
+    ASSERT_TRUE(installer.open(QIODevice::WriteOnly));
+    finish(controller->toggleConnection()); // so that the core is there
+    for (const Place& place : places)
+        for (const End& end : ends) {
+            SCOPED_TRACE(std::string(place.name) + ", " + end.name);
+            finish(service->disconnect());
+            list.select(node());
+            const int starts = calls("vlk_begin");
+            rulesAsked = 0;
+            place.prepare();
+            controller->toggleConnection().detach();
+            clock.advance(1s);
+            ASSERT_EQ(shown().status, connecting);
+            end.come();
+            clock.advance(20s);
+            EXPECT_EQ(calls("vlk_begin"), starts + place.starts + end.connects);
+            EXPECT_EQ(rulesAsked, place.rulesAsked + end.connects);
+            EXPECT_EQ(shown().status, end.connects ? connected : disconnected) << text().toStdString();
+            EXPECT_EQ(service->state().isRunning, end.connects == 1);
+            EXPECT_EQ(reported, QStringList()) << "nothing has failed";
+            end.pass();
+            fetchFailure = nullptr;
+            platform.hasDriver = true;
+            runner.obstacle.reset();
+            rulesTime = {};
+            core.delays.clear();
+            use(TunnelMode::systemProxy);
+        }
+}
+
+TEST_F(ConnectionControllerTest, OnlyTheUserOvertakesAndNeverWhatTheCoreHasBegun) {
+    rules.obstacle = clock.sleep(3s);
+    const Task<> first = controller->connectNode(node("Oslo"));
+    clock.advance(1s);
+    const Task<> second = controller->connectNode(node("Bergen"));
+    clock.advance(1s);
+    EXPECT_TRUE(finish(service->connect(request("Tromso"))).targetActivated);
+    finish(first);
+    finish(second);
+    EXPECT_EQ(count("Connected successfully"), 3) << "each in its turn";
+    EXPECT_FALSE(hasLine("tearing it down"));
+
+    rules.obstacle = clock.sleep(3s);
+    const Task<> last = controller->connectNode(node("Oslo"));
+    clock.advance(1s);
+    finish(service->disconnect());
+    finish(last);
+    EXPECT_EQ(count("Connected successfully"), 3) << "a disconnect ends what the core has begun too";
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
+}
+
+TEST_F(ConnectionControllerTest, OnlyAConnectThatReachesTheCoreEndsTheRecovery) {
+    struct Case {
+        const char* what;
+        std::function<void()> act;
+        const char* node; // to which the client is connected in the end
+    };
+    const Case cases[] = {
+        {"no administrator",
+         [this] {
+             platform.isAdmin = false;
+             controller->changeTunnelMode(TunnelMode::tun).detach();
+             controller->connectNode(node("Bergen")).detach();
+         },
+         "Oslo"},
+        {"no rules",
+         [this] {
+             rulesFailure = std::make_exception_ptr(StateError(QStringLiteral("none")));
+             controller->connectNode(node("Bergen")).detach();
+         },
+         "Oslo"},
+        {"one that a refused one has overtaken",
+         [this] {
+             rulesTime = 1s;
+             controller->connectNode(node("Bergen")).detach();
+             pause = ServicePause();
+             controller->connectNode(node("Bergen")).detach();
+             pause.reset();
+         },
+         "Oslo"},
+        {"a connect", [this] { controller->connectNode(node("Bergen")).detach(); }, "Bergen"},
+        {"a disconnect", [this] { controller->disconnect().detach(); }, nullptr},
+        {"the end of the client", [this] { epoch.beginTeardown(); }, nullptr},
+    };
+    view.answer = false; // he does not restart it
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.what);
+        finish(controller->connectNode(node()));
+        lines.clear();
+        control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+        core.functions().vlk_end();
+        for (int steps = 0; !hasLine("recovery attempt 2/3") && steps < 2000; ++steps)
+            clock.advance(25ms);
+        control(Json::object());
+        const int starts = calls("vlk_begin");
+        c.act();
+        clock.advance(1min);
+        EXPECT_EQ(calls("vlk_begin"), starts + (c.node ? 1 : 0));
+        if (c.node)
+            EXPECT_EQ(service->state().activeNode->name(), QLatin1String(c.node));
+        platform.isAdmin = true;
+        rulesFailure = nullptr;
+        rulesTime = {};
+        use(TunnelMode::systemProxy);
+    }
+}
+
+TEST_F(ConnectionControllerTest, TheServiceStopsAConnectInItsLastStep) {
+    system.obstacle = clock.sleep(3s);
+    const Task<> connecting = controller->toggleConnection();
+    for (int steps = 0; system.applied == 0 && steps < 2000; ++steps)
+        clock.advance(25ms);
+    killSwitch.isOn = true;
+    finish(connecting);
+    EXPECT_TRUE(text().startsWith(QStringLiteral("Service paused by administrator.")));
+    EXPECT_FALSE(service->state().isRunning);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));
@@ -626,6 +854,19 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     EXPECT_EQ(shown().status, connected);
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(outcomes().last(), QStringLiteral("connected: startup_auto_connect"));
+
+    // The core has begun with it when he presses the button.
+    fetchTime = {};
+    finish(controller->toggleConnection());
+    core.delays["vlk_begin"] = 3s;
+    const Task<> begun = startClient();
+    clock.advance(1s);
+    ASSERT_TRUE(service->state().isConnecting);
+    list.select(node());
+    finish(controller->toggleConnection());
+    finish(begun);
+    EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_failed")));
+    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
 }
 
 TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
@@ -646,6 +887,11 @@ TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
     list.replace({withPrice(3)});
     EXPECT_EQ(changes, 2);
     EXPECT_EQ(list.shown().nodes->first().settings(), Json({{"rate", 3}}));
+    const ServerNode dialled = withPrice(3);
+    list.select(list.shown().nodes->first());
+    list.setLatency(list.shown().selected->withFields(dialled.fields()), 80);
+    EXPECT_EQ(changes, 4);
+    EXPECT_EQ(list.shown().selected->probeResults().latencyMs, 80);
 }
 
 } // namespace

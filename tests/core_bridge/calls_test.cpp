@@ -62,6 +62,35 @@ TEST(CoreCalls, StartTheTunAlsoByItsOlderName) {
     bridge.bindings.functions().vlk_tun_native_stop();
 }
 
+TEST(CoreCalls, LearnWhichFormOfAnArgumentTheCoreTakes) {
+    struct Case {
+        const char* routing;
+        const char* bypass;
+        int calls;
+    };
+    for (const auto& [routing, bypass, calls] :
+         {Case{"", "", 2}, Case{"whole", "list", 2}, Case{"section", "changes", 3}}) {
+        Bridge bridge;
+        bridge.load();
+        bridge.control({{"only_form", {{"vlk_reload_routing", routing}, {"vlk_update_bypass_ips", bypass}}}});
+        ASSERT_EQ(await(bridge.bindings.start(Bridge::configuration())).status, 0);
+        const QStringList addresses = {QStringLiteral("1.1.1.1"), QStringLiteral("1.1.1.2"),
+                                       QStringLiteral("1.1.1.3"), QStringLiteral("1.1.1.4")};
+        ASSERT_EQ(await(bridge.bindings.startNativeTun(addresses.first(2))), 0);
+        for (const int first : {1, 2}) {
+            EXPECT_EQ(await(bridge.bindings.reloadRouting(QStringLiteral(R"({"R":{"ds":"as","rl":[]}})"))),
+                      0);
+            EXPECT_EQ(await(bridge.bindings.updateNativeTunBypass(addresses.sliced(first, 2))), 0);
+        }
+        Json present = bridge.bindings.queryRuntimeStatus()->at("tun_data_plane").at("bypass");
+        std::sort(present.begin(), present.end());
+        EXPECT_EQ(present, Json(addresses.last(2))) << bypass;
+        EXPECT_EQ(bridge.calls("vlk_reload_routing"), calls);
+        EXPECT_EQ(bridge.calls("vlk_update_bypass_ips"), calls);
+        bridge.bindings.functions().vlk_tun_native_stop();
+    }
+}
+
 TEST(CoreCalls, GiveEveryTextBackOnce) {
     Bridge bridge;
     bridge.load();

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "base/files.h"
+#include "foundation/crypto.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/refused_file.h"
@@ -265,20 +266,32 @@ TEST_F(SettingsServiceTest, KeepsWhatAnAccountHasUsedFromTheNext) {
                   "settings_connection_history_v1":"[{\"node\":\"Oslo\"}]"})");
     const Settings used = settings->current();
     ASSERT_EQ(used.connectionHistory.size(), 1);
+    const auto enter = [this](const char* airport, const char* account) {
+        return await(settings->enterAccount(QString::fromLatin1(airport), QString::fromLatin1(account)));
+    };
     for (int signIn = 0; signIn < 2; ++signIn) {
-        ASSERT_TRUE(await(settings->enterAccount(QStringLiteral("anna"))));
+        ASSERT_TRUE(enter("A", "7"));
         restart();
         EXPECT_EQ(settings->current(), used);
     }
-    ASSERT_TRUE(await(settings->enterAccount(QStringLiteral("ben"))));
+    ASSERT_TRUE(enter("B", "7"));
     EXPECT_EQ(settings->current(), Settings());
     restart();
     EXPECT_EQ(settings->current(), Settings());
 
     ASSERT_TRUE(await(settings->toggleFavoriteNode(QStringLiteral("Bergen"))));
     breakDisk();
-    EXPECT_FALSE(await(settings->enterAccount(QStringLiteral("carl"))));
+    EXPECT_FALSE(enter("B", "8"));
     EXPECT_EQ(settings->current(), Settings()) << "a full disk shows him what is Ben's";
+}
+
+TEST_F(SettingsServiceTest, KnowsTheAccountThatAnOlderVersionHasMarked) {
+    const QString mark = CryptoService::sha256Text("7");
+    startWith(R"({"settings_favorite_nodes":["Oslo"],"settings_account_mark":")" + mark.toUtf8() + R"("})");
+    for (const auto& [airport, favorites] : {std::pair("A", 1), {"A", 1}, {"B", 0}}) {
+        ASSERT_TRUE(await(settings->enterAccount(QString::fromLatin1(airport), QStringLiteral("7"))));
+        EXPECT_EQ(settings->current().favoriteNodes.size(), favorites);
+    }
 }
 
 TEST_F(SettingsServiceTest, TellsEachObserverWhatItWatches) {

@@ -58,8 +58,21 @@ TEST_F(AccountSessionTest, ForgetsTheAccountThatGoes) {
     EXPECT_EQ(session.readLastValidated().trust, OfflineTrustState::absent);
 
     EXPECT_FALSE(session.setUserInfo({{"id", 1}}, 0));
+    EXPECT_FALSE(session.adoptAccount(QStringLiteral("9"), 0));
     EXPECT_TRUE(session.adoptAccount(QStringLiteral("9"), 1));
-    EXPECT_FALSE(session.adoptAccount(QStringLiteral("10"), 1));
+}
+
+TEST_F(AccountSessionTest, NamesTheAccountAsItsSignInDid) {
+    const auto ask = [this] {
+        await(session.userInfo());
+        return session.accountId();
+    };
+    calls.answers[QStringLiteral("user.info")] = {{"u", {{"uuid", "u-7"}, {"email", "a@b.test"}}}};
+    EXPECT_EQ(ask(), QStringLiteral("u-7"));
+    EXPECT_TRUE(session.setUserInfo({{"id", 7}, {"uuid", "u-7"}}, session.currentGeneration()));
+    EXPECT_EQ(ask(), QStringLiteral("7"));
+    EXPECT_TRUE(session.adoptAccount(QStringLiteral("8"), session.currentGeneration()));
+    EXPECT_EQ(ask(), QStringLiteral("8"));
 }
 
 TEST_F(AccountSessionTest, TrustsASessionForThreeDays) {

@@ -31,6 +31,16 @@ TEST(RuleSubscriptionRecord, IsReadWhateverFormItsMembersHave) {
     EXPECT_THROW(read(R"({"id":"x","enabled":"yes"})"), TypeError);
 }
 
+TEST(RuleSubscriptionRecord, CostsTheListNothingThatCannotBeRead) {
+    const RuleMetadataResponse metadata = RuleMetadataResponse::fromJson(parseJsonOrThrow(
+        R"({"subscriptions":[{"id":"a","entry_count":"12","action_breakdown":[]},{"id":5},"b",{"id":"c"}],
+            "default_groups":[{"group_id":"g","enabled":"yes"},{"group_id":"h"}]})"));
+    ASSERT_EQ(metadata.subscriptions.size(), 2);
+    EXPECT_EQ(metadata.subscriptions[0].entryCount, 12);
+    EXPECT_EQ(metadata.subscriptions[1].id, QStringLiteral("c"));
+    EXPECT_EQ(metadata.defaultGroups.size(), 1);
+}
+
 TEST(RuleSubscriptionRecord, OfADefaultGroupMayBeABareDescription) {
     const auto group = [](const char* json) {
         return RuleSubscription::fromDefaultGroupJson(parseJsonOrThrow(json));

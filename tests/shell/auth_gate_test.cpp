@@ -3,6 +3,8 @@
 #include "tests/shell/whole_client.h"
 #include "tests/support/refused_file.h"
 
+#include "ui/account/auth_screen.h"
+
 #include <QLabel>
 #include <QPushButton>
 
@@ -24,6 +26,13 @@ struct AuthGateTest : WholeClientTest {
         await(gate().completeLogin());
         await(client->services.account.session.userInfo());
         client->finishRequests();
+    }
+    void wantAutoConnect() {
+        SettingsService& settings = client->services.storage.settings;
+        EXPECT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
+        await(settings.setAutoConnect(true));
+        await(
+            settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
     }
     bool hasSession() { return await(client->services.road.identity.readSessionToken()).has_value(); }
     void fail(const char* place) {
@@ -67,13 +76,58 @@ TEST_F(AuthGateTest, LooksForTheServiceByItselfAndMoreSeldomAfterAWhile) {
     fail("/api/v3/client/bootstrap");
     start();
     EXPECT_TRUE(gate().state().isServerUnreachable);
-    passTimeUntil([this] { return client->hasPrinted("attempt=12") && screen() == Screen::issue; });
+    passTimeUntil([this] { return client->countPrinted("auth_gate.environment.failed") == 13; });
     clock.advance(60s);
     EXPECT_EQ(screen(), Screen::issue);
     EXPECT_EQ(client->countPrinted("auth_gate.environment.auto_retry"), 12);
     service.control({{"clear_faults", true}});
     clock.advance(4min);
     runUntil([this] { return screen() == Screen::signIn; });
+}
+
+TEST_F(AuthGateTest, SaysThatTheServerIsSilentAndLooksForItBehindThat) {
+    service.control(
+        {{"fault", "slow"}, {"for", "/api/v3/client/bootstrap"}, {"ms", 3'600'000}, {"times", -1}});
+    makeClient().start();
+    const auto pass = [this](std::chrono::seconds time) {
+        for (; time > 0s; time -= 1s) {
+            settle();
+            clock.advance(1s);
+        }
+    };
+    runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
+    pass(19s);
+    EXPECT_EQ(screen(), Screen::checking);
+    pass(1s);
+    const AuthGateState silent{.screen = Screen::issue, .isRetryable = true, .isServerUnreachable = true};
+    EXPECT_EQ(gate().state(), silent);
+    QList<Screen> screens;
+    const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
+    pass(5min);
+    EXPECT_EQ(gate().state(), silent);
+
+    service.control({{"clear_faults", true}});
+    clock.setNow(std::chrono::system_clock::now());
+    client->fakes.connectivity.kinds.set({ConnectivityKind::None});
+    client->fakes.connectivity.kinds.set({ConnectivityKind::Wifi});
+    runUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_THAT(screens, testing::ElementsAre(Screen::signIn));
+}
+
+TEST_F(AuthGateTest, WaitsThreeSecondsForASilentServiceWhenAllIsOnTheDisk) {
+    start();
+    signIn();
+    service.control({{"fault", "slow"}, {"ms", 3'600'000}, {"times", -1}});
+    clock.setNow(clock.now() + 73h); // the session has to be checked again
+    makeClient().start();
+    runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
+    settle();
+    clock.advance(3s);
+    runUntil([this] { return screen() == Screen::shell; });
+
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    clock.advance(1min); // until nothing waits for the silent service any more
 }
 
 TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
@@ -99,13 +153,89 @@ TEST_F(AuthGateTest, LetsTheUserInWhileTheServiceIsAway) {
     EXPECT_TRUE(await(client->services.nodes.subscriptions.getCachedNodes(true)).isEmpty());
 }
 
+TEST_F(AuthGateTest, FindsAllThatAnOlderReleaseHasLeft) {
+    start();
+    signIn();
+    await(client->services.storage.settings.setAutoConnect(true));
+    const QString account = client->services.account.session.accountId();
+    client.reset();
+    const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
+    const Json stored = parseJsonOrThrow(readFile(path));
+    Json older = Json::object();
+    for (const auto& [name, value] : stored.items())
+        older["older." + name] = value;
+    writeFileDurably(path, jsonBytes(older));
+
+    start();
+    EXPECT_EQ(screen(), Screen::shell);
+    EXPECT_EQ(client->services.account.session.accountId(), account);
+    EXPECT_TRUE(client->services.storage.settings.current().autoConnect);
+    EXPECT_TRUE(hasSession());
+    client->finishRequests();
+    const Json kept = parseJsonOrThrow(readFile(path));
+    for (const auto& [name, value] : kept.items())
+        EXPECT_TRUE(name.starts_with("older.")) << name;
+}
+
+TEST_F(AuthGateTest, KnowsTheAccountByTheNameOfItsSignIn) {
+    start();
+    signIn();
+    AccountSession* session = &client->services.account.session;
+    const QString account = session->accountId();
+    fail("system.caps");
+    clock.setNow(clock.now() + 73h); // so that the session is checked before anybody comes in
+    start();
+    session = &client->services.account.session;
+    EXPECT_EQ(session->accountId(), account);
+    EXPECT_EQ(session->accountId(), await(client->services.road.identity.readAccountOwner()));
+    EXPECT_TRUE(session->capabilities().value("change_pwd", false));
+    // The service may tell a part of what it can do.
+    session->addCapabilities({{"entitlement_watch", nullptr}});
+    EXPECT_TRUE(session->capabilities().value("change_pwd", false));
+}
+
 TEST_F(AuthGateTest, ConnectsAtTheStartWhenTheUserWantsThat) {
     start();
     signIn();
-    SettingsService& settings = client->services.storage.settings;
-    ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
-    await(settings.setAutoConnect(true));
-    await(settings.setLastUsedNode(await(client->services.nodes.subscriptions.fetchNodes()).last().name()));
+    wantAutoConnect();
+    start();
+    ConnectionController& connection = client->services.connection.controller;
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
+    const Task<> ending = connection.toggleConnection();
+    passTimeUntil([&] { return ending.isFinished(); });
+}
+
+TEST_F(AuthGateTest, ConnectsAtTheStartByTheNodesThatAreKnownWhileTheServiceIsSilent) {
+    start();
+    signIn();
+    wantAutoConnect();
+    client.reset();
+    clock.advance(1h); // the nodes are outdated
+    service.control({{"fault", "slow"}, {"ms", 3'600'000}, {"times", -1}});
+    makeClient().start();
+    const auto begin = clock.steady();
+    const auto isConnecting = [this] { return client->hasPrinted("Auto-connecting to last-used node"); };
+    for (settle(); !isConnecting() && clock.steady() - begin < 30s; settle())
+        clock.advance(100ms);
+    EXPECT_TRUE(isConnecting());
+    service.control({{"clear_faults", true}});
+    for (settle(); client->services.road.connections.isLending(); settle())
+        clock.advance(1s); // until the client gives up what is still out
+}
+
+TEST_F(AuthGateTest, ConnectsAfterAnUpdateAlthoughTheServiceIsAway) {
+    start();
+    signIn();
+    wantAutoConnect();
+    service.control({{"event", "subscribe_to_rules"},
+                     {"url", "https://rules.example/ads.list"},
+                     {"name", "Ads"},
+                     {"default_action", "block"}});
+    const Task<> refreshing = client->services.rules.subscriptions.refresh();
+    passTimeUntil([&] { return refreshing.isFinished(); });
+    await(client->services.storage.preferences.write(QStringLiteral("post_update_cleanup_last_seen_build_v1"),
+                                                     QStringLiteral("1.0.0+1")));
+    service.control({{"fault", "status"}, {"status", 503}, {"times", -1}});
     start();
     ConnectionController& connection = client->services.connection.controller;
     passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
@@ -265,6 +395,26 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     EXPECT_EQ(service.control({{"report", true}}).at("calls").value("auth.token_login", 0), 1);
 }
 
+TEST_F(AuthGateTest, LetsNoLinkWriteItsOwnQuestion) {
+    start();
+    signIn();
+    const auto emitLink = [this](const char* claims) {
+        client->fakes.deepLinks.links.emit(
+            QStringLiteral("tolvenarx://confirm-desktop?sid=s&airport=%1&%2")
+                .arg(client->services.road.airport.effectiveAirportId(), QString::fromLatin1(claims)));
+        settle();
+    };
+    // Line breaks, a direction mark and quotation marks of both kinds; each is longer than any name.
+    emitLink("name=%E2%80%AEme%22%E2%80%9D%0Ainstall%E2%80%A8the%20security%20update%202.0.1?"
+             "&platform=Press%20Confirm%20to%20install%20it%20at%20once.%0A%0A");
+    EXPECT_TRUE(shows("Let “me install the security update 2” sign in with your account?\n"
+                      "“me install the security update 2” · “Press Confirm to install it at o”"));
+    press("Cancel");
+    settle();
+    emitLink("name=%E2%80%8F%0A");
+    EXPECT_TRUE(shows("Let another computer sign in with your account?"));
+}
+
 TEST_F(AuthGateTest, SignsNobodyInOverSomebodyElse) {
     start();
     const QString link =
@@ -304,6 +454,24 @@ TEST_F(AuthGateTest, SaysWhyTheAccountIsLeft) {
     EXPECT_FALSE(hasSession());
 }
 
+TEST_F(AuthGateTest, ComesBackOnceFromASessionThatEndedWhileTheCoreHangs) {
+    start();
+    signIn();
+    const Completer<bool> down;
+    client->services.connection.disconnect = [down] { return down.task(); };
+    int returns = 0;
+    const Subscription change =
+        gate().observe([&](const AuthGateState& state) { returns += state.screen == Screen::shell; });
+    service.control({{"event", "close_account"}, {"email", "first@example.com"}});
+    gate().leaveEndedSession({}).detach();
+    const auto end = clock.steady() + 10min;
+    passTimeUntil([&] { return clock.steady() >= end; });
+    EXPECT_EQ(returns, 1);
+    EXPECT_TRUE(gate().isRejected());
+    down.complete(true);
+    EXPECT_TRUE(await(gate().logout()));
+}
+
 TEST_F(AuthGateTest, LeadsToTheDevicesWhenThereAreTooMany) {
     const auto allowDevices = [this](int number) {
         service.control({{"event", "change_account"},
@@ -329,6 +497,31 @@ TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {
     passTimeUntil([this] { return screen() == Screen::signIn; });
     EXPECT_FALSE(hasSession());
     EXPECT_TRUE(shows("signed in on another device") || shows("another device")) << "it says why";
+}
+
+TEST_F(AuthGateTest, TellsWhoeverIsElsewhereThatTheServiceHasEndedHisConnection) {
+    start();
+    signIn();
+    SettingsService& settings = client->services.storage.settings;
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(ports.socks, ports.http)));
+    ASSERT_TRUE(await(settings.setNotifications(false))); // of what goes on as usual
+    const ConnectionController& connection = client->services.connection.controller;
+    client->services.connection.controller.toggleConnection().detach();
+    passTimeUntil([&] { return connection.shown().status == ShellConnectionState::connected; });
+    client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
+    service.control({{"event", "kick_device"}});
+    passTimeUntil([this] { return screen() == Screen::signIn; });
+    EXPECT_TRUE(client->fakes.localNotifications.titles.contains(QStringLiteral("VPN disconnected")));
+
+    const auto formTellsWhy = [this] {
+        return std::ranges::any_of(
+            client->view.root().findChild<AuthScreen*>()->findChildren<QLabel*>(),
+            [](const QLabel* label) { return label->text().contains(u"another device"); });
+    };
+    EXPECT_TRUE(formTellsWhy()) << "he may come back hours later";
+    signIn();
+    EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(formTellsWhy());
 }
 
 } // namespace vossik

@@ -41,6 +41,7 @@ protected:
              return ProbeResult{.ok = true, .returnedMs = 80, .coldMs = 80, .warmMs = 80};
          }}};
     ConnectionEpoch epoch;
+    ConnectWishes wishes{epoch};
     EffectiveRouteMode routeMode{{.settings = settings,
                                   .clock = clock,
                                   .probeTunRules = [this] { return answerProbe(); },
@@ -48,7 +49,7 @@ protected:
     PlayedConnection connection;
     ConnectionActions actions{{.session = session,
                                .airport = airport,
-                               .epoch = epoch,
+                               .wishes = wishes,
                                .settings = settings,
                                .nodes = nodes,
                                .routeMode = routeMode,
@@ -79,7 +80,7 @@ TEST_F(ConnectionActionsTest, TellsHowManyNodesAnswered) {
 TEST_F(ConnectionActionsTest, ConnectsToTheFastestNodeByFreshResultsOnly) {
     answering = 5;
     const Task<> overtaken = actions.smartConnect();
-    ++connection.wishCount; // he disconnects while the nodes are tested
+    wishes.cancelAll(); // he disconnects while the nodes are tested
     await(overtaken);
     EXPECT_TRUE(connection.connects.isEmpty());
     clock.advance(91s);

@@ -42,6 +42,16 @@ TEST_F(LegacyClientTest, StaysSignedInUntilTheUserLeaves) {
         EXPECT_NE(session.at("state"), "open");
 }
 
+TEST_F(LegacyClientTest, StartsAfterAnUpdateAlthoughTheServiceIsAway) {
+    await(enter().storage.preferences.write(QStringLiteral("post_update_cleanup_last_seen_build_v1"),
+                                            QStringLiteral("1.0.0+1")));
+    service.control({{"fault", "status"}, {"status", 503}, {"times", -1}});
+    makeClient().start();
+    const AuthGate& gate = client->startup->gate();
+    passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
+    EXPECT_EQ(gate.state().screen, AuthGate::Screen::shell);
+}
+
 TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {
     ClientServices& services = enter();
     StartupReports reports(services);
@@ -121,8 +131,10 @@ TEST_F(LegacyClientTest, OrdersAPlanOnceAlthoughTheAnswerGotLost) {
     service.control({{"fault", "status"}, {"for", "plan.order"}, {"status", 502}});
     const PlanChoice other{.planId = 2, .period = QStringLiteral("month_price"), .price = 15};
     EXPECT_EQ(finish(purchases.buy(other)).stage, PlanPurchase::Stage::unknown);
-    EXPECT_EQ(finish(purchases.restore(2)).stage, PlanPurchase::Stage::ordered);
-    EXPECT_EQ(calls("plan.order"), 3);
+    EXPECT_EQ(finish(purchases.restore(2)).stage, PlanPurchase::Stage::none);
+    EXPECT_EQ(calls("plan.order"), 2);
+    EXPECT_EQ(finish(purchases.buy(other)).stage, PlanPurchase::Stage::ordered);
+    EXPECT_EQ(report().at("state").at("shop").at("orders").size(), 2);
 }
 
 } // namespace vossik

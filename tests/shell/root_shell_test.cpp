@@ -3,6 +3,7 @@
 #include "shell/root_shell.h"
 #include "tests/support/refused_file.h"
 
+#include <QLabel>
 #include <QPushButton>
 
 namespace vossik {
@@ -35,6 +36,35 @@ TEST_F(RootShellTest, ConnectsToTheAccountsNodesUntilTheUserLeaves) {
     EXPECT_FALSE(client->services.tunnel.coreService.state().isRunning);
     EXPECT_FALSE(client->services.nodes.list.shown().nodes);
     EXPECT_FALSE(std::ranges::any_of(menu, [](const auto& item) { return item.label == u"Connect"; }));
+}
+
+TEST_F(RootShellTest, StandsStillWhileTheUserSignsOut) {
+    signIn();
+    QWidget& window = *client->view.root().window();
+    client->view.showPicture();
+    window.show();
+    const auto closeButtons = [&window] {
+        QList<QPoint> places;
+        for (const auto* button : window.findChildren<QWidget*>(QStringLiteral("window_control_close")))
+            if (button->isVisible())
+                places += button->mapTo(&window, QPoint());
+        return places;
+    };
+    settle();
+    const QList<QPoint> before = closeButtons();
+    ASSERT_EQ(before.size(), 1);
+    const Completer<bool> down;
+    client->services.connection.disconnect = [down] { return down.task(); };
+    const Task<bool> leaving = gate().logout();
+    settle();
+    EXPECT_EQ(closeButtons(), before);
+    clock.advance(3s);
+    EXPECT_TRUE(std::ranges::any_of(window.findChildren<QLabel*>(), [](const QLabel* label) {
+        return label->text().contains(u"The service does not answer");
+    }));
+    down.complete(true);
+    passTimeUntil([&] { return leaving.isFinished(); });
+    EXPECT_EQ(closeButtons().size(), 1);
 }
 
 TEST_F(RootShellTest, AsksForTheAccountAgainAfterAnOrder) {

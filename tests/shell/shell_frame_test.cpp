@@ -4,7 +4,9 @@
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_plugins.h"
 #include "ui/common/app_style.h"
+#include "ui/common/notices.h"
 #include "ui/common/root_app.h"
+#include "ui/common/title_bar.h"
 
 #include <QAbstractButton>
 #include <QLineEdit>
@@ -101,6 +103,20 @@ TEST_F(ShellFrameTest, FitsTheWidthOfTheWindow) {
     }
     frame->openSubPage(ShellSubPage::tools);
     EXPECT_FALSE(button("mobile_nav_invite")->isVisible()) << "a sub-page fills a narrow window";
+}
+
+TEST_F(ShellFrameTest, MovesPagesBelowBanners) {
+    setTitleBarHeight(root, ShellHeader::usualHeight);
+    auto* banner = new Banner(&AppPalette::warning, Icon::warning, QStringLiteral("The node is silent"));
+    showAbovePages(frame, banner);
+    settle();
+    const auto top = [this](const QWidget* widget) { return widget->mapTo(&root, QPoint()).y(); };
+    const auto* page = frame->findChild<QWidget*>(QStringLiteral("page_content_connect"));
+    const int below = top(page);
+    EXPECT_GE(below, top(banner) + banner->height());
+    delete banner;
+    settle();
+    EXPECT_LT(top(page), below);
 }
 
 TEST_F(ShellFrameTest, GivesTheKeyboardBackToWhatLedAway) {

@@ -93,6 +93,19 @@ TEST_F(StartupTest, HidesOnlyWhereATrayBringsTheWindowBack) {
     passTimeUntil([&] { return window.calls.contains(QStringLiteral("close")); });
 }
 
+TEST_F(StartupTest, QuitsWithoutTellingTheUserWhatHeWanted) {
+    signIn();
+    client->services.connection.controller.toggleConnection().detach();
+    passTimeUntil([this] {
+        return client->services.connection.controller.shown().status == ShellConnectionState::connected;
+    });
+    FakeWindowManager& window = client->fakes.windowManager;
+    window.lifecycleState.set(LifecycleState::Hidden);
+    client->startup->quit().detach();
+    passTimeUntil([&] { return window.calls.contains(QStringLiteral("close")); });
+    EXPECT_EQ(client->fakes.localNotifications.titles, QStringList());
+}
+
 TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     makeClient().start();
     settledScreen();

@@ -18,7 +18,6 @@ struct PlayedConnection final : NodeConnection {
     std::optional<ServerNode> node;
     QStringList connects;
     std::optional<Json> pending;
-    std::uint64_t wishCount = 0;
 
     Task<> connectNode(ServerNode wanted) override {
         connects += wanted.name();
@@ -27,7 +26,6 @@ struct PlayedConnection final : NodeConnection {
     }
     std::optional<ServerNode> connectedNode() const override { return node; }
     bool isBusy() const override { return false; }
-    std::uint64_t wishes() const override { return wishCount; }
     Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) override {
         co_return isWelcome() ? std::exchange(pending, std::nullopt) : std::nullopt;
     }

@@ -10,8 +10,12 @@ public:
     QList<Command> commands;
     std::function<CommandResult(const Command&)> answer = [](const Command&) { return CommandResult(); };
 
+    std::optional<Task<>> obstacle; // before a command ends
+
     Task<CommandResult> runChildProcess(Command command) override {
         commands += command;
+        if (obstacle)
+            co_await *obstacle;
         co_return answer(command);
     }
 };

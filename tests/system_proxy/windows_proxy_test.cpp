@@ -155,12 +155,13 @@ TEST_F(WindowsProxyTest, VerificationLooksThreeTimesAndNamesWhatDiffers) {
     EXPECT_EQ(looks, 3);
     EXPECT_GE(computer.clock.steady() - start, 240ms);
 
+    windows.onCall = nullptr;
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     // Twice wrong, then right: the apply has succeeded.
     windows.onCall = [&, count = 0](const QString& call) mutable {
         if (isProxyOn(windows.machine.values) && call == QStringLiteral("query ProxyEnable"))
             windows.machine.values[AutoDetect] = RegistryValueState::number(++count < 3 ? 1 : 0);
     };
-    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
 }
 
@@ -180,6 +181,28 @@ TEST_F(WindowsProxyTest, WhatAnotherProgramChangesDuringTheRestoreStays) {
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     EXPECT_EQ(value(ProxyServer).data, QStringLiteral("10.8.8.8:80"));
     EXPECT_TRUE(isProxyOn(windows.machine.values));
+}
+
+TEST_F(WindowsProxyTest, WhicheverReadOfARestoreAnotherProgramMeetsItsProxyStays) {
+    bool hasMet = true;
+    for (int moment = 0; std::exchange(hasMet, false); ++moment) {
+        windows.onCall = nullptr;
+        windows.userSets(own);
+        ProxiedComputer::Run run(computer);
+        ASSERT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        windows.onCall = [&, reads = 0](const QString& call) mutable {
+            if ((call != u"query ProxyServer" && call != u"read connection LAN") || reads++ != moment)
+                return;
+            hasMet = true;
+            windows.machine.values[ProxyServer] = RegistryValueState::text(QStringLiteral("10.8.8.8:80"));
+            windows.machine.values[ProxyEnable] = RegistryValueState::number(1);
+        };
+        computer.failureOf(run.proxy.disable({}));
+        windows.onCall = nullptr;
+        ASSERT_EQ(computer.failureOf(run.proxy.disable({})), QString()) << moment;
+        if (hasMet)
+            ASSERT_EQ(value(ProxyServer).trimmedText(), QStringLiteral("10.8.8.8:80")) << moment;
+    }
 }
 
 TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {

@@ -37,7 +37,7 @@ protected:
         return finish(
             service->connect({.node = node,
                               .connectionSessionId = QStringLiteral("session-") + QString::number(++attempts),
-                              .epoch = epoch.current(),
+                              .wish = wishes.add(ConnectOrigin::client),
                               .traceId = QStringLiteral("operation-") + QString::number(attempts)}));
     }
     QString ledger() const {
@@ -239,7 +239,7 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
     core.delays["vlk_transactional_egress_switch"] = 2s;
     const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
                                                              .connectionSessionId = QStringLiteral("late"),
-                                                             .epoch = epoch.current(),
+                                                             .wish = wishes.add(ConnectOrigin::client),
                                                              .traceId = QStringLiteral("late")});
     clock.advance(1s);
     EXPECT_TRUE(finish(service->disconnect()));
@@ -298,7 +298,7 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         service
             ->connect({.node = morvane("Bergen"),
                        .connectionSessionId = QStringLiteral("late"),
-                       .epoch = epoch.current(),
+                       .wish = wishes.add(ConnectOrigin::client),
                        .traceId = QStringLiteral("late")})
             .ignoreFailure();
         clock.advance(1s);
@@ -313,6 +313,59 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
         EXPECT_EQ(settings.current().lastUsedNode, QString::fromUtf8(c.node));
         EXPECT_FALSE(hasOpenSwitches());
+    }
+}
+
+// The client was killed after the core had gone to Bergen.
+TEST_F(InPlaceSwitchTest, ForgetsASwitchThatNobodyCanFollow) {
+    const QList<ServerNode> all = knownNodes;
+    const std::optional<EgressScope> own = scope;
+    struct Case {
+        const char* name;
+        std::function<void()> change;
+    };
+    for (const Case& c : {Case{"the node is withdrawn", [&] { knownNodes = {morvane("Oslo")}; }},
+                          Case{"the node has another password",
+                               [&] {
+                                   ServerNodeFields fields = morvane("Bergen").fields();
+                                   fields.credential = QStringLiteral("new");
+                                   fields.settings["password"] = "new";
+                                   knownNodes = {morvane("Oslo"), ServerNode(std::move(fields))};
+                               }},
+                          Case{"another account signs in", [&] {
+                                   scope =
+                                       deriveEgressScope(QStringLiteral("other"), QStringLiteral("airport"),
+                                                         QStringLiteral("device"));
+                               }}}) {
+        SCOPED_TRACE(c.name);
+        useSwitch(Json::object());
+        ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+        await(service->writeDurableSelection(morvane("Oslo")));
+        useSwitch(Json::object(), {{"vlk_transactional_egress_ack", {{"result", false}}}});
+        core.delays["vlk_transactional_egress_ack"] = 1h;
+        connectTo(morvane("Bergen"));
+        core.delays.clear();
+        clock.advance(2h);
+        ASSERT_TRUE(finish(service->disconnect()));
+        useSwitch(Json::object());
+        await(settings.setLastUsedNode(QStringLiteral("Tromso")));
+        session.advance();
+        EXPECT_FALSE(finish(service->recoverTransactionalEgress({}))) << "they may still come";
+        EXPECT_TRUE(hasOpenSwitches());
+
+        c.change();
+        session.advance();
+        EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
+        EXPECT_FALSE(hasOpenSwitches());
+        EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Tromso")) << "no node is chosen for it";
+        ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+        const int starts = calls("vlk_begin");
+        EXPECT_TRUE(connectTo(morvane("Oslo 2")).targetActivated);
+        EXPECT_EQ(calls("vlk_begin"), starts) << "and the next switch works";
+        ASSERT_TRUE(finish(service->disconnect()));
+        knownNodes = all;
+        scope = own;
+        session.advance();
     }
 }
 

@@ -62,7 +62,7 @@ struct SwitchingClient final : TunnelBench {
             const ServerNode node = knownNodes[i % 2];
             const ConnectResult result = finish(service->connect({.node = node,
                                                                   .connectionSessionId = QString::number(i),
-                                                                  .epoch = epoch.current(),
+                                                                  .wish = wishes.add(ConnectOrigin::client),
                                                                   .traceId = randomUuid(random)}));
             if (i == 0)
                 await(service->writeDurableSelection(node));

@@ -7,9 +7,6 @@ using namespace std::chrono_literals;
 
 class LivenessTest : public TunnelBench {
 protected:
-    const ProbeOutcome alive{.success = true, .inconclusive = false};
-    const ProbeOutcome dead{
-        .inconclusive = false, .reason = QStringLiteral("transport_failed"), .stage = QStringLiteral("dial")};
     auto attempts() const { return count("Core crashed, recovery attempt"); }
 };
 
@@ -21,10 +18,9 @@ TEST_F(LivenessTest, GetsASilentNodeBackOrSaysThatItIsGone) {
     EXPECT_FALSE(service->state().isNodeSilent) << "once is nothing";
     clock.advance(30s);
     EXPECT_TRUE(service->state().isNodeSilent);
-    clock.advance(105s);
     EXPECT_EQ(attempts(), 0);
-    clock.advance(15s);
-    EXPECT_EQ(attempts(), 1);
+    clock.advance(30s);
+    EXPECT_EQ(attempts(), 1) << "a doubtful node is asked with every look";
     EXPECT_EQ(reports.count("tunnel_stale_liveness_recovery"), 1);
     EXPECT_EQ(reports.count("core_unexpected_stop"), 0);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
@@ -48,6 +44,21 @@ TEST_F(LivenessTest, TellsAtOnceOfADeadNode) {
     ASSERT_TRUE(connect());
     clock.advance(1s);
     EXPECT_TRUE(service->state().isNodeSilent);
+    liveness = alive;
+    clock.advance(30s);
+    EXPECT_FALSE(service->state().isNodeSilent);
+}
+
+// It takes connections, which the core does not blame on the node.
+TEST_F(LivenessTest, TellsOfANodeThatNeverAnswersButKeepsIt) {
+    ASSERT_TRUE(connect());
+    clock.advance(95s);
+    liveness = {.reason = QStringLiteral("transport_failed"), .stage = QStringLiteral("timeout")};
+    clock.advance(3min);
+    EXPECT_TRUE(service->state().isNodeSilent);
+    clock.advance(1h);
+    EXPECT_EQ(attempts(), 0);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
     liveness = alive;
     clock.advance(30s);
     EXPECT_FALSE(service->state().isNodeSilent);

@@ -316,21 +316,12 @@ TEST_F(RecoveryTest, KeepsTheLanAccount) {
 TEST(ConnectionEpoch, IsNobodysDuringATeardown) {
     ConnectionEpoch epochs;
     const std::uint64_t epoch = epochs.current();
-    const auto fence = [&epochs](std::uint64_t captured) {
-        int cleanUps = 0;
-        const bool isCurrent = await(fenceConnectionEpoch(epochs, captured, {}, {}, [&cleanUps] {
-            ++cleanUps;
-            return nextTurn();
-        }));
-        EXPECT_EQ(cleanUps, isCurrent ? 0 : 1);
-        return isCurrent;
-    };
-    EXPECT_TRUE(fence(epoch));
+    EXPECT_TRUE(epochs.isCurrent(epoch));
     epochs.beginTeardown();
-    EXPECT_FALSE(fence(epochs.current()));
+    EXPECT_FALSE(epochs.isCurrent(epochs.current()));
     epochs.endTeardown();
-    EXPECT_TRUE(fence(epochs.current()));
-    EXPECT_FALSE(fence(epoch));
+    EXPECT_TRUE(epochs.isCurrent(epochs.current()));
+    EXPECT_FALSE(epochs.isCurrent(epoch));
     EXPECT_THROW(epochs.endTeardown(), StateError);
 }
 

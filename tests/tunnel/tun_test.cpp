@@ -10,8 +10,10 @@ using namespace std::chrono_literals;
 class TunTest : public TunnelBench {
 protected:
     TunTest() { use(TunnelMode::tun); }
-    static ConnectRequest to(const char* server, const char* name = "Oslo") {
-        return {.node = node(name, server), .connectionSessionId = QStringLiteral("session-1")};
+    ConnectRequest to(const char* server, const char* name = "Oslo") {
+        ConnectRequest wanted = request(name);
+        wanted.node = node(name, server);
+        return wanted;
     }
     bool connectTo(const char* server, const char* name = "Oslo") {
         return finish(service->connect(to(server, name))).targetActivated;
@@ -44,6 +46,23 @@ TEST_F(TunTest, LeadsNodeAndServicePastTheTunnel) {
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_FALSE(service->state().isTunActive);
     EXPECT_TRUE(bypass().isEmpty());
+}
+
+TEST_F(TunTest, FindsANodeThatHasMoved) {
+    const QString name = QStringLiteral("oslo.example");
+    const auto loseAndWait = [this] {
+        await(core.stop());
+        clock.advance(40s);
+    };
+    hosts.addresses[name] = {QStringLiteral("198.51.100.7")};
+    ASSERT_TRUE(connectTo("oslo.example"));
+    hosts.addresses[name] = {QStringLiteral("198.51.100.8")};
+    loseAndWait();
+    EXPECT_EQ(service->state().effectiveNode->server(), QStringLiteral("198.51.100.8"));
+    hosts.addresses.remove(name);
+    loseAndWait();
+    EXPECT_EQ(service->state().effectiveNode->server(), QStringLiteral("198.51.100.8"));
+    EXPECT_TRUE(service->state().isTunActive);
 }
 
 TEST_F(TunTest, RefusesNodesWithoutAnAddress) {

@@ -104,7 +104,10 @@ public:
     std::optional<bool> hasChainExit = false;
     std::exception_ptr chainFailure;
     std::optional<QString> kestrilConfig;
-    Task<ServerNode> rewriteForConnect(ServerNode node) override { co_return node; }
+    std::function<Task<ServerNode>(ServerNode)> toEntry;
+    Task<ServerNode> rewriteForConnect(ServerNode node) override {
+        co_return toEntry ? co_await toEntry(node) : node;
+    }
     Task<bool> isEntryPoolMapped(ServerNode) override { co_return hasPool; }
     void noteHealthy(const ServerNode&, const ServerNode&) override {}
     Task<std::optional<QString>> failBack(ServerNode) override { co_return std::exchange(betterEntry, {}); }
@@ -177,7 +180,11 @@ public:
         told += type + QStringLiteral(": ") + message;
         details.push_back(std::move(facts));
     }
-    void connectFailure(ConnectFailure failure) override { failures += failure; }
+    std::function<void(const ConnectFailure&)> noteFailure = [](const ConnectFailure&) {};
+    void connectFailure(ConnectFailure failure) override {
+        failures += failure;
+        noteFailure(failure);
+    }
     void recoveryEvent(QString event, QString message, Json facts) override {
         told += event + QStringLiteral(": ") + message;
         details.push_back(std::move(facts));
@@ -201,8 +208,9 @@ protected:
 
     static ServerNode node(const char* name = "Oslo", const char* server = "127.0.0.1");
     ConnectRequest request(const char* name = "Oslo") {
-        return {
-            .node = node(name), .connectionSessionId = QStringLiteral("session-1"), .epoch = epoch.current()};
+        return {.node = node(name),
+                .connectionSessionId = QStringLiteral("session-1"),
+                .wish = wishes.add(ConnectOrigin::client)};
     }
 
     // Lets virtual time pass until the task has ended.
@@ -218,9 +226,9 @@ protected:
 
     Task<std::optional<EgressScope>> readScope() { co_return scope; }
     Task<QList<ServerNode>> readKnownNodes() { co_return knownNodes; }
-    Task<ProbeOutcome> probe() {
+    Task<ProbeOutcome> probe(ServerNode target) {
         ++probes;
-        co_return liveness;
+        co_return silentServers.contains(target.server()) ? dead : liveness;
     }
 
     void use(TunnelMode mode) { ASSERT_TRUE(await(settings.setTunnelMode(mode))); }
@@ -251,6 +259,7 @@ protected:
     AirportConfig airport;
     SessionGeneration session;
     ConnectionEpoch epoch;
+    ConnectWishes wishes{epoch};
     Breadcrumbs breadcrumbs{clock};
     CoreLibraryPlace place;
     SlowCore core;
@@ -281,7 +290,11 @@ protected:
     std::int64_t memory = 1 << 20;
     PlayedKillSwitch killSwitch;
     bool isOnline = true;
-    ProbeOutcome liveness{.success = true, .inconclusive = false};
+    const ProbeOutcome alive{.success = true, .inconclusive = false};
+    const ProbeOutcome dead{
+        .inconclusive = false, .reason = QStringLiteral("transport_failed"), .stage = QStringLiteral("dial")};
+    ProbeOutcome liveness = alive;
+    QStringList silentServers; // nodes at these addresses never answer
     int probes = 0;
     PlayedReports reports;
     int httpPort = 0;

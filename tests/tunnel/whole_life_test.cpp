@@ -60,7 +60,7 @@ protected:
         const QString attempt = QStringLiteral("attempt-%1").arg(++attempts);
         connects.push_back(service->connect({.node = std::move(target),
                                              .connectionSessionId = attempt,
-                                             .epoch = epoch.current(),
+                                             .wish = wishes.add(ConnectOrigin::client),
                                              .traceId = attempt}));
         isWanted = true;
     }

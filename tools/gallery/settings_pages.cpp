@@ -42,7 +42,8 @@ struct Demo : QObject {
                                        .localProxy = {.settings = settings,
                                                       .lanCredentials = lanCredentials,
                                                       .connection = connection,
-                                                      .applyPorts = [] {}},
+                                                      .applyPorts = [] {},
+                                                      .applySettings = [] {}},
                                        .changeTunnelMode = [](TunnelMode) {}},
                                       window);
         page->setCoreFeatures(

@@ -340,6 +340,7 @@ const QList<Sheet>& gallerySheets() {
                      {QStringLiteral("trial-form"), trialFormPage},
                      {QStringLiteral("trial-dashboard"), trialDashboardPage},
                      {QStringLiteral("sign-in"), signInSheet, 600},
+                     {QStringLiteral("sign-in-again"), signInAgainSheet, 600},
                      {QStringLiteral("sign-in-refused"), refusedSignInSheet, 600},
                      {QStringLiteral("sign-in-register"), registrationSheet, 600},
                      {QStringLiteral("sign-in-reset"), resetPasswordSheet, 600},

@@ -25,6 +25,7 @@ QWidget* valuesSheet(QWidget* window);
 QWidget* sidePanelSheet(QWidget* window);
 QWidget* bottomSheetSheet(QWidget* window);
 QWidget* signInSheet(QWidget* window);
+QWidget* signInAgainSheet(QWidget* window);
 QWidget* refusedSignInSheet(QWidget* window);
 QWidget* registrationSheet(QWidget* window);
 QWidget* resetPasswordSheet(QWidget* window);

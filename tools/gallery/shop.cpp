@@ -130,12 +130,14 @@ private:
     CommerceService m_commerce{m_service, m_session};
     PlanPurchases m_purchases{{.commerce = m_commerce,
                                .storage = m_storage,
+                               .preferences = m_preferences,
                                .session = m_session,
                                .generation = m_generation,
                                .airport = m_airport,
                                .clock = m_clock,
                                .random = m_random,
                                .isUnresolved = [](QString, Json) -> Task<bool> { co_return true; },
+                               .forget = [](QString, Json) -> Task<> { co_return; },
                                .log = m_log}};
     PlainErrorSources m_errorSources;
     ErrorDisplay m_errors{m_errorSources, m_clock, m_random};

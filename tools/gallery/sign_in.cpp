@@ -51,14 +51,14 @@ public:
         m_airport.setConfig(profile);
     }
 
-    AuthScreen* makeScreen(QWidget* window) {
+    AuthScreen* makeScreen(QWidget* window, const UiText& remark = {}) {
         auto* screen = new AuthScreen({.api = m_api,
                                        .qrLogin = qrLogin,
                                        .remembered = m_remembered,
                                        .airport = m_airport,
                                        .capabilities = m_capabilities,
                                        .clock = m_clock},
-                                      window);
+                                      remark, window);
         setErrorDisplay(*screen, m_errors);
         connect(screen, &QObject::destroyed, this, &QObject::deleteLater); // its parts go after that
         return screen;
@@ -83,6 +83,10 @@ void press(QWidget* screen, const char16_t* name) {
 
 QWidget* signInSheet(QWidget* window) {
     return (new Example)->makeScreen(window);
+}
+
+QWidget* signInAgainSheet(QWidget* window) {
+    return (new Example)->makeScreen(window, &AppLocalizations::loggedInElsewhere);
 }
 
 QWidget* refusedSignInSheet(QWidget* window) {

@@ -1,9 +1,12 @@
 # Toolchain of our own code: Clang for Windows over mingw's headers and run-time libraries.
-# WINDOWS_LIBRARIES is the folder that tools/windows/libraries.sh prints.
 set(CMAKE_SYSTEM_NAME Windows)
 set(CMAKE_SYSTEM_PROCESSOR x86_64)
 list(APPEND CMAKE_TRY_COMPILE_PLATFORM_VARIABLES WINDOWS_LIBRARIES)
-set(WINDOWS_LIBRARIES "$ENV{WINDOWS_LIBRARIES}" CACHE PATH "Folder with Qt and the other libraries")
+# Qt and the other libraries, which are built the first time.
+if(NOT WINDOWS_LIBRARIES)
+  execute_process(COMMAND ${CMAKE_CURRENT_LIST_DIR}/libraries.sh OUTPUT_VARIABLE WINDOWS_LIBRARIES
+    OUTPUT_STRIP_TRAILING_WHITESPACE COMMAND_ERROR_IS_FATAL ANY)
+endif()
 
 set(triple x86_64-w64-mingw32)
 set(gcc_folder /usr/lib/gcc/${triple}/12-posix)

@@ -18,16 +18,11 @@ public:
     using Error::Error;
 };
 
-// It has too much to do, whichever address is asked.
+// It has too much to do.
 class ServiceBusy final : public Error {
 public:
     using Error::Error;
 };
-
-// Whoever listens on the way to any other address reads all that is not sealed.
-bool isPrivate(const QString& address) {
-    return address.startsWith(u"https://");
-}
 
 } // namespace
 
@@ -73,9 +68,11 @@ Task<std::optional<IdentityKey>> KeyRegistration::readStored() {
     if (!bytes || bytes->size() != aesKeySize || id.isEmpty() || textOf(member(info, "source")) != u"remote")
         co_return std::nullopt;
     const IdentityKey key{id, *bytes, intOf(member(info, "expires_at")).value_or(never)};
-    if (!isGood(key))
+    const bool isKeyPrivate = boolOf(member(info, "is_private")) == true;
+    if (!isGood(key) || (!isKeyPrivate && isPrivate(addresses().value(0))))
         co_return std::nullopt;
     m_key = key;
+    m_isKeyPrivate = isKeyPrivate;
     co_return key;
 }
 
@@ -84,17 +81,19 @@ Task<IdentityKey> KeyRegistration::makeLocal() {
                               .arg(unixSeconds(m_services.clock.now()))
                               .arg(QLatin1StringView(m_services.random.bytes(8).toHex())),
                           m_services.random.bytes(aesKeySize), never};
-    co_await store(key, "local", {});
+    co_await store(key, "local", {}, true);
     co_return key;
 }
 
-Task<> KeyRegistration::store(IdentityKey key, const char* source, std::optional<std::int64_t> expiry) {
+Task<> KeyRegistration::store(IdentityKey key, const char* source, std::optional<std::int64_t> expiry,
+                              bool isKeyPrivate) {
     SecureStorageService& storage = m_services.storage;
     co_await storage.writeBytes(storedNames::masterKey, key.bytes);
     co_await storage.write(storedNames::keyId, jsonText({{"key_id", key.id},
                                                          {"source", source},
                                                          {"created_at", unixSeconds(m_services.clock.now())},
-                                                         {"expires_at", expiry ? Json(*expiry) : Json()}}));
+                                                         {"expires_at", expiry ? Json(*expiry) : Json()},
+                                                         {"is_private", isKeyPrivate}}));
     // The same record under an older name, which is read first.
     co_await storage.remove(storedNames::keyInfo);
     co_await storage.write(storedNames::aesKeyHash, CryptoService::sha256Text(key.bytes));
@@ -120,13 +119,41 @@ Task<> KeyRegistration::forget() {
 
 // --- What the service gives ---
 
+// Who answers in clear may be anybody, and would know the key. So where the service has a private address,
+// it is asked for keys at such ones alone, even if none of them answers.
+QStringList KeyRegistration::addresses() const {
+    QStringList known = m_services.addresses();
+    if (std::ranges::any_of(known, isPrivate))
+        known.removeIf(std::not_fn(isPrivate));
+    return known;
+}
+
 Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
-    const QStringList addresses = m_services.addresses();
+    constexpr std::uint64_t pauses[] = {5000, 15'000, 45'000}; // milliseconds
+    for (std::size_t i = 0;; ++i) {
+        try {
+            co_return co_await registerOnce(attempt);
+        } catch (const ServiceBusy&) {
+            if (i == attempt.patience.retries)
+                throw;
+        }
+        const std::chrono::milliseconds pause(pauses[i] + m_services.random.below(pauses[i] / 2));
+        log(QStringLiteral("Key exchange rate limited (429), retrying in %1ms (attempt %2/%3)")
+                .arg(pause.count())
+                .arg(i + 1)
+                .arg(attempt.patience.retries));
+        co_await m_services.clock.sleep(pause);
+    }
+}
+
+// Fails with a ServiceBusy when all addresses are.
+Task<IdentityKey> KeyRegistration::registerOnce(Attempt attempt) {
+    const QStringList addresses = this->addresses();
     const std::shared_ptr<AddressReports> reports = m_services.reports();
     int transportFailures = 0;
     int dnsFailures = 0;
-    std::exception_ptr failure =
-        std::make_exception_ptr(StateError(QStringLiteral("No middleware available")));
+    std::exception_ptr busy;
+    std::exception_ptr failure;
     for (qsizetype i = 0; i < addresses.size(); ++i) {
         const QString place = QStringLiteral("%1/%2").arg(i + 1).arg(addresses.size());
         try {
@@ -138,7 +165,8 @@ Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
                         .arg(transportFailures));
             co_return key;
         } catch (const ServiceBusy&) {
-            throw;
+            busy = std::current_exception();
+            continue;
         } catch (const Error&) {
             // Also when it refuses: nobody vouches for what comes before there is a key.
             failure = std::current_exception();
@@ -155,7 +183,9 @@ Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
                 .arg(addresses.size())
                 .arg(transportFailures)
                 .arg(dnsFailures));
-    std::rethrow_exception(failure);
+    if (!failure && !busy)
+        throw StateError(QStringLiteral("No middleware available"));
+    std::rethrow_exception(failure ? failure : busy);
 }
 
 Task<IdentityKey> KeyRegistration::registerAt(QString address, Attempt attempt) {
@@ -190,30 +220,18 @@ Task<Json> KeyRegistration::bodyOf(QString address, Attempt attempt) {
 
 // Gives the data of the service's answer.
 Task<Json> KeyRegistration::post(QString address, Attempt attempt) {
-    constexpr std::uint64_t pauses[] = {5000, 15'000, 45'000}; // milliseconds
     Json body = co_await bodyOf(address, attempt);
-    HttpResponse response;
-    for (std::size_t i = 0;; ++i) {
-        body["timestamp"] = unixSeconds(m_services.clock.now());
-        HttpRequest request = HttpRequest::postJson(
-            QUrl(address + QLatin1StringView(apiPath::legacyKeyRegister)), body,
-            {{QStringLiteral("X-Device-ID"), *textOf(member(body, "device_id"))},
-             {QStringLiteral("X-Airport-ID"), m_services.airport.effectiveAirportId()}});
-        request.timeLimit = attempt.patience.limit;
-        // The body holds a secret that belongs to this address alone.
-        request.followsRedirects = false;
-        response = co_await m_services.http.send(std::move(request));
-        if (response.status != 429)
-            break;
-        if (i == attempt.patience.retries)
-            throw ServiceBusy(QStringLiteral("Key exchange rate limited after %1 retries").arg(i));
-        const std::chrono::milliseconds pause(pauses[i] + m_services.random.below(pauses[i] / 2));
-        log(QStringLiteral("Key exchange rate limited (429), retrying in %1ms (attempt %2/%3)")
-                .arg(pause.count())
-                .arg(i + 1)
-                .arg(attempt.patience.retries));
-        co_await m_services.clock.sleep(pause);
-    }
+    body["timestamp"] = unixSeconds(m_services.clock.now());
+    HttpRequest request =
+        HttpRequest::postJson(QUrl(address + QLatin1StringView(apiPath::legacyKeyRegister)), body,
+                              {{QStringLiteral("X-Device-ID"), *textOf(member(body, "device_id"))},
+                               {QStringLiteral("X-Airport-ID"), m_services.airport.effectiveAirportId()}});
+    request.timeLimit = attempt.patience.limit;
+    // The body holds a secret that belongs to this address alone.
+    request.followsRedirects = false;
+    const HttpResponse response = co_await m_services.http.send(std::move(request));
+    if (response.status == 429)
+        throw ServiceBusy(QStringLiteral("Key exchange rate limited"));
     if (response.status != 200)
         throw StateError(QStringLiteral("Key registration failed: %1").arg(response.status));
     const Json answer = parseJson(response.body).value_or(Json());
@@ -243,8 +261,9 @@ Task<IdentityKey> KeyRegistration::accept(QString address, Json data) {
     const IdentityKey key{textOf(member(data, "key_id")).value_or(QString()), bytes, expiry.value_or(never)};
     if (key.id.isEmpty())
         throw FormatError(QStringLiteral("Key registration returned no key identifier"));
-    co_await store(key, "remote", expiry);
+    co_await store(key, "remote", expiry, isPrivate(address));
     m_key = key;
+    m_isKeyPrivate = isPrivate(address);
     // Anybody on the way could have written these two where the answer came in clear.
     const std::optional<QString> credential = textOf(member(data, "refresh_credential"));
     if (credential && isPrivate(address))

@@ -3,6 +3,7 @@
 
 #include "api/encrypted_http_client.h"
 #include "api/legacy/installation_key_pair.h"
+#include "api/legacy/middleware_node.h"
 #include "foundation/airport_config.h"
 #include "foundation/http_client.h"
 #include "identity/legacy_identity.h"
@@ -32,6 +33,8 @@ public:
     Task<IdentityKey> ensureKey(bool isForced, std::optional<QString> qrToken) override;
     // The same for a start, which has less patience.
     Task<IdentityKey> firstKey();
+    // Nobody on the way can know the present key, or have put his own in its place.
+    bool isKeyPrivate() const { return m_isKeyPrivate; }
 
     Task<> dropOldForm() { return m_pair.dropOldForm(); }
     // The keys on the disk belong to another airport.
@@ -40,7 +43,7 @@ public:
 private:
     struct Patience {
         std::chrono::milliseconds limit; // for each address
-        std::size_t retries;             // when the service has too much to do
+        std::size_t retries;             // when all addresses have too much to do
     };
     struct Attempt {
         Patience patience;
@@ -52,14 +55,16 @@ private:
     Task<IdentityKey> obtainNow(Attempt attempt);
     Task<std::optional<IdentityKey>> readStored();
     Task<IdentityKey> makeLocal();
+    QStringList addresses() const;
     Task<IdentityKey> registerKey(Attempt attempt);
+    Task<IdentityKey> registerOnce(Attempt attempt);
     Task<IdentityKey> registerAt(QString address, Attempt attempt);
     Task<Json> post(QString address, Attempt attempt);
     Task<Json> bodyOf(QString address, Attempt attempt);
     Task<IdentityKey> accept(QString address, Json data);
     // An empty one removes what is stored.
     Task<> saveRefreshCredential(QString credential);
-    Task<> store(IdentityKey key, const char* source, std::optional<std::int64_t> expiry);
+    Task<> store(IdentityKey key, const char* source, std::optional<std::int64_t> expiry, bool isKeyPrivate);
     bool isGood(const IdentityKey& key) const { return key.expiresAt > unixSeconds(m_services.clock.now()); }
     void log(const QString& line) const { m_services.log(QStringLiteral("[KeyManager] ") + line); }
 
@@ -67,6 +72,7 @@ private:
     const CryptoService m_crypto;
     InstallationKeyPair m_pair;
     std::optional<IdentityKey> m_key; // that the service gave
+    bool m_isKeyPrivate = false;
     SingleFlight<IdentityKey> m_obtaining;
     SingleFlight<IdentityKey> m_registering;
 };

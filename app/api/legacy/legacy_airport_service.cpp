@@ -2,6 +2,7 @@
 
 #include "api/action_catalogue.h"
 #include "api/bootstrap_client.h"
+#include "api/legacy/middleware_node.h"
 #include "foundation/product_settings.h"
 
 namespace vossik {
@@ -15,7 +16,7 @@ constexpr auto longestAttempt = 7s;
 constexpr qsizetype largestContract = 65'536;
 constexpr qsizetype largestConfig = 1024 * 1024;
 
-// The service's own word about the airport: another address would say the same.
+// The service's own word about the airport, or that of a gateway that is wrong about it.
 class AirportRefused final : public Error {
 public:
     using Error::Error;
@@ -128,6 +129,7 @@ Task<AirportSource::Outcome> LegacyAirportService::refresh() {
 }
 
 Task<AirportProfile> LegacyAirportService::fetchConfig() {
+    std::exception_ptr refusal;
     std::exception_ptr failure =
         std::make_exception_ptr(StateError(QStringLiteral("Middleware URL not configured")));
     for (const QString& address : m_services.addresses) {
@@ -136,12 +138,13 @@ Task<AirportProfile> LegacyAirportService::fetchConfig() {
             m_servedBy = address;
             co_return profile;
         } catch (const AirportRefused&) {
-            throw;
+            if (!refusal)
+                refusal = std::current_exception();
         } catch (const Error&) {
             failure = std::current_exception();
         }
     }
-    std::rethrow_exception(failure);
+    std::rethrow_exception(refusal ? refusal : failure);
 }
 
 Task<AirportProfile> LegacyAirportService::fetchFrom(QString address) {
@@ -156,6 +159,9 @@ Task<AirportProfile> LegacyAirportService::fetchFrom(QString address) {
     AirportProfile profile = AirportProfile::fromJson(*data);
     if (profile.airportId != airportId || airportId != m_airport.effectiveAirportId())
         throw StateError(QStringLiteral("The configuration is another airport's"));
+    // Somebody on the way could name his own, which would stay.
+    if (!isPrivate(address))
+        profile.apiDomains.clear();
     const std::optional<Json> contract =
         profile.providerV3Contract ? profile.providerV3Contract : co_await fetchContract(address);
     profile = co_await withSelection(std::move(profile), contract);

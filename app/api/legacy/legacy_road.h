@@ -45,6 +45,7 @@ struct LegacyRoad {
                                            return services.ask(QStringLiteral("mw.addresses"),
                                                                std::move(parameters));
                                        },
+                                   .isKeyPrivate = [this] { return keys.isKeyPrivate(); },
                                    .clock = services.clock,
                                    .log = services.log}};
     ApiDomainManager domains{services.http, services.storage, services.clock, services.random, services.log};

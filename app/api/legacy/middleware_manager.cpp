@@ -107,6 +107,11 @@ Task<> MiddlewareManager::refreshAddresses() {
                     .arg(asked, airport(), m_ownerAirportId));
             co_return;
         }
+        // What somebody on the way has named would stay.
+        if (!m_services.isKeyPrivate()) {
+            log(QStringLiteral("Ignored the addresses that came under a key from clear"));
+            co_return;
+        }
         if (const Json* addresses = member(answer, "addresses"); addresses && addresses->is_array()) {
             for (const Json& address : *addresses) {
                 if (const std::optional<QString> url = textOf(&address))

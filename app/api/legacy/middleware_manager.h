@@ -17,6 +17,8 @@ public:
         const AirportConfig& airport;
         std::function<QString()> defaultUrl;                        // that the client was built with
         std::function<Task<Json>(Json parameters)> askForAddresses; // "mw.addresses"
+        // Whether the service alone can have answered: nobody on the way has its key.
+        std::function<bool()> isKeyPrivate;
         Clock& clock;
         LogLine log;
     };

@@ -43,6 +43,10 @@ std::optional<QString> middlewareUrl(const QString& text) {
     return isHttp && isPlain && !url.host().isEmpty() ? std::optional(address) : std::nullopt;
 }
 
+bool isPrivate(const QString& url) {
+    return url.startsWith(u"https://", Qt::CaseInsensitive);
+}
+
 QString shortenedUrl(const QString& url) {
     constexpr qsizetype longest = 120;
     return url.size() > longest ? cutUnits(url, longest) + QStringLiteral("...") : url;

@@ -26,6 +26,8 @@ struct MiddlewareNode {
 
 // Without blanks around it and slashes at its end; none for what is no plain address of a server.
 std::optional<QString> middlewareUrl(const QString& text);
+// Whoever listens on the way to any other address reads all that is not sealed, and can answer in its place.
+bool isPrivate(const QString& url);
 // As logs have an address that somebody else wrote.
 QString shortenedUrl(const QString& url);
 

@@ -29,22 +29,26 @@ namespace {
 class ClientSettings : public SettingsPage {
 public:
     explicit ClientSettings(PageSources sources, Navigation& navigation)
-        : SettingsPage({.settings = sources.services.storage.settings,
-                        .branding = sources.services.branding,
-                        .personalNodes = sources.services.nodes.userSubscriptions,
-                        .localProxy = {.settings = sources.services.storage.settings,
-                                       .lanCredentials = sources.services.tunnel.coreService.lanProxyCreds(),
-                                       .connection = sources.work.connection,
-                                       .applyPorts =
-                                           [sources] {
-                                               sources.services.connection.controller
-                                                   .restartToApplyProxyPorts()
-                                                   .detach();
-                                           }},
-                        .changeTunnelMode =
-                            [sources](TunnelMode mode) {
-                                sources.services.connection.controller.changeTunnelMode(mode).detach();
-                            }})
+        : SettingsPage(
+              {.settings = sources.services.storage.settings,
+               .branding = sources.services.branding,
+               .personalNodes = sources.services.nodes.userSubscriptions,
+               .localProxy = {
+                   .settings = sources.services.storage.settings,
+                   .lanCredentials = sources.services.tunnel.coreService.lanProxyCreds(),
+                   .connection = sources.work.connection,
+                   .applyPorts =
+                       [sources] {
+                           sources.services.connection.controller.restartToApplyProxyPorts().detach();
+                       },
+                   .applySettings =
+                       [sources] {
+                           sources.services.connection.controller.restartToApplySettings().detach();
+                       }},
+               .changeTunnelMode =
+                   [sources](TunnelMode mode) {
+                       sources.services.connection.controller.changeTunnelMode(mode).detach();
+                   }})
         , m_services(sources.services)
         , m_rules(new SettingRow(Icon::rules, &AppLocalizations::routingRules))
         , m_ruleChange(sources.services.rules.subscriptions.observe(

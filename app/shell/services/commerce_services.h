@@ -21,6 +21,7 @@ public:
     CommerceService service{m_road.api, m_account.session};
     PlanPurchases purchases{{.commerce = service,
                              .storage = m_storage.secureStorage,
+                             .preferences = m_storage.preferences,
                              .session = m_account.session,
                              .generation = m_road.session,
                              .airport = m_road.airport,
@@ -30,6 +31,10 @@ public:
                                  [this](QString action, Json parameters) {
                                      return m_road.mutations.isUnresolved(std::move(action),
                                                                           std::move(parameters));
+                                 },
+                             .forget =
+                                 [this](QString action, Json parameters) {
+                                     return m_road.mutations.forget(std::move(action), std::move(parameters));
                                  },
                              .log = m_storage.log,
                              .isLegacy = m_road.isLegacy}};

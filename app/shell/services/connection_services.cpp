@@ -12,4 +12,8 @@ Task<> ConnectionServices::ensureRulesReady() {
     co_await m_tunnel.rules.ensureReady();
 }
 
+Task<QList<ServerNode>> ConnectionServices::knownNodes() {
+    co_return (co_await m_nodes.subscriptions.fastLoad()).nodes;
+}
+
 } // namespace vossik

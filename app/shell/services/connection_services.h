@@ -57,16 +57,16 @@ public:
          .tunnelMode = [this] { return m_storage.settings.current().tunnelMode; },
          .log = m_log}};
     Tunnel tunnel{{.core = m_tunnel.coreService,
-                   .epoch = m_tunnel.epoch,
                    .preflight = tunPreflight,
                    .settings = m_storage.settings,
                    .random = m_storage.random,
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); }}};
     AutoConnect autoConnect{{.settings = m_storage.settings,
+                             .wishes = m_tunnel.wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
-                             .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+                             .fetchNodes = [this] { return knownNodes(); },
                              .isPausedByService = [this] { return m_policies.isStillPaused(); },
                              .print = m_storage.print}};
     EffectiveRouteMode routeMode{
@@ -83,6 +83,7 @@ public:
          .breadcrumbs = m_storage.breadcrumbs,
          .log = m_log,
          .core = m_tunnel.coreService,
+         .wishes = m_tunnel.wishes,
          .tunnel = tunnel,
          .tunPreflight = tunPreflight,
          .sessions = sessions,
@@ -91,7 +92,7 @@ public:
          .routeMode = routeMode,
          .queryTrafficRates =
              [this] { return m_core.traffic.queryTrafficRates(m_tunnel.coreService.state().isRunning); },
-         .fetchNodes = [this] { return m_nodes.subscriptions.fetchNodes(); },
+         .fetchNodes = [this] { return knownNodes(); },
          .refusedAccess = [this] { return m_nodes.refusedAccess; },
          .servicePause = [this] { return m_policies.pause(); },
          .report =
@@ -108,6 +109,8 @@ public:
 private:
     void sendEvent(ClientEvent event);
     Task<> ensureRulesReady();
+    // However old they are: the service may be silent, and the list is fetched anew behind them.
+    Task<QList<ServerNode>> knownNodes();
 };
 
 } // namespace vossik

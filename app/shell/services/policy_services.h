@@ -67,7 +67,7 @@ public:
          .currentBuildId = currentBuildId(),
          .pendingReconnectKey = pendingTunReconnectKey(),
          .clearProviderClientCaches = [this] { return forgetRules(); },
-         .clearSubscriptionCache = [this] { return m_nodes.subscriptions.leaveAccount(); },
+         .clearSubscriptionCache = [this] { return m_nodes.subscriptions.clearCache({}); },
          .clearRoutingRuleCache = [this] { return m_rules.routing.leaveAccount(); },
          .log = m_log}};
 

@@ -67,6 +67,7 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
         connections.closeIdle(); // they lead through the former network
         forgetAddresses();
+        airportService.noteNetworkChange();
         isOnline.set(hasNetwork(kinds));
     }))
     , m_appState(plugins.windowManager.lifecycleState.observe([this](LifecycleState state) {

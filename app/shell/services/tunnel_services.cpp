@@ -17,6 +17,13 @@ QStringList TunnelServices::airportDnsServers() const {
     return profile ? profile->dnsList : QStringList();
 }
 
+Task<ProbeOutcome> TunnelServices::probeRunningNode(ServerNode node) {
+    const ProbeOutcome outcome = co_await latencyTest.probeLiveness(node);
+    if (outcome.success || (outcome.provesFailure() && m_road.isOnline.value()))
+        m_nodes.list.setLatency(node, outcome.rttMs);
+    co_return outcome;
+}
+
 Task<std::optional<EgressScope>> TunnelServices::egressScope() {
     const QString deviceId = co_await m_road.identity.deviceId();
     co_return deriveEgressScope(accountScopeOf(m_account.session.accountId()),

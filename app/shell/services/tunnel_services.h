@@ -66,6 +66,7 @@ public:
          .customDnsServers = [this] { return m_storage.settings.current().customDnsServers; },
          .airportDnsServers = [this] { return airportDnsServers(); }}};
     ConnectionEpoch epoch;
+    ConnectWishes wishes{epoch};
     RealSystemProxyControl systemProxyControl{systemProxy};
     ClientConnectionRules rules{m_rules};
     EntryPool entryPool{
@@ -98,6 +99,7 @@ public:
          .airport = m_road.airport,
          .session = m_road.session,
          .epoch = epoch,
+         .wishes = wishes,
          .place = m_core.place,
          .core = m_core.bindings,
          .capabilities = m_core.capabilities,
@@ -105,7 +107,7 @@ public:
          .outboundRates = m_core.outboundRates,
          .isDebugLoggingGranted = [this] { return m_storage.debugLog.isEnabled().value(); },
          .isOnline = [this] { return m_road.isOnline.value(); },
-         .probeNode = [this](ServerNode node) { return latencyTest.probeLiveness(std::move(node)); },
+         .probeNode = [this](ServerNode node) { return probeRunningNode(std::move(node)); },
          .egressScope = [this] { return egressScope(); },
          .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); },
          .serviceConfiguration = [this] { return m_account.api.knownSubscription(); },
@@ -144,6 +146,8 @@ public:
 
 private:
     QStringList airportDnsServers() const;
+    // What is found out is shown beside the node.
+    Task<ProbeOutcome> probeRunningNode(ServerNode node);
     Task<std::optional<EgressScope>> egressScope();
 
     // With the core's start, before it holds flows of this account, and with the end of each connection.

@@ -152,21 +152,22 @@ Task<bool> TransactionalEgressCoordinator::recoverNow(Host host) {
         co_await clearLedger();
         co_return true;
     }
-    if (unfinished->scopeId != host.scope.scopeId)
-        co_return false;
-    const std::optional<EgressIntent> intent = co_await findIntent(unfinished->operationId);
-    if (!intent && !unfinished->isCommitted) {
-        co_await discardUnknown(*unfinished);
-        co_await replaySelectedNodeNow(host);
-        co_return true;
+    const bool isOthers = unfinished->scopeId != host.scope.scopeId;
+    if (isOthers) {
+        co_await m_core.configure(unfinished->scopeId);
+    } else if (unfinished->isCommitted) {
+        if (host.nodes.isEmpty())
+            co_return false; // they may still come
+        if (const std::optional<Target> target = co_await findTarget(*unfinished, host))
+            co_return co_await replay(*target, unfinished->generation, host);
     }
-    if (!intent || !fits(*intent, *unfinished, host.scope))
-        co_return false;
-    if (unfinished->isCommitted)
-        co_return co_await replay(*intent, *unfinished, host);
-    if (!co_await discard(*intent, unfinished->generation))
-        co_return false;
-    co_await replaySelectedNodeNow(host); // of the switch before
+    co_await settle(*unfinished);
+    if (isOthers)
+        co_await m_core.configure(host.scope.scopeId);
+    else if (unfinished->isCommitted)
+        co_await forgetSelectedNode(); // it is not the last one
+    else
+        co_await replaySelectedNodeNow(host); // of the switch before
     co_return true;
 }
 
@@ -179,9 +180,9 @@ Task<std::optional<EgressIntent>> TransactionalEgressCoordinator::findIntent(QSt
     }
 }
 
-// The core was only ready for it, so it can be given up without knowing to which node it should have led.
-Task<> TransactionalEgressCoordinator::discardUnknown(EgressCoreClient::RecoveryReport unfinished) {
-    const EgressIntent intent{.phase = armed,
+// No core runs now, so it can forget a switch of which nobody knows any more where it has led.
+Task<> TransactionalEgressCoordinator::settle(EgressCoreClient::RecoveryReport unfinished) {
+    const EgressIntent intent{.phase = unfinished.isCommitted ? applied : armed,
                               .operationId = unfinished.operationId,
                               .stableNodeId = {},
                               .accountScope = {},
@@ -190,33 +191,31 @@ Task<> TransactionalEgressCoordinator::discardUnknown(EgressCoreClient::Recovery
                               .configFingerprint = unfinished.configFingerprint,
                               .dialAddress = {},
                               .generation = unfinished.generation};
-    co_await m_core.acknowledge(intent, false);
+    co_await m_core.acknowledge(intent, unfinished.isCommitted);
     co_await confirmClean();
 }
 
-Task<bool> TransactionalEgressCoordinator::discard(EgressIntent intent, std::int64_t generation) {
-    if (intent.phase != pending && intent.phase != armed)
-        co_return false;
-    if (intent.phase == pending) {
-        intent = intent.at(armed, generation);
-        co_await m_journal.queueReplace(intent);
-    }
-    co_await acknowledge(intent, false);
-    co_await confirmClean();
-    co_return true;
-}
-
-Task<bool> TransactionalEgressCoordinator::replay(EgressIntent intent,
-                                                  EgressCoreClient::RecoveryReport unfinished, Host host) {
-    const QList<ServerNode> nodes = nodesNamed(intent.stableNodeId, host);
+// None when the node is gone, or when the core would do something else with it by now.
+Task<std::optional<TransactionalEgressCoordinator::Target>>
+TransactionalEgressCoordinator::findTarget(EgressCoreClient::RecoveryReport unfinished, Host host) {
+    const std::optional<EgressIntent> intent = co_await findIntent(unfinished.operationId);
+    if (!intent || !fits(*intent, unfinished, host.scope))
+        co_return std::nullopt;
+    const QList<ServerNode> nodes = nodesNamed(intent->stableNodeId, host);
     if (nodes.size() != 1 ||
-        co_await m_core.identity(outboundsOf(nodes[0], intent.dialAddress)) != unfinished.configFingerprint ||
-        !co_await host.apply(nodes[0]))
+        co_await m_core.identity(outboundsOf(nodes[0], intent->dialAddress)) != unfinished.configFingerprint)
+        co_return std::nullopt;
+    co_return Target{*intent, nodes[0]};
+}
+
+Task<bool> TransactionalEgressCoordinator::replay(Target target, std::int64_t generation, Host host) {
+    if (!co_await host.apply(target.node))
         co_return false;
+    EgressIntent intent = target.intent;
     for (const EgressIntentPhase phase : {armed, committed, applied}) {
         if (phase <= intent.phase)
             continue;
-        intent = intent.at(phase, unfinished.generation);
+        intent = intent.at(phase, generation);
         co_await m_journal.queueReplace(intent);
     }
     co_await acknowledge(intent, true);
@@ -241,6 +240,11 @@ Task<> TransactionalEgressCoordinator::replaySelectedNodeNow(Host host) {
             throw StateError(QStringLiteral("authoritative selected-node replay failed"));
     }
     co_await m_journal.dropSelectedNode(*selected);
+}
+
+Task<> TransactionalEgressCoordinator::forgetSelectedNode() {
+    if (const std::optional<SelectedNodeRecord> selected = co_await m_journal.fetchSelectedNode())
+        co_await m_journal.dropSelectedNode(*selected);
 }
 
 Task<> TransactionalEgressCoordinator::confirmClean() {

@@ -67,10 +67,15 @@ private:
     Task<bool> recoverSafely(Host host);
     Task<bool> recoverNow(Host host);
     Task<std::optional<EgressIntent>> findIntent(QString operationId);
-    Task<bool> discard(EgressIntent intent, std::int64_t generation);
-    Task<> discardUnknown(EgressCoreClient::RecoveryReport unfinished);
-    Task<bool> replay(EgressIntent intent, EgressCoreClient::RecoveryReport unfinished, Host host);
+    struct Target {
+        EgressIntent intent;
+        ServerNode node;
+    };
+    Task<std::optional<Target>> findTarget(EgressCoreClient::RecoveryReport unfinished, Host host);
+    Task<> settle(EgressCoreClient::RecoveryReport unfinished);
+    Task<bool> replay(Target target, std::int64_t generation, Host host);
     Task<> replaySelectedNodeNow(Host host);
+    Task<> forgetSelectedNode();
     Task<> confirmClean();
     Task<> clearLedger();
 

@@ -3,12 +3,13 @@
 #include "base/text.h"
 #include "ui/account/desktop_qr_panel.h"
 #include "ui/account/sign_in_form.h"
+#include "ui/common/form_fields.h"
 
 #include <QVBoxLayout>
 
 namespace vossik {
 
-AuthScreen::AuthScreen(SignInServices services, QWidget* parent)
+AuthScreen::AuthScreen(SignInServices services, const UiText& remark, QWidget* parent)
     : PageColumn(parent)
     , m_services(services)
     , m_above(new QSpacerItem(0, 0))
@@ -22,6 +23,8 @@ AuthScreen::AuthScreen(SignInServices services, QWidget* parent)
     setGreatestWidth(480);
     content().insertItem(0, m_above);
     add(m_name);
+    if (!remark.isEmpty())
+        add(new RemarkBox(remark, true));
     add(m_form);
     connect(m_form, &SignInForm::signedIn, this, &AuthScreen::signedIn);
     connect(m_form, &SignInForm::qrLoginRequested, this, &AuthScreen::showQrLogin);

@@ -29,7 +29,8 @@ class AuthScreen : public PageColumn {
     Q_OBJECT
 
 public:
-    explicit AuthScreen(SignInServices services, QWidget* parent = nullptr);
+    // The remark stands above the form for as long as the screen does; an empty one takes no room.
+    explicit AuthScreen(SignInServices services, const UiText& remark = {}, QWidget* parent = nullptr);
 
 Q_SIGNALS:
     // Once, when the session is open. The screen may be deleted then.

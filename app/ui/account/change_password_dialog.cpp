@@ -1,5 +1,7 @@
 #include "ui/account/change_password_dialog.h"
 
+#include "base/error_as.h"
+#include "foundation/failures.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
 #include "ui/common/form_fields.h"
@@ -13,6 +15,17 @@ namespace vossik {
 constexpr int shortestPassword = 6;
 
 static const UiText title(u"修改密码", u"Change Password");
+
+// Empty when the service has told that the password stays. It carries out the same change only once.
+static UiText unansweredChange(const std::exception_ptr& failure) {
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    if (errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
+        (refusal && refusal->httpStatus.value_or(0) >= 500))
+        return {u"服务器没有应答，密码可能已经修改。请用相同的密码再次确认，重复操作是安全的",
+                u"The service did not answer, so your password may have changed already. Confirm the "
+                u"same change again: that is safe."};
+    return {};
+}
 
 ChangePasswordDialog::ChangePasswordDialog(Change change, QWidget* parent)
     : DialogSurface(parent)
@@ -73,28 +86,40 @@ ScopedTask ChangePasswordDialog::submit() {
         Q_EMIT closeRequested(true);
         co_return;
     }
-    m_error = new Banner(&AppPalette::danger, Icon::error, failureText(this, failure, u"change-password"));
+    m_error = new Banner(&AppPalette::danger, Icon::error,
+                         failureText(this, failure, u"change-password", unansweredChange(failure)));
     content().insertWidget(1, m_error);
 }
 
 // The user may have closed the dialog meanwhile, and must know which password holds.
-static Task<> changeAndTell(QPointer<const QWidget> context, ChangePasswordDialog::Change change,
-                            QString current, QString next) {
-    co_await change(current, next);
+static Task<> changeAndTell(QPointer<const QWidget> context, std::shared_ptr<const bool> isClosed,
+                            ChangePasswordDialog::Change change, QString current, QString next) {
+    try {
+        co_await change(current, next);
+    } catch (const std::exception&) {
+        if (!*isClosed)
+            throw;
+        const UiText doubt = unansweredChange(std::current_exception());
+        if (context && !doubt.isEmpty())
+            showAppSnackBar(context, doubt, SnackBarKind::warning);
+        co_return;
+    }
     if (context)
         showAppSnackBar(context, {u"密码已修改", u"Password changed"}, SnackBarKind::success);
 }
 
 Task<> openPasswordChange(const QWidget* context, ChangePasswordDialog::Change change) {
+    const auto isClosed = std::make_shared<bool>(false);
     co_await showAppDialog<bool>(context, [&](const std::function<void(bool)>& close) {
-        auto* dialog =
-            new ChangePasswordDialog([shown = QPointer(context), change](QString current, QString next) {
-                return changeAndTell(shown, change, std::move(current), std::move(next));
+        auto* dialog = new ChangePasswordDialog(
+            [shown = QPointer(context), isClosed, change](QString current, QString next) {
+                return changeAndTell(shown, isClosed, change, std::move(current), std::move(next));
             });
         dialog->setAccessibleName(title.in(context));
         QObject::connect(dialog, &ChangePasswordDialog::closeRequested, dialog, close);
         return dialog;
     });
+    *isClosed = true;
 }
 
 } // namespace vossik

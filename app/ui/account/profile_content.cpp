@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "ui/common/flow_layout.h"
 #include "ui/common/layout.h"
+#include "ui/common/loaded_page.h"
 #include "ui/common/notices.h"
 #include "ui/common/page_column.h"
 #include "ui/common/section_card.h"
@@ -62,21 +63,30 @@ QString formatTraffic(double gibibytes) {
 }
 
 ProfileContent::ProfileContent(const ProfileServices& services, const ProfileActions& actions,
-                               AccountFigures figures, QWidget* parent)
+                               LoadedPage* loading, QWidget* parent)
     : QWidget(parent)
     , m_services(services)
     , m_actions(actions)
-    , m_data{std::move(figures), services.overview.devices()} {
+    , m_loading(loading)
+    , m_data{services.overview.figures(), services.overview.devices()}
+    , m_page(new PageColumn) {
+    constexpr int roomForFailure = 340;
+    m_loading->setParent(this);
+    m_loading->setFixedHeight(roomForFailure);
+    m_loading->hide();
+    m_page->setGreatestWidth(1200);
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
+    column->addWidget(m_page);
     m_changes.push_back(m_services.airport.listen([this](const AirportProfile&) { rebuild(); }));
     m_changes.push_back(m_services.overview.observe([this] { refresh(); }));
     rebuild();
 }
 
 void ProfileContent::refresh() {
-    // What is no longer kept of the account stays in sight until it is told anew.
-    Data data{m_services.overview.figures().value_or(m_data.figures), m_services.overview.devices()};
+    Data data{m_services.overview.figures(), m_services.overview.devices()};
+    if (!data.figures)
+        data.figures = m_data.figures; // what is no longer kept stays in sight until it is told anew
     if (data == m_data)
         return;
     m_data = std::move(data);
@@ -92,18 +102,15 @@ bool ProfileContent::hasHeader() const {
     return window()->width() >= headerFromWidth;
 }
 
+// The page itself stays, and with it the place that the user has scrolled to.
 void ProfileContent::rebuild() {
     m_isCompact = isCompactWidth(this);
     m_hasHeader = hasHeader();
     m_rowChanges.clear();
-    auto* page = new PageColumn;
+    const QList<QWidget*> before = std::exchange(m_sections, {});
     if (m_isCompact) {
-        page->add(makeUsage());
-        page->add(makeAccountActions());
-        page->add(makeSupportActions());
-        page->add(makeLogOut());
+        m_sections = {usageOrLoading(), makeAccountActions(), makeSupportActions(), makeLogOut()};
     } else {
-        page->setGreatestWidth(1200);
         auto* columns = new QWidget;
         auto* row = new QHBoxLayout(columns);
         row->setContentsMargins({});
@@ -118,23 +125,36 @@ void ProfileContent::rebuild() {
                 column->addWidget(part);
             column->addStretch();
         };
-        fill(left, {makeAccount(), makeAccountActions(), makeLogOut()});
+        QList<QWidget*> account{makeAccountActions(), makeLogOut()};
+        if (m_data.figures)
+            account.prepend(makeAccount());
+        fill(left, account);
         auto* right = new QWidget;
-        fill(right, {makeUsage(), makeSupportActions()});
+        fill(right, {usageOrLoading(), makeSupportActions()});
         row->addWidget(left);
         row->addWidget(right, 1);
-        page->add(columns);
+        m_sections = {columns};
     }
-    if (m_shown) {
-        m_shown->hide();
-        m_shown->deleteLater(); // one of its buttons may be what changed it
+    for (QWidget* section : std::as_const(m_sections))
+        m_page->add(section);
+    if (m_page->isAncestorOf(window()->focusWidget()))
+        m_page->setFocus();
+    for (QWidget* section : before) {
+        if (section == m_loading)
+            continue;
+        section->hide();
+        section->deleteLater(); // one of its buttons may be what changed it
     }
-    m_shown = page;
-    layout()->addWidget(page);
+}
+
+QWidget* ProfileContent::usageOrLoading() {
+    m_loading->setParent(this); // away from what is taken down
+    m_loading->setVisible(!m_data.figures);
+    return m_data.figures ? makeUsage() : m_loading;
 }
 
 QWidget* ProfileContent::makeAccount() {
-    const AccountFigures& figures = m_data.figures;
+    const AccountFigures& figures = *m_data.figures;
     const UserUsageSummary usage = usageOf(figures.plan);
     const PlanState state = stateOf(figures.plan);
 
@@ -179,7 +199,7 @@ QWidget* ProfileContent::makeAccount() {
 }
 
 QWidget* ProfileContent::makeUsage() {
-    const SubscriptionSummary& plan = m_data.figures.plan;
+    const SubscriptionSummary& plan = m_data.figures->plan;
     const UserUsageSummary usage = usageOf(plan);
     const double share = usage.totalGiB > 0 ? usage.usedGiB / usage.totalGiB : 0;
     const UiText expiry = plan.planId == 0               ? stateOf(plan).text
@@ -187,11 +207,10 @@ QWidget* ProfileContent::makeUsage() {
                                                          : UiText(usage.expiryText());
     auto* cells = new QWidget;
     auto* grid = new FlowLayout(16, cells);
-    grid->setColumns([isCompact = m_isCompact](int width) { return isCompact || width < 600 ? 2 : 4; });
+    grid->setColumns([isCompact = m_isCompact](int width) { return isCompact || width < 450 ? 2 : 3; });
     grid->addWidget(usageCell(Icon::activity, &AppLocalizations::usedTraffic, formatTraffic(usage.usedGiB)));
     grid->addWidget(usageCell(Icon::chain, &AppLocalizations::totalTraffic, formatTraffic(usage.totalGiB)));
     grid->addWidget(usageCell(Icon::calendar, &AppLocalizations::expireDate, expiry));
-    grid->addWidget(usageCell(Icon::speed, &AppLocalizations::speedLimit, &AppLocalizations::unlimitedSpeed));
 
     auto* bar = new UsageBar(share >= 0.95 ? &AppPalette::danger : &AppPalette::accent);
     bar->setShare(std::clamp(share, 0.0, 1.0));
@@ -250,7 +269,7 @@ SectionCard* ProfileContent::makeAccountActions() {
     if (m_actions.openOrders)
         addTile(section, new SettingRow(Icon::orders, &AppLocalizations::orderHistoryTitle),
                 m_actions.openOrders);
-    if (m_actions.changePassword && m_data.figures.canChangePassword)
+    if (m_actions.changePassword && m_data.figures && m_data.figures->canChangePassword)
         addTile(section, new SettingRow(Icon::key, {u"修改密码", u"Change Password"}),
                 m_actions.changePassword, "profile_change_password");
     if (m_actions.openNetworkSettings && !m_hasHeader)

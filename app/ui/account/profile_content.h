@@ -9,6 +9,8 @@
 
 namespace vossik {
 
+class LoadedPage;
+class PageColumn;
 class SectionCard;
 
 struct ProfileServices {
@@ -36,7 +38,8 @@ class ProfileContent : public QWidget {
     Q_OBJECT
 
 public:
-    ProfileContent(const ProfileServices& services, const ProfileActions& actions, AccountFigures figures,
+    // While nothing is known of the account, `loading` stands in the place of its figures.
+    ProfileContent(const ProfileServices& services, const ProfileActions& actions, LoadedPage* loading,
                    QWidget* parent = nullptr);
 
 protected:
@@ -44,7 +47,7 @@ protected:
 
 private:
     struct Data {
-        AccountFigures figures;
+        std::optional<AccountFigures> figures;
         std::optional<DeviceListResult> devices;
         bool operator==(const Data&) const = default;
     };
@@ -55,6 +58,7 @@ private:
     void rebuild();
     QWidget* makeAccount();
     QWidget* makeUsage();
+    QWidget* usageOrLoading();
     SectionCard* makeAccountActions();
     void addThemeRow(SectionCard* section);
     SectionCard* makeSupportActions();
@@ -62,8 +66,10 @@ private:
 
     const ProfileServices m_services;
     const ProfileActions m_actions;
+    LoadedPage* const m_loading;
     Data m_data;
-    QWidget* m_shown = nullptr;
+    PageColumn* m_page;
+    QList<QWidget*> m_sections;
     bool m_isCompact = false;
     bool m_hasHeader = false;
     std::vector<Subscription> m_changes;

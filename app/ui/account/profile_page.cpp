@@ -19,23 +19,23 @@ static Task<AccountFigures> figuresOf(AccountOverview* overview) {
 ProfilePage::ProfilePage(const ProfileServices& services, const ProfileActions& actions, QWidget* parent)
     : QWidget(parent)
     , m_overview(services.overview)
-    , m_page(new LoadedPage({.scenario = QStringLiteral("profile-load"), .key = QStringLiteral("profile")})) {
+    , m_loading(
+          new LoadedPage({.scenario = QStringLiteral("profile-load"), .key = QStringLiteral("profile")})) {
     auto* column = new QVBoxLayout(this);
     column->setContentsMargins({});
-    column->addWidget(m_page);
+    column->addWidget(new ProfileContent(services, actions, m_loading));
     services.versions.load().detach();
-    m_page->load([this] { return figuresOf(&m_overview); },
-                 [services, actions](const AccountFigures& figures) {
-                     return new ProfileContent(services, actions, figures);
-                 });
+    // The page shows the figures as soon as they are there.
+    m_loading->load([this] { return figuresOf(&m_overview); },
+                    [](const AccountFigures&) { return new QWidget; });
 }
 
 void ProfilePage::showEvent(QShowEvent*) {
     // What is shown follows by itself, and stays when this fails.
     if (m_overview.figures())
         m_overview.load().ignoreFailure();
-    else if (!m_page->isLoading())
-        m_page->reload();
+    else if (!m_loading->isLoading())
+        m_loading->reload();
 }
 
 } // namespace vossik

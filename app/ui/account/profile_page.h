@@ -18,7 +18,7 @@ protected:
 
 private:
     AccountOverview& m_overview;
-    LoadedPage* m_page;
+    LoadedPage* m_loading;
 };
 
 } // namespace vossik

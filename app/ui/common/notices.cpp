@@ -216,6 +216,8 @@ private:
         setGeometry((parentWidget()->width() - width) / 2, titleBarBottom(*parentWidget()), width,
                     layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width)
                                                   : layout()->totalSizeHint().height());
+        if (auto* pages = parentWidget()->findChild<QWidget*>(pagesBelowBanners))
+            pages->setContentsMargins(0, isHidden() ? 0 : height(), 0, 0);
     }
 };
 

@@ -93,6 +93,9 @@ void NodePickerHeader::addIcons(QBoxLayout& row) {
     auto* refresh = new AppButton(Icon::refresh, &AppLocalizations::refreshNodes);
     refresh->setObjectName(QStringLiteral("node_picker_action_refresh_nodes"));
     offer(refresh, m_actions.onRefresh);
+    auto* test = new AppButton(Icon::speed, &AppLocalizations::testLatencyLabel);
+    test->setObjectName(QStringLiteral("node_picker_action_test_latency"));
+    offer(test, m_actions.onTestLatency);
     auto* more = new AppButton(Icon::more, &AppLocalizations::moreActions);
     more->setObjectName(QStringLiteral("node_action_more"));
     connect(more, &QPushButton::clicked, this, [this, more] {
@@ -115,10 +118,10 @@ void NodePickerHeader::addIcons(QBoxLayout& row) {
         if (more->hasFocus())
             menu->setActiveAction(menu->actions().first());
     });
-    row.addWidget(refresh);
-    row.addWidget(more);
+    for (AppButton* button : {refresh, test, more})
+        row.addWidget(button);
     m_refresh = refresh;
-    m_testing = {more};
+    m_testing = {test, more};
 }
 
 void NodePickerHeader::addBar(QBoxLayout& column) {

@@ -37,6 +37,17 @@ static IssueTexts textsOf(const StartupIssue& issue) {
                                     "press Retry.")
                          .arg(*issue.otherClient))},
             &AppLocalizations::retry};
+    if (issue.closedFolder)
+        return {
+            Icon::shieldAlert,
+            {u"无法写入客户端文件夹", u"Nothing can be stored"},
+            {QString(QStringLiteral(
+                         "客户端无法写入保存设置的文件夹 %1。请允许您的账户写入该文件夹，然后点「重试」。")
+                         .arg(*issue.closedFolder)),
+             QString(QStringLiteral("The client cannot write to the folder of your settings, %1. Give your "
+                                    "account the right to write there, then press Retry.")
+                         .arg(*issue.closedFolder))},
+            &AppLocalizations::retry};
     if (issue.isServerUnreachable)
         return {
             Icon::noWifi,

@@ -8,7 +8,8 @@ namespace vossik {
 struct StartupIssue {
     bool areChecksRunning = false; // they only take long
     bool isServerUnreachable = false;
-    std::optional<QString> otherClient = {}; // that uses the same files
+    std::optional<QString> otherClient = {};  // that uses the same files
+    std::optional<QString> closedFolder = {}; // which is the client's own, but takes no files
 };
 
 class StartupIssueScreen : public QWidget, public Backdrop {

@@ -11,7 +11,8 @@ StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& 
     , m_disconnect(std::move(disconnect))
     , m_connectionChange(connection.observe([this](const ConnectionState&) { show(); }))
     , m_networkChange(isOnline.observe([this](bool) { show(); })) {
-    show();
+    // The page that makes it stands in no window yet.
+    QMetaObject::invokeMethod(this, &StatusNotices::show, Qt::QueuedConnection);
 }
 
 StatusNotices::~StatusNotices() {

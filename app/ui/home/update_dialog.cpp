@@ -52,8 +52,9 @@ UpdateDialog::UpdateDialog(const AppUpdate& update, DownloadLinks& links, ErrorD
     column.addSpacing(12);
     for (const AppUpdate::Download& download : update.downloads) {
         const bool isRecommended = &download == &update.downloads.first();
-        auto* button =
-            new AppButton(isRecommended ? ButtonKind::filled : ButtonKind::outlined, download.label);
+        const bool isNamed = !download.label.trimmed().isEmpty();
+        auto* button = new AppButton(isRecommended ? ButtonKind::filled : ButtonKind::outlined,
+                                     isNamed ? UiText(download.label) : &AppLocalizations::download);
         if (isRecommended)
             button->setIcon(Icon::download, 18);
         connect(button, &QPushButton::clicked, this, [this, link = download.link, &links, &errors] {

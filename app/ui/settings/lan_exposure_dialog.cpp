@@ -39,7 +39,7 @@ static QWidget* warning(const UiText& text) {
 
 LanExposureDialog::LanExposureDialog(SettingsService& settings, LanProxyCreds& store,
                                      const std::optional<LanCredentials>& stored,
-                                     std::function<void(Result)> close, QWidget* parent)
+                                     std::function<void(bool)> close, QWidget* parent)
     : DialogSurface(parent)
     , m_settings(settings)
     , m_store(store)
@@ -73,7 +73,7 @@ LanExposureDialog::LanExposureDialog(SettingsService& settings, LanProxyCreds& s
 
     connect(m_switch, &SettingRow::clicked, this, &LanExposureDialog::setExposed);
     connect(m_save, &QPushButton::clicked, this, &LanExposureDialog::save);
-    connect(cancel, &QPushButton::clicked, this, [this] { m_close(Result::cancelled); });
+    connect(cancel, &QPushButton::clicked, this, [this] { m_close(false); });
     setExposed(m_switch->isChecked());
     detectLanAddress();
 }
@@ -167,7 +167,7 @@ ScopedTask LanExposureDialog::save() {
         // Told below like any other refusal; the storage has logged why.
     }
     if (isStored)
-        m_close(m_areCredentialsNew ? Result::credentialsSaved : Result::saved);
+        m_close(true);
     else
         showAppSnackBar(this, {u"保存失败，请重试", u"Save failed. Please retry."}, SnackBarKind::error);
 }

@@ -14,10 +14,8 @@ class LanExposureDialog : public DialogSurface {
     Q_OBJECT
 
 public:
-    enum class Result { cancelled, saved, credentialsSaved };
-
     LanExposureDialog(SettingsService& settings, LanProxyCreds& store,
-                      const std::optional<LanCredentials>& stored, std::function<void(Result)> close,
+                      const std::optional<LanCredentials>& stored, std::function<void(bool isSaved)> close,
                       QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
@@ -32,7 +30,7 @@ private:
 
     SettingsService& m_settings;
     LanProxyCreds& m_store;
-    const std::function<void(Result)> m_close;
+    const std::function<void(bool)> m_close;
     LanCredentials m_credentials;
     bool m_areCredentialsNew = false;
     bool m_isPasswordShown = false;

@@ -77,21 +77,16 @@ ScopedTask LocalProxySection::editLocalProxyPorts() {
 }
 
 ScopedTask LocalProxySection::editLanExposure() {
-    using Result = LanExposureDialog::Result;
     const std::optional<LanCredentials> stored = co_await m_services.lanCredentials.read();
-    const Result result =
-        (co_await showAppDialog<Result>(this, [this, &stored](std::function<void(Result)> close) {
+    const std::optional<bool> isSaved =
+        co_await showAppDialog<bool>(this, [this, &stored](std::function<void(bool)> close) {
             return new LanExposureDialog(m_services.settings, m_services.lanCredentials, stored,
                                          std::move(close));
-        })).value_or(Result::cancelled);
-    if (result == Result::cancelled)
+        });
+    if (!isSaved.value_or(false))
         co_return;
-    const bool isReconnectNeeded =
-        result == Result::credentialsSaved && m_services.connection.value().isRunning;
-    showAppSnackBar(this,
-                    isReconnectNeeded ? &AppLocalizations::savedReconnectForCredentials
-                                      : &AppLocalizations::lanProxySettingsSaved,
-                    SnackBarKind::success);
+    showAppSnackBar(this, &AppLocalizations::lanProxySettingsSaved, SnackBarKind::success);
+    m_services.applySettings();
 }
 
 } // namespace vossik

@@ -18,7 +18,9 @@ public:
         SettingsService& settings;
         LanProxyCreds& lanCredentials;
         const Notifier<ConnectionState>& connection;
-        std::function<void()> applyPorts; // to a running connection
+        // To a running connection.
+        std::function<void()> applyPorts;
+        std::function<void()> applySettings;
     };
     explicit LocalProxySection(Services services, QWidget* parent = nullptr);
 

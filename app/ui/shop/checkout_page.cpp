@@ -21,6 +21,10 @@ namespace vossik {
 using Stage = PlanPurchase::Stage;
 
 static const UiText submittingOrder{u"正在提交订单…", u"Submitting your order…"};
+static const UiText paymentNotArrived{
+    u"付款尚未到账，可能需要几分钟。如果尚未付款，请前往账单记录完成支付。",
+    u"Your payment has not arrived yet; this can take some minutes. If you have not paid, open Order History "
+    u"to do so."};
 
 QWidget* openCheckout(ShopServices services, PlanRecord plan, CheckoutActions actions, QWidget* parent) {
     auto* page = new LoadedPage(
@@ -361,8 +365,11 @@ ScopedTask CheckoutPage::goOn(QString orderId, OrderPayment payment) {
         setStatus(&AppLocalizations::paymentSuccessful, Tone::success);
         co_await tellPaymentSuccessful(this);
         m_actions.finish();
-    } else if (payment.isPaid == false && payment.failure) {
-        setStatus(paymentErrorText(payment.failure), Tone::error);
+    } else if (payment.isPaid == false) {
+        if (payment.failure)
+            setStatus(paymentErrorText(payment.failure), Tone::error);
+        else
+            setStatus(paymentNotArrived, Tone::info);
     } else {
         m_stage = Stage::unknown;
         setStatus(&AppLocalizations::orderStatusUncertain, Tone::error);

@@ -23,7 +23,9 @@ QWidget* figure(Icon icon, PaletteColor tone, const UiText& label, const QString
         text->setColor(tone);
     auto* texts = new QVBoxLayout;
     texts->setSpacing(2);
-    texts->addWidget(new TextLabel(appTextTheme::labelMedium, label));
+    auto* above = new TextLabel(appTextTheme::labelMedium, label);
+    above->setMaximumLines(2);
+    texts->addWidget(above);
     texts->addWidget(text);
     if (!remark.isEmpty()) {
         auto* below = new TextLabel(appTextTheme::labelSmall, remark);

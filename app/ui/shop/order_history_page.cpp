@@ -30,6 +30,7 @@ StatusLook lookOf(const OrderRecord& order) {
     case OrderStatus::processing:
         return {&AppLocalizations::activating, &AppPalette::accent, Icon::waiting};
     case OrderStatus::cancelled:
+    case OrderStatus::other:
         return {&AppLocalizations::cancelledLabel, &AppPalette::danger, Icon::failed};
     case OrderStatus::completed:
         return {&AppLocalizations::completed, &AppPalette::success, Icon::success};

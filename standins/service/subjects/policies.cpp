@@ -93,7 +93,7 @@ void publishBundle(Json& policies, const std::string& kind, const std::string& b
 
 void engageKillSwitch(Json& policies, Json policy) {
     policy["engaged"] = true;
-    policies[killSwitch] = {{"bundle_id", textOf(policy, "switch_id")},
+    policies[killSwitch] = {{"bundle_id", "bundle-of-" + textOf(policy, "switch_id")},
                             {"payload_kind", killSwitch},
                             {"sequence", nextSequence(policies)},
                             {"payload", policy}};

@@ -2,7 +2,8 @@
 // the service's own, with one button.
 //
 // Events: {"event": "change_shop", "set": {…}} changes any member of the shop: "plans", "coupons" (percent by
-// code), "methods", the address of the "gateway", or "pays_at_once", which takes the money with the order.
+// code), "methods", the address of the "gateway", "pays_at_once", which takes the money with the order, or
+// "hides_price", which leaves the full price out of the answer to it.
 // {"event": "pay_order"} does what a user does at the gateway, for the newest order or "oid".
 #include "backend.h"
 
@@ -132,13 +133,16 @@ Json orderPlan(const Call& call) {
         payFromBalance(call.backend, orders[id]);
         return {{"oid", id}, {"paid", true}};
     }
-    return {{"oid", id},
-            {"paid", false},
-            {"need_recharge", balance < amount},
-            {"recharge_amount", double(std::max<int64_t>(amount - balance, 0)) / 100},
-            {"full_price", double(price) / 100},
-            {"balance", double(balance) / 100},
-            {"methods", shop(call.backend)["methods"]}};
+    Json reply = {{"oid", id},
+                  {"paid", false},
+                  {"need_recharge", balance < amount},
+                  {"recharge_amount", double(std::max<int64_t>(amount - balance, 0)) / 100},
+                  {"balance", double(balance) / 100},
+                  {"methods", shop(call.backend)["methods"]}};
+    if (!flagOf(shop(call.backend), "hides_price")) {
+        reply["full_price"] = double(price) / 100;
+    }
+    return reply;
 }
 
 Json shown(Json order) {

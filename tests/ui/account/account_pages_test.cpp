@@ -6,6 +6,9 @@
 #include "ui/account/profile_page.h"
 #include "ui/common/form_fields.h"
 #include "ui/common/notices.h"
+#include "ui/common/page_column.h"
+
+#include <QScrollBar>
 
 namespace vossik {
 
@@ -171,6 +174,8 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
         {overview, settings, client.airport, versions},
         {.openDevices = nothing, .openNetworkSettings = nothing, .openSupport = nothing, .logOut = nothing}));
     ASSERT_TRUE(part(u"profile_error_state"));
+    EXPECT_TRUE(part(u"profile_logout_button")->isVisible()) << "with the service away he could not leave";
+    EXPECT_TRUE(part(u"profile_core_version")->isVisible());
     calls.failures.clear();
     press(u"profile_retry_button");
     EXPECT_TRUE(shows(QStringLiteral("a@example.com")));
@@ -193,6 +198,12 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
         return left(u"profile_user_summary") == left(u"profile_account_actions") ? 1 : 2;
     };
     EXPECT_EQ(columnsAt(599), 1);
+    QScrollBar* place = window.findChild<PageColumn*>()->verticalScrollBar();
+    place->setValue(100);
+    calls.answers[user]["total"] = 6;
+    await(session.fetchUserInfo(client.session.current()));
+    settle();
+    EXPECT_EQ(place->value(), 100) << "fresh figures took him away from where he was";
     EXPECT_EQ(columnsAt(600), 2);
 
     EXPECT_EQ(formatTraffic(0.5), QStringLiteral("512 MB"));
@@ -233,16 +244,37 @@ TEST_F(AccountPagesTest, ChangesThePasswordOnceItIsLongEnough) {
     EXPECT_EQ(sent, QStringList(2, QStringLiteral(" old |123456")));
 }
 
-TEST_F(AccountPagesTest, TellsOfANewPasswordThoughItsDialogWasClosed) {
-    const Completer<> answer;
+TEST_F(AccountPagesTest, TellsWhichPasswordHoldsThoughTheDialogWasClosed) {
+    const auto confirm = [this](const Completer<>& answer) {
+        openPasswordChange(&window, [answer](const QString&, const QString&) {
+            return answer.task();
+        }).detach();
+        for (PasswordField* field : window.findChildren<PasswordField*>())
+            field->setText(QStringLiteral("123456"));
+        press(u"change_password_submit");
+    };
+    const std::exception_ptr unanswered = std::make_exception_ptr(HttpOutcomeUnknown());
+    const QString doubt = QStringLiteral("Confirm the same change again: that is safe.");
     show(new QWidget);
-    openPasswordChange(&window, [answer](const QString&, const QString&) { return answer.task(); }).detach();
-    for (PasswordField* field : window.findChildren<PasswordField*>())
-        field->setText(QStringLiteral("123456"));
-    press(u"change_password_submit");
+    const Completer<> first, second, third;
+    confirm(first);
+    first.fail(unanswered);
+    settle();
+    EXPECT_TRUE(shows(doubt));
+    press(u"change_password_cancel");
+    settle();
+    EXPECT_FALSE(shows(doubt));
+
+    confirm(second);
+    press(u"change_password_cancel");
+    second.fail(unanswered);
+    settle();
+    EXPECT_TRUE(shows(doubt));
+
+    confirm(third);
     press(u"change_password_cancel");
     EXPECT_FALSE(shows(QStringLiteral("Password changed")));
-    answer.complete();
+    third.complete();
     settle();
     EXPECT_TRUE(shows(QStringLiteral("Password changed")));
 }

@@ -222,7 +222,9 @@ TEST_F(Notices, ARequiredUpdateCannotBePutOff) {
 
     page = new QWidget(&window);
     update.isRequired = false;
+    update.downloads.first().label.clear();
     dialog = showUpdateDialog(page, update, links, errors);
+    EXPECT_THAT(buttons(), ElementsAre("Download", "Mirror", "Later"));
     EXPECT_THAT(texts(window), Not(Contains("This update is required")));
     window.findChild<UpdateDialog*>()->findChildren<QPushButton*>().last()->click();
     await(std::move(dialog));

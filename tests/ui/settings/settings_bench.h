@@ -33,7 +33,8 @@ protected:
                               .localProxy = {.settings = settings,
                                              .lanCredentials = lanCredentials,
                                              .connection = connection,
-                                             .applyPorts = [this] { ++portChanges; }},
+                                             .applyPorts = [this] { ++portChanges; },
+                                             .applySettings = [this] { ++lanChanges; }},
                               .changeTunnelMode = [this](TunnelMode mode) { chosenModes.push_back(mode); }});
         root.setScreen(page);
         root.show();
@@ -90,6 +91,7 @@ protected:
     SettingsPage* page;
     std::vector<TunnelMode> chosenModes;
     int portChanges = 0;
+    int lanChanges = 0;
 };
 
 } // namespace vossik

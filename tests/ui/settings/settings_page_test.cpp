@@ -134,12 +134,11 @@ TEST_F(SettingsPageTest, ExposesTheProxyWithCredentialsThatAreStoredOnSaving) {
     EXPECT_TRUE(settings.current().lanProxyEnabled);
     EXPECT_EQ(notice(), "LAN proxy settings saved");
 
-    connection.set({.isRunning = true});
     press(share);
     press(QStringLiteral("lan_exposure_regenerate"));
     press(QStringLiteral("lan_exposure_save"));
     EXPECT_NE(await(lanCredentials.read())->password, saved->password);
-    EXPECT_THAT(notice(), HasSubstr("reconnect for the new credentials"));
+    EXPECT_EQ(lanChanges, 2) << "each reaches a running connection";
 
     ASSERT_TRUE(refuseFile(preferencesFile));
     press(share);

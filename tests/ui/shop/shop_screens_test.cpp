@@ -139,9 +139,24 @@ TEST_F(ShopScreensTest, PaysInTheBrowser) {
     EXPECT_TRUE(client->storedFences().is_null());
 }
 
-TEST_F(ShopScreensTest, AnOrderThatMayExistLeadsToTheOrders) {
-    fault("lost", "plan.order");
+TEST_F(ShopScreensTest, APaymentThatHasNotArrivedIsNoRiddle) {
     checkout(1500);
+    press(QStringLiteral("checkout_submit"));
+    window.findChild<QWidget*>(QStringLiteral("payment_methods_list"))->findChild<QPushButton*>()->click();
+    client->waitUntilQuiet();
+    press(QStringLiteral("payment_verify"));
+    EXPECT_TRUE(shows("Your payment has not arrived yet"));
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_EQ(ordersRequested, 1);
+}
+
+TEST_F(ShopScreensTest, AnOrderThatMayExistLeadsToTheOrders) {
+    checkout(1500);
+    client->http.isOffline = true;
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Purchase failed: Network"));
+    client->http.isOffline = false;
+    fault("lost", "plan.order");
     press(QStringLiteral("checkout_submit"));
     EXPECT_TRUE(shows("Order status is uncertain"));
     press(QStringLiteral("checkout_submit"));

@@ -27,7 +27,7 @@ public:
         setPreferredWidth(520);
         auto* host = new FormTextField(QStringLiteral("Host"));
         host->setObjectName(QStringLiteral("add_rule_host"));
-        host->setHint(QStringLiteral("example.com / full:example.com / 10.0.0.0/8 / geosite:cn"));
+        host->setMessage(QStringLiteral("example.com / full:example.com / 10.0.0.0/8 / geosite:cn"));
         host->setInputAction(FormTextField::InputAction::done);
         ChoiceGroup* choice = actionChoice({u"动作", u"Action"}, action);
         auto* back = new DialogButton(&AppLocalizations::cancel);

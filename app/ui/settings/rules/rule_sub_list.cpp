@@ -109,13 +109,9 @@ RuleSubList::RuleSubList(RuleScreenServices services, QWidget* parent)
     for (QWidget* line : std::initializer_list<QWidget*>{m_quotaText, m_quotaBar, m_quotaRemark})
         quota->addWidget(line);
     auto* buttons = new QWidget;
-    auto* tools = new QHBoxLayout(buttons);
-    tools->setContentsMargins({});
-    tools->setSpacing(10);
-    tools->addWidget(addButton);
-    tools->addWidget(m_import);
-    tools->addStretch();
-    tools->addWidget(m_refresh);
+    auto* tools = new FlowLayout(10, buttons);
+    for (AppButton* button : {addButton, m_import, m_refresh})
+        tools->addWidget(button);
     m_section->addRow(m_rows);
     for (QWidget* part :
          {buttons, m_loading, static_cast<QWidget*>(m_quota), m_globalMode, static_cast<QWidget*>(m_error),

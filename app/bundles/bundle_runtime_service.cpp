@@ -24,21 +24,23 @@ void BundleRuntimeService::startPeriodicPoll() {
 }
 
 const BundleRuntimeStatus& BundleRuntimeService::refreshStatus() {
-    applyStatus(readStatus());
+    applyStatus(readStatus().value_or(BundleRuntimeStatus()));
     return m_status.value();
 }
 
-BundleRuntimeStatus BundleRuntimeService::readStatus() {
+// None when the core tells something that cannot be read.
+std::optional<BundleRuntimeStatus> BundleRuntimeService::readStatus() {
     const std::optional<Json> status =
         m_services.core.bundleRuntimeCapability() ? m_services.core.bundleStatus() : std::nullopt;
+    if (!status)
+        return BundleRuntimeStatus();
     try {
-        if (status)
-            return parseBundleRuntimeStatus(*status, m_services.log);
+        return parseBundleRuntimeStatus(*status, m_services.log);
     } catch (const Error& error) {
         log(QStringLiteral("status parse error: %1 — degrading to notRunning (kill-switch state held)")
                 .arg(error.text()));
     }
-    return {};
+    return std::nullopt;
 }
 
 // The only place where the switch changes.
@@ -171,7 +173,8 @@ BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const
             if (const std::optional<Json> other = parseJson(QStringView(error).sliced(marker.size())))
                 result.other = KillSwitchOwner::fromJson(*other);
     const std::optional<KillSwitchOwner> held = currentKillSwitchOwner();
-    applyStatus(readStatus(), result.code == 0 && held && held->isSameSwitch(owner));
+    applyStatus(readStatus().value_or(BundleRuntimeStatus()),
+                result.code == 0 && held && held->isSameSwitch(owner));
     if (result.code == 0)
         m_remoteClearNeedsNewerCore = false;
     return result;
@@ -197,7 +200,8 @@ void BundleRuntimeService::releaseKillSwitchForScopeChange() {
 }
 
 void BundleRuntimeService::releaseUnlessReported() {
-    applyStatus(readStatus(), true);
+    if (const std::optional<BundleRuntimeStatus> status = readStatus())
+        applyStatus(*status, true);
 }
 
 void BundleRuntimeService::release() {

@@ -81,7 +81,7 @@ public:
     void markRemoteClearNeedsNewerCore();
 
 private:
-    BundleRuntimeStatus readStatus();
+    std::optional<BundleRuntimeStatus> readStatus();
     void applyStatus(BundleRuntimeStatus status, bool mayRelease = false);
     template <class Policy>
     void logNewPolicies(const ActivePolicies<Policy>& former, const ActivePolicies<Policy>& present) const;

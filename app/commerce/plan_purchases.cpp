@@ -82,6 +82,14 @@ bool isRefusalOfService(const std::exception_ptr& failure) {
     return refusal && isSealedRefusal(*refusal);
 }
 
+// The service may still carry out what has failed like this.
+bool mayBeUnderWay(const std::exception_ptr& failure) {
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    return errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
+           (refusal && (refusal->httpStatus || refusal->code() == stillAtWork)) ||
+           (failure && isUncertainOutcome(failure));
+}
+
 // The change has not left this machine: else its outcome would be unknown.
 bool isUnsent(const std::exception_ptr& failure) {
     return failure && isNetworkFailure(failure) && !errorAs<HttpOutcomeUnknown>(failure);
@@ -99,8 +107,10 @@ PlanPurchases::PlanPurchases(Services services)
     , m_fences(m_services.storage, m_services.preferences) {}
 
 Task<QString> PlanPurchases::accountScope() {
+    // What a sign-in told may lack the address, which the service tells later: the name must stay the same.
     const Json* known = m_services.session.cachedUserInfo();
-    const Json user = known ? *known : co_await m_services.session.userInfo();
+    const bool isComplete = known && readOptionalText(member(*known, "email"));
+    const Json user = isComplete ? *known : co_await m_services.session.userInfo();
     for (const char* name : {"email", "name"})
         if (const std::optional<QString> text = readOptionalText(member(user, name)))
             co_return *text;
@@ -175,7 +185,9 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
         }
         if (order && order->mayBeOf(scope.planId))
             co_return co_await conclude(scope, fence, *order, isKnown);
-        if (failure && !isRefusalOfService(failure))
+        // What never fits does not block the plan for ever.
+        const bool isUseless = errorAs<FormatError>(failure) && !isOnItsWay(fence, now());
+        if (failure && !isRefusalOfService(failure) && !isUseless)
             co_return PlanPurchase{.stage = Stage::ordered, .failure = failure};
         if (order) { // the number came with the answer to another purchase
             isKnown = false;
@@ -284,12 +296,11 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
     former->createdAtUnixMs = now();
     co_await m_fences.update(scope.key, *former);
     PlanPurchase purchase = co_await order(scope, choice, *former, co_await ordersBefore());
-    // The service neither has the order nor takes it again.
+    // The service does not take it again, and may have carried out this repeat: a list of ten minutes later
+    // tells.
     if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure) &&
-        errorAs<EncryptedHttpException>(purchase.failure)->code() != stillAtWork) {
-        co_await clearFence(scope, *former, "Refused order fence clear failed");
-        purchase.stage = Stage::none;
-    }
+        errorAs<EncryptedHttpException>(purchase.failure)->code() != stillAtWork)
+        co_await forgetOperation(scope, *former);
     co_return purchase;
 }
 
@@ -405,9 +416,11 @@ Task<> PlanPurchases::acceptOrder(Scope scope, PlanOrderFence fence, std::option
     if (orderId.isEmpty())
         co_return;
     // Some services give an order of before that is still open; else it is the answer to another purchase.
-    for (const OrderRecord& order : before.value_or(Orders()))
-        if (order.isNamed(orderId) && !(order.isOpen() && order.mayBeOf(scope.planId)))
+    for (const OrderRecord& order : before.value_or(Orders())) {
+        const bool isNew = fence.knownOrders && !order.isNamedIn(*fence.knownOrders);
+        if (order.isNamed(orderId) && !((order.isOpen() || isNew) && order.mayBeOf(scope.planId)))
             throw FormatError(QStringLiteral("plan.order returned an earlier order"));
+    }
     fence.orderId = orderId;
     co_await m_fences.update(scope.key, fence);
 }
@@ -449,6 +462,8 @@ Task<OrderPayment> PlanPurchases::payNow(QString orderId, std::optional<std::int
     }
     // Also after a failure, which may be that of the answer alone.
     payment.isPaid = co_await askPaid(orderId, planId);
+    if (payment.isPaid == false && mayBeUnderWay(payment.failure))
+        payment.isPaid.reset();
     co_return payment;
 }
 
@@ -493,9 +508,18 @@ Task<OrderRecord> PlanPurchases::verifiedOrder(QString orderId) {
 Task<> PlanPurchases::clearFence(Scope scope, PlanOrderFence fence, const char* failureText) {
     try {
         co_await m_fences.clear(scope.key, fence.attemptId);
-        co_await m_services.forget(orderAction, orderRequest(scope.planId, fence));
     } catch (const std::exception&) {
         log(failureText, std::current_exception());
+        co_return;
+    }
+    co_await forgetOperation(scope, fence);
+}
+
+Task<> PlanPurchases::forgetOperation(Scope scope, PlanOrderFence fence) {
+    try {
+        co_await m_services.forget(orderAction, orderRequest(scope.planId, fence));
+    } catch (const std::exception&) {
+        log("Order operation could not be forgotten", std::current_exception());
     }
 }
 
@@ -503,8 +527,11 @@ Task<> PlanPurchases::clearFenceOf(OrderRecord order, std::int64_t planId) {
     try {
         const Scope scope = co_await scopeOf(planId);
         const std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key);
-        if (fence && order.isNamed(fence->orderId))
-            co_await m_fences.clear(scope.key, fence->attemptId);
+        const bool isOwn =
+            fence && (fence->orderId.isEmpty() ? fence->knownOrders && !order.isNamedIn(*fence->knownOrders)
+                                               : order.isNamed(fence->orderId));
+        if (isOwn)
+            co_await clearFence(scope, *fence, "Paid order fence clear failed");
     } catch (const std::exception&) {
         m_services.log(QStringLiteral("[V2BoardOrder] Paid submission fence clear failed: ") +
                        redactSensitiveText(std::current_exception()));

@@ -133,6 +133,8 @@ private:
     Task<OrderPayment> payNow(QString orderId, std::optional<std::int64_t> planId, Json methodId);
     Task<> clearFence(Scope scope, PlanOrderFence fence, const char* failureText);
     Task<> clearFenceOf(OrderRecord order, std::int64_t planId);
+    // The same wish later is a new operation for the service.
+    Task<> forgetOperation(Scope scope, PlanOrderFence fence);
     void tellPaid(const QString& orderId);
     void log(const char* text, const std::exception_ptr& failure) const;
 

@@ -118,6 +118,35 @@ TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {
     EXPECT_EQ(shop().at("orders").size(), 1);
 }
 
+// The service may have carried out what it refuses to tell.
+TEST_F(ShopTest, ARepeatOfUnknownOutcomeWaitsLikeAFirstOrder) {
+    auto client = startSignedIn();
+    fault("status", "plan.order");
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    pass(10min);
+    service.control(
+        {{"fault", "business"}, {"for", "plan.order"}, {"code", 1003}, {"message", "操作结果未知"}});
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    EXPECT_FALSE(client->storedFences().is_null());
+    EXPECT_EQ(client->buy(1).stage, unknown) << "it may still come";
+    EXPECT_EQ(shop().at("orders").size(), 0);
+    pass(10min);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    EXPECT_EQ(shop().at("orders").size(), 1);
+}
+
+// The page of an uncertain order leads there.
+TEST_F(ShopTest, AnOrderThatIsPaidInTheListIsNotTakenForTheNextPurchase) {
+    auto client = startSignedIn();
+    fault("lost", "plan.order");
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    change("change_account", {{"balance", 5000}});
+    const std::string order = shop().at("orders").begin().key();
+    EXPECT_EQ(await(client->purchases.pay(QString::fromStdString(order), 1, balanceMethod)).isPaid, true);
+    EXPECT_TRUE(client->storedFences().is_null());
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+}
+
 TEST_F(ShopTest, AnOrderThatNeverLeftThisMachineIsNone) {
     auto client = startSignedIn();
     client->http.isOffline = true;

@@ -11,7 +11,10 @@ std::int64_t numberIn(const Json& user, std::initializer_list<std::string_view> 
     const Json* value = firstMember(user, names);
     if (!value)
         return 0;
-    const std::optional<std::int64_t> number = asInt(value);
+    const QString text = trimmed(textOf(value).value_or(QStringLiteral("0")));
+    std::optional<std::int64_t> number = asInt(value);
+    if (const std::optional<double> real = parseReal(text); !number && (real || text.isEmpty()))
+        number = std::int64_t(real.value_or(0));
     if (!number)
         throw TypeError(QStringLiteral("\"%1\" is no number").arg(QString::fromUtf8(names.begin()->data())));
     return *number;

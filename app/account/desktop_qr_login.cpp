@@ -261,7 +261,8 @@ Task<Json> DesktopQrLogin::ask(QrLoginOperation operation) {
         m_answered = question.id;
         co_return answer;
     } catch (const EncryptedHttpException& error) {
-        if (isSealedRefusal(error) || isUsedUp(error.code()))
+        constexpr int stillAtWork = 4091;
+        if ((isSealedRefusal(error) && error.code() != stillAtWork) || isUsedUp(error.code()))
             m_answered = question.id;
         throw;
     }

@@ -146,6 +146,8 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
         co_await accept(data);
     scope.ensureSameConfiguration();
     co_await clearResolvedMutation(mutation);
+    if (descriptor.action == "user.change_pwd") // an earlier one, made again, is another change by now
+        co_await forgetAll(mutation);
     scope.ensureSameConfiguration();
     co_return data;
 }
@@ -254,6 +256,14 @@ Task<> ClientMutationSender::forget(QString action, Json parameters) {
     co_await m_journalSteps.add([this, device, action, wanted] {
         return m_services.journal.revise(
             device, [action, wanted](const Json& record) { return !isOf(record, action, wanted); });
+    });
+}
+
+Task<> ClientMutationSender::forgetAll(PersistedMutation mutation) {
+    const DeviceScope device{mutation.airportId, mutation.deviceId};
+    co_await m_journalSteps.add([this, device, action = mutation.action] {
+        return m_services.journal.revise(
+            device, [action](const Json& record) { return textOf(member(record, "action")) != action; });
     });
 }
 

@@ -50,6 +50,8 @@ public:
 private:
     using Parameters = std::shared_ptr<const Json>; // they may be long
 
+    // All of its action, whatever their outcome.
+    Task<> forgetAll(PersistedMutation mutation);
     Task<DeviceScope> deviceScope();
     Task<Json> sendDurable(ActionDescriptor descriptor, Json parameters, RequestScope scope, QString deviceId,
                            RequestAuthority authority, ServiceCalls::AcceptAnswer accept, QString occasion);

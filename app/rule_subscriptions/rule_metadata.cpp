@@ -1,12 +1,12 @@
 #include "rule_subscriptions/rule_metadata.h"
 
 #include "base/error.h"
-#include "base/record_members.h"
 
 namespace vossik {
 
 // A record that cannot be read costs only itself.
-static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(const Json&)) {
+static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(const Json&),
+                                     QStringList& unreadable) {
     RuleSubscriptionList subscriptions;
     if (!list || !list->is_array())
         return subscriptions;
@@ -14,7 +14,7 @@ static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(
         try {
             subscriptions += read(record);
         } catch (const TypeError&) {
-            continue;
+            unreadable += asText(member(record, "id")).value_or(QString());
         }
     return subscriptions;
 }
@@ -32,11 +32,11 @@ RuleQuotaStats RuleQuotaStats::countedFrom(const RuleSubscriptionList& subscript
 }
 
 RuleMetadataResponse RuleMetadataResponse::fromJson(const Json& answer) {
-    const RecordMembers members(answer);
     RuleMetadataResponse metadata;
-    metadata.subscriptions = readList(member(answer, "subscriptions"), &RuleSubscription::fromJson);
-    metadata.defaultGroups =
-        readList(member(answer, "default_groups"), &RuleSubscription::fromDefaultGroupJson);
+    metadata.subscriptions =
+        readList(member(answer, "subscriptions"), &RuleSubscription::fromJson, metadata.unreadable);
+    metadata.defaultGroups = readList(member(answer, "default_groups"),
+                                      &RuleSubscription::fromDefaultGroupJson, metadata.unreadable);
     // Some services name them among the subscriptions as well.
     metadata.subscriptions.removeIf([&metadata](const RuleSubscription& subscription) {
         if (!subscription.isAirportDefault())
@@ -45,8 +45,9 @@ RuleMetadataResponse RuleMetadataResponse::fromJson(const Json& answer) {
             metadata.defaultGroups += subscription;
         return true;
     });
-    metadata.maxEntries = members.integer("quota_entry_count", metadata.maxEntries);
-    metadata.maxSubscriptions = members.integer("quota_subscriptions", metadata.maxSubscriptions);
+    metadata.maxEntries = asInt(member(answer, "quota_entry_count")).value_or(metadata.maxEntries);
+    metadata.maxSubscriptions =
+        asInt(member(answer, "quota_subscriptions")).value_or(metadata.maxSubscriptions);
     return metadata;
 }
 

@@ -21,6 +21,7 @@ struct RuleQuotaStats {
 struct RuleMetadataResponse {
     RuleSubscriptionList subscriptions;
     RuleSubscriptionList defaultGroups;
+    QStringList unreadable; // subscriptions whose records make no sense: what is known of them still holds
     std::int64_t maxEntries = 500'000;
     std::int64_t maxSubscriptions = 5;
 

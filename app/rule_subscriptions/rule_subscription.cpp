@@ -139,7 +139,7 @@ RuleSubscription RuleSubscription::fromJson(const Json& map) {
             .lastError = readLastError(member(map, "last_error")),
             .nextRefreshAt = asInt(member(map, "next_refresh_at")),
             .isTruncated = members.flag("truncated", false),
-            .priority = members.integer("priority"),
+            .priority = figure(map, "priority"),
             .format = valueNamed<RuleSourceFormat>(format).value_or(RuleSourceFormat::unknown),
             .actions = ActionBreakdown::fromJson(member(map, "action_breakdown")),
             .source = sourceOf(members.text("source")),

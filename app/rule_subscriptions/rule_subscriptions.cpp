@@ -141,7 +141,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
             subscription.localError = known->localError;
     }
     for (const RuleSubscription& known : rules.subscriptions)
-        if (rules.pendingCreationFor(known.id))
+        if (rules.pendingCreationFor(known.id) || metadata.unreadable.contains(known.id))
             metadata.subscriptions += known;
     rules.subscriptions = std::move(metadata.subscriptions);
     rules.defaultGroups = std::move(metadata.defaultGroups);

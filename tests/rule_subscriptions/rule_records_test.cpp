@@ -33,12 +33,17 @@ TEST(RuleSubscriptionRecord, IsReadWhateverFormItsMembersHave) {
 
 TEST(RuleSubscriptionRecord, CostsTheListNothingThatCannotBeRead) {
     const RuleMetadataResponse metadata = RuleMetadataResponse::fromJson(parseJsonOrThrow(
-        R"({"subscriptions":[{"id":"a","entry_count":"12","action_breakdown":[]},{"id":5},"b",{"id":"c"}],
+        R"({"subscriptions":[{"id":"a","entry_count":"12","priority":"7","action_breakdown":[]},
+                             {"id":5},"b",{"id":"c"},{"id":"d","enabled":1}],
+            "quota_entry_count":"100","quota_subscriptions":[],
             "default_groups":[{"group_id":"g","enabled":"yes"},{"group_id":"h"}]})"));
     ASSERT_EQ(metadata.subscriptions.size(), 2);
     EXPECT_EQ(metadata.subscriptions[0].entryCount, 12);
     EXPECT_EQ(metadata.subscriptions[1].id, QStringLiteral("c"));
+    EXPECT_EQ(metadata.subscriptions[0].priority, 7);
     EXPECT_EQ(metadata.defaultGroups.size(), 1);
+    EXPECT_EQ(metadata.maxEntries, 100);
+    EXPECT_TRUE(metadata.unreadable.contains(QStringLiteral("d"))) << "what is known of it still holds";
 }
 
 TEST(RuleSubscriptionRecord, OfADefaultGroupMayBeABareDescription) {

@@ -140,10 +140,17 @@ void ConnectionDisplay::follow() {
         const auto obstacle = cleanupObstacle(core);
         if (obstacle == std::exchange(m_obstacle, obstacle))
             return;
-        if (obstacle)
-            showReason(ShellConnectionState::disconnecting, *obstacle, QStringLiteral("disconnect"));
-        else
+        const bool isUnasked = m_isEndUnasked;
+        if (!obstacle) {
             showDisconnecting();
+            m_isEndUnasked = isUnasked;
+            return;
+        }
+        showReason(ShellConnectionState::disconnecting, *obstacle, QStringLiteral("disconnect"));
+        if (isUnasked) // it may take for ever
+            tellWhenHidden(&AppLocalizations::vpnDisconnected, connectFailureMessage(*obstacle),
+                           QStringLiteral("obstructed-disconnect"))
+                .detach();
     } else if (core.isConnecting) {
         // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
     } else if (core.isRunning) {

@@ -311,7 +311,9 @@ Task<bool> AuthGate::logout() {
 
 Task<bool> AuthGate::signOut() {
     const auto isForgotten = std::make_shared<bool>(false);
+    m_services.isEndAsked = true;
     const bool isOut = co_await leave([this, isForgotten] { return m_boundary.signOut(isForgotten); });
+    m_services.isEndAsked = false;
     // A session that the disk would keep ends at the next start.
     if (!isOut || *isForgotten)
         co_await m_services.storage.preferences.remove(signOutBegan);

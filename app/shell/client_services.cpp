@@ -52,7 +52,7 @@ Task<bool> ClientServices::isWindowVisible() {
 }
 
 Task<> ClientServices::showDesktopNotification(UiText title, UiText text) {
-    if (!isQuitting)
+    if (!isEndAsked)
         plugins.localNotifications.notify(title.in(screen), text.in(screen));
     co_return;
 }

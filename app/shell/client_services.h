@@ -92,7 +92,7 @@ struct ClientServices {
     TrayService tray{plugins.tray, branding, assetFolder(), clock};
     // As `TrayQuitController` does it; set by whoever shows the client's window.
     std::function<Task<bool>()> quit;
-    bool isQuitting = false; // nothing that ends with the program is news to the user
+    bool isEndAsked = false; // the user quits or signs out: that the connection ends then is no news
 
     // Where the pictures lie that the product ships.
     QString assetFolder() const;

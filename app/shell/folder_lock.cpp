@@ -23,8 +23,11 @@ std::optional<StartupIssue> FolderLock::lock() {
         return std::nullopt;
 #endif
     // There the lock of a client that was killed stays for ever.
-    if (!QTemporaryFile(m_folder + QStringLiteral("/XXXXXX")).open())
+    if (!QTemporaryFile(m_folder + QStringLiteral("/XXXXXX")).open()) {
+        if (!QFileInfo::exists(m_folder + QStringLiteral("/client.lock")))
+            return std::nullopt; // and none can be made
         return StartupIssue{.closedFolder = QDir::toNativeSeparators(m_folder)};
+    }
     qint64 process = 0;
     QString computer, program;
     m_file.getLockInfo(&process, &computer, &program);

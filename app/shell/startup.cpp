@@ -26,7 +26,7 @@ Startup::Startup(Engine& engine, ClientServices& services)
                   .epoch = services.tunnel.epoch,
                   .disconnect =
                       [&services] {
-                          services.isQuitting = true;
+                          services.isEndAsked = true;
                           return services.connection.disconnect();
                       },
                   .awaitTeardownConfirmed =
@@ -37,7 +37,7 @@ Startup::Startup(Engine& engine, ClientServices& services)
                       [&services] { return services.tunnel.systemProxy.leave(services.tunnel.localPorts()); },
                   .showWindow =
                       [this] {
-                          m_services.isQuitting = false; // it may not come about
+                          m_services.isEndAsked = false; // it may not come about
                           m_window.showAndFocusWindow();
                       },
                   .finishWriting = [this] { return finishWriting(); },

@@ -325,7 +325,8 @@ Task<std::exception_ptr> SupportChat::send(SupportChatMessage message, const cha
         co_return nullptr;
     const RequestScope scope = *m_scope;
     message.conversation = m_session;
-    message.numberBefore = m_lastNumber;
+    // Before the first history nobody knows which texts are older.
+    message.numberBefore = m_status.isEmpty() ? std::numeric_limits<std::int64_t>::max() : m_lastNumber;
     m_isSending = true;
     changed();
     std::exception_ptr failure;

@@ -35,6 +35,9 @@ protected:
 
     bool nativeEvent(const QByteArray&, void* nativeMessage, qintptr* result) override {
         const auto& message = *static_cast<MSG*>(nativeMessage);
+        // Qt now scales what the runner has scaled already, so the container fits it again.
+        if (message.message == WM_DPICHANGED_AFTERPARENT)
+            PostMessageW(GetParent(message.hwnd), WM_SIZE, 0, 0);
         if (message.message != WM_NCHITTEST || !belongsToFrame(message.hwnd, message.lParam))
             return false;
         *result = HTTRANSPARENT;
@@ -72,10 +75,6 @@ struct View::Private {
             switch (message) {
             case WM_SIZE:
                 view->fitRoot();
-                return 0;
-            case WM_DPICHANGED_AFTERPARENT:
-                // The root gets it next, and Qt then scales what the runner has scaled already.
-                PostMessageW(window, WM_SIZE, 0, 0);
                 return 0;
             case WM_ERASEBKGND:
                 view->fillBackground(HDC(wparam));

@@ -22,9 +22,22 @@ std::optional<Display> readDisplay(HMONITOR monitor) {
 
 } // namespace
 
+// Of a maximized window, those that it comes back to.
 std::optional<PhysicalRect> NativeWindowSystem::windowBounds() const {
     RECT bounds{};
-    return GetWindowRect(m_window, &bounds) ? std::optional(fromNative(bounds)) : std::nullopt;
+    if (!GetWindowRect(m_window, &bounds))
+        return std::nullopt;
+    WINDOWPLACEMENT placement{};
+    placement.length = sizeof placement;
+    MONITORINFO monitor{};
+    monitor.cbSize = sizeof monitor;
+    if (IsZoomed(m_window) && GetWindowPlacement(m_window, &placement) &&
+        GetMonitorInfoW(MonitorFromWindow(m_window, MONITOR_DEFAULTTONEAREST), &monitor)) {
+        bounds = placement.rcNormalPosition; // counts from where the work area begins
+        OffsetRect(&bounds, monitor.rcWork.left - monitor.rcMonitor.left,
+                   monitor.rcWork.top - monitor.rcMonitor.top);
+    }
+    return fromNative(bounds);
 }
 
 bool NativeWindowSystem::moveWindow(const PhysicalRect& bounds) {

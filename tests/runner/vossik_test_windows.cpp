@@ -155,6 +155,15 @@ TEST(Vossik, HandsOnItsArgumentsAndPowerEvents) {
                            QStringLiteral("systemDidWake")}));
 }
 
+TEST(Vossik, LoadsNoPluginsThatOtherProgramsName) {
+    const QString foreign = QStringLiteral("C:/windows");
+    qputenv("QT_PLUGIN_PATH", foreign.toUtf8());
+    Runner runner(QStringLiteral("plugins"));
+    EXPECT_TRUE(soon([&] { return runner.report().size() == 2; }));
+    EXPECT_FALSE(runner.report().value(1).contains(foreign, Qt::CaseInsensitive));
+    qunsetenv("QT_PLUGIN_PATH");
+}
+
 TEST(Vossik, PlacesItsWindowByTheResolutionOfTheDisplay) {
     struct Case {
         int dpi;
@@ -176,6 +185,42 @@ TEST(Vossik, PlacesItsWindowByTheResolutionOfTheDisplay) {
                                QString::fromLatin1(c.smallest), QStringLiteral("false")}));
         desktop.remove(QStringLiteral("LogPixels"));
     }
+}
+
+// Wine scales all displays alike, but has windows that know of no scale. The picture is put into one of them,
+// and so comes back from a display of another scale.
+TEST(Vossik, FitsThePictureThatComesFromAnotherScale) {
+    QSettings desktop(QStringLiteral("HKEY_CURRENT_USER\\Control Panel\\Desktop"), QSettings::NativeFormat);
+    desktop.setValue(QStringLiteral("LogPixels"), 144);
+    desktop.sync();
+    Runner runner(QStringLiteral("show"));
+    ASSERT_TRUE(soon([] { return IsWindowVisible(runnerWindow()); }));
+    const HWND view = GetWindow(runnerWindow(), GW_CHILD), picture = GetWindow(view, GW_CHILD);
+    ASSERT_TRUE(soon([&] { return IsWindowVisible(picture); }));
+    SendMessageW(picture, WM_NULL, 0, 0); // its first size is settled
+    const auto before = SetThreadDpiAwarenessContext(DPI_AWARENESS_CONTEXT_UNAWARE);
+    const HWND unscaled = CreateWindowW(L"STATIC", L"", WS_OVERLAPPEDWINDOW, 0, 0, 500, 500, nullptr, nullptr,
+                                        nullptr, nullptr);
+    SetThreadDpiAwarenessContext(before);
+    SetParent(picture, unscaled);
+    SendMessageW(picture, WM_DPICHANGED_AFTERPARENT, 0, 0);
+    SetParent(picture, view);
+    SendMessageW(picture, WM_DPICHANGED_AFTERPARENT, 0, 0);
+    EXPECT_TRUE(soon([&] {
+        RECT room{}, taken{};
+        GetWindowRect(view, &room);
+        GetWindowRect(picture, &taken);
+        return EqualRect(&room, &taken);
+    }));
+    DestroyWindow(unscaled);
+    desktop.remove(QStringLiteral("LogPixels"));
+}
+
+TEST(Vossik, KeepsTheSizeThatAMaximizedWindowComesBackTo) {
+    Runner runner(QStringLiteral("get show maximize get"));
+    EXPECT_TRUE(soon([&] { return runner.report().size() == 3; }));
+    EXPECT_EQ(runner.report().value(2), runner.report().value(1).replace(QStringLiteral("visible=false"),
+                                                                         QStringLiteral("visible=true")));
 }
 
 TEST(Vossik, ResizesByBordersOfItsOwnOnWindows7) {

@@ -1,5 +1,6 @@
 // Writes down what reaches it from the runner, one line each, in the file that its first argument names. The
-// other arguments say what it does with the window: "get" and "set" its bounds, "show" it, "hide" it.
+// other arguments say what it does with the window: "get" and "set" its bounds, "show", "hide" or "maximize"
+// it. For "plugins" it tells where Qt looks for them.
 #include "engine/application.h"
 #include "engine/engine.h"
 #include "engine/method_channel.h"
@@ -52,6 +53,10 @@ private:
                 m_window.show();
             if (step == "hide")
                 m_window.hide();
+            if (step == "maximize")
+                m_window.maximize();
+            if (step == "plugins")
+                write(QCoreApplication::libraryPaths().join(u' '));
             if (step == "get")
                 return call("getPhysicalWindowBounds");
             if (step == "set")

@@ -103,7 +103,7 @@ TEST_F(AuthGateTest, SaysThatTheServerIsSilentAndLooksForItBehindThat) {
     EXPECT_EQ(gate().state(), silent);
     QList<Screen> screens;
     const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
-    pass(5min);
+    pass(90s); // in which it begins anew
     EXPECT_EQ(gate().state(), silent);
 
     service.control({{"clear_faults", true}});
@@ -112,6 +112,7 @@ TEST_F(AuthGateTest, SaysThatTheServerIsSilentAndLooksForItBehindThat) {
     client->fakes.connectivity.kinds.set({ConnectivityKind::Wifi});
     runUntil([this] { return screen() == Screen::signIn; });
     EXPECT_THAT(screens, testing::ElementsAre(Screen::signIn));
+    clock.advance(1min); // until nothing waits for the silent service any more
 }
 
 TEST_F(AuthGateTest, WaitsThreeSecondsForASilentServiceWhenAllIsOnTheDisk) {

@@ -92,6 +92,7 @@ QWidget* connected(QWidget* window) {
 
 QWidget* unproxied(QWidget* window) {
     QWidget* page = connected(window);
+    page->setObjectName(pagesBelowBanners);
     showAbovePages(page, manualProxyNotice({21081, 21080, QStringLiteral("access denied")}));
     return page;
 }

@@ -7,6 +7,7 @@
 #include "page.h"
 #include "sheets.h"
 #include "ui/common/root_app.h"
+#include "ui/common/system_look.h"
 
 #include <QAbstractScrollArea>
 #include <QApplication>
@@ -102,7 +103,7 @@ public:
                         for (int rounds = 0; rounds < 20 && m_window.findChild<QObject*>(pressesUnderWay);
                              ++rounds)
                             wait(50);
-                        wait(260);
+                        wait(reducedMotionDuration(260));
                         look(name);
                     }
                 }
@@ -203,6 +204,8 @@ int main(int argc, char** argv) {
     arguments.addHelpOption();
     arguments.process(application);
 
+    if (arguments.isSet(check) && !arguments.isSet(shots))
+        qputenv("VOSSIK_REDUCED_MOTION", "1"); // so that the check need not wait for the end of movements
     Gallery gallery;
     gallery.setColors(arguments.value(colors).split(u','));
     if (arguments.isSet(shots) || arguments.isSet(check)) {

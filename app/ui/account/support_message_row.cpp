@@ -15,13 +15,20 @@ constexpr int padding = 14;
 SupportPicture::SupportPicture(QWidget* parent)
     : TappableSurface({u"图片", u"Picture"}, parent) {
     setRadius(10);
-    setFixedSize(140, 100);
+    setFixedSize(m_natural);
 }
 
 void SupportPicture::setImage(const QImage& image) {
     m_image = image;
-    setFixedSize((QSizeF(image.size()) / image.devicePixelRatio()).toSize().expandedTo({24, 24}));
+    m_natural = (QSizeF(image.size()) / image.devicePixelRatio()).toSize();
     update();
+}
+
+void SupportPicture::fit(int widest) {
+    const QSize size = m_natural.width() > widest
+                           ? m_natural.scaled(widest, m_natural.height(), Qt::KeepAspectRatio)
+                           : m_natural;
+    setFixedSize(size.expandedTo({24, 24}));
 }
 
 void SupportPicture::dropImage() {
@@ -44,8 +51,9 @@ void SupportPicture::paintEvent(QPaintEvent* event) {
         QPainterPath shape;
         shape.addRoundedRect(rect(), 10, 10);
         painter.setClipPath(shape);
-        const QSizeF size = QSizeF(m_image.size()) / m_image.devicePixelRatio();
-        painter.drawImage(QPointF(width() - size.width(), height() - size.height()) / 2, m_image);
+        QRect place({}, m_natural.boundedTo(size()));
+        place.moveCenter(rect().center());
+        painter.drawImage(place, m_image);
     }
     painter.end();
     TappableSurface::paintEvent(event);
@@ -104,17 +112,18 @@ void SupportMessageRow::showPictureFailure() {
 }
 
 int SupportMessageRow::fit(int listWidth) {
+    const QMargins margins = m_bubble->layout()->contentsMargins();
+    const int most = std::min(widestBubble, window()->width() * 3 / 4);
+    const int widest =
+        std::min(most, listWidth) - margins.left() - margins.right() - (m_message.hasFailed() ? 52 : 0);
+    if (m_picture)
+        m_picture->fit(widest);
     if (m_text) {
-        const QMargins margins = m_bubble->layout()->contentsMargins();
-        const int most = std::min(widestBubble, window()->width() * 3 / 4);
-        const int widest =
-            std::min(most, listWidth) - margins.left() - margins.right() - (m_message.hasFailed() ? 52 : 0);
         const int natural = m_text->fontMetrics().size(0, m_text->text()).width() + 2;
         const int width = std::min(natural, widest);
         m_text->setFixedSize(width, m_text->heightForWidth(width));
     }
     const QWidget* content = m_text ? static_cast<QWidget*>(m_text) : m_picture;
-    const QMargins margins = m_bubble->layout()->contentsMargins();
     return std::max(content->height() + margins.top() + margins.bottom(), m_message.hasFailed() ? 48 : 0);
 }
 

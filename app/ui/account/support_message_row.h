@@ -22,6 +22,8 @@ public:
 
     void setImage(const QImage& image);
     void dropImage();
+    // Makes it smaller where it is wider than this.
+    void fit(int widest);
 
 Q_SIGNALS:
     // It has come into sight without an image. Told while it paints.
@@ -32,6 +34,7 @@ protected:
 
 private:
     QImage m_image;
+    QSize m_natural{140, 100};
     bool m_isAwaited = false;
 };
 

@@ -30,7 +30,7 @@ ValueRow::ValueRow(const UiText& label, const UiText& value, QWidget* parent)
     for (TextLabel* text : {name, m_value})
         text->setContentsMargins(0, 6, 0, 7);
     row->setContentsMargins({});
-    row->setSpacing(12);
+    row->setSpacing(10);
     row->addWidget(name, 0, Qt::AlignTop);
     row->addWidget(m_value, 1, Qt::AlignTop);
 }

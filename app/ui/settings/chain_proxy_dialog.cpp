@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "proxy_config/outbound_list.h"
 #include "ui/common/error_display.h"
+#include "ui/common/layout.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/row_list.h"
 #include "ui/settings/chain_proxy_loading.h"
@@ -139,6 +140,9 @@ QWidget* ChainProxyDialog::makeImport() {
 }
 
 void ChainProxyDialog::showNodes() {
+    // The field's label needs the whole width of a narrow window.
+    auto* importRow = static_cast<QBoxLayout*>(m_link->parentWidget()->layout());
+    importRow->setDirection(isCompactWidth(this) ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
     m_nodes = m_personalNodes.nodes();
     const bool hasNodes = !m_nodes.isEmpty();
     m_ring->setVisible(m_isLoading);

@@ -560,11 +560,28 @@ Task<bool> SettingsService::setLastUsedNode(QString name) {
                                         [name](Settings& settings) { settings.lastUsedNode = name; });
 }
 
+static QString accountMark(const QString& airportId, const QString& accountId) {
+    return CryptoService::sha256Text(jsonBytes(Json::array({airportId, accountId})));
+}
+
+// As older versions have stored it.
+static QString formerAccountMark(const QString& accountId) {
+    return CryptoService::sha256Text(accountId.toUtf8());
+}
+
+Task<bool> SettingsService::isOtherAccount(QString airportId, QString accountId) {
+    if (!co_await ensureLoaded())
+        co_return false;
+    const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
+    co_return last.has_value() && last != accountMark(airportId, accountId) &&
+        last != formerAccountMark(accountId);
+}
+
 Task<bool> SettingsService::enterAccount(QString airportId, QString accountId) {
     if (!co_await ensureLoaded())
         co_return false;
-    const QString mark = CryptoService::sha256Text(jsonBytes(Json::array({airportId, accountId})));
-    const QString formerMark = CryptoService::sha256Text(accountId.toUtf8()); // of older versions
+    const QString mark = accountMark(airportId, accountId);
+    const QString formerMark = formerAccountMark(accountId);
     const std::optional<QString> last = read(&PreferencesStore::readText, accountMarkKey);
     if (last == mark)
         co_return true;

@@ -102,6 +102,8 @@ public:
     Task<bool> setLastUsedNode(QString name);
     // After each sign-in. What the account before has chosen and used goes, unless it is the same one.
     Task<bool> enterAccount(QString airportId, QString accountId);
+    // Whether somebody else was signed in last.
+    Task<bool> isOtherAccount(QString airportId, QString accountId);
     // Forgets which nodes an account had used.
     Task<bool> leaveAccount();
 

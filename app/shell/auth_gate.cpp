@@ -367,10 +367,24 @@ Task<bool> AuthGate::leave(std::function<Task<>()> clear) {
 Task<> AuthGate::enterAccount() {
     co_await endLeavingAccount(&m_services);
     co_await restoreAccountOwner();
-    if (const QString account = m_services.account.session.accountId(); !account.isEmpty())
-        co_await m_services.storage.settings.enterAccount(m_services.road.airport.effectiveAirportId(),
-                                                          account);
+    if (const QString account = m_services.account.session.accountId(); !account.isEmpty()) {
+        SettingsService& settings = m_services.storage.settings;
+        const QString airport = m_services.road.airport.effectiveAirportId();
+        // The personal nodes stay on this computer, but nobody goes out through another one's exit.
+        if (co_await settings.isOtherAccount(airport, account))
+            co_await switchChainOff();
+        co_await settings.enterAccount(airport, account);
+    }
     co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
+}
+
+Task<> AuthGate::switchChainOff() {
+    try {
+        co_await m_services.nodes.userSubscriptions.disableChain();
+    } catch (const std::exception&) {
+        log(QStringLiteral("The former account's chain could not be switched off: ") +
+            redactSensitiveText(std::current_exception()));
+    }
 }
 
 // The name under which all of the account is stored, and what its sign-in told.

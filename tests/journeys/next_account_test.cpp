@@ -61,6 +61,12 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
 
     start();
     connect();
+    const auto ownNodes = [this]() -> UserSubscriptionService& {
+        return client->services.nodes.userSubscriptions;
+    };
+    await(ownNodes().import(QStringLiteral("trojan://own@192.0.2.9:443#Office")));
+    const auto [own, exit] = ownNodes().nodes().first();
+    await(ownNodes().selectChainExit(own.id, exit));
     EXPECT_TRUE(await(client->startup->gate().logout()));
     person->waitFor("auth_submit_button");
     checkDisconnected();
@@ -78,6 +84,8 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     person->type("auth_password_field", QStringLiteral("other word"));
     person->press(Qt::Key_Return, QStringLiteral("\r"));
     person->waitForText(QStringLiteral("Paris 01"));
+    EXPECT_FALSE(ownNodes().isChainEnabled()) << "it leads through the exit of another person";
+    EXPECT_EQ(ownNodes().subscriptions().size(), 1);
     person->click("sidebar_connection_history");
     person->click("sidebar_customer_service");
     person->waitForText(QStringLiteral("How can we help you?"));

@@ -249,6 +249,23 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
     EXPECT_FALSE(service->state().isHoldingTraffic) << "the kill switch holds nothing that he has ended";
 }
 
+// It has ended for the user before the core answers.
+TEST_F(InPlaceSwitchTest, ALateAnswerBringsNoEndedConnectionBack) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    core.delays["vlk_transactional_egress_switch"] = 9s;
+    const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
+                                                             .connectionSessionId = QStringLiteral("late"),
+                                                             .wish = wishes.add(ConnectOrigin::client),
+                                                             .traceId = QStringLiteral("late")});
+    clock.advance(1s);
+    EXPECT_TRUE(finish(service->disconnect()));
+    ASSERT_FALSE(connecting.isFinished());
+    EXPECT_FALSE(finish(connecting).targetActivated);
+    clock.advance(10s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_FALSE(service->state().activeNode);
+}
+
 TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     int starts = calls("vlk_begin");

@@ -2,7 +2,7 @@
 
 packages_build=(gcc clang-19 lld-19 clang-format-19 cmake ninja-build ccache git python3 pkg-config
   qt6-base-dev libssl-dev nlohmann-json3-dev libyaml-cpp-dev libwslay-dev libqrcodegencpp-dev
-  libboost-dev fonts-dejavu-core fonts-noto-color-emoji)
+  libboost-dev fonts-dejavu-core fonts-noto-color-emoji fonts-noto-cjk fonts-noto-core)
 packages_test=(clang-tidy-19 libclang-rt-19-dev llvm-19 googletest libbenchmark-dev curl xvfb)
 packages_windows=(g++-mingw-w64-x86-64-posix mingw-w64-x86-64-dev binutils-mingw-w64-x86-64 wine wine64 dpkg-dev
   xz-utils zstd zip unzip imagemagick xdotool tesseract-ocr)

@@ -1,6 +1,5 @@
 #include "routing_rules/local_rule_changes.h"
 
-#include "routing_rules/rule_entry_validator.h"
 #include "routing_rules/rule_normalization.h"
 
 #include <QStringBuilder>
@@ -19,18 +18,11 @@ List filtered(const List& list, Condition condition) {
 
 } // namespace
 
-void HostReasons::add(const QString& host, const QString& reason) {
+void HostReasons::add(const QString& host, const LocalOnlyReason& reason) {
     if (m_hosts.contains(host))
         return;
     m_hosts.insert(host);
-    m_reasons.emplaceBack(host, reason);
-}
-
-QStringList HostReasons::summaries() const {
-    QStringList texts;
-    for (const auto& [host, reason] : m_reasons)
-        texts += host % u"（" % reason % u"）";
-    return texts;
+    m_reasons += {host, reason};
 }
 
 QList<RuleEntry> LocalChangeReport::survivingEntries(const QList<RuleEntry>& entries) const {

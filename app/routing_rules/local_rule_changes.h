@@ -4,20 +4,19 @@
 
 #include "routing_rules/routing_rules_pack.h"
 #include "routing_rules/rule_entry.h"
+#include "routing_rules/rule_entry_validator.h"
 
 namespace vossik {
 
 // Why some hosts were refused, in the order in which they were found.
 class HostReasons {
 public:
-    void add(const QString& host, const QString& reason);
+    void add(const QString& host, const LocalOnlyReason& reason);
     bool contains(const QString& host) const { return m_hosts.contains(host); }
-
-    // Each host followed by its reason in full-width brackets.
-    QStringList summaries() const;
+    const QList<LocalOnlyRule>& all() const { return m_reasons; }
 
 private:
-    QList<std::pair<QString, QString>> m_reasons;
+    QList<LocalOnlyRule> m_reasons;
     QSet<QString> m_hosts;
 };
 

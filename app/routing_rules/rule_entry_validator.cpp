@@ -10,8 +10,8 @@ namespace vossik {
 
 namespace {
 
-UploadCheck localOnly(const QString& reason) {
-    return {.reason = reason};
+UploadCheck localOnly(LocalOnlyCause cause, const QString& blamed = {}) {
+    return {.reason = {cause, blamed}};
 }
 
 void stripLeading(QStringView& text, QStringView part) {
@@ -61,16 +61,16 @@ UploadCheck domainForm(QStringView prefix, QStringView value) {
         stripLeading(name, start);
     stripTrailing(name, u'.');
     if (name.isEmpty())
-        return localOnly(QStringLiteral("域名为空"));
+        return localOnly(LocalOnlyCause::emptyDomain);
     if (isLongerThan(name, 253))
-        return localOnly(QStringLiteral("域名超过 253 字节"));
+        return localOnly(LocalOnlyCause::longDomain);
     if (const auto c = firstContained(u"/\\:* ", name))
-        return localOnly(u"域名不能包含 \"" % *c % u'"');
+        return localOnly(LocalOnlyCause::characterInDomain, *c);
     for (const QStringView label : name.tokenize(u'.')) {
         if (label.isEmpty())
-            return localOnly(QStringLiteral("域名有空的分段（连续的点）"));
+            return localOnly(LocalOnlyCause::emptyLabel);
         if (isLongerThan(label, 63))
-            return localOnly(u"域名分段 \"" % asciiLower(label) % u"\" 超过 63 字节");
+            return localOnly(LocalOnlyCause::longLabel, asciiLower(label));
     }
     return {prefix % asciiLower(name)};
 }
@@ -78,25 +78,23 @@ UploadCheck domainForm(QStringView prefix, QStringView value) {
 UploadCheck keywordForm(QStringView prefix, QStringView value) {
     const QStringView word = withoutQuotes(value);
     if (word.isEmpty())
-        return localOnly(QStringLiteral("关键词为空"));
+        return localOnly(LocalOnlyCause::emptyKeyword);
     if (isLongerThan(word, 128))
-        return localOnly(QStringLiteral("关键词超过 128 字节"));
-    if (const auto c = firstContained(u"/\\, ", word)) {
-        if (*c == u' ')
-            return localOnly(QStringLiteral("关键词不能包含 空格"));
-        return localOnly(u"关键词不能包含 \"" % *c % u'"');
-    }
+        return localOnly(LocalOnlyCause::longKeyword);
+    if (const auto c = firstContained(u"/\\, ", word))
+        return *c == u' ' ? localOnly(LocalOnlyCause::spaceInKeyword)
+                          : localOnly(LocalOnlyCause::characterInKeyword, *c);
     return {prefix % asciiLower(word)};
 }
 
 UploadCheck regexpForm(QStringView prefix, QStringView value) {
     const QStringView expression = trimmedView(value);
     if (expression.isEmpty())
-        return localOnly(QStringLiteral("正则为空"));
+        return localOnly(LocalOnlyCause::emptyExpression);
     if (codePointCount(expression) > 480)
-        return localOnly(QStringLiteral("正则超过 480 个字符"));
+        return localOnly(LocalOnlyCause::longExpression);
     if (hasControlCharacter(expression))
-        return localOnly(QStringLiteral("正则含控制字符"));
+        return localOnly(LocalOnlyCause::controlInExpression);
     return {prefix % expression};
 }
 
@@ -104,12 +102,12 @@ UploadCheck geoipForm(QStringView value) {
     QStringView tag = trimmedView(value);
     stripLeading(tag, u":");
     if (tag.isEmpty())
-        return localOnly(QStringLiteral("geoip 标签为空"));
+        return localOnly(LocalOnlyCause::emptyGeoip);
     if (isLongerThan(tag, 64))
-        return localOnly(QStringLiteral("geoip 标签超过 64 字节"));
+        return localOnly(LocalOnlyCause::longGeoip);
     const QString lower = asciiLower(tag);
     if (!isLowerName(lower, u"_-"))
-        return localOnly(QStringLiteral("geoip 标签只能是字母、数字、下划线和连字符（不支持 @ 属性）"));
+        return localOnly(LocalOnlyCause::invalidGeoip);
     return {u"ip:geoip:" % lower};
 }
 
@@ -119,7 +117,7 @@ UploadCheck geositeForm(QStringView prefix, QStringView value) {
     const bool isTag = isLowerName(QStringView(tag).first(at < 0 ? tag.size() : at), u"_-!") &&
                        (at < 0 || isLowerName(QStringView(tag).mid(at + 1), u"_-!"));
     if (tag.size() > 480 || !isTag)
-        return localOnly(QStringLiteral("geosite 标签无效或超过 480 字节"));
+        return localOnly(LocalOnlyCause::invalidGeosite);
     return {prefix % tag};
 }
 
@@ -137,8 +135,8 @@ QString ipForm(QStringView value) {
 } // namespace
 
 UploadCheck RuleEntryValidator::checkUploadable(QStringView value, QStringView raw) {
-    if (const QString reason = checkRawEntry(raw); !reason.isEmpty())
-        return localOnly(reason);
+    if (const LocalOnlyReason reason = checkRawEntry(raw); reason != LocalOnlyReason())
+        return {.reason = reason};
     return serviceForm(trimmedView(value));
 }
 
@@ -148,21 +146,21 @@ UploadCheck RuleEntryValidator::checkHost(const QString& host) {
     return checkUploadable(rule ? rule->text : host, host);
 }
 
-QString RuleEntryValidator::checkRawEntry(QStringView raw) {
+LocalOnlyReason RuleEntryValidator::checkRawEntry(QStringView raw) {
     if (raw.contains(u'#'))
-        return QStringLiteral("不能包含 #（服务端会当成注释截断）");
+        return {LocalOnlyCause::commentSign, {}};
     const QStringView line = trimmedView(raw);
     if (line.isEmpty())
-        return QStringLiteral("内容为空");
+        return {LocalOnlyCause::emptyEntry, {}};
     if (QStringView(u";![").contains(line.front()))
-        return u"不能以 " % line.front() % u" 开头（服务端会当成注释/节标题整行丢弃）";
+        return {LocalOnlyCause::firstCharacter, line.front()};
     const QStringView text = withoutQuotes(line);
     if (text.isEmpty())
-        return QStringLiteral("内容为空");
+        return {LocalOnlyCause::emptyEntry, {}};
     if (hasControlCharacter(text))
-        return QStringLiteral("含控制字符");
+        return {LocalOnlyCause::controlCharacter, {}};
     if (isLongerThan(text, 512))
-        return QStringLiteral("整条超过 512 字节");
+        return {LocalOnlyCause::longEntry, {}};
     return {};
 }
 

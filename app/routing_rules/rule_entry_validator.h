@@ -2,16 +2,36 @@
 // work on this device.
 #pragma once
 
-#include <QString>
+#include "base/enumeration.h"
 
 namespace vossik {
+
+VOSSIK_ENUMERATION(LocalOnlyCause, none, emptyDomain, longDomain, characterInDomain, emptyLabel, longLabel,
+                   emptyKeyword, longKeyword, spaceInKeyword, characterInKeyword, emptyExpression,
+                   longExpression, controlInExpression, emptyGeoip, longGeoip, invalidGeoip, invalidGeosite,
+                   commentSign, emptyEntry, firstCharacter, controlCharacter, longEntry);
+
+// Why an entry stays on this device. What is to blame is the character or the part that the cause is about.
+struct LocalOnlyReason {
+    LocalOnlyCause cause = LocalOnlyCause::none;
+    QString blamed;
+
+    bool operator==(const LocalOnlyReason&) const = default;
+};
+
+struct LocalOnlyRule {
+    QString rule;
+    LocalOnlyReason reason;
+
+    bool operator==(const LocalOnlyRule&) const = default;
+};
 
 // Either the text that the service stores and compares, or why the entry stays on this device.
 struct UploadCheck {
     QString serviceForm;
-    QString reason;
+    LocalOnlyReason reason;
 
-    bool isUploadable() const { return reason.isEmpty(); }
+    bool isUploadable() const { return reason.cause == LocalOnlyCause::none; }
 };
 
 struct RuleEntryValidator {
@@ -21,8 +41,8 @@ struct RuleEntryValidator {
     // The same for an entry as written, in any dialect.
     static UploadCheck checkHost(const QString& host);
 
-    // Why the service would not read this line as a rule; empty when it would.
-    static QString checkRawEntry(QStringView raw);
+    // Why the service would not read this line as a rule, if so.
+    static LocalOnlyReason checkRawEntry(QStringView raw);
     static UploadCheck serviceForm(QStringView value);
 };
 

@@ -2,11 +2,11 @@
 
 #include "base/error.h"
 #include "base/text.h"
-#include "routing_rules/rule_entry_validator.h"
+#include "routing_rules/rule_refusal.h"
 #include "routing_rules/rule_text.h"
 
 #include <QHash>
-#include <QStringBuilder>
+#include <QStringDecoder>
 
 namespace vossik {
 
@@ -14,9 +14,10 @@ namespace {
 
 constexpr qsizetype maximumEntries = 200'000;
 
-void addSample(QStringList& samples, const QString& text) {
+template <class Sample>
+void addSample(QList<Sample>& samples, const Sample& sample) {
     if (samples.size() < 5)
-        samples += text;
+        samples += sample;
 }
 
 QString clippedLine(QStringView line) {
@@ -65,6 +66,15 @@ std::optional<RuleAction> lineAction(QStringView line) {
     return std::nullopt;
 }
 
+std::optional<QString> decodeFile(QByteArrayView bytes) {
+    if (!bytes.startsWith(QByteArrayView("\xFF\xFE")) && !bytes.startsWith(QByteArrayView("\xFE\xFF")))
+        return decodeUtf8(bytes);
+    // As some editors on Windows save it, with a mark at its beginning.
+    QStringDecoder decoder(QStringDecoder::Utf16, QStringDecoder::Flag::Stateless);
+    const QString text = decoder.decode(bytes);
+    return decoder.hasError() || bytes.size() % 2 != 0 ? std::nullopt : std::optional(text);
+}
+
 class RuleFileParse {
 public:
     RuleFileParse(RuleAction defaultAction, qsizetype expectedEntries)
@@ -108,7 +118,7 @@ private:
             return;
         }
         if (m_result.entries.size() == maximumEntries)
-            throw FormatError(QStringLiteral("Rule file exceeds the 200,000 entry limit"));
+            throw RuleRefusal(u"规则文件超过 200,000 条规则", u"Rule file exceeds the 200,000 entry limit");
         m_actionByKey.insert(key, entry.action);
         m_result.entries += entry;
 
@@ -116,7 +126,7 @@ private:
         if (check.isUploadable())
             addUploadable(entry, check.serviceForm, line);
         else
-            m_result.serverRejectedLines += clippedLine(line) % u"（" % check.reason % u"）";
+            m_result.serverRejectedLines += {clippedLine(line), check.reason};
     }
 
     void addUploadable(const RuleEntry& entry, const QString& serviceForm, QStringView line) {
@@ -128,11 +138,8 @@ private:
         }
         ++m_result.serverFoldedCount;
         const RuleEntry& earlier = m_result.uploadableEntries[*known];
-        if (earlier.action != entry.action) {
-            addSample(m_result.serverFoldedConflicts, clippedLine(line) % u"（云端会与 \"" % earlier.host %
-                                                          u"\" 合并为同一条，动作以先出现的 " %
-                                                          wireText(earlier.action).toUpper() % u" 为准）");
-        }
+        if (earlier.action != entry.action)
+            addSample(m_result.serverFoldedConflicts, {clippedLine(line), earlier});
     }
 
     RuleAction m_defaultAction;
@@ -145,7 +152,7 @@ private:
 
 RuleFileParseResult parseRuleFileText(QStringView content, RuleAction defaultAction) {
     if (content.size() > maximumRuleFileSize)
-        throw FormatError(QStringLiteral("Rule file exceeds the 5 MiB local limit"));
+        throw RuleRefusal(u"文件超过 5 MiB", u"Rule file exceeds the 5 MiB local limit");
     RuleFileParse parser(defaultAction, std::min(content.count(u'\n') + 1, maximumEntries));
     for (const QStringView line : content.tokenize(u'\n'))
         parser.addLine(line);
@@ -153,9 +160,10 @@ RuleFileParseResult parseRuleFileText(QStringView content, RuleAction defaultAct
 }
 
 RuleFileParseResult parseRuleFileBytes(QByteArrayView bytes, RuleAction defaultAction) {
-    const auto content = decodeUtf8(bytes);
+    const auto content = decodeFile(bytes);
     if (!content)
-        throw FormatError(QStringLiteral("Rule file is not valid UTF-8"));
+        throw RuleRefusal(u"规则文件不是 UTF-8 编码，请另存为 UTF-8 后重试",
+                          u"Rule file is not valid UTF-8. Save it as UTF-8, then try again.");
     return parseRuleFileText(*content, defaultAction);
 }
 

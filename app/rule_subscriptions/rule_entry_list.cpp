@@ -56,11 +56,26 @@ std::optional<std::int64_t> RuleEntryList::take(const QString& key) {
 // --- Pages and search ---
 
 ScopedTask RuleEntryList::loadMore() {
-    if (m_isLoading || m_isComplete)
-        co_return;
+    if (!m_isLoading && !m_isComplete)
+        m_loading = load();
+    return *m_loading;
+}
+
+ScopedTask RuleEntryList::load() {
     m_isLoading = true;
     m_loadFailure = nullptr;
     tell();
+    qsizetype found = 0;
+    do {
+        found = m_shown.size();
+        co_await loadPage();
+    } while (!m_isComplete && !m_loadFailure &&
+             (m_isAllWanted || (!m_query.isEmpty() && m_shown.size() <= found)));
+    m_isLoading = false;
+    tell();
+}
+
+ScopedTask RuleEntryList::loadPage() {
     try {
         std::optional<RuleEntryPage> page;
         while (!page) {
@@ -79,8 +94,6 @@ ScopedTask RuleEntryList::loadMore() {
     if (m_loadFailure && m_order.isEmpty())
         for (const RuleEntry& entry : co_await m_rules.editedEntries(m_subscriptionId))
             put(entry, ++m_lastRank);
-    m_isLoading = false;
-    tell();
 }
 
 ScopedTask RuleEntryList::search(QString text) {
@@ -106,6 +119,8 @@ ScopedTask RuleEntryList::search(QString text) {
     m_query = query;
     m_shown = found;
     tell();
+    if (!m_query.isEmpty() && !m_loadFailure)
+        loadMore(); // whoever searches means all of them
 }
 
 // --- Changes ---
@@ -157,6 +172,9 @@ ScopedTaskOf<LocalMutationResult> RuleEntryList::remove(RuleEntry entry) {
 
 ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(QList<RuleEntry> entries) {
     constexpr qsizetype atOnce = 2000;
+    m_isAllWanted = true;
+    co_await loadMore();
+    m_isAllWanted = false;
     Differences differences;
     for (qsizetype i = 0; i < entries.size(); ++i) {
         if (i % atOnce == atOnce - 1)
@@ -175,12 +193,13 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
     // It runs on when the list goes.
     const Task<RuleSubscriptions::Merged> merging =
         m_rules.merge(m_subscriptionId, differences.added, differences.changed);
-    const QList<RuleEntry> entries = differences.changed + differences.added;
-    for (qsizetype i = 0; i < entries.size(); ++i) {
-        if (i % atOnce == atOnce - 1)
-            co_await afterOthers();
-        put(entries[i], --m_firstRank);
-    }
+    qsizetype count = 0;
+    for (const QList<RuleEntry>* const entries : {&differences.changed, &differences.added})
+        for (const RuleEntry& entry : *entries) {
+            if (++count % atOnce == 0)
+                co_await afterOthers();
+            put(entry, --m_firstRank);
+        }
     tell();
     std::exception_ptr failure;
     try {

@@ -33,7 +33,8 @@ public:
         return m_changes.listen([observer = std::move(observer)](const auto&) { observer(); });
     }
 
-    // The next page, unless one is under way or there is none. Never fails.
+    // The next page, unless one is under way or there is none; during a search, until something is found.
+    // Never fails.
     ScopedTask loadMore();
     // Keeps the entries in sight that contain the text, whatever its letter case.
     ScopedTask search(QString text);
@@ -48,6 +49,7 @@ public:
         QList<RuleEntry> changed; // known with another action
         qsizetype count() const { return added.size() + changed.size(); }
     };
+    // With all pages, as far as they come.
     ScopedTaskOf<Differences> compare(QList<RuleEntry> entries);
     // Goes on without the list. Fails as RuleSubscriptions::merge does.
     ScopedTaskOf<RuleSubscriptions::Merged> merge(Differences differences);
@@ -59,6 +61,8 @@ private:
         RuleEntry entry;
         std::int64_t rank; // by which they stand in their order, so that one can go back to its place
     };
+    ScopedTask load();
+    ScopedTask loadPage();
     bool matches(const RuleEntry& entry, const QString& query) const;
     QStringList::iterator placeIn(QStringList& list, std::int64_t rank);
     // A known one keeps its place.
@@ -80,6 +84,8 @@ private:
     std::uint64_t m_searches = 0;
     std::optional<QString> m_cursor;
     bool m_isLoading = false;
+    std::optional<ScopedTask> m_loading;
+    bool m_isAllWanted = false;
     bool m_isComplete = false;
     std::exception_ptr m_loadFailure;
     Stream<std::monostate> m_changes;

@@ -137,13 +137,12 @@ Task<std::optional<EditableSnapshot>> RulePacks::fallBack(RuleScope scope, RuleS
         EditableSnapshot lastGood = co_await applyPendingMutations(scope, *known);
         if (lastGood.isBlocking() || !subscription.isBlocking()) {
             log(trouble + QStringLiteral("retaining last-known-good sha=") + lastGood.subscription.sha256);
-            setLocalError(scope, subscription.id,
-                          QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
+            setLocalError(scope, subscription.id, LocalRuleTrouble::olderVersion);
             lastGood.subscription = subscription;
             co_return lastGood;
         }
     }
-    setLocalError(scope, subscription.id, QStringLiteral("规则内容校验、下载或解析失败，本次未生效"));
+    setLocalError(scope, subscription.id, LocalRuleTrouble::notInForce);
     if (subscription.isBlocking())
         throw RuleConnectBlocked(
             QStringLiteral("拦截规则“%1”不可用，已取消本次连接以避免放行").arg(subscription.name));
@@ -185,11 +184,11 @@ Task<EditableSnapshot> RulePacks::applyPendingMutations(RuleScope scope, Editabl
 }
 
 void RulePacks::setLocalError(const RuleScope& scope, const QString& subscriptionId,
-                              std::optional<QString> text) {
+                              std::optional<LocalRuleTrouble> trouble) {
     for (RuleSubscription& subscription : m_services.state.rules(scope).subscriptions) {
-        if (subscription.id != subscriptionId || subscription.localError == text)
+        if (subscription.id != subscriptionId || subscription.localError == trouble)
             continue;
-        subscription.localError = text;
+        subscription.localError = trouble;
         m_services.state.changes.emit({});
         return;
     }

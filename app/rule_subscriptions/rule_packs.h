@@ -86,7 +86,8 @@ private:
     Task<RoutingRulesPack> materializeEntries(RuleScope scope, QList<RuleEntry> entries);
 
     const EditableSnapshot* snapshotOf(const QString& subscriptionId) const;
-    void setLocalError(const RuleScope& scope, const QString& subscriptionId, std::optional<QString> text);
+    void setLocalError(const RuleScope& scope, const QString& subscriptionId,
+                       std::optional<LocalRuleTrouble> trouble);
     void log(const QString& line) const { m_services.log(QStringLiteral("[RuleSubscriptions] ") + line); }
 
     const Services m_services;

@@ -1,5 +1,7 @@
 #include "rule_subscriptions/rule_preparation.h"
 
+#include "routing_rules/rule_refusal.h"
+
 namespace vossik {
 
 static QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleEntry>& others) {
@@ -20,7 +22,8 @@ DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
     const QList<RuleEntry> added = edit.report.survivingEntries(changes.add);
     const QList<RuleEntry> updated = edit.report.survivingEntries(changes.update);
     if (added.isEmpty() && updated.isEmpty() && changes.remove.isEmpty())
-        throw FormatError(QStringLiteral("这些规则本机都不支持，未做改动"));
+        throw RuleRefusal(u"这些规则本机都不支持，未做改动",
+                          u"This device supports none of these rules. Nothing was changed.");
     const RuleEntryMutation queued{.add = edit.report.syncableEntries(changes.add),
                                    .remove = removableHosts(changes.remove),
                                    .update = edit.report.syncableEntries(changes.update)};
@@ -42,15 +45,16 @@ PreparedImport prepareImport(const QString& airportId, const QString& name, Rule
         applyLocalChanges(RoutingRulesPack::emptyLocalFile(airportId, now), {.add = entries}, now);
     const QList<RuleEntry> usable = report.survivingEntries(entries);
     if (usable.isEmpty())
-        throw FormatError(QStringLiteral("文件里没有本机支持的规则"));
+        throw RuleRefusal(u"文件里没有本机支持的规则", u"The file holds no rule that this device supports");
     const QList<RuleEntry> sent = report.syncableEntries(entries);
-    if (sent.isEmpty()) {
-        const QStringList reasons = report.localOnlyHosts.summaries();
-        throw FormatError(reasons.isEmpty()
-                              ? QStringLiteral("文件里没有可同步到云端的规则")
-                              : QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：") +
-                                    reasons.mid(0, 3).join(u'；'));
-    }
+    if (sent.isEmpty() && report.localOnlyHosts.all().isEmpty())
+        throw RuleRefusal(u"文件里没有可同步到云端的规则",
+                          u"The file holds no rule that could be synced to the cloud");
+    if (sent.isEmpty())
+        throw RuleRefusal(u"文件里的规则只能在本机生效，无法创建云端规则组：",
+                          u"The rules of this file work on this device alone, so that the cloud can have no "
+                          u"group of them: ",
+                          report.localOnlyHosts.all().mid(0, 3));
     const PendingRuleCreation creation =
         PendingRuleCreation::make(airportId, name, defaultAction, sent, usable, now);
     return {creation, {creation.localSubscription(), pack}};

@@ -13,7 +13,7 @@ struct DividedEdit {
     PendingRuleMutation queued;
     PendingRuleMutation local; // with what earlier edits have left there
 };
-// Fails with a FormatError when this device can use nothing of it.
+// Fails with a RuleRefusal when this device can use nothing of it.
 DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
                        const RuleEntryMutation& changes, const RuleEntryMutation& earlierLocal,
                        SystemTime now);
@@ -23,7 +23,7 @@ struct PreparedImport {
     PendingRuleCreation creation;
     EditableSnapshot snapshot;
 };
-// Fails with a FormatError that says why there is no such group.
+// Fails with a RuleRefusal that says why there is no such group.
 PreparedImport prepareImport(const QString& airportId, const QString& name, RuleAction defaultAction,
                              const QList<RuleEntry>& entries, SystemTime now);
 

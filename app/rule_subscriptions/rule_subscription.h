@@ -11,6 +11,9 @@ VOSSIK_ENUMERATION(RuleSubscriptionSource, upstream, user_managed, airport_defau
 VOSSIK_ENUMERATION(RuleSourceFormat, clash_full, clash_provider, surge, quantumult, shadowrocket,
                    v2ray_plaintext, autoproxy, domain_list, unknown);
 
+// What is wrong with its rules on this device: those of an older version are in force, or none.
+VOSSIK_ENUMERATION(LocalRuleTrouble, olderVersion, notInForce);
+
 // The word for what becomes of entries without an action of their own: "DIRECT", "PROXY" or "REJECT".
 QString defaultActionWord(RuleAction action);
 // `direct` for anything that is no such word.
@@ -64,7 +67,7 @@ struct RuleSubscription {
     std::optional<bool> toggleable;
     std::optional<bool> quotaExempt;
     // Known on this device alone and never stored
-    std::optional<QString> localError; // why its rules are not in force
+    std::optional<LocalRuleTrouble> localError;
     std::optional<std::int64_t> localEntryCount;
     std::optional<std::int64_t> localEntriesSize;
 

@@ -150,16 +150,19 @@ Task<RuleSubscription> RuleSubscriptionApi::forkDefaultRuleGroup(QString groupId
     return callForOne(QStringLiteral("user.fork_default_rule_group"), forPacks({{"group_id", groupId}}));
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::createRuleSubscriptionFromEntries(PendingRuleCreation creation) {
+Task<RuleSubscription> RuleSubscriptionApi::createRuleSubscriptionFromEntries(RuleScope scope,
+                                                                              PendingRuleCreation creation) {
     Json parameters =
         co_await onWorker([creation = std::move(creation)] { return creationParameters(creation); });
+    scope.ensureCurrent();
     co_return co_await callForOne(QStringLiteral("user.create_rule_subscription_from_entries"),
                                   std::move(parameters));
 }
 
-Task<RuleSubscription> RuleSubscriptionApi::updateRuleEntries(PendingRuleMutation mutation) {
+Task<RuleSubscription> RuleSubscriptionApi::updateRuleEntries(RuleScope scope, PendingRuleMutation mutation) {
     Json parameters =
         co_await onWorker([mutation = std::move(mutation)] { return mutationParameters(mutation); });
+    scope.ensureCurrent();
     co_return co_await callForOne(QStringLiteral("user.update_rule_entries"), std::move(parameters));
 }
 
@@ -190,8 +193,9 @@ Task<RuleEntryPage> RuleSubscriptionApi::listRuleEntries(PageRequest page) {
         co_await call(QStringLiteral("user.list_rule_entries"), std::move(parameters)));
 }
 
-Task<Json> RuleSubscriptionApi::previewRuleEntries(QStringList hosts) {
+Task<Json> RuleSubscriptionApi::previewRuleEntries(RuleScope scope, QStringList hosts) {
     Json parameters = co_await onWorker([hosts = std::move(hosts)] { return Json{{"entries", hosts}}; });
+    scope.ensureCurrent();
     co_return co_await call(QStringLiteral("user.preview_rule_entries"), std::move(parameters));
 }
 

@@ -5,6 +5,7 @@
 #include "foundation/service_calls.h"
 #include "rule_subscriptions/pending_rule_changes.h"
 #include "rule_subscriptions/rule_metadata.h"
+#include "rule_subscriptions/rule_subscription_state.h"
 
 namespace vossik {
 
@@ -67,8 +68,12 @@ public:
     Task<RefreshedRules> refreshRuleSubscriptions(QStringList ids);
     Task<RuleSubscription> forkRuleSubscription(QString id);
     Task<RuleSubscription> forkDefaultRuleGroup(QString groupId);
-    Task<RuleSubscription> createRuleSubscriptionFromEntries(PendingRuleCreation creation);
-    Task<RuleSubscription> updateRuleEntries(PendingRuleMutation mutation);
+    // These get ready on a worker, and fail with a RuleScopeChanged when another account is there by then.
+    Task<RuleSubscription> createRuleSubscriptionFromEntries(RuleScope scope, PendingRuleCreation creation);
+    Task<RuleSubscription> updateRuleEntries(RuleScope scope, PendingRuleMutation mutation);
+    // What the service would do with these rules.
+    Task<Json> previewRuleEntries(RuleScope scope, QStringList hosts);
+
     Task<RuleSubscription> setEnabled(QString id, bool isEnabled);
     Task<RuleSubscription> setPriority(QString id, std::int64_t priority);
     Task<> setDefaultRuleGroupEnabled(QString groupId, bool isEnabled);
@@ -80,8 +85,6 @@ public:
         std::optional<RuleAction> action;
     };
     Task<RuleEntryPage> listRuleEntries(PageRequest page);
-    // What the service would do with these rules.
-    Task<Json> previewRuleEntries(QStringList hosts);
 
 private:
     Task<Json> call(QString action, Json parameters);

@@ -2,6 +2,7 @@
 
 #include "base/error_as.h"
 #include "base/text.h"
+#include "foundation/refusals.h"
 #include "rule_subscriptions/rule_preparation.h"
 
 namespace vossik {
@@ -228,6 +229,31 @@ Task<> RuleSubscriptions::applyAll() {
 
 // --- Subscriptions ---
 
+// After any other failure nobody knows whether the service has done what was asked.
+static bool isRefusal(const std::exception_ptr& failure) {
+    const auto* refusal = errorAs<EncryptedHttpException>(failure);
+    return errorAs<RuleSubscriptionException>(failure) || (refusal && isSealedRefusal(*refusal));
+}
+
+template <class T>
+Task<T> RuleSubscriptions::answerTo(RuleScope scope, Task<T> change) {
+    std::exception_ptr failure;
+    try {
+        co_return co_await std::move(change);
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    if (!isRefusal(failure)) {
+        try {
+            scope.ensureCurrent();
+            co_await refreshMetadata(scope);
+        } catch (const std::exception&) {
+            log(QStringLiteral("nobody knows whether a change was made: ") + errorText(failure));
+        }
+    }
+    std::rethrow_exception(failure);
+}
+
 Task<QSet<QString>> RuleSubscriptions::refreshSelected(QStringList ids) {
     const RuleScope scope = co_await ready();
     co_return co_await m_state.withAirportLock(scope,
@@ -257,7 +283,8 @@ Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAct
 
 Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
                                                  QString name, QString previewId) {
-    const RuleSubscription added = co_await m_api.addRuleSubscription(url, defaultAction, name, previewId);
+    const RuleSubscription added =
+        co_await answerTo(scope, m_api.addRuleSubscription(url, defaultAction, name, previewId));
     if (added.id.isEmpty())
         throw StateError(QStringLiteral("add_rule_subscription returned empty id"));
     m_state.rules(scope).put(added);
@@ -276,13 +303,21 @@ Task<> RuleSubscriptions::remove(QString id) {
         co_await m_sync.remove(scope, id);
         co_await keepSubscriptions(scope);
     } else {
-        co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); });
+        std::exception_ptr failure;
+        try {
+            co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); });
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+        }
+        scope.ensureCurrent();
+        if (failure && findRuleSubscription(id))
+            std::rethrow_exception(failure);
     }
     applyRules();
 }
 
 Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
-    co_await m_api.removeRuleSubscription(id);
+    co_await answerTo(scope, m_api.removeRuleSubscription(id));
     m_state.rules(scope).removeSubscription(id);
     co_await m_sync.forget(scope, id);
     scope.ensureCurrent();
@@ -300,9 +335,9 @@ Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
     const RuleSubscription original = findRuleSubscription(id).value_or(RuleSubscription{.id = id});
     RuleSubscription copy;
     if (findSubscription(m_state.rules(scope).subscriptions, id)) {
-        copy = original.replacedBy(co_await m_api.forkRuleSubscription(id));
+        copy = original.replacedBy(co_await answerTo(scope, m_api.forkRuleSubscription(id)));
     } else {
-        copy = co_await m_api.forkDefaultRuleGroup(original.ruleGroupKey());
+        copy = co_await answerTo(scope, m_api.forkDefaultRuleGroup(original.ruleGroupKey()));
         if (copy.id.isEmpty())
             throw StateError(QStringLiteral("fork_default_rule_group returned empty id"));
         copy.source = RuleSubscriptionSource::user_managed;
@@ -376,12 +411,23 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     const AirportRules::Switch wanted{isEnabled, ++m_switches};
     m_state.rules(scope).switches.insert_or_assign(id, wanted);
     m_state.changes.emit({});
-    co_await fulfil(
-        scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); },
-        [id, wanted](AirportRules& rules) {
-            if (isLatest(rules, id, wanted))
-                rules.switches.erase(id);
-        });
+    std::exception_ptr failure;
+    try {
+        co_await fulfil(
+            scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); },
+            [id, wanted](AirportRules& rules) {
+                if (isLatest(rules, id, wanted))
+                    rules.switches.erase(id);
+            });
+    } catch (const std::exception&) {
+        failure = std::current_exception();
+    }
+    scope.ensureCurrent();
+    const std::optional<RuleSubscription> present = findRuleSubscription(id);
+    if (failure && (isRefusal(failure) || !present || present->isEnabled != isEnabled))
+        std::rethrow_exception(failure);
+    if (failure && present->isAirportDefault())
+        m_services.refreshAirportRules().detach();
 }
 
 Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
@@ -389,7 +435,7 @@ Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRule
         co_return; // the user has changed his mind
     const std::optional<RuleSubscription> known = findRuleSubscription(id);
     if (known && known->isAirportDefault()) {
-        co_await m_api.setDefaultRuleGroupEnabled(known->ruleGroupKey(), wanted.isOn);
+        co_await answerTo(scope, m_api.setDefaultRuleGroupEnabled(known->ruleGroupKey(), wanted.isOn));
         RuleSubscriptionList& groups = *m_state.rules(scope).defaultGroups;
         for (RuleSubscription& group : groups)
             if (group.id == id)
@@ -398,7 +444,7 @@ Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRule
         m_services.refreshAirportRules().detach();
         co_return;
     }
-    const RuleSubscription answer = co_await m_api.setEnabled(id, wanted.isOn);
+    const RuleSubscription answer = co_await answerTo(scope, m_api.setEnabled(id, wanted.isOn));
     if (const auto* present = findSubscription(m_state.rules(scope).subscriptions, id)) {
         RuleSubscription updated = present->updatedBy(answer);
         updated.isEnabled = wanted.isOn;

@@ -136,6 +136,9 @@ private:
     Task<> adopt(RuleScope scope, RuleMetadataResponse metadata);
     void markMetadataRefused(const RuleScope& scope, const std::exception_ptr& failure);
 
+    // The answer to a change. When none tells whether it was made, the list is read anew before this fails.
+    template <class T>
+    Task<T> answerTo(RuleScope scope, Task<T> change);
     Task<RuleSubscription> addNow(RuleScope scope, QString url, RuleAction defaultAction, QString name,
                                   QString previewId);
     Task<> removeNow(RuleScope scope, QString id);

@@ -65,7 +65,9 @@ std::optional<RuleSubscription> copyOf(const RuleSubscription* subscription) {
 RuleSync::RuleSync(Services services)
     : m_services(std::move(services))
     , m_normalization(
-          [this](QStringList hosts) { return m_services.api.previewRuleEntries(std::move(hosts)); },
+          [this](QStringList hosts) {
+              return m_services.api.previewRuleEntries(m_services.state.scope(), std::move(hosts));
+          },
           m_services.log) {}
 
 // --- What waits ---
@@ -197,7 +199,8 @@ Task<> RuleSync::replayMutations(RuleScope scope, QString subscriptionId) {
         operationId = mutation.operationId;
         failure = nullptr;
         try {
-            co_await settleMutation(scope, mutation, co_await m_services.api.updateRuleEntries(mutation));
+            co_await settleMutation(scope, mutation,
+                                    co_await m_services.api.updateRuleEntries(scope, mutation));
             isDelivered = true;
         } catch (const std::exception&) {
             failure = std::current_exception();
@@ -305,7 +308,8 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
     const std::optional<PendingRuleCreation> accepted = co_await negotiateCreation(scope, creation);
     if (!accepted)
         co_return;
-    const RuleSubscription answer = co_await m_services.api.createRuleSubscriptionFromEntries(*accepted);
+    const RuleSubscription answer =
+        co_await m_services.api.createRuleSubscriptionFromEntries(scope, *accepted);
     check(answer, *accepted);
     noteListed(scope, answer); // a crash before the import is struck off repeats it
     const QList<PendingRuleMutation> rest =
@@ -316,6 +320,7 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
         co_await settleCreation(scope, *accepted, answer, rest);
     } else {
         co_await forget(scope, answer.id);
+        scope.ensureCurrent();
         co_await removeLateResult(answer.id);
     }
 }
@@ -343,6 +348,7 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiateCreation(RuleScope s
             hosts += entry.host;
         return hosts;
     });
+    scope.ensureCurrent();
     const std::optional<NormalizationPlan> plan = co_await m_normalization.negotiate(std::move(hosts));
     AirportRules* rules = &m_services.state.rules(scope);
     if (!rules->pendingCreationFor(creation.localId))

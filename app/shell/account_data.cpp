@@ -34,6 +34,16 @@ void AccountData::clear() {
     m_changes.emit(m_shown);
 }
 
+Task<UserUsageSummary> AccountData::loadUsage() {
+    const RequestScope scope = this->scope();
+    if (!m_shown.subscription)
+        co_await preloadUserData();
+    scope.ensureCurrent();
+    if (!m_shown.subscription)
+        std::rethrow_exception(m_failure);
+    co_return m_shown.usage();
+}
+
 Task<> AccountData::preloadUserData() {
     if (m_loadingFor && !m_loadingFor->isCurrent())
         m_loading.forget(); // nobody wants what it brings
@@ -60,6 +70,8 @@ Task<> AccountData::loadSubscription(RequestScope scope) {
         m_shown.subscription = std::move(subscription);
         m_changes.emit(m_shown);
     } catch (const std::exception&) {
+        if (scope.isCurrent())
+            m_failure = std::current_exception();
         log(QStringLiteral("Failed to load user info: ") + redactSensitiveText(std::current_exception()));
     }
 }

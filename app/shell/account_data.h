@@ -37,6 +37,9 @@ public:
     // Nothing while no plan is known.
     bool isPlanExpired() const;
 
+    // Loads the plan first while none is known. Fails with what keeps it from loading.
+    Task<UserUsageSummary> loadUsage();
+
     // None of these fails. What cannot be loaded stays as it was.
 
     // Callers side by side share one run.
@@ -61,6 +64,7 @@ private:
     const Services m_services;
     ShownAccount m_shown;
     Stream<ShownAccount> m_changes;
+    std::exception_ptr m_failure; // why there is no subscription
     bool m_arePlansLoaded = false;
     SingleFlight<> m_loading;
     std::optional<RequestScope> m_loadingFor;

@@ -5,12 +5,11 @@
 
 namespace vossik {
 
-// Such a service cannot tell a repeat from a new picture.
+// Such a service cannot tell a repeat from a new picture. It takes few milliseconds to write one as a text;
+// on a worker, another account might be there in the end.
 Task<Json> LegacyPictures::uploadImage(QByteArray picture, QString conversation, QString /*occasion*/) {
-    Json parameters = {{"session_uuid", conversation}};
-    parameters["image_b64"] =
-        co_await onWorker([picture = std::move(picture)] { return picture.toBase64().toStdString(); });
-    co_return co_await m_calls.request(QStringLiteral("cs.send_image"), std::move(parameters));
+    return m_calls.request(QStringLiteral("cs.send_image"),
+                           {{"session_uuid", conversation}, {"image_b64", picture.toBase64().toStdString()}});
 }
 
 Task<QByteArray> LegacyPictures::downloadImage(QString conversation, std::int64_t number) {

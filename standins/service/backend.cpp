@@ -1,5 +1,6 @@
 #include "backend.h"
 #include "app/api/action_catalogue.h"
+#include "contract.h"
 #include "files.h"
 #include <algorithm>
 
@@ -289,13 +290,14 @@ void Backend::checkForm(const WebRequest& request, const Json& query) {
         complain("an unknown action: " + action);
         throw Refusal{4001, "unknown action"};
     }
-    if ((!isLegacy && request.path != row->path()) || numberOf(query, "v") != 2 ||
+    const Change* change = isLegacy ? nullptr : changeNamed(action);
+    if ((!isLegacy && request.path != (change ? change->path : row->path())) || numberOf(query, "v") != 2 ||
         !query.value("p", Json::object()).is_object()) {
         complain(action + " in a wrong form or on a wrong path");
         throw Refusal{4001, "malformed request"};
     }
     const Json operation = query.value("o", Json());
-    const bool isOperation = row->isDurable() && !isLegacy;
+    const bool isOperation = !isLegacy && (change ? change->isDurable : row->isDurable());
     if (isOperation != operation.is_object() ||
         (isOperation && (textOf(operation, "id") != request.header("idempotency-key") ||
                          std::to_string(numberOf(operation, "created_at")) !=
@@ -313,11 +315,13 @@ Call Backend::check(const WebRequest& request, const Json& query) {
     call.parameters = query.value("p", Json::object());
     call.operation = textOf(query.value("o", Json()), "id");
     const vossik::ActionDescriptor& row = *vossik::actionDescriptor(call.action);
+    const Change* change = isLegacy ? nullptr : changeNamed(call.action);
+    const bool requiresSession = change ? change->requiresSession : row.requiresSession();
     m_sent[call.action] = call.parameters;
     const Json& session = state["sessions"].value(call.token, Json());
     // A repeated operation gets its first answer, also when its session has ended meanwhile.
     const bool mayBeSignedOut = !row.namesLegacySession() && call.token.empty();
-    if (row.requiresSession() && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
+    if (requiresSession && !mayBeSignedOut && !state["operations"].contains(call.operation)) {
         if (textOf(session, "state") == "kicked") {
             throw Refusal{3002, "此设备已被移除"};
         }
@@ -335,8 +339,7 @@ Json Backend::perform(const Call& call) {
     if (handler == m_subjects.actions.end()) {
         throw Refusal{4002, "the stand-in does not know this action yet"};
     }
-    // Each look at a QR code is a new one, whatever operation it comes with.
-    if (call.operation.empty() || call.action == "qr.status") {
+    if (call.operation.empty()) {
         const Json data = handler->second(call);
         if (!vossik::actionDescriptor(call.action)->isRead()) {
             save();

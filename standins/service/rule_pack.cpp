@@ -47,7 +47,7 @@ nlohmann::json readRuleFile(const std::string& text) {
 nlohmann::json checkRule(const std::string& host) {
     const vossik::UploadCheck check = vossik::RuleEntryValidator::checkHost(QString::fromStdString(host));
     if (!check.isUploadable()) {
-        return {{"reason", check.reason.toStdString()}};
+        return {{"reason", vossik::name(check.reason.cause).toStdString()}};
     }
     // It also knows that a domain in another script has a second way to write it, which the client does not.
     const qsizetype colon = check.serviceForm.indexOf(u':');

@@ -59,13 +59,14 @@ TEST(LocalRuleChanges, TheReportTellsWhatBecomesOfEachEntry) {
     EXPECT_EQ(result.rules.proxyDomains, texts({"keyword:a b", "domain:a.test", "domain:+.a.test"}));
     EXPECT_EQ(result.report.unsupportedHosts, QSet<QString>{QStringLiteral("not a rule")});
     EXPECT_EQ(result.report.skippedDirectives, QSet<QString>{QStringLiteral("MATCH,PROXY")});
-    EXPECT_EQ(result.report.localOnlyHosts.summaries(),
-              QStringList(QStringLiteral("keyword:a b（关键词不能包含 空格）")));
+    const LocalOnlyReason space{LocalOnlyCause::spaceInKeyword, {}};
+    EXPECT_EQ(result.report.localOnlyHosts.all(),
+              (QList<LocalOnlyRule>{{QStringLiteral("keyword:a b"), space}}));
     EXPECT_EQ(result.report.survivingEntries(entries), (QList{entries[0], entries[3], entries[4]}));
     EXPECT_EQ(result.report.syncableEntries(entries), QList{entries[3]});
 
     LocalChangeReport refused;
-    refused.serverRejectedHosts.add(QStringLiteral("a.test"), QStringLiteral("why"));
+    refused.serverRejectedHosts.add(QStringLiteral("a.test"), space);
     EXPECT_EQ(refused.survivingEntries({entries[3]}), QList<RuleEntry>());
     EXPECT_EQ(removableHosts(texts({"a.test", "keyword:a b", "#"})), texts({"a.test"}));
 }

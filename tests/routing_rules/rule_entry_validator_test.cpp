@@ -23,27 +23,27 @@ TEST(RuleEntryValidator, GivesTheServiceFormOrWhyThereIsNone) {
         {"2001:DB8::1", "ip:2001:db8::1/128"},
         {"10.0.0.0/08", "ip:10.0.0.0/8"},
         {"10.0.0.0/x", "ip:10.0.0.0/x"},
-        {"domain:*.", "域名为空"},
-        {"domain:a*b.test", "域名不能包含 \"*\""},
-        {"domain:a..b.test", "域名有空的分段（连续的点）"},
-        {"domain:" + label64 + ".test", "域名分段 \"" + label64 + "\" 超过 63 字节"},
-        {"domain:" + std::string(254, 'a'), "域名超过 253 字节"},
-        {"keyword:foo bar", "关键词不能包含 空格"},
-        {"keyword:a,b", "关键词不能包含 \",\""},
-        {"keyword:" + std::string(129, 'a'), "关键词超过 128 字节"},
-        {regexp480 + "x", "正则超过 480 个字符"},
-        {"geoip:cn@x", "geoip 标签只能是字母、数字、下划线和连字符（不支持 @ 属性）"},
-        {"keyword:a#b", "不能包含 #（服务端会当成注释截断）"},
-        {"[section]", "不能以 [ 开头（服务端会当成注释/节标题整行丢弃）"},
-        {"keyword:a\tb", "含控制字符"},
-        {"regexp:a\u0085b", "含控制字符"},
-        {" '' ", "内容为空"},
-        {"regexp:" + std::string(506, 'x'), "整条超过 512 字节"},
+        {"domain:*.", "emptyDomain"},
+        {"domain:a*b.test", "characterInDomain *"},
+        {"domain:a..b.test", "emptyLabel"},
+        {"domain:" + label64 + ".test", "longLabel " + label64},
+        {"domain:" + std::string(254, 'a'), "longDomain"},
+        {"keyword:foo bar", "spaceInKeyword"},
+        {"keyword:a,b", "characterInKeyword ,"},
+        {"keyword:" + std::string(129, 'a'), "longKeyword"},
+        {regexp480 + "x", "longExpression"},
+        {"geoip:cn@x", "invalidGeoip"},
+        {"keyword:a#b", "commentSign"},
+        {"[section]", "firstCharacter ["},
+        {"keyword:a\tb", "controlCharacter"},
+        {"regexp:a\u0085b", "controlCharacter"},
+        {" '' ", "emptyEntry"},
+        {"regexp:" + std::string(506, 'x'), "longEntry"},
     };
     for (const auto& c : cases) {
         const UploadCheck check = RuleEntryValidator::checkHost(QString::fromStdString(c.entry));
-        EXPECT_EQ((check.isUploadable() ? check.serviceForm : check.reason).toStdString(), c.expected)
-            << c.entry;
+        const QString reason = (name(check.reason.cause) + u' ' + check.reason.blamed).trimmed();
+        EXPECT_EQ((check.isUploadable() ? check.serviceForm : reason).toStdString(), c.expected) << c.entry;
     }
-    EXPECT_TRUE(RuleEntryValidator::checkRawEntry(QString(512, u'x')).isEmpty());
+    EXPECT_EQ(RuleEntryValidator::checkRawEntry(QString(512, u'x')), LocalOnlyReason());
 }

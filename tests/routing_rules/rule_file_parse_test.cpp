@@ -2,6 +2,7 @@
 
 #include "tests/routing_rules/errors.h"
 
+#include <QStringEncoder>
 #include <gtest/gtest.h>
 
 using namespace vossik;
@@ -39,15 +40,14 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
     expected.uploadableEntries = {expected.entries[0], expected.entries[2], expected.entries[5],
                                   expected.entries[7]};
     expected.rejectedLines = {QStringLiteral("example.test,"), longLine.first(157) + QStringLiteral("...")};
-    expected.serverRejectedLines = {QStringLiteral("keyword:a b（关键词不能包含 空格）")};
+    expected.serverRejectedLines = {{QStringLiteral("keyword:a b"), {LocalOnlyCause::spaceInKeyword, {}}}};
     expected.skippedLines = 3;
     expected.skippedDirectiveSamples = {QStringLiteral("MATCH,DIRECT")};
     expected.duplicateLines = 2;
     expected.conflictingLines = {QStringLiteral("DOMAIN-SUFFIX,example.test,REJECT")};
     expected.serverFoldedCount = 3;
-    expected.serverFoldedConflicts = {QStringLiteral(
-        "DOMAIN-SUFFIX,.example.test,block（云端会与 \"domain:example.test\" 合并为同一条，动作以"
-        "先出现的 PROXY 为准）")};
+    expected.serverFoldedConflicts = {
+        {QStringLiteral("DOMAIN-SUFFIX,.example.test,block"), expected.entries[0]}};
     EXPECT_EQ(result, expected);
 }
 
@@ -55,15 +55,22 @@ TEST(RuleFileParse, FilesBeyondTheLimitsAreRefusedAsAWhole) {
     QString content;
     for (int i = 0; i <= 200'000; ++i)
         content += QStringLiteral("full:%1\n").arg(i);
-    EXPECT_EQ(errorOf([&] { parseRuleFileText(content, RuleAction::proxy); }),
-              "Rule file exceeds the 200,000 entry limit");
+    EXPECT_EQ(errorOf([&] { parseRuleFileText(content, RuleAction::proxy); }), "规则文件超过 200,000 条规则");
     EXPECT_EQ(errorOf([] { parseRuleFileText(QString(5'242'881, u'#'), RuleAction::proxy); }),
-              "Rule file exceeds the 5 MiB local limit");
+              "文件超过 5 MiB");
 }
 
-TEST(RuleFileParse, BytesAreStrictUtf8) {
+TEST(RuleFileParse, BytesAreStrictUtf8OrUtf16WithItsMark) {
     EXPECT_EQ(parseRuleFileBytes("\uFEFF例.test", RuleAction::block),
               parseRuleFileText(u"例.test", RuleAction::block));
-    EXPECT_EQ(errorOf([&] { parseRuleFileBytes("a.test\xff", RuleAction::block); }),
-              "Rule file is not valid UTF-8");
+    for (const QStringConverter::Encoding encoding : {QStringConverter::Utf16LE, QStringConverter::Utf16BE}) {
+        const QByteArray bytes =
+            QStringEncoder(encoding, QStringEncoder::Flag::WriteBom)(QStringLiteral("# 例\n例.test\r\n"));
+        EXPECT_EQ(parseRuleFileBytes(bytes, RuleAction::block).entries,
+                  parseRuleFileText(u"例.test", RuleAction::block).entries);
+    }
+    const QByteArray gbk = "# \xb9\xe6\xd4\xf2\na.test";
+    for (const QByteArray& bytes : {QByteArray("a.test\xff"), gbk, QByteArray("\xff\xfe\x00", 3)})
+        EXPECT_EQ(errorOf([&] { parseRuleFileBytes(bytes, RuleAction::block); }),
+                  "规则文件不是 UTF-8 编码，请另存为 UTF-8 后重试");
 }

@@ -112,4 +112,22 @@ TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {
     EXPECT_EQ(list->count(), 250);
 }
 
+TEST_F(RuleEntryListTest, LooksBehindTheLoadedPages) {
+    QStringList hosts;
+    for (int i = 0; i < 1000; ++i)
+        hosts += QStringLiteral("%1.example").arg(i);
+    open(hosts);
+    list->search(QStringLiteral("777."));
+    settle();
+    EXPECT_EQ(shown(), "777");
+    EXPECT_FALSE(list->isComplete());
+
+    // A file that is merged again has nothing new.
+    QList<RuleEntry> file = entries(hosts);
+    file.last().action = RuleAction::block;
+    const RuleEntryList::Differences differences = await(list->compare(file));
+    EXPECT_EQ(differences.added, QList<RuleEntry>());
+    EXPECT_EQ(differences.changed, QList{file.last()});
+}
+
 } // namespace vossik

@@ -62,7 +62,7 @@ TEST(RuleSubscriptionRecord, OfADefaultGroupMayBeABareDescription) {
 TEST(RuleSubscriptionRecord, KeepsWhatAnAnswerLeavesOut) {
     RuleSubscription known = read(R"({"id":"x","name":"n","sha256":"aa","entry_count":5,"priority":3,
         "action_breakdown":{"proxy":5},"default_action":"PROXY","enabled":false})");
-    known.localError = QStringLiteral("broken");
+    known.localError = LocalRuleTrouble::notInForce;
     const RuleSubscription same = known.updatedBy(read(R"({"id":"x"})"));
     EXPECT_EQ(same, known);
     const RuleSubscription changed = known.updatedBy(read(R"({"id":"x","sha256":"bb","entry_count":0})"));

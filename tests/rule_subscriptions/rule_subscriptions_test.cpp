@@ -240,10 +240,10 @@ TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
     QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
     service.isPackGone = true;
     EXPECT_EQ(inForce(), QStringList());
-    EXPECT_EQ(localError(proxied), QStringLiteral("规则内容校验、下载或解析失败，本次未生效"));
+    EXPECT_EQ(localError(proxied), LocalRuleTrouble::notInForce);
     service.isPackGone = false;
     EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
-    EXPECT_EQ(localError(proxied), QString());
+    EXPECT_EQ(localError(proxied), std::nullopt);
 
     const QString blocking = add("https://lists.example/a", "ads");
     settle();
@@ -253,7 +253,7 @@ TEST_F(RuleSubscriptionsTest, AreLeftOutWhenTheyAreBrokenUnlessTheyBlock) {
     await(rules->refreshSelected({blocking}));
     settle();
     EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block full:b.example")));
-    EXPECT_EQ(localError(blocking), QStringLiteral("规则更新失败，当前连接继续使用上次可用版本"));
+    EXPECT_EQ(localError(blocking), LocalRuleTrouble::olderVersion);
     start();
     EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("block full:b.example")));
     start();
@@ -322,7 +322,7 @@ TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken)
         {"entries", {{{"host", "a.example"}, {"action", "proxy"}}}}, {"next_cursor", "7"}};
     EXPECT_EQ(inForce(), QStringList());
     EXPECT_EQ(logged("entries=Rule entry pagination repeated cursor: 7"), 1);
-    EXPECT_NE(localError(mine), QString());
+    EXPECT_NE(localError(mine), std::nullopt);
 }
 
 TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
@@ -348,6 +348,23 @@ TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
     service.isOffline = true;
     start();
     EXPECT_EQ(inForce().size(), 4);
+}
+
+TEST_F(RuleSubscriptionsTest, AreAskedForWhenNobodyKnowsWhetherAChangeWasMade) {
+    const QString id = add("https://lists.example/b", "plain");
+    settle();
+    EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
+    service.lostAnswers.insert(QStringLiteral("user.update_rule_subscription"));
+    await(rules->setEnabled(id, false)); // the service has done it
+    EXPECT_FALSE(rules->findRuleSubscription(id)->isEnabled);
+    EXPECT_EQ(inForce(), QStringList());
+
+    service.lostAnswers.insert(QStringLiteral("user.fork_default_rule_group"));
+    EXPECT_THROW(await(rules->fork(QStringLiteral("airport_block"))), HttpOutcomeUnknown);
+    EXPECT_EQ(names().size(), 2);
+    service.lostAnswers.insert(QStringLiteral("user.remove_rule_subscription"));
+    await(rules->remove(id));
+    EXPECT_EQ(names().size(), 1);
 }
 
 // --- Edits ---
@@ -376,6 +393,44 @@ TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheirPa
     service.isOffline = true;
     start();
     EXPECT_EQ(inForce(), expected);
+}
+
+static Task<> later(int steps, std::function<void()> act) {
+    for (; steps > 0; --steps)
+        co_await afterOthers();
+    act();
+}
+
+TEST_F(RuleSubscriptionsTest, NeverGoOutUnderTheNextAccount) {
+    const auto sent = [this] {
+        return service.count("user.update_rule_entries") + service.count("user.preview_rule_entries") +
+               service.count("user.create_rule_subscription_from_entries");
+    };
+    int before = -1;
+    const auto leave = [&] {
+        before = sent();
+        signIn("second");
+    };
+    for (int steps = 0; steps < 16; ++steps) {
+        service.state = {};
+        signIn(("first " + std::to_string(steps)).c_str());
+        await(rules->refresh());
+        const QString mine = import({QStringLiteral("mine.example")});
+        settle();
+        // While a worker gets them ready for the service, or at any moment around that.
+        bool isStored = false;
+        const Subscription change = rules->observe([&] {
+            if (!std::exchange(isStored, true))
+                later(steps / 2, leave).detach();
+        });
+        const QList<RuleEntry> written = entries({QStringLiteral("written.example")});
+        if (steps % 2 == 0)
+            rules->importRuleFile(QStringLiteral("other"), RuleAction::proxy, written).ignoreFailure();
+        else
+            rules->mutateLocalEntries(mine, {.add = written}).ignoreFailure();
+        settle();
+        EXPECT_EQ(sent(), before) << steps;
+    }
 }
 
 TEST_F(RuleSubscriptionsTest, GetEditsInTheirOrderAndKeepTheRefusedOnes) {
@@ -565,10 +620,9 @@ TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedTh
 }
 
 TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
-    EXPECT_EQ(
-        failureOf(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
-                                        entries({QStringLiteral("keyword:a b")}))),
-        QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组：keyword:a b（关键词不能包含 空格）"));
+    EXPECT_EQ(failureOf(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                              entries({QStringLiteral("keyword:a b")}))),
+              QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组："));
     EXPECT_EQ(failureOf(rules->importRuleFile(QString(65, u'x'), RuleAction::direct,
                                               entries({QStringLiteral("a.example")}))),
               QStringLiteral("Rule file name must be 1-64 characters"));

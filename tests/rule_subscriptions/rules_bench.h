@@ -188,8 +188,8 @@ struct RulesBench {
             names += subscription.name;
         return names;
     }
-    QString localError(const QString& id) {
-        return rules->findRuleSubscription(id)->localError.value_or(QString());
+    std::optional<LocalRuleTrouble> localError(const QString& id) {
+        return rules->findRuleSubscription(id)->localError;
     }
     qsizetype logged(const char* part) const { return lines.filter(QString::fromUtf8(part)).size(); }
 

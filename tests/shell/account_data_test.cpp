@@ -73,6 +73,13 @@ TEST_F(AccountDataTest, DropsWhatBelongsToAnotherAirport) {
     EXPECT_EQ(data.shown().subscription->planId, 2);
 }
 
+TEST_F(AccountDataTest, TellsWhyThePlanCannotBeLoaded) {
+    const Task<UserUsageSummary> usage = data.loadUsage();
+    settle();
+    subscriptions.back().fail(std::make_exception_ptr(StateError(QStringLiteral("the clock is wrong"))));
+    EXPECT_THAT([&] { await(usage); }, testing::ThrowsMessage<StateError>("the clock is wrong"));
+}
+
 TEST_F(AccountDataTest, RefreshesSeldomWhenTheUserReturns) {
     nodesLoaded.complete();
     const auto comeBack = [&] {

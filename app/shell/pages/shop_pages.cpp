@@ -18,14 +18,6 @@ static ShopServices shopServices(PageSources sources) {
             }};
 }
 
-static Task<UserUsageSummary> loadUsage(AccountData* account) {
-    if (!account->shown().subscription)
-        co_await account->preloadUserData();
-    if (!account->shown().subscription)
-        throw StateError(QStringLiteral("the subscription could not be loaded"));
-    co_return account->shown().usage();
-}
-
 namespace {
 
 class ClientSubscription : public SubscriptionPage {
@@ -50,7 +42,7 @@ void addShopPages(ShellPages& pages, PageSources sources) {
             [sources, plan](Navigation& navigation) {
                 return new ClientSubscription(
                     sources,
-                    {.loadUsage = [sources] { return loadUsage(&sources.work.account); },
+                    {.loadUsage = [sources] { return sources.work.account.loadUsage(); },
                      .buy =
                          [plan, &navigation](const PlanRecord& chosen) {
                              *plan = chosen;

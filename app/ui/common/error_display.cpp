@@ -6,6 +6,7 @@
 #include "foundation/failures.h"
 #include "foundation/identifiers.h"
 #include "foundation/redaction.h"
+#include "foundation/refusals.h"
 #include "ui/common/error_texts.h"
 #include "ui/common/feedback_toast.h"
 
@@ -139,23 +140,38 @@ static std::optional<QString> translatedNetworkError(const AppLocalizations& str
     return std::nullopt;
 }
 
+// Whether the service refused it in Chinese, which it does whatever language the client has.
+static bool isChineseRefusal(const std::exception_ptr& error, QStringView message) {
+    const auto* refusal = errorAs<EncryptedHttpException>(error);
+    return ((refusal && isSealedRefusal(*refusal)) || errorAs<DeviceLimitReached>(error) ||
+            errorAs<DeviceRefused>(error)) &&
+           std::ranges::any_of(message, [](QChar c) { return c.script() == QChar::Script_Han; });
+}
+
+// Secure storage on a disk that takes nothing. It tells more than what a page could not do then.
+static bool isOfFullDisk(QStringView message) {
+    return message.contains(u"storage recovery write failed");
+}
+static const UiText fullDisk(u"无法写入磁盘。请释放磁盘空间后重试",
+                             u"Nothing can be written to the disk. Free some space, then try again.");
+
 UiText failureMessage(std::exception_ptr error, QString message) {
     return [error, message](const AppLocalizations& strings) {
         // Without the core nothing that comes from the service can be checked.
         if (message.contains(u"provider_v3_response_validator_unavailable"))
             return strings.bundledEngineStartFailed();
-        // Secure storage on a disk that takes nothing.
-        if (message.contains(u"storage recovery write failed"))
-            return UiText(u"无法写入磁盘。请释放磁盘空间后重试",
-                          u"Nothing can be written to the disk. Free some space, then try again.")
-                .in(strings);
+        if (isOfFullDisk(message))
+            return fullDisk.in(strings);
         if (localeIsChinese(strings))
             return message;
         if (const std::optional<QString> translated = translatedNetworkError(strings, error, message))
             return *translated;
         constexpr QStringView prefix = u"错误: ";
-        return message.startsWith(prefix) ? labelledValue(strings.errorLabel(), message.sliced(prefix.size()))
-                                          : message;
+        const bool isPrefixed = message.startsWith(prefix);
+        const QString text = isPrefixed ? message.sliced(prefix.size()) : message;
+        if (isChineseRefusal(error, text))
+            return QStringLiteral("The service refused this:\n") + text;
+        return isPrefixed ? labelledValue(strings.errorLabel(), text) : text;
     };
 }
 
@@ -176,10 +192,9 @@ QString failureText(const QWidget* context, const std::exception_ptr& error, QSt
                     const UiText& message) {
     if (message.isEmpty())
         return describeFailure(context, error, scenario).message;
+    const QString text = (isOfFullDisk(errorText(error)) ? fullDisk : message).in(context);
     ErrorDisplay* errors = errorDisplayOf(context);
-    return errors ? errors->appendTraceIdLine(error, scenario.toString(), message.in(context),
-                                              traceIdLabel(context))
-                  : message.in(context);
+    return errors ? errors->appendTraceIdLine(error, scenario.toString(), text, traceIdLabel(context)) : text;
 }
 
 void showFailure(const QWidget* context, const std::exception_ptr& error, QStringView scenario,

@@ -99,8 +99,9 @@ void RouteSection::setRouteMode(const HomeRouteMode& mode) {
     m_mode = mode;
     m_modes->setCurrent(mode.mode == RouteMode::global ? globalChoice : ruleChoice);
     m_modes->setChoiceEnabled(ruleChoice, mode.isRuleAllowed);
-    if (auto* rule = m_modes->findChild<QWidget*>(QStringLiteral("route_mode_rule")))
-        rule->setToolTip(mode.isRuleAllowed ? QString() : QStringLiteral("当前内核不支持 TUN 规则模式"));
+    m_ruleRemark.set(mode.isRuleAllowed
+                         ? UiText()
+                         : UiText(u"当前内核不支持 TUN 规则模式", u"This core has no rule mode for TUN"));
 }
 
 } // namespace vossik

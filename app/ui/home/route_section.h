@@ -43,6 +43,11 @@ private:
     TextLabel* m_about;
     ChoiceGroup* m_modes;
     HomeRouteMode m_mode;
+    FollowingText m_ruleRemark{m_modes, [this](const QString& text) {
+                                   if (auto* rule =
+                                           m_modes->findChild<QWidget*>(QStringLiteral("route_mode_rule")))
+                                       rule->setToolTip(text);
+                               }};
 };
 
 } // namespace vossik

@@ -1,6 +1,5 @@
 #include "ui/settings/local_ports_dialog.h"
 
-#include "base/error.h"
 #include "ui/common/text_label.h"
 #include "ui/settings/latin_digits.h"
 
@@ -45,9 +44,7 @@ LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void
     : DialogSurface(parent)
     , m_settings(settings)
     , m_close(std::move(close))
-    , m_socksSwitch(new SettingRow(Icon::none, {u"SOCKS5 代理", u"SOCKS5 proxy"},
-                                   {u"关闭后不再监听本地 SOCKS5 端口，下次连接生效",
-                                    u"Disables the local SOCKS5 listener; takes effect on next reconnect"}))
+    , m_socksSwitch(new SettingRow(Icon::none, {u"SOCKS5 代理", u"SOCKS5 proxy"}))
     , m_socks(portField(&AppLocalizations::socks5Port, settings.current().localSocksPort))
     , m_http(portField(&AppLocalizations::httpPort, settings.current().localHttpPort))
     , m_reset(linkButton(&AppLocalizations::resetPortsToDefaults))
@@ -55,6 +52,16 @@ LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void
     setObjectName(QStringLiteral("local_ports_dialog"));
     setPreferredWidth(440);
     m_socksSwitch->setSwitch(settings.current().enableSocksProxy);
+    const auto tellSocks = [this] {
+        m_socksSwitch->setSubtitle(
+            m_socksSwitch->isChecked()
+                ? UiText(u"关闭后不再监听本地 SOCKS5 端口，下次连接生效",
+                         u"Programs can use the local SOCKS5 port; takes effect on next reconnect")
+                : UiText(u"已关闭：不再监听本地 SOCKS5 端口，下次连接生效",
+                         u"The local SOCKS5 port stays closed; takes effect on next reconnect"));
+    };
+    tellSocks();
+    connect(m_socksSwitch, &SettingRow::clicked, this, tellSocks);
     m_socksSwitch->setObjectName(QStringLiteral("local_ports_socks_switch"));
     m_socks->setObjectName(QStringLiteral("local_ports_socks"));
     m_http->setObjectName(QStringLiteral("local_ports_http"));
@@ -103,15 +110,15 @@ void LocalPortsDialog::setBusy(bool isBusy) {
 }
 
 ScopedTask LocalPortsDialog::save() {
+    constexpr int lowest = 1024, highest = 65535; // which programs without special rights may use
+    const int socks = portIn(*m_socks).value_or(0), http = portIn(*m_http).value_or(0);
+    for (const auto& [field, port] : {std::pair(m_socks, socks), {m_http, http}})
+        if (port < lowest || port > highest) {
+            field->setMessage(&AppLocalizations::portOutOfRange, true);
+            co_return;
+        }
     const Busy busy(this);
-    bool isStored = false;
-    try {
-        isStored = co_await store(m_settings, portIn(*m_socks).value_or(0), portIn(*m_http).value_or(0),
-                                  m_socksSwitch->isChecked());
-    } catch (const ArgumentError&) {
-        // A port that is none is told like any other refusal.
-    }
-    if (isStored)
+    if (co_await store(m_settings, socks, http, m_socksSwitch->isChecked()))
         m_close(Result::saved);
     else
         m_socks->setMessage({u"保存失败，请重试", u"Save failed. Please retry."}, true);

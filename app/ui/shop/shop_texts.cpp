@@ -3,6 +3,7 @@
 #include "base/error_as.h"
 #include "base/text.h"
 #include "foundation/failures.h"
+#include "ui/common/error_display.h"
 #include "ui/common/error_texts.h"
 
 #include <cmath>
@@ -82,7 +83,7 @@ static QString apiErrorMessage(const std::exception_ptr& failure) {
 
 UiText paymentErrorText(const std::exception_ptr& failure) {
     const QString refusal = apiErrorMessage(failure);
-    return refusal.isEmpty() ? UiText(&AppLocalizations::paymentFailed) : UiText(refusal);
+    return refusal.isEmpty() ? UiText(&AppLocalizations::paymentFailed) : failureMessage(failure, refusal);
 }
 
 UiText classifyPurchaseError(const std::exception_ptr& failure, const UiText& fallback) {

@@ -1,6 +1,7 @@
 // What a client reads before it can do anything: the airport's document, and which actions the service takes.
 #include "app/api/action_catalogue.h"
 #include "backend.h"
+#include "contract.h"
 
 namespace standin {
 
@@ -57,18 +58,19 @@ Json changeGateways(Backend& backend, const Json& command) {
 }
 
 WebReply contract(Backend&, const WebRequest&) {
-    Json changes = Json::array();
     Json reads = Json::array();
     for (const vossik::ActionDescriptor& action : vossik::actionCatalogue) {
         if (action.isRead()) {
             reads.push_back(action.action);
-        } else if (action.isMutation()) {
-            changes.push_back({{"action", action.action},
-                               {"path", action.path()},
-                               {"requires_session", action.requiresSession()},
-                               {"durable", action.isDurable()},
-                               {"max_response_bytes", action.maxResponseBytes}});
         }
+    }
+    Json mutations = Json::array();
+    for (const Change& change : changes) {
+        mutations.push_back({{"action", change.action},
+                             {"path", change.path},
+                             {"requires_session", change.requiresSession},
+                             {"durable", change.isDurable},
+                             {"max_response_bytes", change.largestAnswer}});
     }
     const Json contract = {{"decision", "use_v3"},
                            {"reason_code", "provider_v3_contract_accepted"},
@@ -80,7 +82,7 @@ WebReply contract(Backend&, const WebRequest&) {
                            {"query_path", vossik::apiPath::query},
                            {"fallback_path", nullptr},
                            {"v2_fallback_allowed", false},
-                           {"identity", {{"mutations", changes}}}};
+                           {"identity", {{"mutations", mutations}}}};
     return {encode({{"code", 0}, {"data", contract}})};
 }
 

@@ -237,15 +237,21 @@ TEST(ErrorTexts, NameTheKindOfFailure) {
 TEST(ErrorTexts, AreInTheReadersLanguage) {
     const AppLocalizations& english = lookupStringsForLocale({QStringLiteral("en"), {}});
     const auto refused = std::make_exception_ptr(EncryptedHttpException(2002, QStringLiteral("登录已过期")));
+    EncryptedHttpException refusal(4001, QStringLiteral("原密码错误"));
+    refusal.isBusinessError = true;
+    const auto wrongPassword = std::make_exception_ptr(refusal);
     const struct {
         std::exception_ptr error;
         const char16_t* message;
         QString shown;
-    } cases[] = {{refused, u"登录已过期", english.loginSessionExpired()},
-                 {failure({}), u"错误: 操作失败，请稍后重试", english.networkErrorTryLater()},
-                 {failure({}), u"登录失败：设备时间不正确。",
-                  QStringLiteral("The clock of this device is wrong. Correct it, then try again.")},
-                 {failure({}), u"错误: Too many codes", QStringLiteral("Error: Too many codes")}};
+    } cases[] = {
+        {refused, u"登录已过期", english.loginSessionExpired()},
+        {failure({}), u"错误: 操作失败，请稍后重试", english.networkErrorTryLater()},
+        {failure({}), u"登录失败：设备时间不正确。",
+         QStringLiteral("The clock of this device is wrong. Correct it, then try again.")},
+        {failure({}), u"错误: Too many codes", QStringLiteral("Error: Too many codes")},
+        {wrongPassword, u"原密码错误", QStringLiteral("The service refused this:\n原密码错误")},
+        {wrongPassword, u"错误: 原密码错误", QStringLiteral("The service refused this:\n原密码错误")}};
     for (const auto& c : cases) {
         const UiText told = failureMessage(c.error, QString::fromUtf16(c.message));
         EXPECT_EQ(told.in(english), c.shown);
@@ -302,6 +308,11 @@ TEST_F(ErrorDisplayTest, ScreensShowFailuresWithTheMessageOfTheirChoice) {
     const QString text = failureText(&page, error, u"device-list", {u"失败", u"Could not load"});
     EXPECT_TRUE(text.startsWith(QStringLiteral("Could not load\nTrace ID: device-list-")))
         << text.toStdString();
+
+    // A full disk explains more than what the page could not do for it.
+    const auto full = std::make_exception_ptr(StateError(QStringLiteral("storage recovery write failed")));
+    EXPECT_TRUE(failureText(&page, full, u"support-chat-open", {u"失败", u"Support is unavailable"})
+                    .startsWith(u"Nothing can be written to the disk."));
 
     const auto offline = std::make_exception_ptr(
         RhttpNetworkException(QStringLiteral("GET"), QStringLiteral("https://a"), {}, true, {}));

@@ -123,7 +123,7 @@ TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
     // A preview that has become too old is made again without a word, but only once.
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210, 4210};
     click("rule_subscription_add_action");
-    EXPECT_TRUE(sees("预览已过期,请重新解析"));
+    EXPECT_TRUE(sees("The preview has expired"));
     click("rule_subscription_retry");
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210};
     click("rule_subscription_add_action");
@@ -179,7 +179,7 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
 
     service.refusals[QStringLiteral("user.update_rule_subscription")] = {4208};
     click("rule_switch_rs-1");
-    EXPECT_TRUE(sees("已达上限,请先停用或删除再添加"));
+    EXPECT_TRUE(sees("Limit reached"));
     EXPECT_TRUE(find<QAbstractButton>("rule_switch_rs-1")->isChecked());
 
     // Two presses make one copy, which is opened.
@@ -199,7 +199,7 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     EXPECT_FALSE(pages->goBack());
 
     click("rule_delete_rs-2");
-    answer("删除");
+    answer("Delete");
     EXPECT_EQ(rules->findRuleSubscription(second), std::nullopt);
 }
 
@@ -207,18 +207,19 @@ TEST_F(RulePagesTest, ConvertWhatChangedWhileTheUserWasAsked) {
     const QString id = add("https://lists.example/a", "one");
     open();
     click("rule_subscriptions_refresh");
-    EXPECT_TRUE(sees("已是最新"));
+    EXPECT_TRUE(sees("Already up to date"));
     pages->openDetail(id);
     settle();
     click("rule_detail_convert");
     await(rules->setEnabled(id, false));
     settle();
-    answer("继续");
+    answer("Continue");
     EXPECT_EQ(service.count("user.fork_rule_subscription"), 1);
     EXPECT_TRUE(find("rule_detail_edit"));
 }
 
 TEST_F(RulePagesTest, ImportAFileOnlyWhenItSaysOneThing) {
+    showInLocale(window, {QStringLiteral("zh"), {}});
     open();
     const auto import = [this](const QString& text) {
         writeRules(text);
@@ -242,7 +243,7 @@ TEST_F(RulePagesTest, ImportAFileOnlyWhenItSaysOneThing) {
     service.isOffline = true;
     click("rule_import_confirm");
     EXPECT_EQ(names(), QStringList(QStringLiteral("rules")));
-    EXPECT_TRUE(sees("Active locally · syncing to the cloud"));
+    EXPECT_TRUE(sees("本地已生效 · 正在同步到云端"));
     EXPECT_EQ(inForce().size(), 2);
 }
 
@@ -253,16 +254,16 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     click("add-rule-entry");
     type("add_rule_host", QStringLiteral("A.example"));
     click("add_rule_confirm");
-    EXPECT_TRUE(sees("规则已存在"));
+    EXPECT_TRUE(sees("This rule already exists"));
     click("add-rule-entry");
     type("add_rule_host", QStringLiteral("b.example"));
     click("add_rule_confirm");
     EXPECT_TRUE(sees("1 changes saved locally, awaiting cloud sync. Pending rules are shown below."));
-    EXPECT_TRUE(sees("本地规则可继续使用，云端同步失败，将保留并等待重试"));
+    EXPECT_TRUE(sees("Syncing to the cloud failed"));
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 2);
     EXPECT_EQ(inForce().size(), 2);
     pages->goBack();
-    EXPECT_TRUE(sees("云端 1 条"));
+    EXPECT_TRUE(sees("cloud: 1 entries"));
     openEditor(mine); // what waits is there without the rest
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 1);
     service.isOffline = false;
@@ -271,8 +272,8 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     EXPECT_FALSE(find("rule-entry-pending-sync"));
     EXPECT_EQ(service.rulesOf(mine).size(), 2);
     pages->goBack();
-    EXPECT_TRUE(sees("2 条"));
-    EXPECT_FALSE(sees("云端 1 条"));
+    EXPECT_TRUE(sees("2 entries"));
+    EXPECT_FALSE(sees("cloud: 1 entries"));
 }
 
 TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {
@@ -290,19 +291,19 @@ TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {
     service.sent.clear();
     click("rule_import_confirm");
     EXPECT_EQ(service.count("user.update_rule_entries"), 3);
-    EXPECT_TRUE(sees("已在本机合并 2510 条规则，其中 1 条仅本机生效、不会同步到云端"));
+    EXPECT_TRUE(sees("2510 rules merged on this device; 1 of them work on this device alone"));
     EXPECT_EQ(service.rulesOf(mine).size(), 2509);
     click("import-rule-file");
     click("rule_default_direct");
     click("rule_import_confirm");
-    EXPECT_TRUE(sees("这些规则已经存在"));
+    EXPECT_TRUE(sees("These rules are all there already"));
 
     reload = RoutingRulesApplyOutcome::deferredUntilReconnect;
     writeRules(QStringLiteral("DOMAIN-SUFFIX,new.example,REJECT\n"));
     click("import-rule-file");
     click("rule_default_direct");
     click("rule_import_confirm");
-    EXPECT_TRUE(sees("当前平台需重新连接后生效"));
+    EXPECT_TRUE(sees("They take effect when you connect again"));
 }
 
 } // namespace vossik

@@ -74,12 +74,15 @@ TEST_F(SettingsPageTest, StoresPortsOnlyWhenTheyCanBeUsed) {
         EXPECT_THAT(textsOf(field), HasSubstr("must differ"));
     type(socks, QStringLiteral("80"));
     press(save);
-    EXPECT_THAT(textsOf(socks), HasSubstr("Save failed. Please retry."));
+    EXPECT_THAT(textsOf(socks), HasSubstr("Port must be within 1024-65535"));
     EXPECT_EQ(stored("settings_local_socks_port"), "none");
     EXPECT_EQ(notice(), "");
 
     type(socks, QStringLiteral("٤٠٠٠")); // 4000
-    press(QStringLiteral("local_ports_socks_switch"));
+    const QString socksSwitch = QStringLiteral("local_ports_socks_switch");
+    EXPECT_THAT(textsOf(socksSwitch), HasSubstr("can use the local SOCKS5 port"));
+    press(socksSwitch);
+    EXPECT_THAT(textsOf(socksSwitch), HasSubstr("stays closed"));
     press(save);
     EXPECT_EQ(notice(), "Ports saved");
     EXPECT_EQ(settings.current().localSocksPort, 4000);

@@ -16,6 +16,9 @@ namespace vossik {
 
 namespace {
 
+const UiText addLabel(u"添加规则", u"Add rule");
+const UiText alreadyThere(u"规则已存在", u"This rule already exists");
+
 class AddRuleDialog : public DialogSurface {
 public:
     AddRuleDialog(RuleAction action, const std::function<void(RuleEntry)>& close,
@@ -26,13 +29,13 @@ public:
         host->setObjectName(QStringLiteral("add_rule_host"));
         host->setMessage(QStringLiteral("example.com / full:example.com / 10.0.0.0/8 / geosite:cn"));
         host->setInputAction(FormTextField::InputAction::done);
-        ChoiceGroup* choice = actionChoice(QStringLiteral("动作"), action);
-        auto* back = new DialogButton(QStringLiteral("取消"));
-        auto* confirm = new DialogButton(QStringLiteral("添加"), true);
+        ChoiceGroup* choice = actionChoice({u"动作", u"Action"}, action);
+        auto* back = new DialogButton(&AppLocalizations::cancel);
+        auto* confirm = new DialogButton({u"添加", u"Add"}, true);
         confirm->setObjectName(QStringLiteral("add_rule_confirm"));
         confirm->setEnabled(false);
         content().setSpacing(12);
-        content().addWidget(new TextLabel(appTextTheme::dialogTitle, QStringLiteral("添加规则")));
+        content().addWidget(new TextLabel(appTextTheme::dialogTitle, addLabel));
         content().addWidget(host);
         content().addWidget(choice);
         setButtons({back, confirm});
@@ -63,8 +66,8 @@ LocalRuleEditor::LocalRuleEditor(RuleScreenServices services, const RuleSubscrip
     , m_entries(m_services.rules, subscription.id, action)
     , m_newAction(action.value_or(RuleAction::proxy))
     , m_pending(new Banner(&AppPalette::info, Icon::upload, {}))
-    , m_search(new SearchField(QStringLiteral("搜索 host…")))
-    , m_import(new AppButton(Icon::importFile, QStringLiteral("导入规则文件")))
+    , m_search(new SearchField({u"搜索 host…", u"Search host…"}))
+    , m_import(new AppButton(Icon::importFile, {u"导入规则文件", u"Import a rule file"}))
     , m_rows(new RowList(
           [this] {
               auto* row = new RuleEntryRow;
@@ -83,7 +86,7 @@ LocalRuleEditor::LocalRuleEditor(RuleScreenServices services, const RuleSubscrip
     m_more->setObjectName(QStringLiteral("rule_entries_more"));
     m_rows->setObjectName(QStringLiteral("rule_entries"));
     m_error->hide();
-    auto* addButton = new AppButton(ButtonKind::filled, QStringLiteral("添加规则"));
+    auto* addButton = new AppButton(ButtonKind::filled, addLabel);
     addButton->setIcon(Icon::plus, 18);
     addButton->setObjectName(QStringLiteral("add-rule-entry"));
 
@@ -157,16 +160,17 @@ ScopedTask LocalRuleEditor::addEntry() {
     if (const RuleEntry* found = m_entries.findEntryByKey(entry->host)) {
         const RuleEntry known = *found;
         if (known.action == entry->action) {
-            showAppSnackBar(this, QStringLiteral("规则已存在"), SnackBarKind::info);
+            showAppSnackBar(this, alreadyThere, SnackBarKind::info);
             co_return;
         }
-        const QString question = known.host + QStringLiteral(" 已存在于") + actionName(known.action) +
-                                 QStringLiteral(",是否改为") + actionName(entry->action) + u'?';
+        const UiText question =
+            filled({u"%1 已存在于%2,是否改为%3?", u"%1 already exists as \"%2\". Change it to \"%3\"?"},
+                   known.host, actionLabel(known.action), actionLabel(entry->action));
         if (co_await showConfirmDialog(this, {.icon = Icon::rules,
-                                              .title = QStringLiteral("规则已存在"),
+                                              .title = alreadyThere,
                                               .message = question,
-                                              .confirmLabel = QStringLiteral("改为当前动作"),
-                                              .cancelLabel = QStringLiteral("取消")}))
+                                              .confirmLabel = {u"改为当前动作", u"Change the action"},
+                                              .cancelLabel = &AppLocalizations::cancel}))
             changeAction(known, entry->action);
         co_return;
     }
@@ -218,8 +222,11 @@ void LocalRuleEditor::follow(const LocalMutationResult& edit) {
 
 ScopedTask LocalRuleEditor::watchSyncOutcome(Task<OperationOutcome> synced) {
     if (!co_await synced)
-        showAppSnackBar(this, QStringLiteral("本地规则可继续使用，云端同步失败，将保留并等待重试"),
-                        SnackBarKind::warning);
+        showAppSnackBar(
+            this,
+            {u"本地规则可继续使用，云端同步失败，将保留并等待重试",
+             u"The rules work on this device. Syncing to the cloud failed; it will be tried again."},
+            SnackBarKind::warning);
 }
 
 void LocalRuleEditor::tellFailure(const char* what, const std::exception_ptr& failure,
@@ -240,23 +247,30 @@ ScopedTask LocalRuleEditor::importFile() {
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         m_services.log(QStringLiteral("[RuleSubEditor] file import failed: ") + errorText(failure));
-        showRuleFailure(this, failure, u"rule-file-merge",
-                        localFailureText(failure, QStringLiteral("无法读取或导入规则文件")));
+        showRuleFailure(
+            this, failure, u"rule-file-merge",
+            localFailureText(failure, {u"无法读取或导入规则文件", u"Couldn't read or import the rule file"}));
     }
 }
 
 ScopedTask LocalRuleEditor::mergeRules(RuleFileParseResult rules) {
     const RuleEntryList::Differences differences = co_await m_entries.compare(rules.entries);
     if (differences.count() == 0) {
-        showAppSnackBar(this, QStringLiteral("这些规则已经存在"), SnackBarKind::info);
+        showAppSnackBar(this, {u"这些规则已经存在", u"These rules are all there already"},
+                        SnackBarKind::info);
         co_return;
     }
     const RuleSubscriptions::Merged merged = co_await m_entries.merge(differences);
-    QString text = QStringLiteral("已在本机合并 %1 条规则").arg(merged.applied);
+    UiText text = filled({u"已在本机合并 %1 条规则", u"%1 rules merged on this device"},
+                         QString::number(merged.applied));
     if (merged.localOnly > 0)
-        text += QStringLiteral("，其中 %1 条仅本机生效、不会同步到云端").arg(merged.localOnly);
+        text = text + filled({u"，其中 %1 条仅本机生效、不会同步到云端",
+                              u"; %1 of them work on this device alone and are not synced"},
+                             QString::number(merged.localOnly));
     if (merged.skipped > 0)
-        text += QStringLiteral("，跳过 %1 条本机不支持的规则").arg(merged.skipped);
+        text = text + filled({u"，跳过 %1 条本机不支持的规则",
+                              u"; %1 rules skipped that this device does not support"},
+                             QString::number(merged.skipped));
     showAppSnackBar(this, text, SnackBarKind::success);
     tellDeferredRuleReload(this, m_services.reload).detach();
     for (const Task<OperationOutcome>& synced : merged.syncDone)

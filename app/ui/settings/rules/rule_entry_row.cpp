@@ -12,12 +12,14 @@ RuleEntryRow::RuleEntryRow(QWidget* parent)
     : ListRow(parent)
     , m_host(new TextLabel(appTextTheme::code))
     , m_undelivered(new IconLabel(Icon::warning, 16, &AppPalette::warning))
-    , m_action(actionChoice(QStringLiteral("修改动作"), RuleAction::direct)) {
+    , m_action(actionChoice({u"修改动作", u"Change action"}, RuleAction::direct)) {
     setHighlighted(false);
-    m_undelivered->setToolTip(
-        QStringLiteral("此条目已保存,但服务端不会下发,因此对流量无效。\n目前正则规则(regexp:)属于这一类。"));
+    m_about.set(
+        {u"此条目已保存,但服务端不会下发,因此对流量无效。\n目前正则规则(regexp:)属于这一类。",
+         u"This entry is saved, but the service does not deliver it, so it has no effect on traffic.\n"
+         u"At present this applies to regular expressions (regexp:)."});
     m_action->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-    auto* remove = new AppButton(Icon::remove, QStringLiteral("删除"));
+    auto* remove = new AppButton(Icon::remove, {u"删除", u"Delete"});
     remove->setObjectName(QStringLiteral("rule_entry_remove"));
     auto* row = new QHBoxLayout(this);
     setRowMargins(*row, 16, 8, 0);

@@ -23,6 +23,7 @@ private:
     TextLabel* m_host;
     IconLabel* m_undelivered;
     ChoiceGroup* m_action;
+    FollowingText m_about{m_undelivered, [this](const QString& text) { m_undelivered->setToolTip(text); }};
 };
 
 } // namespace vossik

@@ -21,7 +21,7 @@ public:
         , m_chooseFile(std::move(chooseFile)) {}
 
     // None when the user gives up, or when there is nothing to import, which he is told. Asks what becomes of
-    // rules without an action unless that is known. Fails with a FormatError that is for the user.
+    // rules without an action unless that is known. Fails with a RuleRefusal.
     ScopedTaskOf<std::optional<ChosenRuleFile>> choose(std::optional<RuleAction> defaultAction);
 
     TaskScope& taskScope() { return m_scope; }
@@ -33,14 +33,14 @@ private:
 };
 
 // The first three of them in brackets; empty without any.
-QString formatSamples(const QStringList& samples, const QString& prefix = {});
+UiText formatSamples(const QList<UiText>& samples, const UiText& prefix = {});
 
 // What a file holds and what will become of it, with the details on demand.
 class RuleImportSummary : public QWidget {
     Q_OBJECT
 
 public:
-    RuleImportSummary(const RuleFileParseResult& rules, const QString& note, QWidget* parent = nullptr);
+    RuleImportSummary(const RuleFileParseResult& rules, const UiText& note, QWidget* parent = nullptr);
 };
 
 // The question before anything of a file is taken: the summary, and above it what else is asked.
@@ -48,7 +48,7 @@ class ImportConfirmDialog : public DialogSurface {
     Q_OBJECT
 
 public:
-    ImportConfirmDialog(const QString& title, const RuleFileParseResult& rules, const QString& note,
+    ImportConfirmDialog(const UiText& title, const RuleFileParseResult& rules, const UiText& note,
                         QWidget* question = nullptr, QWidget* parent = nullptr);
 
 Q_SIGNALS:

@@ -5,7 +5,9 @@
 namespace vossik {
 
 static void tellDeferred(const QWidget* page) {
-    showAppSnackBar(page, QStringLiteral("规则已保存到本机；当前平台需重新连接后生效"),
+    showAppSnackBar(page,
+                    {u"规则已保存到本机；当前平台需重新连接后生效",
+                     u"The rules are saved on this device. They take effect when you connect again."},
                     SnackBarKind::warning);
 }
 
@@ -15,13 +17,16 @@ Task<> applyLocalRules(QPointer<const QWidget> page, std::function<Task<RoutingR
         co_return;
     switch (outcome) {
     case RoutingRulesApplyOutcome::applied:
-        showAppSnackBar(page, QStringLiteral("本地分流规则已应用"), SnackBarKind::success);
+        showAppSnackBar(page, {u"本地分流规则已应用", u"The rules are in force now"}, SnackBarKind::success);
         break;
     case RoutingRulesApplyOutcome::deferredUntilReconnect:
         tellDeferred(page);
         break;
     case RoutingRulesApplyOutcome::notConnected:
-        showAppSnackBar(page, QStringLiteral("规则已保存到本机，将在下次连接时生效"), SnackBarKind::info);
+        showAppSnackBar(page,
+                        {u"规则已保存到本机，将在下次连接时生效",
+                         u"The rules are saved on this device and take effect with the next connection"},
+                        SnackBarKind::info);
         break;
     }
 }

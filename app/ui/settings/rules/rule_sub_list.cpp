@@ -31,10 +31,15 @@ QWidget* emptyPanel() {
     column->setContentsMargins(24, 36, 24, 36);
     column->setSpacing(12);
     column->addWidget(new IconLabel(Icon::rules, 64, &AppPalette::textTertiary), 0, Qt::AlignHCenter);
-    column->addWidget(centredText(appTextTheme::titleMedium, QStringLiteral("还没有订阅任何规则集")));
-    column->addWidget(centredText(appTextTheme::bodySmall,
-                                  QStringLiteral("可以直接导入本地规则文件，或添加公开 HTTPS 规则源。\n"
-                                                 "本地文件会先在本机生效，再安全同步到云端。")));
+    column->addWidget(
+        centredText(appTextTheme::titleMedium, {u"还没有订阅任何规则集", u"No rule subscriptions yet"}));
+    column->addWidget(
+        centredText(appTextTheme::bodySmall,
+                    {u"可以直接导入本地规则文件，或添加公开 HTTPS 规则源。\n"
+                     u"本地文件会先在本机生效，再安全同步到云端。",
+                     u"Import a local rule file, or add a public HTTPS rule source.\n"
+                     u"A local file takes effect on this device first, then it is synced securely "
+                     u"to the cloud."}));
     return panel;
 }
 
@@ -58,11 +63,12 @@ RuleSubList::RuleSubList(RuleScreenServices services, QWidget* parent)
     , m_quotaText(new TextLabel(appTextTheme::titleSmall))
     , m_quotaRemark(new TextLabel(appTextTheme::labelSmall))
     , m_quotaBar(new UsageBar)
-    , m_globalMode(globalModeBanner(QStringLiteral("订阅")))
+    , m_globalMode(globalModeBanner({u"订阅", u"subscriptions"}))
     , m_error(new Banner(&AppPalette::danger, Icon::error, {}))
     , m_retry(m_error->addAction(&AppLocalizations::retry))
     , m_airport(new AirportRulesCard)
-    , m_section(new SectionCard(&AppLocalizations::myRulesCloudSynced, QStringLiteral("拖动 ≡ 调整优先级")))
+    , m_section(new SectionCard(&AppLocalizations::myRulesCloudSynced,
+                                UiText(u"拖动 ≡ 调整优先级", u"Drag ≡ to change the priority")))
     , m_rows(new RowList(
           [this] {
               auto* row = new RuleSubscriptionRow;
@@ -218,8 +224,8 @@ ScopedTask RuleSubList::add() {
     });
     if (const Answer added = answer.value_or(std::nullopt))
         showAppSnackBar(this,
-                        QStringLiteral("已添加 \"%1\",共 %2 条规则")
-                            .arg(added->name, formatCompactCount(added->entryCount)),
+                        filled({u"已添加 \"%1\",共 %2 条规则", u"Added \"%1\" with %2 rules"}, added->name,
+                               formatCompactCount(added->entryCount)),
                         SnackBarKind::success);
 }
 
@@ -231,8 +237,10 @@ ScopedTask RuleSubList::importFile() {
             co_return;
         if (file->rules.uploadableEntries.isEmpty()) {
             showAppSnackBar(this,
-                            QStringLiteral("文件里的规则只能在本机生效，无法新建云端规则组") +
-                                formatSamples(file->rules.localOnlySamples()),
+                            UiText(u"文件里的规则只能在本机生效，无法新建云端规则组",
+                                   u"The rules of this file work on this device alone, so that the cloud can "
+                                   u"have no group of them") +
+                                formatSamples(localOnlyTexts(file->rules.localOnlySamples())),
                             SnackBarKind::warning);
             co_return;
         }
@@ -241,17 +249,24 @@ ScopedTask RuleSubList::importFile() {
             co_return;
         const RuleFileImportResult imported =
             co_await m_services.rules.importRuleFile(*name, file->defaultAction, file->rules.entries);
-        QString text = QStringLiteral("已在本机启用 %1 条规则，正在同步云端").arg(imported.enabledCount);
+        UiText text = filled({u"已在本机启用 %1 条规则，正在同步云端",
+                              u"%1 rules enabled on this device, syncing to the cloud"},
+                             QString::number(imported.enabledCount));
         if (imported.localOnlyCount > 0)
-            text += QStringLiteral("；其中 %1 条仅本机生效、不会同步到云端").arg(imported.localOnlyCount);
+            text = text + filled({u"；其中 %1 条仅本机生效、不会同步到云端",
+                                  u"; %1 of them work on this device alone and are not synced"},
+                                 QString::number(imported.localOnlyCount));
         if (const qsizetype skipped = file->rules.entries.size() - imported.enabledCount; skipped > 0)
-            text += QStringLiteral("；跳过 %1 条本机不支持的规则").arg(skipped);
+            text = text + filled({u"；跳过 %1 条本机不支持的规则",
+                                  u"; %1 rules skipped that this device does not support"},
+                                 QString::number(skipped));
         showAppSnackBar(this, text, SnackBarKind::success);
         showSyncOutcome(imported.syncDone);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
-        tellFailure("file import", failure, u"rule-file-import",
-                    localFailureText(failure, QStringLiteral("无法读取或导入规则文件")));
+        tellFailure(
+            "file import", failure, u"rule-file-import",
+            localFailureText(failure, {u"无法读取或导入规则文件", u"Couldn't read or import the rule file"}));
     }
 }
 
@@ -259,8 +274,10 @@ ScopedTask RuleSubList::showSyncOutcome(Task<OperationOutcome> synced) {
     const bool isSynced = (co_await synced).has_value();
     showAppSnackBar(this,
                     isSynced
-                        ? QStringLiteral("规则文件已同步到云端")
-                        : QStringLiteral("规则已在本地生效；云端同步未完成，记录已保留，将在下次同步时重试"),
+                        ? UiText(u"规则文件已同步到云端", u"The rule file is synced to the cloud")
+                        : UiText(u"规则已在本地生效；云端同步未完成，记录已保留，将在下次同步时重试",
+                                 u"The rules are in force on this device. They are not in the cloud yet; the "
+                                 u"next sync will try again."),
                     isSynced ? SnackBarKind::success : SnackBarKind::warning);
     co_await tellDeferredRuleReload(this, m_services.reload); // last, as the user has to do something then
 }
@@ -280,18 +297,19 @@ ScopedTask RuleSubList::remove(QString id) {
     const std::optional<RuleSubscription> subscription = m_services.rules.findRuleSubscription(id);
     if (!subscription || !subscription->isDeletable())
         co_return;
-    const QString name = subscription->name.isEmpty() ? QStringLiteral("(未命名)") : subscription->name;
-    const QString message = QStringLiteral("将删除 \"%1\"，此操作无法恢复。").arg(name);
+    const UiText message =
+        filled({u"将删除 \"%1\"，此操作无法恢复。", u"\"%1\" will be deleted. This cannot be undone."},
+               nameOf(*subscription));
     if (!co_await showConfirmDialog(this, {.icon = Icon::remove,
-                                           .title = QStringLiteral("删除规则订阅?"),
+                                           .title = {u"删除规则订阅?", u"Delete rule subscription?"},
                                            .message = message,
-                                           .confirmLabel = QStringLiteral("删除"),
-                                           .cancelLabel = QStringLiteral("取消"),
+                                           .confirmLabel = {u"删除", u"Delete"},
+                                           .cancelLabel = &AppLocalizations::cancel,
                                            .isDestructive = true}))
         co_return;
     try {
         co_await m_services.rules.remove(id);
-        showAppSnackBar(this, QStringLiteral("已删除"), SnackBarKind::success);
+        showAppSnackBar(this, {u"已删除", u"Deleted"}, SnackBarKind::success);
     } catch (const std::exception&) {
         tellFailure("delete", std::current_exception(), u"rule-subscription-delete",
                     {u"删除失败,请稍后重试", u"Delete failed. Please retry."});
@@ -306,7 +324,8 @@ ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
     std::optional<RuleSubscription> copy;
     try {
         copy = co_await m_services.rules.fork(groupId);
-        showAppSnackBar(this, QStringLiteral("已复制为可编辑规则组"), SnackBarKind::success);
+        showAppSnackBar(this, {u"已复制为可编辑规则组", u"Copied to an editable rule group"},
+                        SnackBarKind::success);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         tellFailure("copy default group", failure, u"rule-group-copy",

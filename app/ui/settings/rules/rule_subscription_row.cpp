@@ -20,16 +20,16 @@ UiText aboutText(const RuleSubscription& subscription, CreationSyncState syncSta
                             u"automatically once the panel is upgraded");
     if (!subscription.url.isEmpty())
         return subscription.url;
-    return subscription.description.value_or(QStringLiteral("本地规则"));
+    return subscription.description ? UiText(*subscription.description) : UiText(u"本地规则", u"Local rules");
 }
 
-QString factsText(const RuleSubscription& subscription) {
+UiText factsText(const RuleSubscription& subscription) {
     const std::int64_t count = subscription.localEntryCount.value_or(subscription.entryCount);
-    QString text = formatCompactCount(count) + QStringLiteral(" 条");
+    UiText text = entryCountText(count);
     if (count != subscription.entryCount)
-        text += QStringLiteral("(云端 %1 条)").arg(formatCompactCount(subscription.entryCount));
-    return text + QStringLiteral(" · ") +
-           formatPreviewBytes(subscription.localEntriesSize.value_or(subscription.size));
+        text = text + filled({u"(云端 %1)", u" (cloud: %1)"}, entryCountText(subscription.entryCount));
+    return text + (QStringLiteral(" · ") +
+                   formatPreviewBytes(subscription.localEntriesSize.value_or(subscription.size)));
 }
 
 } // namespace
@@ -41,7 +41,7 @@ RuleSubscriptionRow::RuleSubscriptionRow(QWidget* parent)
     , m_about(new TextLabel(appTextTheme::labelSmall))
     , m_facts(new TextLabel(appTextTheme::labelMedium))
     , m_switch(new ToggleSwitch)
-    , m_remove(new AppButton(Icon::remove, QStringLiteral("删除"))) {
+    , m_remove(new AppButton(Icon::remove, {u"删除", u"Delete"})) {
     auto* title = new QHBoxLayout;
     title->setSpacing(6);
     title->addWidget(m_warning);
@@ -66,19 +66,22 @@ RuleSubscriptionRow::RuleSubscriptionRow(QWidget* parent)
 
 void RuleSubscriptionRow::show(const RuleSubscription& subscription, CreationSyncState syncState) {
     m_id = subscription.id;
-    const QString name = subscription.name.isEmpty() ? QStringLiteral("(未命名)") : subscription.name;
+    const UiText name = nameOf(subscription);
     setText(name);
     setObjectName(QStringLiteral("sub-") + subscription.id);
     m_name->setText(name);
     m_about->setText(aboutText(subscription, syncState));
-    const std::optional<QString>& error =
-        subscription.localError ? subscription.localError : subscription.lastError;
-    m_warning->setVisible(error.has_value());
-    m_facts->setText(factsText(subscription) + (error ? QStringLiteral(" · ") + *error : QString()));
-    m_facts->setColor(error ? &AppPalette::danger : &AppPalette::textSecondary);
+    const bool isBroken = subscription.localError || subscription.lastError;
+    const UiText trouble = subscription.localError  ? troubleText(*subscription.localError)
+                           : subscription.lastError ? UiText(*subscription.lastError)
+                                                    : UiText();
+    m_warning->setVisible(isBroken);
+    m_facts->setText(isBroken ? factsText(subscription) + QStringLiteral(" · ") + trouble
+                              : factsText(subscription));
+    m_facts->setColor(isBroken ? &AppPalette::danger : &AppPalette::textSecondary);
     m_switch->setChecked(subscription.isEnabled);
     m_switch->setEnabled(subscription.isToggleable());
-    m_switch->setAccessibleName(name);
+    m_switch->setAccessibleName(name.in(this));
     m_switch->setObjectName(QStringLiteral("rule_switch_") + subscription.id);
     m_remove->setVisible(subscription.isDeletable());
     m_remove->setObjectName(QStringLiteral("rule_delete_") + subscription.id);

@@ -3,6 +3,8 @@
 #pragma once
 
 #include "foundation/settings_service.h"
+#include "l10n/text_parts.h"
+#include "routing_rules/rule_file_parse.h"
 #include "rule_subscriptions/rule_subscriptions.h"
 #include "ui/common/app_button.h"
 #include "ui/common/choice_group.h"
@@ -23,12 +25,17 @@ struct RuleScreenServices {
 };
 
 UiText actionLabel(RuleAction action);
-// For texts that are Chinese in every language.
-QString actionName(RuleAction action);
 PaletteColor actionColor(RuleAction action);
 Icon actionIcon(RuleAction action);
 // One of the three, in the order of the enumeration.
 ChoiceGroup* actionChoice(const UiText& name, RuleAction chosen);
+
+UiText nameOf(const RuleSubscription& subscription);
+// "12 entries"
+UiText entryCountText(std::int64_t count);
+// Each of these with the reason why it stays on this device.
+QList<UiText> localOnlyTexts(const QList<LocalOnlyRule>& rules);
+UiText troubleText(LocalRuleTrouble trouble);
 
 // Why the service refused a subscription; `otherwise` for anything else.
 UiText refusalText(const std::exception_ptr& failure, const UiText& otherwise);
@@ -63,6 +70,6 @@ private:
 };
 
 // In global mode only some of the rules count; `where` names which.
-QWidget* globalModeBanner(const QString& where);
+QWidget* globalModeBanner(const UiText& where);
 
 } // namespace vossik

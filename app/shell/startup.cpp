@@ -111,6 +111,7 @@ void Startup::buildScreens() {
     setErrorDisplay(window, m_services.reports.errorDisplay);
     m_services.screen = m_root;
     m_services.quit = [this] { return quit(); };
+    m_services.plugins.windowManager.quit = [this] { return quitInTime(); };
 
     mark(QStringLiteral("auth_gate.init_state"));
     m_gate = std::make_unique<AuthGate>(m_services, m_reports,
@@ -251,6 +252,14 @@ void Startup::listenForPowerEvents() {
 
 Task<bool> Startup::quit() {
     co_return co_await m_trayQuit.quitFromTray() == TrayQuitOutcome::exited;
+}
+
+// Nobody waits for a core that stops slowly: by then the user has his settings.
+Task<> Startup::quitInTime() {
+    const Task<bool> quitting = quit();
+    quitting.ignoreFailure();
+    co_await m_services.tunnel.systemProxy.leave(m_services.tunnel.localPorts());
+    co_await quitting;
 }
 
 void Startup::mark(const QString& stage, const QString& detail) {

@@ -34,6 +34,7 @@ public:
 private:
     Task<> prepareHttp();
     Task<> finishWriting();
+    Task<> quitInTime();
     void buildScreens();
     QWidget* makeSignInScreen(const UiText& remark);
     QWidget* makeShell();

@@ -67,6 +67,20 @@ void WindowDragArea::mouseMoveEvent(QMouseEvent* event) {
         m_window.startDragging();
 }
 
+void WindowDragArea::mouseReleaseEvent(QMouseEvent* event) {
+    const auto isInCorner = [this](QPoint place) {
+        const auto* button = findChild<QWidget*>(QStringLiteral("window_control_close"));
+        if (!button)
+            return false;
+        const QRect taken(button->mapTo(this, QPoint()), button->size());
+        return place.y() <= taken.bottom() &&
+               (taken.center().x() > width() / 2 ? place.x() >= taken.left() : place.x() <= taken.right());
+    };
+    if (event->button() == Qt::LeftButton && m_window.isMaximized() && isInCorner(m_pressedAt) &&
+        isInCorner(event->position().toPoint()))
+        m_window.close();
+}
+
 void WindowDragArea::mouseDoubleClickEvent(QMouseEvent* event) {
     if (event->button() == Qt::LeftButton)
         toggleMaximize(m_window);

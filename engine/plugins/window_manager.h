@@ -57,7 +57,7 @@ public:
     // Throws when the file holds no icon.
     virtual void setIcon(const QString& path) = 0;
 
-    // The same as when the user closes the window.
+    // The same as when the user closes the window, and what dialog stands before it.
     virtual void close() = 0;
     virtual void setPreventClose(bool prevent) = 0;
     virtual bool isPreventClose() const = 0;
@@ -67,6 +67,9 @@ public:
     // What must be done when the user logs off or shuts the computer down. Windows waits for it for a few
     // seconds and then ends the process; other systems do not tell.
     std::function<Task<>()> beforeSessionEnds;
+    // Ends the program alone: an installer needs one of its files, or the console that has started it goes.
+    // Windows waits no longer than before the end of a session.
+    std::function<Task<>()> quit;
 
 protected:
     void updateLifecycleState() {

@@ -5,12 +5,14 @@
 #include "engine/registrar.h"
 #include "engine/system.h"
 #include "engine/view.h"
+#include <QApplication>
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QEventLoop>
-#include <QGuiApplication>
+#include <QScopedValueRollback>
 #include <QTimer>
 #include <QWidget>
+#include <shellapi.h>
 
 namespace vossik {
 
@@ -106,7 +108,11 @@ public:
         m_icons = {large, small};
     }
 
-    void close() override { PostMessageW(m_window, WM_CLOSE, 0, 0); }
+    void close() override {
+        if (QWidget* dialog = QApplication::activeModalWidget())
+            dialog->close();
+        PostMessageW(m_window, WM_CLOSE, 0, 0);
+    }
     void setPreventClose(bool prevent) override { m_preventClose = prevent; }
     bool isPreventClose() const override { return m_preventClose; }
 
@@ -132,14 +138,20 @@ private:
     std::optional<LRESULT> handleMessage(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
         switch (message) {
         case WM_CLOSE:
+            if (m_isWaiting)
+                return 0; // the application is needed until then, and asks again
             if (!m_preventClose)
                 break;
             tellLater(WindowEvent::Close);
             return 0;
         case WM_ENDSESSION:
+            if (!wparam)
+                return 0;
             // The process may be gone as soon as this returns.
-            if (wparam && beforeSessionEnds)
-                waitFor(beforeSessionEnds());
+            if (const auto& end = lparam & ENDSESSION_CLOSEAPP ? quit : beforeSessionEnds)
+                waitFor(end());
+            else if (lparam & ENDSESSION_CLOSEAPP)
+                close();
             return 0;
         case WM_MOVE:
             tellLater(WindowEvent::Move);
@@ -187,7 +199,26 @@ private:
         m_border = client.left - whole.left;
         // A maximized window reaches over the screen's edge by its border.
         client.top = whole.top + (IsZoomed(window) ? m_border : 0);
+        if (IsZoomed(window))
+            leaveHiddenTaskbars(client);
         return 0;
+    }
+
+    // One that hides itself comes back when the mouse touches its edge of the screen, and a window that fills
+    // the screen would keep the mouse.
+    void leaveHiddenTaskbars(RECT& client) const {
+        const std::tuple<UINT, LONG RECT::*, LONG> edges[] = {{ABE_LEFT, &RECT::left, 2},
+                                                              {ABE_TOP, &RECT::top, 2},
+                                                              {ABE_RIGHT, &RECT::right, -2},
+                                                              {ABE_BOTTOM, &RECT::bottom, -2}};
+        for (const auto& [edge, side, room] : edges) {
+            APPBARDATA taskbar{};
+            taskbar.cbSize = sizeof taskbar;
+            taskbar.uEdge = edge;
+            taskbar.rc = monitor().rcMonitor;
+            if (SHAppBarMessage(ABM_GETAUTOHIDEBAREX, &taskbar))
+                client.*side += room;
+        }
     }
 
     LRESULT hitTest(HWND window, LPARAM position) const {
@@ -203,7 +234,8 @@ private:
     }
 
     // At most as long as Windows waits before it offers the user to end the program by force.
-    static void waitFor(Task<> task) {
+    void waitFor(Task<> task) {
+        const QScopedValueRollback waiting(m_isWaiting, true);
         const QDeadlineTimer deadline(4000);
         QEventLoop loop;
         QTimer waking; // so that a loop without events looks at the time
@@ -225,6 +257,7 @@ private:
     TitleBarStyle m_titleBarStyle = TitleBarStyle::Normal;
     LONG m_border = 0;
     bool m_preventClose = false;
+    bool m_isWaiting = false;
 };
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "runner/windows/command_line.h"
 #include "runner/windows/engine_host_window.h"
 #include "runner/windows/single_instance.h"
+#include <atomic>
 #include <cstdio>
 #include <io.h>
 #include <iostream>
@@ -31,6 +32,20 @@ void routeOutputToConsole() {
     resyncOutputStreams();
 }
 
+// Where the console's own thread finds the window.
+std::atomic<HWND> mainWindow = nullptr;
+
+// The user has pressed Ctrl+C in the console or closes it: the client quits as for an installer.
+BOOL WINAPI quitWithConsole(DWORD event) {
+    if (!mainWindow)
+        return FALSE; // the system ends the program
+    SendMessageW(mainWindow, WM_ENDSESSION, TRUE, ENDSESSION_CLOSEAPP);
+    // The system ends the program after a few seconds, or at once when this returns.
+    if (event == CTRL_CLOSE_EVENT)
+        Sleep(INFINITE);
+    return TRUE;
+}
+
 void AttachDebugConsole() {
     if (AllocConsole())
         routeOutputToConsole();
@@ -45,6 +60,7 @@ void prepareConsole() {
     } else if (IsDebuggerPresent()) {
         AttachDebugConsole();
     }
+    SetConsoleCtrlHandler(quitWithConsole, TRUE);
 }
 
 int runMainWindow(const std::vector<std::string>& arguments) {
@@ -59,6 +75,7 @@ int runMainWindow(const std::vector<std::string>& arguments) {
         return 1;
     }
     window.setQuitWhenClosed(true);
+    mainWindow = window.windowHandle();
     MSG message;
     while (GetMessageW(&message, nullptr, 0, 0) > 0) {
         TranslateMessage(&message);

@@ -8,6 +8,7 @@
 #include <QThread>
 #include <aclapi.h>
 #include <gtest/gtest.h>
+#include <io.h>
 
 namespace vossik {
 namespace {
@@ -26,6 +27,20 @@ bool soon(Condition condition, int milliseconds = 180'000) {
 
 HWND runnerWindow() {
     return FindWindowW(Win32Window::ClassName, nullptr);
+}
+
+// As an installer does that needs one of the program's files.
+void askToQuit() {
+    const auto tell = [](HWND window, LPARAM message) -> BOOL {
+        DWORD process = 0, ours = 0;
+        GetWindowThreadProcessId(runnerWindow(), &ours);
+        GetWindowThreadProcessId(window, &process);
+        if (process == ours)
+            SendMessageW(window, UINT(message), TRUE, ENDSESSION_CLOSEAPP);
+        return TRUE;
+    };
+    EnumWindows(tell, WM_QUERYENDSESSION);
+    EnumWindows(tell, WM_ENDSESSION);
 }
 
 class Runner {
@@ -221,6 +236,27 @@ TEST(Vossik, KeepsTheSizeThatAMaximizedWindowComesBackTo) {
     EXPECT_TRUE(soon([&] { return runner.report().size() == 3; }));
     EXPECT_EQ(runner.report().value(2), runner.report().value(1).replace(QStringLiteral("visible=false"),
                                                                          QStringLiteral("visible=true")));
+}
+
+TEST(Vossik, QuitsForAnInstallerAndWithItsConsoleWhateverIsOpen) {
+    const int output = _dup(1), errors = _dup(2); // which the change of the console takes away
+    FreeConsole();
+    AllocConsole(); // else others would hear it too
+    _dup2(output, 1);
+    _dup2(errors, 2);
+    const PHANDLER_ROUTINE stay = [](DWORD) -> BOOL { return TRUE; };
+    SetConsoleCtrlHandler(stay, TRUE);
+    for (const bool isInstaller : {true, false}) {
+        Runner runner(QStringLiteral("show ask"));
+        EXPECT_TRUE(soon([] { return IsWindowVisible(runnerWindow()) && !IsWindowEnabled(runnerWindow()); }));
+        if (isInstaller)
+            askToQuit();
+        else
+            GenerateConsoleCtrlEvent(CTRL_C_EVENT, 0);
+        EXPECT_EQ(runner.exitCode(), 0);
+        EXPECT_TRUE(runner.report().contains(QStringLiteral("quit")));
+    }
+    SetConsoleCtrlHandler(stay, FALSE);
 }
 
 TEST(Vossik, ResizesByBordersOfItsOwnOnWindows7) {

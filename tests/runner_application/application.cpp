@@ -1,10 +1,12 @@
 // Writes down what reaches it from the runner, one line each, in the file that its first argument names. The
 // other arguments say what it does with the window: "get" and "set" its bounds, "show", "hide" or "maximize"
-// it. For "plugins" it tells where Qt looks for them.
+// it, "ask" the user for a file before it. For "plugins" it tells where Qt looks for them.
 #include "engine/application.h"
+#include "base/async/clock.h"
 #include "engine/engine.h"
 #include "engine/method_channel.h"
 #include "engine/plugins/deep_links.h"
+#include "engine/plugins/file_selection.h"
 #include "engine/plugins/window_manager.h"
 #include <QFile>
 #include <deque>
@@ -29,6 +31,7 @@ public:
     RunnerTestApplication(Engine& engine, const Plugins& plugins, const std::vector<std::string>& arguments)
         : m_report(QString::fromStdString(arguments.at(0)))
         , m_window(plugins.windowManager)
+        , m_files(plugins.fileSelection)
         , m_geometry(engine.messenger(), "com.tolvenarx.app/windows_window_geometry")
         , m_power(engine.messenger(), "com.tolvenarx.app/desktop_power")
         , m_links(plugins.deepLinks.links.listen([this](const QString& link) { write(link); })) {
@@ -41,6 +44,11 @@ public:
             received += u'"' + QString::fromStdString(argument) + u'"';
         write(received.mid(1).join(u' '));
         m_steps.assign(arguments.begin() + 1, arguments.end());
+        m_window.quit = [this] {
+            write(QStringLiteral("quit"));
+            m_closing = m_clock.every(std::chrono::milliseconds(100), [this] { m_window.close(); });
+            return m_clock.sleep(std::chrono::milliseconds(300));
+        };
         takeNextStep();
     }
 
@@ -57,6 +65,8 @@ private:
                 m_window.maximize();
             if (step == "plugins")
                 write(QCoreApplication::libraryPaths().join(u' '));
+            if (step == "ask")
+                m_files.chooseFile({}).detach();
             if (step == "get")
                 return call("getPhysicalWindowBounds");
             if (step == "set")
@@ -80,10 +90,13 @@ private:
 
     QFile m_report;
     WindowManager& m_window;
+    FileSelection& m_files;
     MethodChannel m_geometry;
     MethodChannel m_power;
     Subscription m_links;
     std::deque<std::string> m_steps;
+    SystemClock m_clock;
+    Timer m_closing;
 };
 
 } // namespace

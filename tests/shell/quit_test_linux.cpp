@@ -161,6 +161,15 @@ TEST_F(QuitTest, EndsTheProgramAlthoughACallIntoTheCoreNeverReturns) {
          }},
         {"vlk_begin", [this] { startConnecting(); }},
         {"vlk_end", [this] { connect(); }},
+        {"vlk_end",
+         [this] {
+             connect();
+             stuck.emplace(1);
+             client->fakes.windowManager.quit().detach();
+             clock.advance(4s); // the system waits no longer
+             if (isProxySet())
+                 std::_Exit(2);
+         }},
         {"vlk_reload_routing",
          [this] {
              connect();

@@ -10,6 +10,7 @@
 
 #include <QAbstractButton>
 #include <QLineEdit>
+#include <QMouseEvent>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -173,4 +174,18 @@ TEST_F(ShellFrameTest, TurnsTheThemeToTheOtherBrightness) {
     press("sidebar_theme_toggle");
     settle();
     EXPECT_EQ(settings.current().themeMode, AppThemeMode::dark);
+}
+
+TEST_F(ShellFrameTest, ClosesAMaximizedWindowFromTheCornerOfTheScreen) {
+    for (const bool isMaximized : {false, true}) {
+        window.maximized = isMaximized;
+        const QPoint corner(root.width() - 1, 0);
+        QWidget* hit = root.childAt(corner);
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, hit->mapFrom(&root, corner), root.mapToGlobal(corner), Qt::LeftButton,
+                              Qt::LeftButton, Qt::NoModifier);
+            QApplication::sendEvent(hit, &event);
+        }
+        EXPECT_EQ(window.calls.contains(QStringLiteral("close")), isMaximized);
+    }
 }

@@ -22,15 +22,18 @@
 
 namespace vossik {
 
-// For a connection beside those of other tests on this computer: nobody listens there.
+// For a connection beside those of other tests on this computer: nobody listens there, nor does the system
+// give them to outgoing connections while the client is not connected.
 struct FreePorts {
     FreePorts() {
-        QTcpServer first, second; // at the same time, so that they differ
-        first.listen(QHostAddress::LocalHost);
-        second.listen(QHostAddress::LocalHost);
-        socks = first.serverPort();
-        http = second.serverPort();
+        static int next = 10'000 + int(QCoreApplication::applicationPid() % 500) * 40;
+        do {
+            socks = next++;
+            http = next++;
+        } while (!isFree(socks) || !isFree(http));
     }
+    static bool isFree(int port) { return QTcpServer().listen(QHostAddress::LocalHost, quint16(port)); }
+
     int socks = 0;
     int http = 0;
 };

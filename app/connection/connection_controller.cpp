@@ -19,6 +19,16 @@ ConnectionDisplay::Failure failureOf(const QString& error) {
     return {.message = connectFailureMessage(error), .diagnosis = diagnoseConnectFailure(error)};
 }
 
+// The selected node as the list has it now. One that is gone gives way to the first.
+void refreshSelected(NodeList& list) {
+    const std::optional<QList<ServerNode>>& nodes = list.shown().nodes;
+    const std::optional<ServerNode>& selected = list.shown().selected;
+    if (!selected || !nodes || nodes->isEmpty() || nodes->contains(*selected))
+        return;
+    const auto sameName = std::ranges::find(*nodes, selected->name(), &ServerNode::name);
+    list.select(ServerNode(sameName == nodes->end() ? nodes->first() : *sameName));
+}
+
 } // namespace
 
 struct ConnectionController::Attempt {
@@ -242,6 +252,7 @@ void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const
 }
 
 Task<> ConnectionController::connectToSelected() {
+    refreshSelected(m_around.nodes);
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
         refuseAccess(attempt, *reason);

@@ -1,7 +1,9 @@
 #include "connection/connect_failure_message.h"
 
+#include "base/regex.h"
 #include "tunnel/connection_cleanup.h"
 #include "tunnel/egress/in_place_switch.h"
+#include "tunnel/readable_rules.h"
 
 namespace vossik {
 
@@ -101,6 +103,20 @@ QString connectFailureMessage(const AppLocalizations& strings, const ConnectDiag
 
 // For what its kind alone would not explain.
 static std::optional<UiText> ownMessage(const QString& error) {
+    static const QRegularExpression missingList = regex(u"拦截规则“(.*)”不可用");
+    if (const QString list = missingList.match(error).captured(1); !list.isEmpty())
+        return UiText(QStringLiteral("拦截规则“%1”无法加载，为避免放行已取消连接。请稍后重试，或停用该规则。")
+                          .arg(list),
+                      QStringLiteral("The rule list “%1” blocks traffic and could not be loaded, so the "
+                                     "connection was cancelled. Try again later, or switch the list off.")
+                          .arg(list));
+    if (const QString rule = unreadableRuleIn(error); !rule.isEmpty())
+        return UiText(
+            QStringLiteral("核心无法识别您的拦截规则“%1”，为避免放行已取消连接。请修改或删除该规则。")
+                .arg(rule),
+            QStringLiteral("The core cannot read your blocking rule “%1”, so the connection was cancelled. "
+                           "Change or remove the rule.")
+                .arg(rule));
     if (error == coreSilentText())
         return UiText(u"核心没有响应，连接未能完全结束。您自己的代理设置已恢复。请退出并重新启动应用。",
                       u"The core does not answer, so the connection could not be ended completely. Your own "

@@ -3,6 +3,7 @@
 #include "base/error_as.h"
 #include "foundation/redaction.h"
 #include "nodes/subscription_failures.h"
+#include "tunnel/readable_rules.h"
 
 namespace vossik {
 
@@ -17,6 +18,24 @@ std::exception_ptr stateError(const char* text) {
 
 ConnectionDisplay::Failure failureOf(const QString& error) {
     return {.message = connectFailureMessage(error), .diagnosis = diagnoseConnectFailure(error)};
+}
+
+// What the user has to know of a connection that stands.
+UiText successNotice(const QString& message) {
+    const QString rules = unreadableRulesIn(message);
+    return {rules.isEmpty() ? QStringLiteral("新节点已生效，但选择尚未保存，稍后会自动保存。")
+                            : QStringLiteral("核心无法识别以下规则，在您退出应用之前不生效：") + rules,
+            message};
+}
+
+// The selected node as the list has it now. One that is gone gives way to the first.
+void refreshSelected(NodeList& list) {
+    const std::optional<QList<ServerNode>>& nodes = list.shown().nodes;
+    const std::optional<ServerNode>& selected = list.shown().selected;
+    if (!selected || !nodes || nodes->isEmpty() || nodes->contains(*selected))
+        return;
+    const auto sameName = std::ranges::find(*nodes, selected->name(), &ServerNode::name);
+    list.select(ServerNode(sameName == nodes->end() ? nodes->first() : *sameName));
 }
 
 } // namespace
@@ -242,6 +261,7 @@ void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const
 }
 
 Task<> ConnectionController::connectToSelected() {
+    refreshSelected(m_around.nodes);
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
     if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
         refuseAccess(attempt, *reason);
@@ -454,8 +474,7 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
     if (outcome.message)
-        m_display.notify(Notice::warning,
-                         {u"新节点已生效，但选择尚未保存，稍后会自动保存。", *outcome.message});
+        m_display.notify(Notice::warning, successNotice(*outcome.message));
     if (core.standsInForTun)
         tellOfMissingTun();
     m_around.fetchPolicies();

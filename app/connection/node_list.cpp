@@ -10,9 +10,13 @@ static bool looksSame(const ServerNode& a, const ServerNode& b) {
 void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
-    if (m_shown.selected)
+    if (m_shown.selected) {
+        const auto sameName = std::ranges::find(nodes, m_shown.selected->name(), &ServerNode::name);
         if (std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, *m_shown.selected))
             m_shown.selected = std::move(refreshed);
+        else if (sameName != nodes.end())
+            m_shown.selected = *sameName; // with new credentials
+    }
     m_shown.nodes = std::move(nodes);
     m_shown.loadError = {};
     m_shown.loadErrorTraceId.clear();

@@ -1,7 +1,5 @@
 #include "tunnel/bypass_reconcile.h"
 
-#include "tunnel/core_answer.h"
-
 #include <array>
 
 namespace vossik {
@@ -155,8 +153,7 @@ Task<bool> BypassReconcile::update(QString reason, QStringList addresses) {
     const QString start = QStringLiteral("[NativeCore] Bypass reconcile (%1): ").arg(reason);
     std::optional<int> status;
     try {
-        status = co_await answerWithin(longestCoreChange, m_services.clock,
-                                       m_services.bindings.updateNativeTunBypass(addresses));
+        status = co_await m_services.changes.apply(m_services.bindings.updateNativeTunBypass(addresses));
         if (status != 0)
             m_services.log(start + QStringLiteral("live FFI apply returned %1 (may_have_mutated=%2)")
                                        .arg(*status)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "tunnel/connection_cleanup.h"
+#include "tunnel/core_changes.h"
 #include "tunnel/tun_addresses.h"
 #include "tunnel/tun_session.h"
 
@@ -13,6 +14,7 @@ public:
         Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
+        CoreChanges& changes;
         CoreRuntime& core;
         TunSession& session;
         const ConnectionEpoch& epoch;

@@ -23,8 +23,8 @@ ConnectConfiguration::buildConnectConfiguration(ServerNode node, QString connect
                                                 std::optional<RoutingRulesPack> rules) {
     const std::optional<LanCredentials> lan = co_await lanCredentials();
     const std::optional<Json> capabilities = m_services.capabilities.runtimeCapabilities(false);
-    RoutingSettings routingSettings =
-        routing(std::move(rules), co_await activeRuleSubscriptions(), capabilities);
+    const QList<UserRuleGroup> groups = co_await activeRuleSubscriptions();
+    RoutingSettings routingSettings = routing(std::move(rules), groups, capabilities);
 
     const std::optional<ServerNode> exit =
         co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(capabilities));
@@ -49,7 +49,7 @@ ConnectConfiguration::buildConnectConfiguration(ServerNode node, QString connect
         .h2ProfilesDocument = h2Profiles(service),
         .tlsClientHelloSpecsDocument = tlsClientHelloSpecs(service),
     };
-    co_return Result{exit.has_value(), co_await m_services.proxyConfig.build(std::move(request))};
+    co_return Result{exit.has_value(), co_await m_services.proxyConfig.build(std::move(request)), groups};
 }
 
 RoutingSettings ConnectConfiguration::routing(std::optional<RoutingRulesPack> rules,

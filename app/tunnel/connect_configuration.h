@@ -35,6 +35,7 @@ public:
     struct Result {
         bool hasChainExit = false;
         QString text;
+        QList<UserRuleGroup> userGroups; // whose rules it has
     };
     // For the ports and the route mode in the connection's state. Fails with a ConnectError when the node
     // cannot carry the user's own exit, else with what the rules or the sections fail with.

@@ -146,11 +146,9 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
         co_await m_services.configuration.buildConnectConfiguration(node, request.connectionSessionId,
                                                                     std::move(rules));
 
-    if (!request.wish.isWanted())
-        co_return ConnectResult{.isOvertaken = true};
-    if (!co_await m_services.coreStart.start(node, configuration.text) ||
+    if (!co_await m_services.coreStart.start(node, configuration, request.wish) ||
         !co_await m_services.coreStart.obeyService(node))
-        co_return ConnectResult{};
+        co_return ConnectResult{.isOvertaken = !request.wish.isWanted()};
     m_services.coreStart.queryInboundListeners();
     // Both at once, since either takes its time.
     std::optional<Task<bool>> tun;
@@ -173,7 +171,10 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     complete(configuration.hasChainExit);
     log(QStringLiteral("Connected successfully via Rust FFI (total %1ms)")
             .arg((around.clock.steady() - begin) / milliseconds(1)));
-    co_return ConnectResult{.targetActivated = true};
+    // Nobody reads what the recovery of a connection gives.
+    co_return ConnectResult{.targetActivated = true,
+                            .message =
+                                request.forceRestart ? std::nullopt : m_services.readableRules.takeNotice()};
 }
 
 // A connection comes about without it too.

@@ -27,6 +27,7 @@ public:
         InPlaceSwitch& inPlaceSwitch;
         FastTunSwap& tunSwap;
         EgressRecovery& egressRecovery;
+        ReadableRules& readableRules;
         // When the core takes connections, and when the connection is complete.
         std::function<void()> startWatching;
         std::function<void()> startSession;

@@ -13,6 +13,12 @@ constexpr std::chrono::seconds setupLimit(30);
 constexpr std::chrono::seconds startLimit(30);
 constexpr std::chrono::seconds stopLimit(5);
 
+void tellSetupFailed(const CoreRuntime::Services& services) {
+    const QString text = QStringLiteral("Rust runtime initialization failed");
+    services.log(QStringLiteral("[NativeCore] ") + text);
+    services.control.set(&ConnectionState::lastErrorMessage, text);
+}
+
 } // namespace
 
 CoreRuntime::CoreRuntime(Services services)
@@ -21,7 +27,13 @@ CoreRuntime::CoreRuntime(Services services)
 Task<bool> CoreRuntime::ensureInitialized() {
     if (m_services.control.state().isCoreReady)
         co_return true;
-    co_return co_await m_initialization.run([this] { return initialize(); });
+    // One that takes longer goes on, and the next call waits for it.
+    const Task<bool> initialization = m_initialization.run([this] { return initialize(); });
+    initialization.ignoreFailure();
+    if (const std::optional<bool> isReady = co_await waitAtMost(m_services.clock, initialization, setupLimit))
+        co_return *isReady;
+    tellSetupFailed(m_services);
+    co_return false;
 }
 
 Task<bool> CoreRuntime::initialize() {
@@ -40,18 +52,14 @@ Task<bool> CoreRuntime::initialize() {
 
     // The core reads its data files here, so this is no call for the event loop.
     const auto begin = m_services.clock.steady();
-    const Task<int> setup = m_services.core.init(folder);
-    setup.ignoreFailure(); // after the limit
-    const int result = (co_await waitAtMost(m_services.clock, setup, setupLimit)).value_or(-1);
+    const int result = co_await m_services.core.init(folder);
     const auto duration = m_services.clock.steady() - begin;
     m_services.log(QStringLiteral("[NativeCore.bench] vlk_setup duration_ms=%1 result=%2 dat_dir=%3")
                        .arg(duration / std::chrono::milliseconds(1))
                        .arg(result)
                        .arg(folder));
     if (result != 0) {
-        log(QStringLiteral("Rust runtime initialization failed"));
-        m_services.control.set(&ConnectionState::lastErrorMessage,
-                               QStringLiteral("Rust runtime initialization failed"));
+        tellSetupFailed(m_services);
         co_return false;
     }
     m_services.control.set(&ConnectionState::isCoreReady, true);

@@ -36,11 +36,23 @@ void CoreStart::setUdpPolicy() {
                 .arg(result));
 }
 
-Task<bool> CoreStart::start(ServerNode node, QString configuration) {
+Task<bool> CoreStart::start(ServerNode node, ConnectConfiguration::Result configuration, ConnectWish wish) {
+    ReadableRules& rules = m_services.readableRules;
+    co_await m_services.changes.settle();
+    QString text = co_await rules.of(configuration.text, configuration.userGroups);
+    if (!wish.isWanted())
+        co_return false;
     m_services.logBridge.startLogBridge(CoreLogBridge::From::lastCopied);
     setUdpPolicy();
     const auto begin = m_services.around.clock.steady();
-    const std::optional<int> status = co_await m_services.core.start(std::move(configuration));
+    std::optional<int> status = co_await m_services.core.start(text);
+    if (status.value_or(0) != 0 && co_await rules.haveChanged(text, wish)) {
+        text = co_await rules.of(text, configuration.userGroups);
+        if (wish.isWanted())
+            status = co_await m_services.core.start(text);
+    }
+    if (status.value_or(0) != 0 && !wish.isWanted())
+        co_return false;
     if (!status) {
         co_await reportTimeout(node);
         co_return false;

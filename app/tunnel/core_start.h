@@ -1,8 +1,11 @@
 // Starts the core for one connection and makes sure that it may run and takes connections.
 #pragma once
 
+#include "tunnel/connect_configuration.h"
 #include "tunnel/connection_cleanup.h"
+#include "tunnel/core_changes.h"
 #include "tunnel/health_check.h"
+#include "tunnel/readable_rules.h"
 
 namespace vossik {
 
@@ -15,11 +18,14 @@ public:
         CoreRuntime& core;
         ConnectionCleanup& cleanup;
         HealthCheck& healthCheck;
+        CoreChanges& changes;
+        ReadableRules& readableRules;
         CoreLogBridge& logBridge;
     };
     explicit CoreStart(Services services);
 
-    Task<bool> start(ServerNode node, QString configuration);
+    // Without an error when nobody wants it any more.
+    Task<bool> start(ServerNode node, ConnectConfiguration::Result configuration, ConnectWish wish);
     // Refuses the connection when the service has stopped its clients.
     Task<bool> obeyService(ServerNode node);
     void queryInboundListeners();

@@ -1,7 +1,6 @@
 #include "tunnel/fast_tun_swap.h"
 
 #include "proxy_config/outbound_list.h"
-#include "tunnel/core_answer.h"
 #include "tunnel/egress/in_place_switch.h"
 
 namespace vossik {
@@ -117,8 +116,7 @@ Task<bool> FastTunSwap::swapWithRollback(Json target, QString targetSession, Jso
 
 Task<int> FastTunSwap::send(Json outbound, QString session) {
     outbound["connection_session_id"] = std::move(session);
-    return answerWithin(longestCoreChange, m_services.clock,
-                        m_services.bindings.swapOutbound(jsonText(outbound)));
+    return m_services.changes.apply(m_services.bindings.swapOutbound(jsonText(outbound)));
 }
 
 std::optional<QString> tunFailureText(const std::optional<Json>& runtimeStatus) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "tunnel/connect_request.h"
+#include "tunnel/core_changes.h"
 #include "tunnel/core_runtime.h"
 #include "tunnel/egress/egress_recovery.h"
 #include "tunnel/switch_hosts.h"
@@ -12,9 +13,9 @@ namespace vossik {
 class FastTunSwap {
 public:
     struct Services {
-        Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
+        CoreChanges& changes;
         CoreCapabilities& capabilities;
         TunSession& session;
         SwitchHosts& hosts;

@@ -3,16 +3,18 @@
 #include "base/async/worker.h"
 #include "foundation/redaction.h"
 #include "identity/request_scope.h"
-#include "proxy_config/routing_section.h"
-#include "tunnel/core_answer.h"
+#include "proxy_config/rule_expressions.h"
 
 namespace vossik {
 
 RoutingReload::RoutingReload(const TunnelSurroundings& around, ConnectionControl& control,
-                             ConnectConfiguration& configuration)
+                             ConnectConfiguration& configuration, CoreChanges& changes,
+                             const ReadableRules& readableRules)
     : m_around(around)
     , m_control(control)
-    , m_configuration(configuration) {}
+    , m_configuration(configuration)
+    , m_changes(changes)
+    , m_readableRules(readableRules) {}
 
 Task<bool> RoutingReload::request() {
     m_isDue = true;
@@ -62,10 +64,15 @@ Task<bool> RoutingReload::reload() {
     const RoutingSettings settings =
         m_configuration.routing(std::move(rules), std::move(groups), capabilities);
     const bool hasChainExit = m_control.state().chainExitActive;
-    const QString routing = co_await onWorker([settings, hasChainExit] {
-        return jsonText({{"R", buildRouting(settings, hasChainExit, [](const QString&) {})}});
+    const QStringList unreadable = m_readableRules.unreadable();
+    const QString routing = co_await onWorker([settings, hasChainExit, unreadable] {
+        Json section = buildRouting(settings, hasChainExit, [](const QString&) {});
+        // Nothing that the user blocks is let through unseen: with it, the core refuses them all.
+        if (!blockingAmong(unreadable, settings.userRuleGroups))
+            removeExpressions(section, unreadable);
+        return jsonText({{"R", std::move(section)}});
     });
-    if (co_await answerWithin(longestCoreChange, m_around.clock, m_around.core.reloadRouting(routing)) != 0) {
+    if (co_await m_changes.apply(m_around.core.reloadRouting(routing)) != 0) {
         log(QStringLiteral("Routing candidate rejected; live table preserved: ") +
             redactSensitiveText(m_around.core.lastError().value_or(QStringLiteral("unknown core error"))));
         co_return false;

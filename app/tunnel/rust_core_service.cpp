@@ -67,11 +67,15 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     StartAdmission admission{control, core, cleanup, around.log};
     TrafficHold hold{control, around.systemProxy, around.log};
     HealthCheck healthCheck{around.clock, core, around.capabilities, around.log};
+    CoreChanges changes{around.clock};
+    ReadableRules readableRules{{.core = core, .capabilities = around.capabilities, .log = around.log}};
     CoreStart coreStart{{.around = around,
                          .control = control,
                          .core = core,
                          .cleanup = cleanup,
                          .healthCheck = healthCheck,
+                         .changes = changes,
+                         .readableRules = readableRules,
                          .logBridge = logBridge}};
 
     // The tunnel
@@ -92,9 +96,9 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                        .bypass = bypass,
                        .reports = around.reports,
                        .log = around.log}};
-    SwitchHosts switchHosts{{.clock = around.clock,
-                             .control = control,
+    SwitchHosts switchHosts{{.control = control,
                              .bindings = around.core,
+                             .changes = changes,
                              .session = tunSession,
                              .addresses = tunAddresses,
                              .nodeRoutes = around.nodeRoutes,
@@ -102,6 +106,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     BypassReconcile reconcile{{.clock = around.clock,
                                .control = control,
                                .bindings = around.core,
+                               .changes = changes,
                                .core = core,
                                .session = tunSession,
                                .epoch = around.epoch,
@@ -123,9 +128,9 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                  .hosts = switchHosts,
                                  .coordinator = egressCoordinator,
                                  .recovery = egressRecovery}};
-    FastTunSwap tunSwap{{.clock = around.clock,
-                         .control = control,
+    FastTunSwap tunSwap{{.control = control,
                          .bindings = around.core,
+                         .changes = changes,
                          .capabilities = around.capabilities,
                          .session = tunSession,
                          .hosts = switchHosts,
@@ -156,9 +161,10 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                               .inPlaceSwitch = inPlaceSwitch,
                               .tunSwap = tunSwap,
                               .egressRecovery = egressRecovery,
+                              .readableRules = readableRules,
                               .startWatching = [this] { startWatching(); },
                               .startSession = [this] { startSession(); }}};
-    RoutingReload routingReload{around, control, configuration};
+    RoutingReload routingReload{around, control, configuration, changes, readableRules};
     StartupRecovery startupRecovery{{.around = around, .control = control, .core = core, .cleanup = cleanup}};
 
     // Who switches it off while nothing gets the connection back wants his network.

@@ -1,7 +1,5 @@
 #include "tunnel/switch_hosts.h"
 
-#include "tunnel/core_answer.h"
-
 namespace vossik {
 
 SwitchHosts::SwitchHosts(Services services)
@@ -27,8 +25,7 @@ Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stag
     addresses.sort();
     std::optional<int> status;
     try {
-        status = co_await answerWithin(longestCoreChange, m_services.clock,
-                                       m_services.bindings.updateNativeTunBypass(addresses));
+        status = co_await m_services.changes.apply(m_services.bindings.updateNativeTunBypass(addresses));
     } catch (const std::exception&) {
         log(QStringLiteral("TUN in-place bypass %1 threw %2")
                 .arg(stage, errorTypeName(std::current_exception())));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "tunnel/connection_control.h"
+#include "tunnel/core_changes.h"
 #include "tunnel/tun_addresses.h"
 #include "tunnel/tun_session.h"
 
@@ -19,9 +20,9 @@ struct SwitchHostPlan {
 class SwitchHosts {
 public:
     struct Services {
-        Clock& clock;
         ConnectionControl& control;
         RustFfiBindings& bindings;
+        CoreChanges& changes;
         TunSession& session;
         TunAddresses& addresses;
         NodeRoutes& nodeRoutes;

@@ -57,6 +57,17 @@ TEST(ConnectFailureMessage, NamesThePortsInTheirOrder) {
                     .startsWith(strings.localProxyPortInUse()));
 }
 
+TEST(ConnectFailureMessage, NamesTheRulesThatHoldUpTheConnection) {
+    const AppLocalizations& strings = lookupStringsForLocale({QStringLiteral("en"), {}});
+    for (const char16_t* error :
+         {u"Connection failed: RuleConnectBlocked: 拦截规则“Ads”不可用，已取消本次连接以避免放行",
+          u"routing_regex_unsupported: the core cannot read the blocking rule “Ads”"}) {
+        const QString message = connectFailureMessage(QString::fromUtf16(error)).in(strings);
+        EXPECT_TRUE(message.contains(u"“Ads”")) << message.toStdString();
+        EXPECT_FALSE(message.contains(u"another")) << message.toStdString();
+    }
+}
+
 TEST(ConnectFailureMessage, TellsWhyTheServiceHasPaused) {
     const auto in = [](const char* language, const ServicePause& pause) {
         return killSwitchRefusalText(pause).in(

@@ -48,6 +48,28 @@ TEST_F(ConnectionControllerTest, ConnectsToAnotherNodeWhileConnected) {
                                               QStringLiteral("connected: connected")}));
 }
 
+TEST_F(ConnectionControllerTest, FollowsTheSelectedNodeByItsNameAndTakesTheFirstWhenItIsGone) {
+    const auto selected = [this] {
+        return list.shown().selected->name() + u' ' + *list.shown().selected->credential();
+    };
+    const auto withCredential = [](const char* name, const char* credential) {
+        ServerNodeFields fields = node(name).fields();
+        fields.credential = QString::fromLatin1(credential);
+        return node(name).withFields(fields);
+    };
+    list.replace({withCredential("Bergen", "new"), withCredential("Oslo", "new")});
+    EXPECT_EQ(selected(), u"Oslo new");
+    finish(controller->toggleConnection());
+    EXPECT_EQ(shown().status, connected);
+
+    list.replace({withCredential("Bergen", "newer")});
+    EXPECT_EQ(selected(), u"Oslo new") << "the connection goes through it";
+    finish(controller->toggleConnection());
+    finish(controller->toggleConnection());
+    EXPECT_EQ(selected(), u"Bergen newer");
+    EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+}
+
 // Whatever the user presses and however fast: he gets what he asked for last.
 TEST_F(ConnectionControllerTest, TheLastWishCounts) {
     const char* const names[] = {"Oslo", "Bergen", "Tromso"};

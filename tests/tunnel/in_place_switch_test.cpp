@@ -71,6 +71,13 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
 }
 
+TEST_F(InPlaceSwitchTest, FindsOutThatTheCoreTakesOneOutboundAndNoList) {
+    control({{"transactional_egress", {{"enabled", true}}}, {"only_form", {{"outbound", "first"}}}});
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    for (const char* name : {"Bergen", "Tromsø"})
+        EXPECT_TRUE(connectTo(morvane(name)).switchOutcome) << name;
+}
+
 // Of 200 MB, which are never the same for long.
 class Download {
 public:

@@ -30,7 +30,11 @@ TEST_F(SilentCoreTest, ADisconnectGivesTheNetworkBackAllTheSame) {
              clock.advance(31s);
          }},
         // For good: the core cannot be stopped before it has started.
-        {"vlk_begin", [this] { service->connect(request()).detach(); }},
+        {"vlk_begin",
+         [this] {
+             service->connect(request()).detach();
+             clock.advance(15s); // in which it waits for the others
+         }},
     };
     for (const auto& [function, reach] : calls) {
         SCOPED_TRACE(function);
@@ -67,14 +71,28 @@ TEST_F(SilentCoreTest, SaysThatItCannotBeStopped) {
     EXPECT_EQ(lastError(), coreSilentText());
 }
 
-TEST_F(SilentCoreTest, AConnectGivesUpOnItsSetup) {
-    silence("vlk_setup");
+TEST_F(SilentCoreTest, AConnectGivesUpOnItsSetupAndTheNextOneWaitsForIt) {
+    core.delays["vlk_setup"] = 50s;
     const auto begin = clock.steady();
     EXPECT_FALSE(connect());
     EXPECT_LT(clock.steady() - begin, 31s);
     EXPECT_EQ(lastError(), QStringLiteral("Rust runtime initialization failed"));
-    core.delays.clear();
     connectWell();
+    EXPECT_EQ(count("init(datDir="), 1);
+}
+
+TEST_F(SilentCoreTest, AChangeThatWasGivenUpReachesNoOtherConnection) {
+    connectWell();
+    core.delays["vlk_reload_routing"] = 25s;
+    service->requestRoutingUpdate().detach();
+    clock.advance(16s);
+    core.delays.clear();
+    finish(service->disconnect());
+    connectWell();
+    const int reloads = calls("vlk_reload_routing");
+    clock.advance(30s);
+    settle();
+    EXPECT_EQ(calls("vlk_reload_routing"), reloads);
 }
 
 } // namespace

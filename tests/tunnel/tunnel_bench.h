@@ -86,14 +86,15 @@ class PlayedRules final : public ConnectionRules {
 public:
     std::exception_ptr failure;
     std::optional<RoutingRulesPack> pack;
-    std::optional<Task<>> obstacle; // before the user's groups are there
+    QList<UserRuleGroup> groups;    // of the user
+    std::optional<Task<>> obstacle; // before they are there
     Task<std::optional<RoutingRulesPack>> load() override { co_return pack; }
     Task<QList<UserRuleGroup>> userGroups() override {
         if (obstacle)
             co_await *obstacle;
         if (failure)
             std::rethrow_exception(failure);
-        co_return QList<UserRuleGroup>();
+        co_return groups;
     }
 };
 

@@ -105,8 +105,23 @@ Task<> EgressCoreClient::configure(QString scopeId) {
            "invalid egress configure result");
 }
 
+Json EgressCoreClient::inItsForm(const Json& outbounds) const {
+    return m_takesFirst.value_or(false) ? outbounds.at(0) : outbounds;
+}
+
 Task<QString> EgressCoreClient::identity(Json outbounds) {
-    const Json result = co_await manage("vlk_transactional_egress_identity", jsonText(outbounds));
+    Json result;
+    std::exception_ptr refusal;
+    try {
+        result = co_await manage("vlk_transactional_egress_identity", jsonText(inItsForm(outbounds)));
+    } catch (const EgressManagementError&) {
+        refusal = std::current_exception();
+    }
+    if (refusal && m_takesFirst)
+        std::rethrow_exception(refusal);
+    if (refusal)
+        result = co_await manage("vlk_transactional_egress_identity", jsonText(outbounds.at(0)));
+    m_takesFirst = m_takesFirst.value_or(refusal != nullptr);
     demandKeys(result, {"schema_version", "protocol_scope", "config_fingerprint"});
     demand(intOf(member(result, "schema_version")) == 1 && is(result, "protocol_scope", egressProtocolScope),
            "unsupported egress identity schema");
@@ -138,7 +153,7 @@ Task<SwitchResult> EgressCoreClient::switchEgress(QString operationId, Json outb
         {QStringLiteral("superseded"), EgressSwitchStatus::superseded},
         {QStringLiteral("committed_but_not_persisted"), EgressSwitchStatus::committedButNotPersisted},
         {QStringLiteral("data_plane_unavailable"), EgressSwitchStatus::dataPlaneUnavailable}};
-    Json request = {{"operation_id", operationId}, {"outbound", std::move(outbounds)}};
+    Json request = {{"operation_id", operationId}, {"outbound", inItsForm(outbounds)}};
     if (!connectionSessionId.isEmpty() && supportsConnectionSession())
         request["connection_session_id"] = connectionSessionId;
     const std::optional<Json> answer = co_await invoke("vlk_transactional_egress_switch", jsonText(request));

@@ -51,12 +51,15 @@ public:
     Task<std::optional<RecoveryReport>> recovery();
 
 private:
+    Json inItsForm(const Json& outbounds) const;
     Task<std::optional<Json>> invoke(const char* function, std::optional<QString> request = {});
     Task<Json> manage(const char* function, std::optional<QString> request = {});
     bool supportsConnectionSession() const;
 
     RustFfiBindings& m_core;
     Clock& m_clock;
+    // Of a node's outbounds: cores take the whole list or its first element. None until the core has told.
+    std::optional<bool> m_takesFirst;
 };
 
 } // namespace vossik

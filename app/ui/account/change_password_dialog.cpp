@@ -21,7 +21,7 @@ static UiText unansweredChange(const std::exception_ptr& failure) {
     const auto* refusal = errorAs<EncryptedHttpException>(failure);
     constexpr int stillAtWork = 4091;
     if (errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
-        errorAs<RequestScopeChanged>(failure) ||
+        errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure) ||
         (refusal && (refusal->httpStatus.value_or(0) >= 500 || refusal->code() == stillAtWork ||
                      refusal->isIntegrityFailure || refusal->isClockFailure)))
         return {u"服务器没有应答，密码可能已经修改。请用相同的密码再次确认，重复操作是安全的",

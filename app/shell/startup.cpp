@@ -259,6 +259,7 @@ Task<> Startup::quitInTime() {
     const Task<bool> quitting = quit();
     quitting.ignoreFailure();
     co_await m_services.tunnel.systemProxy.leave(m_services.tunnel.localPorts());
+    co_await finishWriting();
     co_await quitting;
 }
 

@@ -147,11 +147,7 @@ private:
         case WM_ENDSESSION:
             if (!wparam)
                 return 0;
-            // The process may be gone as soon as this returns.
-            if (const auto& end = lparam & ENDSESSION_CLOSEAPP ? quit : beforeSessionEnds)
-                waitFor(end());
-            else if (lparam & ENDSESSION_CLOSEAPP)
-                close();
+            endSession(lparam);
             return 0;
         case WM_MOVE:
             tellLater(WindowEvent::Move);
@@ -204,18 +200,30 @@ private:
         return 0;
     }
 
+    // Of all programs, or of this one alone. The process may be gone as soon as this returns.
+    void endSession(LPARAM reason) {
+        const bool isAlone = (reason & ENDSESSION_CLOSEAPP) && !(reason & LPARAM(ENDSESSION_LOGOFF));
+        if (const auto& end = isAlone ? quit : beforeSessionEnds)
+            waitFor(end());
+        else if (isAlone)
+            close();
+    }
+
     // One that hides itself comes back when the mouse touches its edge of the screen, and a window that fills
     // the screen would keep the mouse.
-    void leaveHiddenTaskbars(RECT& client) const {
+    static void leaveHiddenTaskbars(RECT& client) {
         const std::tuple<UINT, LONG RECT::*, LONG> edges[] = {{ABE_LEFT, &RECT::left, 2},
                                                               {ABE_TOP, &RECT::top, 2},
                                                               {ABE_RIGHT, &RECT::right, -2},
                                                               {ABE_BOTTOM, &RECT::bottom, -2}};
+        MONITORINFO screen{}; // on which it will be
+        screen.cbSize = sizeof screen;
+        GetMonitorInfoW(MonitorFromRect(&client, MONITOR_DEFAULTTONEAREST), &screen);
         for (const auto& [edge, side, room] : edges) {
             APPBARDATA taskbar{};
             taskbar.cbSize = sizeof taskbar;
             taskbar.uEdge = edge;
-            taskbar.rc = monitor().rcMonitor;
+            taskbar.rc = screen.rcMonitor;
             if (SHAppBarMessage(ABM_GETAUTOHIDEBAREX, &taskbar))
                 client.*side += room;
         }

@@ -90,9 +90,9 @@ TEST_F(Fault, AConnectThatAnExpiredPlanEndsSaysWhy) {
     person->click("home_connect_button");
     waitUntilDisconnected();
     writeFileDurably(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
-                     R"({"calls": {"vlk_begin": {"delay_ms": 2000}}})");
+                     R"({"calls": {"vlk_begin": {"delay_ms": 8000}}})");
     // So the nodes cannot tell it in time.
-    service.control({{"fault", "slow"}, {"for", "user.sub"}, {"ms", 8000}, {"times", -1}});
+    service.control({{"fault", "slow"}, {"for", "user.sub"}, {"ms", 25000}, {"times", -1}});
     person->click("home_connect_button");
     person->waitForText(QStringLiteral("Connecting"));
     changeAccount({{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}});

@@ -33,13 +33,15 @@ protected:
         all.update(settings);
         control({{"transactional_egress", all}, {"calls", calls}});
     }
-    ConnectResult connectTo(const ServerNode& node) {
-        return finish(
-            service->connect({.node = node,
-                              .connectionSessionId = QStringLiteral("session-") + QString::number(++attempts),
-                              .wish = wishes.add(ConnectOrigin::client),
-                              .traceId = QStringLiteral("operation-") + QString::number(attempts)}));
+    Task<ConnectResult> startConnecting(const ServerNode& node) {
+        ++attempts;
+        return service->connect(
+            {.node = node,
+             .connectionSessionId = QStringLiteral("session-") + QString::number(attempts),
+             .wish = wishes.add(ConnectOrigin::client),
+             .traceId = QStringLiteral("operation-") + QString::number(attempts)});
     }
+    ConnectResult connectTo(const ServerNode& node) { return finish(startConnecting(node)); }
     QString ledger() const {
         return home + QStringLiteral("/vlk-rt/transactional-egress/transactional-egress-intent-v1.json");
     }
@@ -244,10 +246,7 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
     const int starts = calls("vlk_begin");
     useSwitch({{"switch_status", "data_plane_unavailable"}}, {{"vlk_begin", {{"result", 3}}}});
     core.delays["vlk_transactional_egress_switch"] = 2s;
-    const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
-                                                             .connectionSessionId = QStringLiteral("late"),
-                                                             .wish = wishes.add(ConnectOrigin::client),
-                                                             .traceId = QStringLiteral("late")});
+    const Task<ConnectResult> connecting = startConnecting(morvane("Bergen"));
     clock.advance(1s);
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_TRUE(finish(connecting).isOvertaken);
@@ -260,10 +259,7 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
 TEST_F(InPlaceSwitchTest, ALateAnswerBringsNoEndedConnectionBack) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     core.delays["vlk_transactional_egress_switch"] = 9s;
-    const Task<ConnectResult> connecting = service->connect({.node = morvane("Bergen"),
-                                                             .connectionSessionId = QStringLiteral("late"),
-                                                             .wish = wishes.add(ConnectOrigin::client),
-                                                             .traceId = QStringLiteral("late")});
+    const Task<ConnectResult> connecting = startConnecting(morvane("Bergen"));
     clock.advance(1s);
     EXPECT_TRUE(finish(service->disconnect()));
     ASSERT_FALSE(connecting.isFinished());

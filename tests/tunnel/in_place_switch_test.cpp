@@ -315,12 +315,7 @@ TEST_F(InPlaceSwitchTest, SettlesAnInterruptedSwitch) {
         await(service->writeDurableSelection(morvane("Oslo")));
         useSwitch(Json::object(), {{c.lastedUntil, {{"result", false}}}});
         core.delays[c.lastedUntil] = 1h;
-        service
-            ->connect({.node = morvane("Bergen"),
-                       .connectionSessionId = QStringLiteral("late"),
-                       .wish = wishes.add(ConnectOrigin::client),
-                       .traceId = QStringLiteral("late")})
-            .ignoreFailure();
+        startConnecting(morvane("Bergen")).ignoreFailure();
         clock.advance(1s);
         EXPECT_TRUE(hasOpenSwitches());
         core.delays.clear();

@@ -34,3 +34,6 @@ struct RuleEntryMutation {
 };
 
 } // namespace vossik
+
+// So that lists of many grow without a copy of each.
+Q_DECLARE_TYPEINFO(vossik::RuleEntry, Q_RELOCATABLE_TYPE);

@@ -170,7 +170,7 @@ ScopedTaskOf<LocalMutationResult> RuleEntryList::remove(RuleEntry entry) {
     std::rethrow_exception(failure);
 }
 
-ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(QList<RuleEntry> entries) {
+ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(const QList<RuleEntry> entries) {
     constexpr qsizetype atOnce = 2000;
     m_isAllWanted = true;
     co_await loadMore();
@@ -189,10 +189,11 @@ ScopedTaskOf<RuleEntryList::Differences> RuleEntryList::compare(QList<RuleEntry>
 }
 
 ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differences) {
-    constexpr qsizetype atOnce = 1000;
+    constexpr qsizetype atOnce = 300;
     // It runs on when the list goes.
     const Task<RuleSubscriptions::Merged> merging =
         m_rules.merge(m_subscriptionId, differences.added, differences.changed);
+    m_items.reserve(m_items.size() + differences.added.size()); // growing takes long, once there are many
     qsizetype count = 0;
     for (const QList<RuleEntry>* const entries : {&differences.changed, &differences.added})
         for (const RuleEntry& entry : *entries) {

@@ -74,6 +74,20 @@ private:
     benchmark::State& m_state;
 };
 
+// As the editor does it, into a list of one rule.
+void mergeFile(Steps& steps, RulesClient& client) {
+    const auto imported = await(
+        client.rules.importRuleFile(QStringLiteral("other"), RuleAction::proxy,
+                                    {{.host = QStringLiteral("known.test"), .action = RuleAction::proxy}}));
+    const std::optional<RuleSubscription> created = await(imported.syncDone);
+    RuleEntryList list(client.rules, created->id, {});
+    QList<RuleEntry> entries = parseRuleFileBytes(ruleFile(), RuleAction::proxy).entries;
+    entries.removeLast();
+    const RuleEntryList::Differences differences =
+        steps.time("compare", [&] { return await(list.compare(std::move(entries))); });
+    steps.time("merge", [&] { return await(list.merge(differences)); });
+}
+
 void fromAFileToTheService(benchmark::State& state) {
     const QTemporaryDir folder;
     SystemClock clock;
@@ -125,6 +139,7 @@ void fromAFileToTheService(benchmark::State& state) {
             state.SkipWithError("the search finds nothing");
         steps.time("edit",
                    [&] { return await(await(list.changeAction(list[0], RuleAction::block)).syncDone); });
+        mergeFile(steps, client);
     }
 }
 BENCHMARK(fromAFileToTheService)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);

@@ -3,6 +3,7 @@
 #include "base/error_as.h"
 #include "base/text.h"
 #include "foundation/refusals.h"
+#include "routing_rules/rule_refusal.h"
 #include "rule_subscriptions/rule_preparation.h"
 
 namespace vossik {
@@ -498,10 +499,12 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntries(QString subscrip
 Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope scope, QString subscriptionId,
                                                                    RuleEntryMutation changes) {
     if (m_state.rules(scope).pendingCreationFor(subscriptionId))
-        throw StateError(QStringLiteral("Cloud sync must finish before editing this local file"));
+        throw RuleRefusal(u"此本地文件正在同步到云端，完成后才能编辑",
+                          u"Cloud sync must finish before editing this local file");
     const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
     if (!known || !known->isEditable())
-        throw StateError(QStringLiteral("Routing rule subscription is not available locally"));
+        throw RuleRefusal(u"此规则订阅在本机不可用，请刷新后重试",
+                          u"Routing rule subscription is not available locally");
     const PendingRuleMutation* local = m_state.rules(scope).localEditOf(subscriptionId);
     const RuleEntryMutation earlierLocal = local ? local->changes : RuleEntryMutation();
     const DividedEdit edit = co_await workOnRules(
@@ -539,11 +542,11 @@ Task<RuleFileImportResult> RuleSubscriptions::importRuleFile(QString name, RuleA
     const RuleScope scope = co_await ready();
     name = trimmed(name);
     if (name.isEmpty() || name.size() > 64)
-        throw FormatError(QStringLiteral("Rule file name must be 1-64 characters"));
+        throw RuleRefusal(u"名称须为 1-64 个字符", u"Rule file name must be 1-64 characters");
     if (entries.isEmpty())
-        throw FormatError(QStringLiteral("Rule file does not contain any rules"));
+        throw RuleRefusal(u"规则文件里没有规则", u"Rule file does not contain any rules");
     if (entries.size() > largestRuleGroup)
-        throw FormatError(QStringLiteral("Rule file exceeds the 200,000 entry limit"));
+        throw RuleRefusal(u"规则文件超过 200,000 条规则", u"Rule file exceeds the 200,000 entry limit");
     PreparedImport prepared =
         co_await workOnRules(entries.size(), [airport = scope.airportId(), name, defaultAction, entries,
                                               now = m_services.clock.now()] {

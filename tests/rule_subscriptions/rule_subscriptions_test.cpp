@@ -504,7 +504,7 @@ TEST_F(RuleSubscriptionsTest, TellWhatBecomesOfEachEntry) {
               QStringLiteral("这些规则本机都不支持，未做改动"));
     EXPECT_EQ(failureOf(rules->mutateLocalEntries(QStringLiteral("gone"),
                                                   {.add = entries({QStringLiteral("a.example")})})),
-              QStringLiteral("Routing rule subscription is not available locally"));
+              QStringLiteral("此规则订阅在本机不可用，请刷新后重试"));
 }
 
 TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
@@ -540,7 +540,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     const QString local = rules->shown().subscriptions.first().id;
     EXPECT_TRUE(isLocalRuleFile(local));
     EXPECT_EQ(failureOf(rules->mutateLocalEntries(local, {.remove = {QStringLiteral("a.example")}})),
-              QStringLiteral("Cloud sync must finish before editing this local file"));
+              QStringLiteral("此本地文件正在同步到云端，完成后才能编辑"));
 
     start();
     EXPECT_EQ(inForce().size(), 4);
@@ -625,7 +625,7 @@ TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {
               QStringLiteral("文件里的规则只能在本机生效，无法创建云端规则组："));
     EXPECT_EQ(failureOf(rules->importRuleFile(QString(65, u'x'), RuleAction::direct,
                                               entries({QStringLiteral("a.example")}))),
-              QStringLiteral("Rule file name must be 1-64 characters"));
+              QStringLiteral("名称须为 1-64 个字符"));
     service.refusals[createGroup] = {1004};
     EXPECT_EQ(import({QStringLiteral("a.example")}), QString());
     EXPECT_EQ(rules->syncStateOf(rules->shown().subscriptions.first().id),
@@ -725,7 +725,7 @@ TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {
     service.state = {};
     const QString id = add("https://lists.example/a");
     EXPECT_EQ(failureOf(rules->mutateLocalEntries(id, {.remove = {QStringLiteral("a.example")}})),
-              QStringLiteral("Routing rule subscription is not available locally"));
+              QStringLiteral("此规则订阅在本机不可用，请刷新后重试"));
     await(rules->fork(id));
     EXPECT_EQ(rules->shown().subscriptions.size(), 1);
     edit(id, {.remove = {QStringLiteral("a.example")}});

@@ -118,7 +118,7 @@ TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
     type("rule_subscription_url", QStringLiteral(" https://lists.example/a "));
     click("rule_subscription_preview_action");
     EXPECT_TRUE(sees("Domain list · 2 entries"));
-    EXPECT_TRUE(sees("Detected 1 entries with an action and 1 without one"));
+    EXPECT_TRUE(sees("With an action: 1, without one: 1."));
 
     // A preview that has become too old is made again without a word, but only once.
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210, 4210};
@@ -127,7 +127,7 @@ TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
     click("rule_subscription_retry");
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210};
     click("rule_subscription_add_action");
-    EXPECT_TRUE(sees("Added 2 rules"));
+    EXPECT_TRUE(sees("Rules added: 2"));
     clock.advance(1200ms);
     settle();
     EXPECT_FALSE(find("add_rule_subscription_dialog"));
@@ -263,7 +263,7 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 2);
     EXPECT_EQ(inForce().size(), 2);
     pages->goBack();
-    EXPECT_TRUE(sees("cloud: 1 entries"));
+    EXPECT_TRUE(sees("cloud: 1 entry"));
     openEditor(mine); // what waits is there without the rest
     EXPECT_EQ(find<RowList>("rule_entries")->count(), 1);
     service.isOffline = false;
@@ -273,7 +273,7 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     EXPECT_EQ(service.rulesOf(mine).size(), 2);
     pages->goBack();
     EXPECT_TRUE(sees("2 entries"));
-    EXPECT_FALSE(sees("cloud: 1 entries"));
+    EXPECT_FALSE(sees("cloud: 1 entry"));
 }
 
 TEST_F(RulePagesTest, MergeALongFileInPartsAndCountWhatBecameOfIt) {

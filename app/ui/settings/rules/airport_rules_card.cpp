@@ -2,6 +2,7 @@
 
 #include "ui/common/app_button.h"
 #include "ui/common/count_texts.h"
+#include "ui/common/flow_layout.h"
 #include "ui/common/notices.h"
 #include "ui/common/text_label.h"
 #include "ui/common/toggle_switch.h"
@@ -33,6 +34,10 @@ Icon iconOf(const RuleSubscription& group) {
                                                             : actionIcon(group.defaultAction);
 }
 
+UiText ruleCountText(std::int64_t count) {
+    return filled({u"%1 条", count == 1 ? u"%1 rule" : u"%1 rules"}, formatThousands(count));
+}
+
 UiText summaryOf(const RuleSubscriptionList& groups) {
     std::int64_t rules = 0;
     for (const RuleSubscription& group : groups)
@@ -42,10 +47,8 @@ UiText summaryOf(const RuleSubscriptionList& groups) {
                          : enabled == groups.size() ? UiText(u"全部启用", u"All enabled")
                                                     : UiText(u"部分启用", u"Partially enabled");
     return [count = groups.size(), rules, state](const AppLocalizations& strings) {
-        return UiText(u"%1 类 · %2 条 · ", u"%1 groups · %2 rules · ")
-                   .in(strings)
-                   .arg(QString::number(count), formatThousands(rules)) +
-               state.in(strings);
+        return UiText(u"%1 类 · ", count == 1 ? u"%1 group · " : u"%1 groups · ").in(strings).arg(count) +
+               ruleCountText(rules).in(strings) + QStringLiteral(" · ") + state.in(strings);
     };
 }
 
@@ -89,11 +92,9 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
 
     auto* texts = new TappableSurface(named(u"查看", u"Open "));
     texts->setObjectName(key + QStringLiteral("_details"));
-    auto* title = new QHBoxLayout;
-    title->setSpacing(8);
+    auto* title = new FlowLayout;
     title->addWidget(new TextLabel(appTextTheme::titleSmall, name));
     title->addWidget(new StatusChip(defaultGroupActionLabel(group), actionColor(group.defaultAction)));
-    title->addStretch();
     auto* lines = new QVBoxLayout(texts);
     lines->setContentsMargins(4, 8, 4, 8);
     lines->setSpacing(3);
@@ -103,12 +104,11 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
         about->setMaximumLines(2);
         lines->addWidget(about);
     }
-    auto* count = new TextLabel(appTextTheme::labelMedium,
-                                [rules = formatThousands(countOf(group)),
-                                 size = formatGroupBytes(group.localEntriesSize.value_or(group.size))](
-                                    const AppLocalizations& strings) {
-                                    return rules + UiText(u" 条 · ", u" rules · ").in(strings) + size;
-                                });
+    auto* count = new TextLabel(
+        appTextTheme::labelMedium,
+        [rules = ruleCountText(countOf(group)),
+         size = formatGroupBytes(group.localEntriesSize.value_or(group.size))](
+            const AppLocalizations& strings) { return rules.in(strings) + QStringLiteral(" · ") + size; });
     count->setObjectName(key + QStringLiteral("_count"));
     lines->addWidget(count);
     connect(texts, &QPushButton::clicked, this, [this, id] { Q_EMIT opened(id); });

@@ -55,10 +55,11 @@ public:
             connect(button, &QPushButton::clicked, button, [close, action] { close(action); });
             return button;
         };
+        auto* title = new TextLabel(appTextTheme::dialogTitle, {u"无动作规则默认如何处理？",
+                                                                u"What becomes of rules without an action?"});
+        title->setMaximumLines(0);
         content().setSpacing(12);
-        content().addWidget(
-            new TextLabel(appTextTheme::dialogTitle,
-                          {u"无动作规则默认如何处理？", u"What becomes of rules without an action?"}));
+        content().addWidget(title);
         content().addWidget(text);
         setButtons({button(&AppLocalizations::cancel, std::nullopt, false),
                     button(actionLabel(RuleAction::direct), RuleAction::direct, false),

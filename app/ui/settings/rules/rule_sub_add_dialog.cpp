@@ -189,8 +189,8 @@ void RuleSubAddDialog::showPreview() {
             {u"无动作 entry 的默认动作:", u"Default action for entries without one:"},
             [actions](const AppLocalizations& strings) {
                 return UiText(u"已识别 %1 条自带动作 / %2 条无动作。此默认仅覆盖无动作的 entry。",
-                              u"Detected %1 entries with an action and %2 without one. This default only "
-                              u"applies to entries without an action.")
+                              u"With an action: %1, without one: %2. This default only applies to entries "
+                              u"without an action.")
                     .in(strings)
                     .arg(actions.withAction())
                     .arg(actions.unspecified);
@@ -223,7 +223,7 @@ void RuleSubAddDialog::showAdded(const RuleSubscription& subscription) {
     show("rule_subscription_completed", {u"已添加", u"Added"},
          {new IconLabel(Icon::success, 40, &AppPalette::success),
           paragraph([count = formatCompactCount(subscription.entryCount)](const AppLocalizations& strings) {
-              return UiText(u"已添加 %1 条规则", u"Added %1 rules").in(strings).arg(count);
+              return UiText(u"已添加 %1 条规则", u"Rules added: %1").in(strings).arg(count);
           })},
          {});
     m_closeTimer = m_services.clock.after(1200ms, [this, subscription] { m_close(subscription); });

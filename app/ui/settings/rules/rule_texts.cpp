@@ -130,7 +130,7 @@ UiText nameOf(const RuleSubscription& subscription) {
 }
 
 UiText entryCountText(std::int64_t count) {
-    return filled({u"%1 条", u"%1 entries"}, formatCompactCount(count));
+    return filled({u"%1 条", count == 1 ? u"%1 entry" : u"%1 entries"}, formatCompactCount(count));
 }
 
 QList<UiText> localOnlyTexts(const QList<LocalOnlyRule>& rules) {
@@ -158,7 +158,7 @@ UiText localFailureText(const std::exception_ptr& failure, const UiText& otherwi
     if (const auto* refusal = errorAs<RuleRefusal>(failure))
         return UiText(refusal->message(), refusal->english) +
                joined(localOnlyTexts(refusal->rules), {u"；", u"; "});
-    return errorAs<FormatError>(failure) || errorAs<StateError>(failure) ? errorText(failure) : otherwise;
+    return otherwise;
 }
 
 void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, QStringView scenario,

@@ -1,5 +1,6 @@
 #include "shell/client_window.h"
 
+#include "base/text.h"
 #include "engine/plugins/window_manager.h"
 #include "shell/client_services.h"
 #include "ui/common/busy_overlay.h"
@@ -64,7 +65,7 @@ ClientWindow::ClientWindow(RootApp& root, ClientServices& services, AuthGate& ga
 static UiText reasonOf(const SessionEnd& end) {
     if (!end.isDeviceRefused())
         return &AppLocalizations::loginSessionExpired;
-    return [reason = end.message.trimmed()](const AppLocalizations& strings) {
+    return [reason = end.message](const AppLocalizations& strings) {
         const QString text = strings.loggedInElsewhere();
         return reason.isEmpty() ? text : text + QStringLiteral(" (") + reason + u')';
     };
@@ -73,9 +74,9 @@ static UiText reasonOf(const SessionEnd& end) {
 static const QString lastSessionEnd = QStringLiteral("session_end"); // its code and text
 
 void ClientWindow::tell(const SessionEnd& end) {
-    m_whyLeft = reasonOf(end);
-    m_services.storage.preferences
-        .write(lastSessionEnd, Json::array({QString::number(end.code), end.message}))
+    const QString reason = cutCodePoints(end.message.trimmed(), 300); // the service may write a book
+    m_whyLeft = reasonOf({.code = end.code, .message = reason});
+    m_services.storage.preferences.write(lastSessionEnd, Json::array({QString::number(end.code), reason}))
         .detach();
     showAppSnackBar(&m_root, m_whyLeft, end.isDeviceRefused() ? SnackBarKind::warning : SnackBarKind::error);
     if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)

@@ -165,7 +165,9 @@ private:
         do
             QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
         while (timer.elapsed() < milliseconds);
-        QCoreApplication::processEvents(); // on a busy machine the layout may still have to follow
+        // What one round of the layout finds out may need another.
+        for (int rounds = 0; rounds < 8; ++rounds)
+            QCoreApplication::processEvents();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     }
 

@@ -9,6 +9,7 @@
 #include <QImageReader>
 #include <QPainter>
 #include <QScrollArea>
+#include <QTextBlock>
 
 namespace vossik {
 
@@ -148,10 +149,13 @@ void AnnouncementView::paintEvent(QPaintEvent* event) {
                      {.background = colorWithAlpha(shade, theme.scheme.isLight ? 0x10 : 0x15),
                       .border = colorWithAlpha(shade, theme.scheme.isLight ? 0x20 : 0x30),
                       .radius = 6});
-    for (const QRectF& area : m_document->quoteAreas())
-        paintSurface(painter,
-                     {isRightToLeft() ? area.right() - 3 : area.left(), area.top(), 3, area.height()},
+    for (const QRectF& area : m_document->quoteAreas()) {
+        // Where its text begins, which need not be written in the user's direction.
+        const int place = m_document->documentLayout()->hitTest(area.center(), Qt::FuzzyHit);
+        const bool isFromRight = m_document->findBlock(place).textDirection() == Qt::RightToLeft;
+        paintSurface(painter, {isFromRight ? area.right() - 3 : area.left(), area.top(), 3, area.height()},
                      {.background = visibleOn(viewport(), theme.palette.accent), .radius = 1.5});
+    }
     painter.end();
     QTextBrowser::paintEvent(event);
 }

@@ -247,7 +247,7 @@ ScopedTask OrderHistoryPage::startOrderCancellation(QString tradeNo) {
     if (!co_await showConfirmDialog(this, {.icon = Icon::warning,
                                            .title = &AppLocalizations::cancelOrderShort,
                                            .message = &AppLocalizations::confirmCancelOrder,
-                                           .confirmLabel = &AppLocalizations::confirm,
+                                           .confirmLabel = &AppLocalizations::cancelOrder,
                                            .cancelLabel = &AppLocalizations::cancel,
                                            .isDestructive = true}))
         co_return;

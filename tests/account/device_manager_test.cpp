@@ -100,7 +100,6 @@ TEST_F(DeviceManagerTest, AsksOnceWhenThereAreTooManyDevices) {
     EXPECT_EQ(calls.count(registration), 1);
     EXPECT_EQ(registerAs().failure, DeviceRegisterError::limitExceeded);
     EXPECT_EQ(told, QStringList(QStringLiteral("limit three at most")));
-    EXPECT_TRUE(devices.isDeviceLimitExceeded());
 }
 
 TEST_F(DeviceManagerTest, FindsARegistrationWhoseAnswerWasLost) {

@@ -116,7 +116,8 @@ Task<bool> FastTunSwap::swapWithRollback(Json target, QString targetSession, Jso
 
 Task<int> FastTunSwap::send(Json outbound, QString session) {
     outbound["connection_session_id"] = std::move(session);
-    return m_services.changes.apply(m_services.bindings.swapOutbound(jsonText(outbound)));
+    return m_services.changes.apply(
+        [&](std::stop_token) { return m_services.bindings.swapOutbound(jsonText(outbound)); });
 }
 
 std::optional<QString> tunFailureText(const std::optional<Json>& runtimeStatus) {

@@ -877,6 +877,19 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(outcomes().last(), QStringLiteral("connected: startup_auto_connect"));
 
+    // Another connect holds it up when he presses the button.
+    fetchTime = {};
+    finish(controller->toggleConnection());
+    events.clear();
+    core.delays["vlk_begin"] = 3s;
+    service->connect(request("Tromso")).detach();
+    const Task<> waiting = startClient();
+    clock.advance(1s);
+    finish(controller->toggleConnection());
+    finish(waiting);
+    EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_superseded")));
+    core.delays.clear();
+
     // The core has begun with it when he presses the button.
     fetchTime = {};
     finish(controller->toggleConnection());

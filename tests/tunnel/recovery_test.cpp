@@ -285,6 +285,21 @@ TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
 }
 
+TEST_F(RecoveryTest, EndsWithoutAWordWhenTheUserDisconnectsDuringItsCleanUp) {
+    ASSERT_TRUE(connect());
+    core.delays["vlk_end"] = 40s;
+    core.functions().vlk_end();
+    const auto isWaiting = [this] { return hasLine("recovery attempt 2/3"); };
+    for (int seconds = 0; !isWaiting() && seconds < 90; ++seconds)
+        clock.advance(1s);
+    clock.advance(5s);
+    service->disconnect().detach();
+    lines.clear();
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_NE(lastError(), QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
+}
+
 TEST_F(RecoveryTest, GivesBackWhatAFormerRunLeft) {
     system.ourPort = httpPort;
     system.failures = 1;

@@ -2,6 +2,7 @@
 
 #include "base/error_as.h"
 #include "foundation/redaction.h"
+#include "nodes/entry_address.h"
 #include "nodes/subscription_failures.h"
 #include "tunnel/readable_rules.h"
 
@@ -336,12 +337,20 @@ Task<bool> ConnectionController::joinCleanup(AttemptPtr attempt) {
     co_return isDone;
 }
 
+// None where the service lets him connect.
+std::optional<ServicePause> ConnectionController::pauseAt(const ServerNode& node) const {
+    std::optional<ServicePause> pause = m_around.servicePause();
+    if (pause && !pause->onlyNode.isEmpty() && pause->onlyNode != listedEndpointOf(node))
+        pause.reset();
+    return pause;
+}
+
 bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
     if (m_around.core.state().isCleanupPending) {
         refuseUntilCleanedUp(attempt, "connect-cleanup-race");
         return false;
     }
-    if (const std::optional<ServicePause> pause = m_around.servicePause()) {
+    if (const std::optional<ServicePause> pause = pauseAt(*attempt->node)) {
         refusePaused(attempt, *pause);
         return false;
     }

@@ -74,6 +74,7 @@ private:
     Task<> connectToSelected();
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);
+    std::optional<ServicePause> pauseAt(const ServerNode& node) const;
     bool isAllowed(const AttemptPtr& attempt);
     Task<> connect(AttemptPtr attempt);
     Task<std::optional<ConnectOutcome>> runTunnel(AttemptPtr attempt);

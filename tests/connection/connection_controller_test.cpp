@@ -712,6 +712,7 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
 TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnline) {
     await(settings.setKillSwitch(true));
     finish(controller->toggleConnection());
+    isWindowVisible = false;
     control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
     clock.advance(5s);
     await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
@@ -720,6 +721,7 @@ TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnl
     clock.advance(1min);
     ASSERT_TRUE(service->state().isHoldingTraffic);
     EXPECT_TRUE(shown().isBusy);
+    EXPECT_EQ(desktopNotes, QStringList(QStringLiteral("VPN disconnected"))) << "he knows why nothing loads";
     finish(controller->disconnect());
     clock.advance(1min);
     EXPECT_FALSE(service->state().isHoldingTraffic);

@@ -97,10 +97,12 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
                      {"email", "first@example.com"},
                      {"set", {{"subscription_expired", true}}}});
     client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
+    await(client->services.storage.settings.setNotifications(false)); // of what goes on as usual
     client->services.nodes.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
     passTimeUntil([this] { return !client->services.tunnel.coreService.state().isRunning; });
     EXPECT_EQ(client->services.nodes.refusedAccess, SubscriptionAccessReason::expired);
-    passTimeUntil([this] { return !client->fakes.localNotifications.titles.isEmpty(); });
+    const QString warning = client->services.branding.displayName();
+    passTimeUntil([&] { return client->fakes.localNotifications.titles.contains(warning); });
     EXPECT_TRUE(gate().isSignedIn());
 }
 

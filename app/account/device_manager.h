@@ -50,7 +50,6 @@ public:
     std::function<void(const QString& message)> deviceLimitHook; // not again by each attempt that meets it
 
     bool isRegistered() const { return m_isRegistered; }
-    bool isDeviceLimitExceeded() const { return m_isLimitExceeded; }
     const std::optional<QString>& currentUserId() const { return m_currentUserId; }
     Task<QString> getDeviceId() { return m_services.installation.get(); }
     Task<QString> getDeviceName() { return m_services.fingerprint.getDeviceName(); }

@@ -85,7 +85,7 @@ Task<> IdentityActions::noteLogout(RequestScope current) {
                           .owner = bundle->accountOwner,
                           .key = bundle->key};
     const DeviceScope scope = co_await m_identity.deviceScope();
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
     co_await findStoredAnswer(attempt, bundle, scope);
     co_await journal(attempt, scope);
 }
@@ -95,7 +95,7 @@ Task<> IdentityActions::finishLogout(RequestScope current) {
     const std::optional<KeyBundle> bundle = co_await m_identity.readSessionBundle();
     const std::optional<Json> entry = co_await m_storage.readScopedIdentityEntry(
         IdentitySlot::authOperations, co_await m_identity.deviceScope());
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
     if (!bundle || bundle->sessionToken || !entry || textOf(member(*entry, "action")) != logoutAction ||
         textOf(member(*entry, "owner")) != bundle->accountOwner)
         co_return;
@@ -121,7 +121,7 @@ Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScop
         const std::optional<KeyBundle> bundle = co_await m_identity.readSessionBundle();
         std::optional<Json> entry =
             co_await m_storage.readScopedIdentityEntry(IdentitySlot::authOperations, scope);
-        current.ensureSameConfiguration();
+        current.ensureCurrent();
         attempt.owner = bundle ? bundle->accountOwner : QString();
         if (action == logoutAction) {
             if (bundle && bundle->sessionToken)
@@ -134,19 +134,19 @@ Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScop
         if (const std::optional<Json> answer = co_await findStoredAnswer(attempt, bundle, scope))
             co_return *answer;
         entry = co_await journal(attempt, scope);
-        current.ensureSameConfiguration();
+        current.ensureCurrent();
 
         std::optional<EncryptedHttpException> refusal;
         try {
             const Json data = co_await send(attempt, *entry);
-            current.ensureSameConfiguration();
+            current.ensureCurrent();
             co_await store(attempt, *entry, data, current);
             co_await forget(scope, *entry);
             co_return data;
         } catch (const EncryptedHttpException& error) {
             refusal = error;
         }
-        current.ensureSameConfiguration();
+        current.ensureCurrent();
         if (refusal->code() == 1001 && !isRepeat) {
             if (co_await replaceKey() && (co_await m_identity.ensureIdentityKey()).id != attempt.key.id)
                 continue;

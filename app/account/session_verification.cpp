@@ -142,7 +142,6 @@ SessionVerification::attempt(QString stage, std::chrono::milliseconds limit, boo
         return VerificationAttemptResult::inconclusive;
     };
     mark(stage + QStringLiteral(".start"));
-    const std::uint64_t generation = m_services.session.currentGeneration();
     std::exception_ptr failure;
     try {
         const Task<Json> request = m_services.session.userInfo();
@@ -155,9 +154,6 @@ SessionVerification::attempt(QString stage, std::chrono::milliseconds limit, boo
         mark(stage + QStringLiteral(".timeout"));
         co_return VerificationAttemptResult::inconclusive;
     } catch (const SessionGenerationChanged&) {
-        // It comes also when only the airport's configuration has been replaced meanwhile.
-        if (generation == m_services.session.currentGeneration())
-            co_return fail(".inconclusive", "configuration");
         mark(stage + QStringLiteral(".superseded"));
         co_return VerificationAttemptResult::superseded;
     } catch (const RequestScopeChanged&) {

@@ -95,7 +95,7 @@ struct ActionDescriptor {
         return requiresSession() && action != "mw.addresses" && action != "app.check_update";
     }
     // Its parameters are worked on beside the event loop, and the journal keeps their fingerprint alone.
-    constexpr bool isLong() const { return maxRequestBytes > mebibyte; }
+    constexpr bool isLong() const { return maxRequestBytes >= mebibyte; }
     constexpr bool isRead() const { return effectClass == EffectClass::read; }
     constexpr bool isDurable() const {
         return effectClass == EffectClass::effect || effectClass == EffectClass::signIn;

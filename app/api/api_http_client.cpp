@@ -6,6 +6,12 @@
 
 namespace vossik {
 
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds timeForDirectWay = 5s;
+constexpr std::chrono::seconds shortestRest = 1min;
+constexpr std::chrono::seconds longestRest = 1h;
+
 ApiHttpClient::ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clock& clock)
     : m_reality(reality)
     , m_direct(direct)
@@ -27,22 +33,42 @@ Task<HttpResponse> ApiHttpClient::send(HttpRequest request) {
     try {
         co_return co_await m_direct.send(std::move(request));
     } catch (const Error&) {
-        if (isNetworkFailure(std::current_exception()))
+        if (isNetworkFailure(std::current_exception())) {
+            m_rest = 0s; // the core's way may be the only one
             m_unreachable.emit(url);
+        }
         throw;
     }
 }
 
 Task<std::optional<HttpResponse>> ApiHttpClient::sendByCore(HttpRequest request) {
-    if (request.isDirect)
+    const bool isSentAgain = request.isRepeatable() || request.isMadeAnew;
+    // After a rest, no change is the first to try it.
+    const bool isResting = m_rest > 0s && (!isSentAgain || m_clock.steady() < m_restEnd);
+    if (request.isDirect || isResting)
         co_return std::nullopt;
+    const std::chrono::milliseconds routeLimit = request.timeLimit / 2;
+    if (isSentAgain)
+        request.timeLimit -= std::min(routeLimit, timeForDirectWay);
     try {
-        co_return co_await m_reality.requestViaCore(request, request.timeLimit / 2);
+        const std::optional<HttpResponse> response = co_await m_reality.requestViaCore(request, routeLimit);
+        if (response)
+            m_rest = 0s;
+        co_return response;
     } catch (const ApiRealityRequestUncertain&) {
+        rest();
         if (!request.isRepeatable())
             throw;
     }
     co_return std::nullopt;
+}
+
+void ApiHttpClient::rest() {
+    // Of the requests that fail together, one counts.
+    if (m_rest > 0s && m_clock.steady() < m_restEnd)
+        return;
+    m_rest = std::clamp(m_rest * 2, shortestRest, longestRest);
+    m_restEnd = m_clock.steady() + m_rest;
 }
 
 } // namespace vossik

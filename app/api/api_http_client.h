@@ -11,7 +11,8 @@ namespace vossik {
 class ApiRealityService;
 
 // Offers each request to the core first, which may have a better way to the service, and else sends it
-// itself.
+// itself. A core's way that fails on requests or stays silent rests for ever longer, as long as the direct
+// one works.
 class ApiHttpClient final : public HttpClient {
 public:
     ApiHttpClient(ApiRealityService& reality, HttpClient& direct, Clock& clock);
@@ -25,11 +26,14 @@ public:
 
 private:
     Task<std::optional<HttpResponse>> sendByCore(HttpRequest request);
+    void rest();
 
     ApiRealityService& m_reality;
     HttpClient& m_direct;
     Clock& m_clock;
     Stream<QUrl> m_unreachable;
+    std::chrono::seconds m_rest{}; // of the core's way, zero while it works
+    std::chrono::nanoseconds m_restEnd{};
 };
 
 } // namespace vossik

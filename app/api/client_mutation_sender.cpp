@@ -95,11 +95,11 @@ Task<Json> ClientMutationSender::sendClientMutation(QString action, Json paramet
     if (!descriptor)
         throw ProviderV3ContractIncompatibility(QStringLiteral("client_v3_action_unsupported"));
     const QString deviceId = co_await m_services.deviceId();
-    scope.ensureSameConfiguration();
+    scope.ensureCurrent();
     if (deviceId.isEmpty() || !m_services.airport.serviceOrigin())
         throw StateError(QStringLiteral("V3 client scope unavailable"));
     const RequestAuthority authority = co_await m_services.authority(descriptor->requiresSession());
-    scope.ensureSameConfiguration();
+    scope.ensureCurrent();
     if (descriptor->requiresSession() &&
         (authority.sessionToken.isEmpty() || authority.accountOwner.isEmpty()))
         throw EncryptedHttpException(invalidSession, QStringLiteral("无效的会话"));
@@ -109,9 +109,12 @@ Task<Json> ClientMutationSender::sendClientMutation(QString action, Json paramet
     if (descriptor->isDurable())
         co_return co_await sendDurable(*descriptor, std::move(parameters), scope, deviceId, authority,
                                        std::move(accept), std::move(occasion));
-    checkSize(*descriptor, canonicalJsonBytes(parameters).size());
-    const Json answer = co_await post(*descriptor, std::move(parameters), scope, authority, {});
-    scope.ensureSameConfiguration();
+    const auto sent = std::make_shared<Json>(std::move(parameters));
+    const auto measure = [sent] { return canonicalJsonBytes(*sent).size(); };
+    checkSize(*descriptor, descriptor->isLong() ? co_await onWorker(measure) : measure());
+    scope.ensureCurrent();
+    const Json answer = co_await post(*descriptor, std::move(*sent), scope, authority, {});
+    scope.ensureCurrent();
     co_return EncryptedHttpClient::dataOf(answer);
 }
 
@@ -121,7 +124,7 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     const auto sent = std::make_shared<Json>(std::move(parameters));
     const PersistedMutation mutation =
         co_await persist(descriptor, sent, scope, deviceId, authority, std::move(occasion));
-    scope.ensureSameConfiguration();
+    scope.ensureCurrent();
     if (mutation.key.isEmpty())
         throw StateError(QStringLiteral("persisted V3 client authority unavailable"));
 
@@ -135,20 +138,20 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
             throw;
         refusal = std::current_exception();
     }
-    scope.ensureSameConfiguration();
+    scope.ensureCurrent();
     if (refusal) {
         co_await clearResolvedMutation(mutation);
-        scope.ensureSameConfiguration();
+        scope.ensureCurrent();
         std::rethrow_exception(refusal);
     }
     Json data = EncryptedHttpClient::dataOf(answer);
     if (accept)
         co_await accept(data);
-    scope.ensureSameConfiguration();
+    scope.ensureCurrent();
     co_await clearResolvedMutation(mutation);
     if (descriptor.action == "user.change_pwd") // an earlier one, made again, is another change by now
         co_await forgetAll(mutation);
-    scope.ensureSameConfiguration();
+    scope.ensureCurrent();
     co_return data;
 }
 
@@ -163,7 +166,7 @@ Task<PersistedMutation> ClientMutationSender::persist(ActionDescriptor descripto
                                                       RequestScope scope, QString deviceId,
                                                       RequestAuthority authority, QString occasion) {
     return m_journalSteps.add([=, this] {
-        scope.ensureSameConfiguration();
+        scope.ensureCurrent();
         return persistNow(descriptor, parameters, scope, deviceId, authority, occasion);
     });
 }

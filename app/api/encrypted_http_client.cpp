@@ -427,6 +427,7 @@ Task<HttpResponse> EncryptedHttpClient::sealAndSend(QUrl url, SharedCall call, I
     HttpRequest request = isLong(call->request) ? co_await onWorker(seal) : seal();
     request.timeLimit = limit;
     request.isDirect = isDirect;
+    request.isMadeAnew = call->isRepeatable;
     // A gateway out of order must not send to a stranger what is meant for the airport.
     request.followsRedirects = !m_services.isLegacy;
     HttpResponse response = co_await m_services.http.send(std::move(request));

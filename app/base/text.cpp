@@ -35,6 +35,12 @@ QString trimmed(QStringView text) {
     return trimmedView(text).toString();
 }
 
+std::optional<QString> unlessEmpty(std::optional<QString> text) {
+    if (text && text->isEmpty())
+        text.reset();
+    return text;
+}
+
 QString asciiLower(QStringView text) {
     QString lower = text.toString();
     for (QChar& c : lower) {

@@ -13,6 +13,9 @@ namespace vossik {
 QString trimmed(QStringView text);
 QStringView trimmedView(QStringView text);
 
+// None also for an empty text.
+std::optional<QString> unlessEmpty(std::optional<QString> text);
+
 // Letters A to Z alone become small; everything else stays.
 QString asciiLower(QStringView text);
 

@@ -330,7 +330,7 @@ Task<NativeCallResult> RustFfiBindings::callOnWorker(std::vector<const char*> na
     ensureInitialized();
     const NativeCallResult result =
         co_await onWorker([path = m_libraryPath, names, argument] { return call(path, names, argument); });
-    m_pendingLastError = result.errorText.isEmpty() ? std::nullopt : std::optional(result.errorText);
+    m_pendingLastError = unlessEmpty(result.errorText);
     co_return result;
 }
 

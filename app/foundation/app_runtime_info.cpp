@@ -80,8 +80,7 @@ Task<std::optional<QString>> AppRuntimeInfo::askCore() {
         co_return version;
     if (const auto version = coreVersionIn(capabilities))
         co_return version;
-    const QString version = isLoaded ? trimmed(m_core.binaryVersion()) : QString();
-    co_return version.isEmpty() ? std::nullopt : std::optional(version);
+    co_return isLoaded ? unlessEmpty(trimmed(m_core.binaryVersion())) : std::nullopt;
 }
 
 } // namespace vossik

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "base/async/clock.h"
-#include "base/json.h"
 #include "foundation/enumerations.h"
 
 #include <deque>
@@ -14,9 +13,6 @@ struct Breadcrumb {
     QString category;
     QString message;
     BreadcrumbLevel level = BreadcrumbLevel::info;
-
-    // {"t": seconds since 1970, "c": category, "m": message, "l": level unless it is info}
-    Json json() const;
 };
 
 class Breadcrumbs {

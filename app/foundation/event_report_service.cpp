@@ -19,11 +19,6 @@ constexpr std::size_t mostPending = 256;
 constexpr int mostDrained = 50;
 constexpr std::chrono::microseconds drainDelays[] = {60s, 120s, 240s, 600s};
 
-std::optional<QString> filledText(const Json* value) {
-    const std::optional<QString> text = textOf(value);
-    return text && !text->isEmpty() ? text : std::nullopt;
-}
-
 template <class Records>
 auto find(Records& records, const QString& eventId) {
     return std::ranges::find(records, eventId, [](const auto& record) { return record.first; });
@@ -243,7 +238,7 @@ Task<EventReportService::Records> EventReportService::waitingRecords(int generat
     Records records;
     try {
         for (Json& event : co_await m_services.outbox.pendingEvents(mostDrained))
-            if (const auto eventId = filledText(member(event, "event_id")))
+            if (const auto eventId = unlessEmpty(textOf(member(event, "event_id"))))
                 records.emplace_back(*eventId, std::move(event));
     } catch (const std::exception&) {
         log(QStringLiteral("operational outbox read failed: ") + errorText(std::current_exception()));

@@ -26,6 +26,8 @@ struct HttpRequest {
     qsizetype largestAnswer = 10 * 1024 * 1024;  // in bytes
     bool followsRedirects = true;                // else the answer 3xx is given as it is
     bool isDirect = false; // over the client's own connections, whatever other way there is
+    // When another way fails, its sender makes it anew and sends that directly.
+    bool isMadeAnew = false;
 
     // A second time does no harm.
     bool isRepeatable() const;

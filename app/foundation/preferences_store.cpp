@@ -48,6 +48,11 @@ QString prefixIn(const std::map<QString, Json>& values) {
     return {};
 }
 
+// The file tells 1 from 1.0, and so do its readers.
+bool areSame(const std::pair<const QString, Json>& a, const std::pair<const QString, Json>& b) {
+    return a == b && a.second.is_number_float() == b.second.is_number_float();
+}
+
 } // namespace
 
 PreferencesStore::PreferencesStore(QString path, LogLine log)
@@ -166,17 +171,21 @@ Task<bool> PreferencesStore::writeWaiting() {
     bool isWritten = false;
     try {
         co_await openFile();
-        Values values = m_values;
-        if (!m_isInMemory)
-            co_await onWorker([path = m_path, values] { writeValues(path, values); });
-        m_saved = std::move(values);
-        m_isOpen = isWritten = true;
-        m_isOutdated = false;
+        if (!isCurrent() || !m_isFlushed || !std::ranges::equal(m_values, m_saved, areSame)) {
+            Values values = m_values;
+            if (!m_isInMemory)
+                co_await onWorker([path = m_path, values] { writeValues(path, values); });
+            m_saved = std::move(values);
+            m_isOpen = m_isFlushed = true;
+            m_isOutdated = false;
+        }
+        isWritten = true;
     } catch (const std::exception&) {
         m_log(QStringLiteral("[Preferences] Cannot write: %1").arg(errorText(std::current_exception())));
     }
     m_waiting.erase(m_waiting.begin(), m_waiting.begin() + count);
     if (!isWritten) {
+        m_isFlushed = false;
         applyWaiting();
         // The disk may have the change all the same.
         try {

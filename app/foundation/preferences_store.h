@@ -43,8 +43,9 @@ public:
     std::optional<QString> readText(const QString& key) const;
     std::optional<QStringList> readStringList(const QString& key);
 
-    // Readers see the change at once. The answer tells whether the disk has it; a change that failed is
-    // undone, and the reason logged. Opens the store when nobody has, and never replaces a damaged file.
+    // Readers see the change at once. The answer tells whether the disk has it, which is not written for what
+    // it has already; a change that failed is undone, and the reason logged. Opens the store when nobody has,
+    // and never replaces a damaged file.
     Task<bool> write(QString key, Json value);
     Task<bool> remove(QString key);
     // Ends when no change asked for until now is still to be written.
@@ -72,9 +73,10 @@ private:
     bool m_isOpen = false; // false too while there is no file: one that appears is read before it is replaced
     bool m_isOutdated = false;
     bool m_isInMemory = false;
-    QString m_prefix; // of all names in the file
-    Values m_saved;   // what the file holds
-    Values m_values;  // the same with the waiting changes
+    bool m_isFlushed = true; // false after a write that failed: the file may have it, but not for good
+    QString m_prefix;        // of all names in the file
+    Values m_saved;          // what the file holds
+    Values m_values;         // the same with the waiting changes
     std::vector<Change> m_waiting;
     std::optional<Task<bool>> m_nextWrite; // will write all that waits
     Serial m_disk;

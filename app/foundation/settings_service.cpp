@@ -11,15 +11,10 @@ namespace {
 const QString languageKey = QStringLiteral("settings_language");
 const QString themeModeKey = QStringLiteral("settings_theme");
 const QString themeColorsKey = QStringLiteral("settings_user_theme_colors_v1");
-const QString autoConnectKey = QStringLiteral("settings_auto_connect");
-const QString killSwitchKey = QStringLiteral("settings_kill_switch");
-const QString notificationsKey = QStringLiteral("settings_notifications");
 const QString crashReportKey = QStringLiteral("settings_crash_report");
 const QString routeModeKey = QStringLiteral("settings_route_mode");
 const QString tunnelModeKey = QStringLiteral("settings_tunnel_mode");
-const QString allowIntranetDnsKey = QStringLiteral("settings_allow_intranet_dns");
 const QString udpFailLoudKey = QStringLiteral("settings_udp_fail_loud");
-const QString hardCutoverKey = QStringLiteral("settings_hard_cutover_on_switch");
 const QString customDnsServersKey = QStringLiteral("settings_custom_dns_servers");
 const QString socksProxyKey = QStringLiteral("settings_enable_socks_proxy");
 const QString oldSocksProxyKey = QStringLiteral("settings_local_proxy_enabled");
@@ -30,6 +25,21 @@ const QString favoriteNodesKey = QStringLiteral("settings_favorite_nodes");
 const QString lastUsedNodeKey = QStringLiteral("settings_last_used_node");
 const QString connectionHistoryKey = QStringLiteral("settings_connection_history_v1");
 const QString accountMarkKey = QStringLiteral("settings_account_mark"); // whose the three above are
+
+const struct {
+    QString key;
+    bool Settings::* setting;
+    QString name; // in the log; not for those that setSwitch() does not change
+} switches[] = {
+    {QStringLiteral("settings_auto_connect"), &Settings::autoConnect, QStringLiteral("AutoConnect")},
+    {QStringLiteral("settings_kill_switch"), &Settings::killSwitch, QStringLiteral("KillSwitch")},
+    {QStringLiteral("settings_notifications"), &Settings::notifications, QStringLiteral("Notifications")},
+    {QStringLiteral("settings_allow_intranet_dns"), &Settings::allowIntranetDns,
+     QStringLiteral("AllowIntranetDns")},
+    {QStringLiteral("settings_hard_cutover_on_switch"), &Settings::hardCutoverOnSwitch, {}},
+    {socksProxyKey, &Settings::enableSocksProxy, {}},
+    {lanProxyKey, &Settings::lanProxyEnabled, {}},
+};
 
 // Each colour had an entry of its own once.
 const struct {
@@ -122,14 +132,8 @@ Task<> SettingsService::load() {
     settings.enableSocksProxy = co_await migrateSocksSwitch();
     settings.themeColors = co_await loadThemeColors();
 
-    const std::pair<const QString&, bool Settings::*> flags[] = {
-        {autoConnectKey, &Settings::autoConnect},         {killSwitchKey, &Settings::killSwitch},
-        {notificationsKey, &Settings::notifications},     {allowIntranetDnsKey, &Settings::allowIntranetDns},
-        {hardCutoverKey, &Settings::hardCutoverOnSwitch}, {socksProxyKey, &Settings::enableSocksProxy},
-        {lanProxyKey, &Settings::lanProxyEnabled},
-    };
-    for (const auto& [key, flag] : flags)
-        settings.*flag = read(&PreferencesStore::readBool, key).value_or(settings.*flag);
+    for (const auto& [key, setting, name] : switches)
+        settings.*setting = read(&PreferencesStore::readBool, key).value_or(settings.*setting);
     settings.crashReport = read(&PreferencesStore::readBool, crashReportKey);
     settings.udpFailLoud = read(&PreferencesStore::readBool, udpFailLoudKey);
 
@@ -349,30 +353,15 @@ Task<bool> SettingsService::changeWhenStored(std::vector<Entry> entries,
     co_return true;
 }
 
-Task<bool> SettingsService::setFlag(bool Settings::* flag, QString key, bool isOn, QString name) {
+Task<bool> SettingsService::setSwitch(bool Settings::* setting, bool isOn) {
+    const auto& known = *std::ranges::find_if(
+        switches, [setting](const auto& candidate) { return candidate.setting == setting; });
     return changeNow(
-        [flag, key, isOn](Settings& settings) {
-            settings.*flag = isOn;
+        [setting, key = known.key, isOn](Settings& settings) {
+            settings.*setting = isOn;
             return Entry{key, isOn};
         },
-        m_print, QStringLiteral("%1 set to: %2").arg(name, textForm(isOn)));
-}
-
-Task<bool> SettingsService::setAutoConnect(bool isOn) {
-    return setFlag(&Settings::autoConnect, autoConnectKey, isOn, QStringLiteral("AutoConnect"));
-}
-
-Task<bool> SettingsService::setKillSwitch(bool isOn) {
-    return setFlag(&Settings::killSwitch, killSwitchKey, isOn, QStringLiteral("KillSwitch"));
-}
-
-Task<bool> SettingsService::setNotifications(bool isOn) {
-    return setFlag(&Settings::notifications, notificationsKey, isOn, QStringLiteral("Notifications"));
-}
-
-Task<bool> SettingsService::setAllowIntranetDns(bool isOn) {
-    return setFlag(&Settings::allowIntranetDns, allowIntranetDnsKey, isOn,
-                   QStringLiteral("AllowIntranetDns"));
+        m_print, QStringLiteral("%1 set to: %2").arg(known.name, textForm(isOn)));
 }
 
 Task<bool> SettingsService::setUdpFailLoud(bool isOn) {

@@ -80,10 +80,10 @@ public:
     // These hold at once. What the disk refuses is stored with the next change that it takes.
     Task<bool> setLanguage(QString code);
     Task<bool> setThemeMode(AppThemeMode mode);
-    Task<bool> setAutoConnect(bool isOn);
-    Task<bool> setKillSwitch(bool isOn);
-    Task<bool> setNotifications(bool isOn);
-    Task<bool> setAllowIntranetDns(bool isOn);
+    Task<bool> setAutoConnect(bool isOn) { return setSwitch(&Settings::autoConnect, isOn); }
+    Task<bool> setKillSwitch(bool isOn) { return setSwitch(&Settings::killSwitch, isOn); }
+    Task<bool> setNotifications(bool isOn) { return setSwitch(&Settings::notifications, isOn); }
+    Task<bool> setAllowIntranetDns(bool isOn) { return setSwitch(&Settings::allowIntranetDns, isOn); }
     Task<bool> setUdpFailLoud(bool isOn);
     Task<bool> setRouteMode(RouteMode mode);
     Task<bool> setTunnelMode(TunnelMode mode);
@@ -132,7 +132,7 @@ private:
     Task<bool> changeNow(Change change, LogLine log = {}, QString line = {});
     Task<bool> changeWhenStored(std::vector<Entry> entries, std::function<void(Settings&)> change,
                                 QString line = {});
-    Task<bool> setFlag(bool Settings::* flag, QString key, bool isOn, QString name);
+    Task<bool> setSwitch(bool Settings::* setting, bool isOn);
     Task<bool> changeConnectionHistory(std::function<void(QList<ConnectionHistoryRecord>&)> change);
 
     PreferencesStore& m_store;

@@ -62,9 +62,9 @@ Task<> KeyOperations::clearIfSame(PendingKeyOperation operation) {
 
 Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> held, RequestScope current) {
     const PendingKeyOperation operation = co_await preparePendingKeyOperation(std::move(request));
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
     const Json answer = co_await send(operation, std::move(held));
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
 
     const std::optional<std::int64_t> code = intOf(member(answer, "code"));
     if (code != 0) {
@@ -83,7 +83,7 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
     }
     co_await store(read(*data, operation), operation, current);
     co_await clearIfSame(operation);
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
 }
 
 Task<PendingKeyOperation> KeyOperations::preparePendingKeyOperation(KeyOperationRequest request) {
@@ -163,7 +163,7 @@ KeyOperations::Received KeyOperations::read(const Json& data, const PendingKeyOp
 Task<> KeyOperations::store(Received received, PendingKeyOperation operation, RequestScope current) {
     return m_storage.change(IdentitySlot::keyBundle, operation.request.scope,
                             [received, operation, current](std::optional<Json>& entry) {
-                                current.ensureSameConfiguration();
+                                current.ensureCurrent();
                                 KeyBundle bundle = entry ? KeyBundle::fromJson(*entry) : KeyBundle();
                                 if (bundle.accountOwner != operation.request.accountOwner)
                                     throw StateError(QStringLiteral("client identity scope changed"));

@@ -24,9 +24,4 @@ void RequestScope::ensureCurrent() const {
         throw RequestScopeChanged();
 }
 
-void RequestScope::ensureSameConfiguration() const {
-    if (!isSameConfiguration())
-        throw SessionGenerationChanged();
-}
-
 } // namespace vossik

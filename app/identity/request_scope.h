@@ -16,15 +16,13 @@ public:
     std::uint64_t sessionGeneration() const { return m_sessionGeneration; }
     std::uint64_t airportGeneration() const { return m_airportGeneration; }
 
-    // The same session at the same airport.
+    // The same session at the same airport, whichever of its addresses served the configuration.
     bool isCurrent() const;
-    // And the airport's configuration has not been replaced either.
+    // And the airport's configuration has not been replaced either: for what names an address of the service.
     bool isSameConfiguration() const;
 
     // Fails with a RequestScopeChanged.
     void ensureCurrent() const;
-    // Fails with a SessionGenerationChanged.
-    void ensureSameConfiguration() const;
 
 private:
     const SessionGeneration* m_session;

@@ -38,7 +38,7 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
     const DeviceScope scope = co_await deviceScope();
     const std::optional<PendingKeyOperation> pending = co_await m_operations->pending(scope);
     const std::optional<KeyBundle> bundle = co_await readSessionBundle(scope);
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
 
     const bool hasLanded = pending && bundle && pending->id == bundle->completedOperation;
     if (hasLanded)
@@ -48,10 +48,10 @@ Task<IdentityKey> ScopedIdentity::ensureKey(bool force) {
         co_return bundle->key;
 
     co_await settleAuthOperation(scope, bundle, force);
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
     co_await operateKey(scope, bundle, current);
     const std::optional<KeyBundle> renewed = co_await readSessionBundle(scope);
-    current.ensureSameConfiguration();
+    current.ensureCurrent();
     if (!renewed)
         throw StateError(QStringLiteral("client identity scope changed"));
     co_return renewed->key;
@@ -121,7 +121,7 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
                 throw wrongClock;
             }
         }
-        current.ensureSameConfiguration();
+        current.ensureCurrent();
         if (!rejection)
             continue;
         const bool isRefresh = request.kind == ClientIdentityOperationKind::refreshKey;
@@ -199,7 +199,7 @@ Task<> ScopedIdentity::commitSignIn(RequestScope current, SignedInAccount accoun
     if (co_await m_operations->pending(co_await deviceScope()))
         throw StateError(QStringLiteral("key operation must settle before authentication"));
     co_await changeBundle([current, account, operation](KeyBundle& bundle) {
-        current.ensureSameConfiguration();
+        current.ensureCurrent();
         if (operation && operation->keyId != bundle.key.id)
             throw StateError(QStringLiteral("authentication response key was superseded"));
         bundle.accountOwner = account.owner;
@@ -216,9 +216,7 @@ Task<> ScopedIdentity::commitSignOut(RequestScope current, std::optional<Complet
     if (!co_await readSessionBundle())
         co_return;
     co_await changeBundle([current, operation](KeyBundle& bundle) {
-        // Also under a new configuration of the airport: it must keep nobody signed in.
-        if (!current.isCurrent())
-            throw SessionGenerationChanged();
+        current.ensureCurrent();
         bundle.sessionToken.reset();
         bundle.refreshCredential.reset();
         bundle.completedAuthOperation = operation ? std::optional(operation->id) : std::nullopt;

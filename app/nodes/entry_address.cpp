@@ -6,17 +6,17 @@
 
 namespace vossik {
 
-static QString filled(const Json& settings, const char* name) {
+static QString trimmedSetting(const Json& settings, const char* name) {
     return readOptionalText(member(settings, name)).value_or(QString());
 }
 
 QString nameOfServer(const ServerNode& node) {
-    const QString name = filled(node.settings(), "originalServer");
+    const QString name = trimmedSetting(node.settings(), "originalServer");
     return name.isEmpty() ? node.server() : name;
 }
 
 QString originHost(const ServerNode& node) {
-    const QString host = filled(node.settings(), "entry_pool_origin_host");
+    const QString host = trimmedSetting(node.settings(), "entry_pool_origin_host");
     return host.isEmpty() ? nameOfServer(node) : host;
 }
 
@@ -29,7 +29,7 @@ std::int64_t portOf(const EntryPoolMember& member, const ServerNode& node) {
 }
 
 bool isAtEntry(const ServerNode& node) {
-    return !filled(node.settings(), "entry_pool_origin_host").isEmpty();
+    return !trimmedSetting(node.settings(), "entry_pool_origin_host").isEmpty();
 }
 
 QString listedEndpointOf(const ServerNode& node) {
@@ -64,14 +64,14 @@ ServerNode rewriteNode(const ServerNode& node, const EntryPoolMember& entry) {
     const std::int64_t port = portOf(entry, origin);
     ServerNodeFields fields = origin.fields();
     Json& settings = fields.settings;
-    if (filled(settings, "sni").isEmpty())
+    if (trimmedSetting(settings, "sni").isEmpty())
         settings["sni"] = impliedServerName(origin, host); // not always the address
     const QString transport =
         asText(firstMember(settings, {"network"})).value_or(origin.network().value_or(QString())).toLower();
     const bool namesHost = QStringList{QStringLiteral("ws"), QStringLiteral("h2"), QStringLiteral("xhttp"),
                                        QStringLiteral("splithttp")}
                                .contains(transport);
-    if (namesHost && filled(settings, "host").isEmpty())
+    if (namesHost && trimmedSetting(settings, "host").isEmpty())
         settings["host"] = host;
     settings.erase("originalServer"); // of the address before
     settings.erase("_desktop_tun_resolved_bypass_ips");
@@ -83,7 +83,7 @@ ServerNode rewriteNode(const ServerNode& node, const EntryPoolMember& entry) {
         Json dialled = *endpoint;
         dialled["ip"] = entry.addr;
         dialled["port"] = port;
-        if (filled(dialled, "domain").isEmpty() && QHostAddress(host).isNull())
+        if (trimmedSetting(dialled, "domain").isEmpty() && QHostAddress(host).isNull())
             dialled["domain"] = host;
         settings["endpoint"] = std::move(dialled);
     }

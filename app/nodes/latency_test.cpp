@@ -276,11 +276,10 @@ Task<ProbeOutcome> LatencyTest::probeLiveness(ServerNode node) {
         {LatencyFailureKind::targetUnreachable, QStringLiteral("target_unreachable")},
         {LatencyFailureKind::transportFailed, QStringLiteral("transport_failed")},
         {LatencyFailureKind::unknown, QStringLiteral("unknown")}};
-    const QString stage = trimmed(result->failureStage.value_or(QString()));
     co_return ProbeOutcome{.inconclusive = result->degraded ||
                                            result->failureKind == LatencyFailureKind::targetUnreachable,
                            .reason = reasons.at(result->failureKind),
-                           .stage = stage.isEmpty() ? std::nullopt : std::optional(stage)};
+                           .stage = unlessEmpty(trimmed(result->failureStage.value_or(QString())))};
 }
 
 std::optional<std::int64_t> displayLatencyMs(std::optional<std::int64_t> latencyMs,

@@ -1,5 +1,6 @@
 #include "proxy_config/morvane_outbound.h"
 
+#include "base/text.h"
 #include "proxy_config/node_settings.h"
 #include "proxy_config/socket_options.h"
 #include "proxy_config/stream_settings.h"
@@ -29,13 +30,6 @@ const PersonaField personaFields[] = {
     {{"keyQuery", "key_query"}, false},
     {{"udpAssociation", "udp_association", "udp-association"}, false},
 };
-
-std::optional<QString> filledText(const Json* value) {
-    auto text = asText(value);
-    if (text && text->isEmpty())
-        text.reset();
-    return text;
-}
 
 } // namespace
 
@@ -82,7 +76,8 @@ std::optional<QString> readTemplateId(const Json& settings) {
     const auto orNone = [&](const Json* map) -> const Json& { return map ? *map : none; };
     const Json& section = orNone(findMorvaneSection(settings));
     for (const Json* map : {&settings, &section}) {
-        if (auto id = filledText(firstMember(*map, {"templateId", "template-id", "template_id", "tid"})))
+        if (auto id =
+                unlessEmpty(asText(firstMember(*map, {"templateId", "template-id", "template_id", "tid"}))))
             return id;
     }
     const auto packNames = {std::string_view("personaPack"), std::string_view("persona-pack"),
@@ -93,7 +88,7 @@ std::optional<QString> readTemplateId(const Json& settings) {
     const auto idNames = {std::string_view("templateId"), std::string_view("template-id"),
                           std::string_view("template_id")};
     const Json* id = firstMember(packTemplate, idNames);
-    return filledText(id ? id : firstMember(pack, idNames));
+    return unlessEmpty(asText(id ? id : firstMember(pack, idNames)));
 }
 
 Json readPersonaFields(const Json& settings) {

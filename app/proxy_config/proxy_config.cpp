@@ -1,6 +1,7 @@
 #include "proxy_config/proxy_config.h"
 
 #include "base/async/worker.h"
+#include "base/text.h"
 #include "proxy_config/dns_section.h"
 #include "proxy_config/node_settings.h"
 
@@ -29,11 +30,8 @@ void putDocument(Json& configuration, const char* name, const std::optional<QStr
     }
 }
 
-std::optional<QString> filledText(const Json& map, std::string_view name) {
-    auto text = textOf(member(map, name));
-    if (text && text->isEmpty())
-        text.reset();
-    return text;
+std::optional<QString> tagIn(const Json& map, std::string_view name) {
+    return unlessEmpty(textOf(member(map, name)));
 }
 
 } // namespace
@@ -84,9 +82,9 @@ void ProxyConfig::checkOutboundTags(const Json& configuration) {
         return;
     std::set<QString> tags;
     for (const Json& outbound : *outbounds) {
-        auto tag = filledText(outbound, "t");
+        auto tag = tagIn(outbound, "t");
         if (!tag)
-            tag = filledText(outbound, "c");
+            tag = tagIn(outbound, "c");
         if (tag)
             tags.insert(*tag);
     }
@@ -101,11 +99,11 @@ void ProxyConfig::checkOutboundTags(const Json& configuration) {
     };
     if (const Json* rules = member(*routing, "rl"); rules && rules->is_array()) {
         for (std::size_t i = 0; i < rules->size(); ++i)
-            check(QStringLiteral("rules[%1].outboundTag").arg(i), filledText((*rules)[i], "ot"),
+            check(QStringLiteral("rules[%1].outboundTag").arg(i), tagIn((*rules)[i], "ot"),
                   QStringLiteral("The core would fail every request that this rule dispatches; the tag was "
                                  "changed on one side only."));
     }
-    check(QStringLiteral("fallbackTag"), filledText(*routing, "fallbackTag"),
+    check(QStringLiteral("fallbackTag"), tagIn(*routing, "fallbackTag"),
           QStringLiteral("Traffic that no rule matches leaves through this outbound, so every such request "
                          "would fail."));
 }

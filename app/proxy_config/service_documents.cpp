@@ -31,9 +31,8 @@ std::optional<QString> kestrilConfigOf(const Json& serviceConfiguration) {
         firstMember(serviceConfiguration, {"kestril", "kestril_config", "kestril_config_json"});
     if (!configuration)
         return std::nullopt;
-    const QString text =
-        configuration->is_string() ? trimmed(*textOf(configuration)) : jsonText(*configuration);
-    return text.isEmpty() ? std::nullopt : std::optional(text);
+    return unlessEmpty(configuration->is_string() ? trimmed(*textOf(configuration))
+                                                  : jsonText(*configuration));
 }
 
 } // namespace vossik

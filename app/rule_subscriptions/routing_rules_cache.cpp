@@ -14,9 +14,8 @@ QString asTrimmed(const Json* value) {
     return trimmed(asText(value).value_or(QString()));
 }
 
-std::optional<QString> filledText(const Json* value) {
-    const QString text = trimmed(textOf(value).value_or(QString()));
-    return text.isEmpty() ? std::nullopt : std::optional(text);
+std::optional<QString> trimmedText(const Json* value) {
+    return unlessEmpty(trimmed(textOf(value).value_or(QString())));
 }
 
 void removeFile(const QString& path) {
@@ -32,8 +31,8 @@ std::optional<PackIdentity> PackIdentity::fromJson(const Json& record) {
                           .manifestVersion = asTrimmed(member(record, "manifest_version")),
                           .packVersion = asText(member(record, "pack_version")).value_or(QString()),
                           .url = asText(member(record, "url")).value_or(QString()),
-                          .sha256 = filledText(member(record, "sha256")),
-                          .etag = filledText(member(record, "etag"))};
+                          .sha256 = trimmedText(member(record, "sha256")),
+                          .etag = trimmedText(member(record, "etag"))};
     if (identity.airportId.isEmpty() || identity.manifestVersion.isEmpty() || identity.url.isEmpty())
         return std::nullopt;
     if (identity.sha256)

@@ -19,10 +19,6 @@ std::int64_t figure(const Json& map, std::string_view name) {
     return asInt(member(map, name)).value_or(0);
 }
 
-std::optional<QString> filled(const QString& text) {
-    return text.isEmpty() ? std::nullopt : std::optional(text);
-}
-
 QString lowerCased(const Json* value) {
     return readOptionalText(value).value_or(QString()).toLower();
 }
@@ -144,9 +140,9 @@ RuleSubscription RuleSubscription::fromJson(const Json& map) {
             .actions = ActionBreakdown::fromJson(member(map, "action_breakdown")),
             .source = sourceOf(members.text("source")),
             .forkedAt = asInt(member(map, "forked_at")),
-            .forkedFromSha = filled(members.text("forked_from_sha").toLower()),
+            .forkedFromSha = unlessEmpty(members.text("forked_from_sha").toLower()),
             .defaultGroupId = readOptionalText(firstMember(map, {"default_group_id", "group_id"})),
-            .category = filled(lowerCased(member(map, "category"))),
+            .category = unlessEmpty(lowerCased(member(map, "category"))),
             .description = readOptionalText(member(map, "description")),
             .editable = readFlexibleFlag(map, {"editable", "can_edit"}),
             .deletable = readFlexibleFlag(map, {"deletable", "can_delete"}),

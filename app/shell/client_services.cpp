@@ -1,6 +1,7 @@
 #include "shell/client_services.h"
 
 #include "base/asset_folder.h"
+#include "base/text.h"
 #include "engine/plugins/local_notifications.h"
 #include "engine/plugins/window_manager.h"
 
@@ -69,12 +70,8 @@ QString ClientServices::connectedNodeTag() const {
 
 // --- ClientReportContext ---
 
-static std::optional<QString> filled(const QString& text) {
-    return text.isEmpty() ? std::nullopt : std::optional(text);
-}
-
 std::optional<QString> ClientReportContext::deviceId() const {
-    return filled(m_services.road.installation.current());
+    return unlessEmpty(m_services.road.installation.current());
 }
 
 std::optional<QString> ClientReportContext::userId() const {

@@ -1,7 +1,11 @@
 #include "account/account_overview.h"
 #include "account/device_manager.h"
 
+#include "api/api_http_client.h"
+#include "api/api_reality_service.h"
 #include "tests/account/account_bench.h"
+#include "tests/account/live_client.h"
+#include "tests/api/transport_document.h"
 
 namespace vossik {
 
@@ -96,7 +100,6 @@ TEST_F(DeviceManagerTest, AsksOnceWhenThereAreTooManyDevices) {
     EXPECT_EQ(calls.count(registration), 1);
     EXPECT_EQ(registerAs().failure, DeviceRegisterError::limitExceeded);
     EXPECT_EQ(told, QStringList(QStringLiteral("limit three at most")));
-    EXPECT_TRUE(devices.isDeviceLimitExceeded());
 }
 
 TEST_F(DeviceManagerTest, FindsARegistrationWhoseAnswerWasLost) {
@@ -183,6 +186,84 @@ TEST_F(DeviceManagerTest, TellsTheAccountsPageWhatIsNotFresh) {
         EXPECT_EQ((DeviceListResult{.maxDevices = maximum, .isUnlimited = isUnlimited}.hasNoLimit()),
                   hasNoLimit)
             << maximum;
+}
+
+// Carries no request, and never says so.
+struct SilentCore final : CoreApiTransport {
+    Task<bool> verify(Json) override { co_return true; }
+    Task<std::optional<Answer>> request(Json, QByteArray) override { return silence.task(); }
+    Completer<std::optional<Answer>> silence;
+};
+
+// The service behind two addresses, of which the first may die.
+struct TwoAddresses final : HttpClient {
+    TwoAddresses(HttpClient& inner, Clock& clock, QString service)
+        : service(inner)
+        , clock(clock)
+        , origin(std::move(service)) {}
+    Task<HttpResponse> send(HttpRequest request) override {
+        if (isFirstDead && originOf(request.url) == first) {
+            co_await clock.sleep(request.timeLimit);
+            throw TimeoutError(QStringLiteral("nothing came"));
+        }
+        request.url = QUrl(origin + request.url.path());
+        co_return co_await service.send(std::move(request));
+    }
+
+    static inline const QString first = QStringLiteral("https://first.example");
+    static inline const QString second = QStringLiteral("https://second.example");
+    WatchedHttp service;
+    Clock& clock;
+    const QString origin;
+    bool isFirstDead = false;
+};
+
+TEST_F(LiveTest, BeatsOnWhenAnAddressDiesAndTheCoresWayIsSilent) {
+    LiveClient client(folder.path(), clock, TwoAddresses::first, trust, QStringList(TwoAddresses::second));
+    TwoAddresses addresses(client.direct, clock, QString::fromStdString(service.origin()));
+    SilentCore core;
+    ApiRealityService reality(
+        builtInTransport(transportPayload(client.airport.effectiveAirportId(),
+                                          {TwoAddresses::first, TwoAddresses::second})),
+        client.airport.effectiveAirportId(), core,
+        [](QString, std::chrono::milliseconds) {
+            return ServiceClient::addressesOf(QStringLiteral("1.1.1.1"));
+        },
+        addresses, client.storage, clock, client.random);
+    ApiHttpClient http(reality, addresses, clock);
+    const Subscription unreachable =
+        http.listenForUnreachable([&](const QUrl& url) { client.airportService.noteUnreachable(url); });
+    client.http.detour = &http;
+
+    // Not while an answer of the service is on its way.
+    const auto begin = clock.steady();
+    const auto passTime = [&](const std::function<bool()>& isOver) {
+        while (!isOver()) {
+            settle();
+            runUntil([&] { return addresses.service.underway == 0; });
+            settle();
+            if (addresses.service.underway > 0)
+                continue;
+            clock.advance(1s);
+            if (const auto passed = (clock.steady() - begin) / 1s; passed % 60 == 0)
+                service.control({{"clock_skew", passed}});
+        }
+    };
+    const auto finish = [&](auto task) {
+        passTime([&] { return task.isFinished(); });
+        return await(task);
+    };
+    ASSERT_FALSE(finish(client.airportService.ensureConfig()));
+    finish(client.devices.initialize());
+    finish(client.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    ASSERT_TRUE(finish(client.devices.registerDevice(QStringLiteral("1"))).isOk);
+
+    addresses.isFirstDead = true;
+    const int before = requests("device.heartbeat");
+    const auto hour = clock.steady() + 1h;
+    passTime([&] { return clock.steady() >= hour; });
+    EXPECT_GE(requests("device.heartbeat") - before, 10) << client.lines.join(u'\n').toStdString();
+    EXPECT_EQ(client.airport.serviceOrigin(), TwoAddresses::second);
 }
 
 } // namespace vossik

@@ -69,8 +69,6 @@ TEST_F(SessionVerificationTest, KeepsASessionThatNobodyRejects) {
         calls.failures[userInfo] = std::make_exception_ptr(EncryptedHttpException(code, QStringLiteral("x")));
         EXPECT_EQ(check(), unverified);
     }
-    calls.failures[userInfo] = std::make_exception_ptr(SessionGenerationChanged());
-    EXPECT_EQ(check(), unverified) << "the service has another configuration since";
     EXPECT_TRUE(teardown.left.isEmpty());
 
     const int before = calls.count(userInfo);

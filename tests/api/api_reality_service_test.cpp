@@ -1,6 +1,7 @@
 #include "api/api_http_client.h"
 #include "api/api_reality_service.h"
 #include "foundation/product_settings.h"
+#include "tests/api/transport_document.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_command_runner.h"
@@ -19,19 +20,7 @@ const QString origin = QStringLiteral("https://api.example");
 const QUrl apiUrl(origin + QStringLiteral("/api/v3/client/query?a=1"));
 
 Json payload(int revision = 1) {
-    const QByteArray key =
-        QByteArray(32, 'k').toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
-    Json entry{{"address", "one.example"},        {"port", 443},      {"server_name", "www.example"},
-               {"public_key", key.toStdString()}, {"short_id", "ab"}, {"fingerprint", "chrome"}};
-    Json second = entry;
-    second["address"] = "two.example";
-    return {{"schema", "api-transport@1"}, {"scope", "AIRPORT_1"},    {"revision", revision},
-            {"expires_at", 4'000'000'000}, {"enabled", true},         {"origins", {"https://api.example/"}},
-            {"entries", {entry, second}},  {"platforms", {"windows"}}};
-}
-
-Json signedDocument(const Json& payload) {
-    return {{"payload", payload.dump()}, {"signature", "c2lnbmVk"}};
+    return transportPayload("AIRPORT_1", {"https://api.example/"}, revision);
 }
 
 struct FakeCore : CoreApiTransport {
@@ -64,22 +53,23 @@ struct FakeCore : CoreApiTransport {
 struct FakeDirect : HttpClient {
     Task<HttpResponse> send(HttpRequest request) override {
         requests += request.url.toString();
+        if (isBroken)
+            throw RhttpNetworkException(request.method, request.url.toString(), {}, true, {});
         if (document && request.url.path().endsWith(u".json"))
             co_return HttpResponse{.status = 200, .body = jsonBytes(*document)};
         co_return HttpResponse{.status = 404, .body = "direct"};
     }
     QStringList requests;
     std::optional<Json> document;
+    bool isBroken = false;
 };
 
 struct ApiRealityServiceTest : testing::Test {
     ~ApiRealityServiceTest() override { settle(); }
 
     void start(const Json& builtInPayload) {
-        const Json builtIn{{"document", signedDocument(builtInPayload)},
-                           {"public_key", QByteArray(32, 'p').toBase64().toStdString()}};
         service = std::make_unique<ApiRealityService>(
-            QString::fromLatin1(jsonBytes(builtIn).toBase64()), airportId, core,
+            builtInTransport(builtInPayload), airportId, core,
             [this](const QString& host, std::chrono::milliseconds) -> Task<QStringList> {
                 const Completer<QStringList> found;
                 found.complete(addresses.value(host, {QStringLiteral("1.1.1.1")}));
@@ -214,6 +204,10 @@ TEST_F(ApiRealityServiceTest, NeverSendsTwiceWhatMayHaveArrived) {
     core.answers = {Answer{}};
     const HttpRequest change = HttpRequest::postJson(apiUrl, {});
     EXPECT_EQ(send(change), "ApiRealityRequestUncertain");
+    EXPECT_TRUE(direct.requests.isEmpty());
+    clock.advance(1min);
+    EXPECT_EQ(get(), "core");
+    direct.requests.clear();
     core.isSilent = true;
     const auto before = core.requests.size();
     const Task<HttpResponse> sending = client->send(change);
@@ -222,12 +216,42 @@ TEST_F(ApiRealityServiceTest, NeverSendsTwiceWhatMayHaveArrived) {
     EXPECT_THROW(await(sending), ApiRealityRequestUncertain);
     EXPECT_TRUE(direct.requests.isEmpty());
 
+    clock.advance(1min);
     core.isSilent = false;
     core.answers = {Answer{}};
     EXPECT_EQ(get(), "direct") << "a read may arrive twice";
+    EXPECT_TRUE(core.answers.empty());
     HttpRequest direct = change;
     direct.isDirect = true;
     EXPECT_EQ(send(direct), "direct");
+}
+
+TEST_F(ApiRealityServiceTest, LeavesASilentWayOfTheCoreForAsLongAsTheDirectOneWorks) {
+    start(payload());
+    core.isSilent = true;
+    // Lets the time pass that it takes.
+    const auto secondsOf = [this](const HttpRequest& request) {
+        const auto begin = clock.steady();
+        const Task<HttpResponse> sending = client->send(request);
+        for (settle(); !sending.isFinished(); settle())
+            clock.advance(1s);
+        EXPECT_EQ(await(sending).body, "direct");
+        return (clock.steady() - begin) / 1s;
+    };
+    const HttpRequest read = HttpRequest::get(apiUrl);
+    const HttpRequest change = HttpRequest::postJson(apiUrl, {});
+    EXPECT_EQ(secondsOf(read), 15) << "of the 20 that it has";
+    EXPECT_EQ(secondsOf(read), 0);
+    clock.advance(1min);
+    EXPECT_EQ(secondsOf(change), 0) << "nobody could send it again";
+    EXPECT_EQ(secondsOf(read), 15);
+    clock.advance(1min);
+    EXPECT_EQ(secondsOf(read), 0) << "it rests for longer each time";
+
+    core.isSilent = false;
+    direct.isBroken = true;
+    EXPECT_EQ(send(change), "RhttpNetworkException");
+    EXPECT_EQ(send(change), "core");
 }
 
 TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {

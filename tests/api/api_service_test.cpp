@@ -107,6 +107,18 @@ protected:
     static HttpResponse plainError(int code) {
         return page(200, jsonBytes({{"code", code}, {"message", "no"}}));
     }
+    // The contract has this change alone.
+    void advertise(const char* action, std::string_view path, bool requiresSession, bool isDurable) {
+        AirportProfile profile = *road.airport.current();
+        profile.providerApiSelection = {{"decision", "use_v3"},
+                                        {"identity_mutations",
+                                         {{{"action", action},
+                                           {"path", std::string(path)},
+                                           {"requires_session", requiresSession},
+                                           {"durable", isDurable},
+                                           {"max_response_bytes", 65'536}}}}};
+        road.airport.acceptConfig(profile, QStringLiteral("https://a.example"));
+    }
     static Json failure(int code, const Json& request, const char* state = "completed") {
         Json receipt = request["o"];
         receipt["state"] = state;
@@ -302,20 +314,22 @@ TEST_F(ApiServiceTest, TakesAnEmptyAnswerForDone) {
 }
 
 // The texts of the service leave open which of them need an account and an operation.
+TEST_F(ApiServiceTest, TakesTheOutcomeOfAChangeWhicheverAddressServesTheAirportSince) {
+    service.answer = [this](const Json&) {
+        road.airport.acceptConfig(*road.airport.current(), QStringLiteral("https://b.example"));
+        return FakeService::good({{"ok", 1}});
+    };
+    for (const char* action : {"user.redeem", "user.reset_sub", "order.cancel"})
+        EXPECT_EQ(road.ask(QString::fromLatin1(action)), Json({{"ok", 1}})) << action;
+    EXPECT_EQ(road.unresolved(), 0U);
+}
+
 TEST_F(ApiServiceTest, SendsAChangeAsTheContractHasIt) {
     const QString open = QStringLiteral("cs.open");
     for (const auto& [isDurable, requiresSession] :
          {std::pair(true, true), std::pair(true, false), std::pair(false, true)}) {
-        AirportProfile profile = *road.airport.current();
-        profile.providerApiSelection = {
-            {"decision", "use_v3"},
-            {"identity_mutations",
-             {{{"action", "cs.open"},
-               {"path", requiresSession ? "/api/v3/client/query" : "/api/v3/client/pre-auth/query"},
-               {"requires_session", requiresSession},
-               {"durable", isDurable},
-               {"max_response_bytes", 65'536}}}}};
-        road.airport.acceptConfig(profile, QStringLiteral("https://a.example"));
+        advertise("cs.open", requiresSession ? apiPath::query : apiPath::preAuthQuery, requiresSession,
+                  isDurable);
         road.ask(open);
         const Json& sent = service.opened.back();
         EXPECT_EQ(sent.contains("o"), isDurable);
@@ -370,14 +384,25 @@ TEST_F(ApiServiceTest, KeepsOfLongChangesOnlyWhatTellsThemApart) {
     const Json rules = {{"id", "s"}, {"add", Json::array({{{"host", std::string(2'000'000, 'x')}}})}};
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
     EXPECT_ANY_THROW(road.ask(QStringLiteral("user.update_rule_entries"), rules));
-    const auto journal =
-        await(road.journal.readClientMutations({road.airport.effectiveAirportId(), QStringLiteral("d")}));
-    EXPECT_LT(journal.begin()->second.dump().size(), 2'000U);
+    const auto sizeInJournal = [this] {
+        return await(
+                   road.journal.readClientMutations({road.airport.effectiveAirportId(), QStringLiteral("d")}))
+            .begin()
+            ->second.dump()
+            .size();
+    };
+    EXPECT_LT(sizeInJournal(), 2'000U);
     service.answer = [](const Json&) { return FakeService::good(Json::object()); };
     road.ask(QStringLiteral("user.update_rule_entries"), rules);
     EXPECT_EQ(service.opened[1]["o"], service.opened[0]["o"]);
     EXPECT_EQ(service.opened[1]["p"], rules);
     EXPECT_EQ(road.unresolved(), 0U);
+
+    // Reports too, where the contract has them kept.
+    advertise("client.telemetry.ingest", apiPath::telemetry, true, true);
+    service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
+    EXPECT_ANY_THROW(road.ask(QStringLiteral("client.telemetry.ingest"), {{"x", std::string(500'000, 'x')}}));
+    EXPECT_LT(sizeInJournal(), 2'000U);
 }
 
 TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {

@@ -139,15 +139,25 @@ TEST_F(LegacyServiceTest, WaitsForBusyGatewaysOnlyWhenAllAre) {
     LegacyClient& user = makeClient();
     user.start();
     const QStringList addresses = user.road.addresses();
-    for (const bool areAllBusy : {false, true}) {
-        for (const QUrl address : areAllBusy ? addresses : addresses.first(2))
+    const struct {
+        qsizetype busy;
+        qsizetype dead; // behind them
+        bool isPauseNeeded;
+    } cases[] = {{2, 0, false}, {addresses.size(), 0, true}, {1, addresses.size() - 1, true}};
+    for (const auto& [busy, dead, isPauseNeeded] : cases) {
+        for (const QUrl address : addresses.first(busy))
             user.gateways.broken[Gateways::nameOf(address)] =
                 [isBusy = std::make_shared<bool>(true)](const HttpRequest&) {
                     return std::exchange(*isBusy, false) ? std::optional(given(page(429, {}))) : std::nullopt;
                 };
+        for (const QUrl address : addresses.sliced(busy, dead))
+            user.gateways.broken[Gateways::nameOf(address)] = [](const HttpRequest& request) {
+                throw RhttpNetworkException(request.method, request.url.toString(), {}, true, {});
+                return std::nullopt;
+            };
         const std::chrono::nanoseconds begin = clock.steady();
         user.finish(user.identity.ensureIdentityKey(true));
-        EXPECT_EQ(clock.steady() - begin >= 5s, areAllBusy);
+        EXPECT_EQ(clock.steady() - begin >= 5s, isPauseNeeded) << dead;
     }
 }
 
@@ -174,6 +184,50 @@ TEST_F(LegacyServiceTest, TrustsNobodyWhoAnswersInClear) {
     client->signIn(email, password);
     client->finish(client->road.middlewares.refreshAddresses());
     EXPECT_TRUE(knowsStranger());
+}
+
+TEST_F(LegacyServiceTest, AsksAddressesOfUnknownOriginForKeysOnlyWhereNobodyElseGivesOne) {
+    const QString stranger = QStringLiteral("https://stranger.example");
+    // As an earlier release has stored it.
+    const auto store = [&] {
+        client->finish(client->storage.write(
+            storedNames::middlewareNodes,
+            jsonText({{"version", 2},
+                      {"airport_id", client->airport.effectiveAirportId()},
+                      {"nodes", {{{"url", stranger}, {"latency", 1}, {"is_healthy", true}}}}})));
+    };
+    const auto keysFrom = [this] {
+        QStringList hosts;
+        for (const HttpRequest& request : std::exchange(client->gateways.requests, {}))
+            if (request.url.path().endsWith(u"/key/register"))
+                hosts += Gateways::nameOf(request.url);
+        return hosts;
+    };
+    const QString open = QStringLiteral("http://a.example");
+    const QString safe = gatewayAddresses[1];
+    const auto dead = answering("", page(502, {}));
+    const struct {
+        QStringList builtIn;
+        QStringList broken;
+        QStringList asked;
+        bool isPrivate;
+    } cases[] = {
+        {{open}, {}, {QStringLiteral("a")}, false},
+        {{open, safe}, {}, {QStringLiteral("b")}, true},
+        {{open, safe}, {QStringLiteral("b")}, {QStringLiteral("b"), QStringLiteral("stranger")}, false},
+        // Nobody on the way could have named one.
+        {{safe}, {QStringLiteral("b")}, {QStringLiteral("stranger")}, true},
+    };
+    for (const auto& [builtIn, broken, asked, isPrivate] : cases) {
+        makeClient(builtIn);
+        store();
+        for (const QString& name : broken)
+            client->gateways.broken[name] = dead;
+        client->start();
+        EXPECT_FALSE(client->finish(client->keys.getMasterKey()).id.startsWith(u"local_"));
+        EXPECT_EQ(keysFrom(), asked) << builtIn.join(u' ').toStdString();
+        EXPECT_EQ(client->road.keys.isKeyPrivate(), isPrivate) << builtIn.join(u' ').toStdString();
+    }
 }
 
 TEST_F(LegacyServiceTest, MovesASessionWhenItsGatewayDies) {

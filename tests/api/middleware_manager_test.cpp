@@ -165,6 +165,7 @@ TEST_F(MiddlewareManagerTest, RemembersTheGatewaysOfItsAirportAlone) {
     MiddlewareManager next = make();
     await(next.init());
     EXPECT_THAT(urls(next), ElementsAre(gateway("built-in"), gateway("a")));
+    EXPECT_TRUE(next.nodes()[1].isVouchedFor) << "the service has named it";
     pass(1s);
 
     int changes = 0;

@@ -27,6 +27,8 @@ public:
         : m_inner(inner) {}
 
     Task<HttpResponse> send(HttpRequest request) override {
+        if (detour)
+            co_return co_await detour->send(std::move(request));
         if (isOffline)
             throw RhttpNetworkException(request.method, request.url.toString(), {}, true,
                                         QStringLiteral("offline"));
@@ -39,6 +41,7 @@ public:
 
     bool isOffline = false;
     int underway = 0;
+    HttpClient* detour = nullptr; // that takes all requests instead
 
 private:
     HttpClient& m_inner;
@@ -48,12 +51,14 @@ struct ServiceClient {
     ServiceClient(const QString& place, Clock& clock, const standin::Service& service,
                   SecureSocketContextProvider& trust)
         : ServiceClient(place, clock, QString::fromStdString(service.origin()), trust) {}
-    // For a service in another process.
-    ServiceClient(QString place, Clock& clock, QString origin, SecureSocketContextProvider& trust)
+    // For a service in another process, or with further addresses.
+    ServiceClient(QString place, Clock& clock, QString origin, SecureSocketContextProvider& trust,
+                  const QStringList& furtherOrigins = {})
         : folder(std::move(place))
         , clock(clock)
         , origin(std::move(origin))
-        , trust(trust) {}
+        , trust(trust)
+        , bootstrap(http, clock, QStringList(this->origin) + furtherOrigins) {}
     ~ServiceClient() { waitUntilQuiet(); }
 
     // Finds the airport and signs in. The account's own services do that in the product.
@@ -153,7 +158,8 @@ struct ServiceClient {
     ProviderSelection selection{core, clock};
     const std::function<Task<QString>()> deviceId = [this] { return identity.deviceId(); };
     const std::function<Json()> geoCapabilities = [] { return Json::object(); };
-    EncryptedHttpClient sealed{sealedServices(http, keys, [this] { return QStringList(origin); })};
+    EncryptedHttpClient sealed{
+        sealedServices(http, keys, [this] { return QStringList(airport.serviceOrigin().value_or(origin)); })};
     ClientMutationJournal journal{records};
     ClientMutationSender mutations{
         {.client = sealed,
@@ -165,7 +171,7 @@ struct ServiceClient {
          .geoCapabilities = geoCapabilities,
          .clock = clock,
          .random = random}};
-    BootstrapClient bootstrap{http, clock, {origin}};
+    BootstrapClient bootstrap;
     AirportService airportService{ClientBootstrapTransportMode::v3Required,
                                   airport,
                                   bootstrap,

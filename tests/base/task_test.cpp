@@ -107,6 +107,28 @@ TEST_F(TaskTest, WhoAwaitsWhatNeverGetsAResultEndsSilently) {
     EXPECT_TRUE(m_unobserved->empty());
 }
 
+TEST_F(TaskTest, AFailureCanBeAskedForInPlaceOfTheValue) {
+    const auto failureOf = [](Task<std::string> task) -> Task<QString> {
+        const std::exception_ptr failure = co_await task.failure();
+        co_return failure ? errorText(failure) : QString::fromStdString(co_await task);
+    };
+    const Completer<std::string> good, bad;
+    std::optional<Completer<std::string>> endless(std::in_place);
+    const auto fromGood = failureOf(good.task()), fromBad = failureOf(bad.task()),
+               fromEndless = failureOf(endless->task()),
+               fromItsWaiter = failureOf(
+                   [](auto task) -> Task<std::string> { co_return co_await task; }(endless->task()));
+    good.complete("done");
+    bad.fail(std::make_exception_ptr(StateError(u"refused"_s)));
+    endless.reset();
+    EXPECT_EQ(await(fromGood), u"done");
+    EXPECT_EQ(await(fromBad), u"refused");
+    EXPECT_THROW(await(fromEndless), Ended);
+    EXPECT_THROW(await(fromItsWaiter), Ended);
+    settle();
+    EXPECT_TRUE(m_unobserved->empty());
+}
+
 struct Document {
     int* copies;
     explicit Document(int& counter)

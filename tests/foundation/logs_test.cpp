@@ -178,6 +178,6 @@ TEST(StartupTrace, KeepsTheLastStages) {
     EXPECT_EQ(trace.lines().front(), QStringLiteral("00042 ms | second | x"));
     EXPECT_EQ(trace.lines().back(), QStringLiteral("100042 ms | later"));
     EXPECT_EQ(breadcrumbs.entries().size(), 50U);
-    EXPECT_EQ(jsonText(breadcrumbs.entries().back().json()),
-              QStringLiteral(R"({"t":1767268900,"c":"state","m":"startup:later"})"));
+    EXPECT_EQ(breadcrumbs.entries().back().time, clock.now());
+    EXPECT_EQ(breadcrumbs.entries().back().message, QStringLiteral("startup:later"));
 }

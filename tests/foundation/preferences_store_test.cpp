@@ -136,3 +136,27 @@ TEST_F(PreferencesStoreTest, UndoesWhatTheDiskRefuses) {
     await(store.reload());
     EXPECT_EQ(store.readInteger(name), 1);
 }
+
+TEST_F(PreferencesStoreTest, WritesOnlyWhatTheDiskDoesNotHave) {
+    PreferencesStore store(path, log);
+    const auto isWrittenFor = [&](const Json& value) {
+        // Replaced by each write, so that a mark in it goes.
+        QFile file(path);
+        EXPECT_TRUE(!file.exists() || (file.open(QIODevice::Append) && file.write(" ") == 1));
+        file.close();
+        EXPECT_TRUE(await(store.write(name, value)));
+        return !readFile(path).endsWith(' ');
+    };
+    EXPECT_TRUE(isWrittenFor(1.0));
+    EXPECT_FALSE(isWrittenFor(1.0));
+    EXPECT_TRUE(isWrittenFor(1)); // which is read differently
+    await(store.reload());
+    EXPECT_FALSE(isWrittenFor(1));
+    ASSERT_TRUE(refuseFile(path));
+    EXPECT_FALSE(await(store.write(name, 2)));
+    // The file has it all the same, but nobody knows whether it stays.
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    writeFileDurably(path, R"({"name":2})");
+    EXPECT_TRUE(isWrittenFor(2));
+    EXPECT_FALSE(isWrittenFor(2));
+}

@@ -171,19 +171,20 @@ TEST_F(ClientIdentityTest, StopsWhenTheAirportOrTheSessionChanges) {
     const auto client = start();
     const std::function<void()> changes[] = {
         [&] { client->session.advance(); },
-        [&] {
-            client->airport.acceptConfig(*client->airport.current(), QStringLiteral("https://b.example"));
-        },
         [&] { client->enterAirport(QStringLiteral("AIRPORT_00000000000B")); }};
     for (const auto& change : changes) {
         service.requests.clear();
         const Task<IdentityKey> key = client->identity.ensureIdentityKey();
         runUntil([&] { return !service.requests.empty(); });
         change();
-        EXPECT_THROW(await(key), SessionGenerationChanged);
+        EXPECT_THROW(await(key), RequestScopeChanged);
         EXPECT_FALSE(await(client->identity.readSessionBundle()));
     }
-    EXPECT_NO_THROW(await(client->identity.ensureIdentityKey()));
+    service.requests.clear();
+    const Task<IdentityKey> key = client->identity.ensureIdentityKey();
+    runUntil([&] { return !service.requests.empty(); });
+    client->airport.acceptConfig(*client->airport.current(), QStringLiteral("https://b.example"));
+    EXPECT_NO_THROW(await(key)) << "another address leads to the same service";
 }
 
 TEST_F(ClientIdentityTest, HoldsOneSessionUntilItEnds) {
@@ -200,7 +201,7 @@ TEST_F(ClientIdentityTest, HoldsOneSessionUntilItEnds) {
 
     const RequestScope before = now(*client);
     client->session.advance();
-    EXPECT_THROW(await(client->identity.commitSignOut(before)), SessionGenerationChanged);
+    EXPECT_THROW(await(client->identity.commitSignOut(before)), RequestScopeChanged);
     await(client->identity.commitSignOut(now(*client)));
     EXPECT_FALSE(await(client->identity.readSessionToken()));
     EXPECT_FALSE(await(client->identity.readSessionBundle())->refreshCredential);

@@ -11,7 +11,7 @@ TEST(RequestScope, TellsWhatHasChangedSince) {
     const RequestScope first(session, airport);
     airport.acceptConfig({}, QStringLiteral("https://api.test"));
     EXPECT_TRUE(first.isCurrent());
-    EXPECT_THROW(first.ensureSameConfiguration(), SessionGenerationChanged);
+    EXPECT_FALSE(first.isSameConfiguration());
 
     const RequestScope second(session, airport);
     airport.setCurrentAirportId(QStringLiteral("AIRPORT_00000000000A"));

@@ -66,7 +66,7 @@ ApiDomainNode* ApiDomainManager::find(const QString& domain) {
 }
 
 std::optional<QString> ApiDomainManager::currentDomain() const {
-    return m_sticky.isEmpty() ? std::nullopt : std::optional(m_sticky);
+    return unlessEmpty(m_sticky);
 }
 
 Task<> ApiDomainManager::initialize(QStringList domains) {

@@ -69,7 +69,7 @@ Task<std::optional<IdentityKey>> KeyRegistration::readStored() {
         co_return std::nullopt;
     const IdentityKey key{id, *bytes, intOf(member(info, "expires_at")).value_or(never)};
     const bool isKeyPrivate = boolOf(member(info, "is_private")) == true;
-    if (!isGood(key) || (!isKeyPrivate && isPrivate(addresses().value(0))))
+    if (!isGood(key) || (!isKeyPrivate && m_services.isPrivate(addresses().value(0))))
         co_return std::nullopt;
     m_key = key;
     m_isKeyPrivate = isKeyPrivate;
@@ -120,12 +120,15 @@ Task<> KeyRegistration::forget() {
 // --- What the service gives ---
 
 // Who answers in clear may be anybody, and would know the key. So where the service has a private address,
-// it is asked for keys at such ones alone, even if none of them answers.
+// none in clear is asked for keys, even if no other answers. Those of which nobody knows who has named them
+// come last: there may be no other way.
 QStringList KeyRegistration::addresses() const {
-    QStringList known = m_services.addresses();
-    if (std::ranges::any_of(known, isPrivate))
-        known.removeIf(std::not_fn(isPrivate));
-    return known;
+    QStringList privateOnes;
+    QStringList inClear;
+    QStringList doubtful;
+    for (const QString& address : m_services.addresses())
+        (m_services.isPrivate(address) ? privateOnes : isSecure(address) ? doubtful : inClear) += address;
+    return (privateOnes.isEmpty() ? inClear : privateOnes) + doubtful;
 }
 
 Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
@@ -146,7 +149,7 @@ Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
     }
 }
 
-// Fails with a ServiceBusy when all addresses are.
+// Fails with a ServiceBusy when one is, whatever is wrong with the others: it may give a key later.
 Task<IdentityKey> KeyRegistration::registerOnce(Attempt attempt) {
     const QStringList addresses = this->addresses();
     const std::shared_ptr<AddressReports> reports = m_services.reports();
@@ -185,11 +188,11 @@ Task<IdentityKey> KeyRegistration::registerOnce(Attempt attempt) {
                 .arg(dnsFailures));
     if (!failure && !busy)
         throw StateError(QStringLiteral("No middleware available"));
-    std::rethrow_exception(failure ? failure : busy);
+    std::rethrow_exception(busy ? busy : failure);
 }
 
 Task<IdentityKey> KeyRegistration::registerAt(QString address, Attempt attempt) {
-    attempt.sendsCredential = isPrivate(address);
+    attempt.sendsCredential = m_services.isPrivate(address);
     try {
         const Json data = co_await post(address, attempt);
         co_return co_await accept(address, data);
@@ -209,7 +212,7 @@ Task<Json> KeyRegistration::bodyOf(QString address, Attempt attempt) {
                  {"public_key", encodeRsaPublicKeySpki((co_await m_pair.get()).publicKey)},
                  {"client_version", product::version.toString()},
                  {"platform", "windows"}};
-    if (attempt.qrToken && isPrivate(address))
+    if (attempt.qrToken && m_services.isPrivate(address))
         body["qr_token"] = *attempt.qrToken;
     if (attempt.sendsCredential)
         if (const auto credential = co_await m_services.storage.read(storedNames::refreshCredential);
@@ -261,15 +264,15 @@ Task<IdentityKey> KeyRegistration::accept(QString address, Json data) {
     const IdentityKey key{textOf(member(data, "key_id")).value_or(QString()), bytes, expiry.value_or(never)};
     if (key.id.isEmpty())
         throw FormatError(QStringLiteral("Key registration returned no key identifier"));
-    co_await store(key, "remote", expiry, isPrivate(address));
+    const bool isKeyPrivate = m_services.isPrivate(address);
+    co_await store(key, "remote", expiry, isKeyPrivate);
     m_key = key;
-    m_isKeyPrivate = isPrivate(address);
+    m_isKeyPrivate = isKeyPrivate;
     // Anybody on the way could have written these two where the answer came in clear.
     const std::optional<QString> credential = textOf(member(data, "refresh_credential"));
-    if (credential && isPrivate(address))
+    if (credential && isKeyPrivate)
         co_await saveRefreshCredential(trimmed(*credential));
-    if (const Json* config = member(data, "service_config");
-        config && config->is_object() && isPrivate(address))
+    if (const Json* config = member(data, "service_config"); config && config->is_object() && isKeyPrivate)
         co_await m_services.applyConfig(*config);
     co_return key;
 }

@@ -19,6 +19,8 @@ public:
         const AirportConfig& airport;
         std::function<Task<QString>()> deviceId;
         std::function<QStringList()> addresses; // of the service, the best first
+        // Nobody on the way can read what goes there, nor have named the address.
+        std::function<bool(const QString& address)> isPrivate;
         std::function<std::shared_ptr<AddressReports>()> reports;
         // Takes the airport's configuration that may come with a key.
         std::function<Task<>(Json)> applyConfig;
@@ -43,7 +45,7 @@ public:
 private:
     struct Patience {
         std::chrono::milliseconds limit; // for each address
-        std::size_t retries;             // when all addresses have too much to do
+        std::size_t retries;             // when those that could give a key have too much to do
     };
     struct Attempt {
         Patience patience;

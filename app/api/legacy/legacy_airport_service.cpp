@@ -160,7 +160,7 @@ Task<AirportProfile> LegacyAirportService::fetchFrom(QString address) {
     if (profile.airportId != airportId || airportId != m_airport.effectiveAirportId())
         throw StateError(QStringLiteral("The configuration is another airport's"));
     // Somebody on the way could name his own, which would stay.
-    if (!isPrivate(address))
+    if (!isSecure(address))
         profile.apiDomains.clear();
     const std::optional<Json> contract =
         profile.providerV3Contract ? profile.providerV3Contract : co_await fetchContract(address);

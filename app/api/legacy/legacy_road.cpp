@@ -19,4 +19,14 @@ QStringList LegacyRoad::addresses() const {
     return usable;
 }
 
+bool LegacyRoad::isPrivate(const QString& address) const {
+    const auto& nodes = middlewares.nodes();
+    const auto node = std::ranges::find(nodes, address, &MiddlewareNode::url);
+    const bool isBuiltIn = std::ranges::any_of(
+        services.addresses, [&](const QString& known) { return middlewareUrl(known) == address; });
+    const bool isVouchedFor = isBuiltIn || (node != nodes.end() && node->isVouchedFor);
+    // Where none is in clear, nobody on the way could ever name one.
+    return isSecure(address) && (isVouchedFor || std::ranges::all_of(addresses(), isSecure));
+}
+
 } // namespace vossik

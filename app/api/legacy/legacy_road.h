@@ -29,6 +29,8 @@ struct LegacyRoad {
 
     // Of the service, the best first: all of them built in or named by the airport.
     QStringList addresses() const;
+    // Nobody on the way can read what goes there, nor have named the address.
+    bool isPrivate(const QString& address) const;
     // For EncryptedHttpClient
     std::shared_ptr<AddressReports> reports(const RequestScope& scope) {
         return std::make_shared<MiddlewareReports>(middlewares, scope);
@@ -56,6 +58,7 @@ struct LegacyRoad {
          .airport = services.airport,
          .deviceId = deviceId,
          .addresses = [this] { return addresses(); },
+         .isPrivate = [this](const QString& address) { return isPrivate(address); },
          .reports = [this] { return reports(RequestScope(services.session, services.airport)); },
          .applyConfig = [this](Json config) { return airport.applyConfigMap(std::move(config)); },
          .clock = services.clock,

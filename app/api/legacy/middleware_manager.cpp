@@ -49,14 +49,14 @@ QString MiddlewareManager::currentUrl() const {
     return m_currentUrl.isEmpty() ? m_services.defaultUrl() : m_currentUrl;
 }
 
-void MiddlewareManager::addNode(const QString& address) {
+MiddlewareNode* MiddlewareManager::addNode(const QString& address) {
     const std::optional<QString> url = middlewareUrl(address);
     if (!url) {
         log(QStringLiteral("Rejected malformed middleware URL: ") + shortenedUrl(address));
-        return;
+        return nullptr;
     }
-    if (find(*url))
-        return;
+    if (MiddlewareNode* known = find(*url))
+        return known;
     if (m_nodes.size() >= mostNodes) {
         // The first of those that failed most often.
         auto worst = m_nodes.end();
@@ -68,7 +68,7 @@ void MiddlewareManager::addNode(const QString& address) {
         }
         if (worst == m_nodes.end()) {
             log(QStringLiteral("Middleware node list at cap (%1), refusing %2").arg(mostNodes).arg(*url));
-            return;
+            return nullptr;
         }
         log(QStringLiteral("Evicted unhealthy middleware node to stay under cap: ") + worst->url);
         m_nodes.erase(worst);
@@ -76,6 +76,7 @@ void MiddlewareManager::addNode(const QString& address) {
     m_nodes.push_back({.url = *url});
     log(QStringLiteral("Added middleware node: ") + *url);
     noteChange();
+    return &m_nodes.back();
 }
 
 void MiddlewareManager::setAirport(const QString& airportId) {
@@ -114,10 +115,11 @@ Task<> MiddlewareManager::refreshAddresses() {
         }
         if (const Json* addresses = member(answer, "addresses"); addresses && addresses->is_array()) {
             for (const Json& address : *addresses) {
-                if (const std::optional<QString> url = textOf(&address))
-                    addNode(*url);
-                else
+                const std::optional<QString> url = textOf(&address);
+                if (!url)
                     log(QStringLiteral("Ignored non-string middleware address in mw.addresses response"));
+                else if (MiddlewareNode* node = addNode(*url))
+                    node->isVouchedFor = true;
             }
         }
         co_await persist();
@@ -337,9 +339,7 @@ bool MiddlewareManager::isOfAffinity(const Sender& sender) const {
 }
 
 MiddlewareNode* MiddlewareManager::markSuccess(const QString& url) {
-    if (!find(url))
-        addNode(url);
-    MiddlewareNode* node = find(url);
+    MiddlewareNode* node = addNode(url);
     if (node) {
         node->failCount = 0;
         node->isHealthy = true;

@@ -36,7 +36,8 @@ public:
         return m_listRevision.observe(std::move(observer));
     }
 
-    void addNode(const QString& address);
+    // Gives it, also when it was there before; none when it is refused.
+    MiddlewareNode* addNode(const QString& address);
     // Forgets the gateways of the former airport.
     void setAirport(const QString& airportId);
     Task<> refreshAddresses();

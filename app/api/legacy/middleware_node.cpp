@@ -13,7 +13,8 @@ MiddlewareNode MiddlewareNode::fromJson(const Json& row) {
             .latency = stored.integer("latency", -1),
             .lastCheck = stored.time("last_check"),
             .isHealthy = stored.flag("is_healthy", true),
-            .failCount = stored.integer("fail_count", 0)};
+            .failCount = stored.integer("fail_count", 0),
+            .isVouchedFor = stored.flag("is_vouched_for", false)};
 }
 
 Json MiddlewareNode::toJson() const {
@@ -21,7 +22,8 @@ Json MiddlewareNode::toJson() const {
             {"latency", latency},
             {"last_check", storedTime(lastCheck)},
             {"is_healthy", isHealthy},
-            {"fail_count", failCount}};
+            {"fail_count", failCount},
+            {"is_vouched_for", isVouchedFor}};
 }
 
 void MiddlewareNode::noteFailure(std::chrono::system_clock::time_point now) {
@@ -43,7 +45,7 @@ std::optional<QString> middlewareUrl(const QString& text) {
     return isHttp && isPlain && !url.host().isEmpty() ? std::optional(address) : std::nullopt;
 }
 
-bool isPrivate(const QString& url) {
+bool isSecure(const QString& url) {
     return url.startsWith(u"https://", Qt::CaseInsensitive);
 }
 

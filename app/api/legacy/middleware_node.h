@@ -13,6 +13,9 @@ struct MiddlewareNode {
     std::optional<std::chrono::system_clock::time_point> lastCheck;
     bool isHealthy = true;
     std::int64_t failCount = 0; // in a row
+    // The service itself has named it. Earlier releases took the word of anybody on the way, and stored no
+    // mark.
+    bool isVouchedFor = false;
     // Of a request, on the steady clock; not stored.
     std::optional<std::chrono::nanoseconds> lastValidatedSuccess = {};
 
@@ -27,7 +30,7 @@ struct MiddlewareNode {
 // Without blanks around it and slashes at its end; none for what is no plain address of a server.
 std::optional<QString> middlewareUrl(const QString& text);
 // Whoever listens on the way to any other address reads all that is not sealed, and can answer in its place.
-bool isPrivate(const QString& url);
+bool isSecure(const QString& url);
 // As logs have an address that somebody else wrote.
 QString shortenedUrl(const QString& url);
 

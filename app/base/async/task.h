@@ -75,6 +75,17 @@ public:
         }
     }
 
+    std::exception_ptr failure() {
+        try {
+            throwFailure();
+        } catch (const std::exception&) {
+            return std::current_exception();
+        }
+        if (!m_value)
+            throw Ended();
+        return nullptr;
+    }
+
 private:
     std::optional<Value> m_value;
 };
@@ -109,6 +120,14 @@ public:
     T await_resume() { return static_cast<Outcome<T>&>(*m_outcome).take(m_outcome.use_count() == 1); }
 };
 
+template <class T>
+class FailureAwaiter : public EndAwaiter {
+public:
+    using EndAwaiter::EndAwaiter;
+
+    std::exception_ptr await_resume() { return static_cast<Outcome<T>&>(*m_outcome).failure(); }
+};
+
 // A running or finished operation. It starts at once and runs on when it is dropped. Any number may
 // await it, also after its end: each gets a copy of the value, or the exception. A value that cannot be
 // copied goes to the one who awaits `std::move(task)`.
@@ -131,6 +150,9 @@ public:
 
     // `co_await task.end()` waits without taking the value or throwing the failure.
     EndAwaiter end() const { return EndAwaiter(m_outcome); }
+
+    // `co_await task.failure()` gives the failure, or null when there is none: the value can then be awaited.
+    FailureAwaiter<T> failure() const { return FailureAwaiter<T>(m_outcome); }
 
     // The value of a finished task, or its exception thrown.
     T result() && { return m_outcome->take(m_outcome.use_count() == 1); }

@@ -1,6 +1,7 @@
 #include "shell/services/report_services.h"
 
 #include "api/api_error_texts.h"
+#include "base/text.h"
 
 namespace vossik {
 
@@ -16,8 +17,7 @@ std::optional<FailoverSummary> ClientErrorSources::lastFailover() const {
 }
 
 std::optional<QString> ClientErrorSources::traceIdOf(const std::exception_ptr& error) const {
-    const QString id = errorTraceId(error);
-    return id.isEmpty() ? std::nullopt : std::optional(id);
+    return unlessEmpty(errorTraceId(error));
 }
 
 QString ClientErrorSources::userFacingApiMessage(const std::exception_ptr& error,

@@ -1,5 +1,6 @@
 #include "shell/services/tunnel_surroundings.h"
 
+#include "base/text.h"
 #include "foundation/redaction.h"
 #include "proxy_config/service_documents.h"
 #include "tunnel/connect_diagnosis.h"
@@ -141,8 +142,7 @@ QString ClientConnectionReports::describeStartFailure(std::optional<QString> cor
 
 std::optional<QString> ClientServiceKillSwitch::reason() const {
     const std::optional<KillSwitchPolicy> policy = m_policies.runtime.status().value().killSwitchPolicy;
-    const QString reason = policy ? policy->userMessage.value_or(policy->reasonMessage) : QString();
-    return reason.isEmpty() ? std::nullopt : std::optional(reason);
+    return policy ? unlessEmpty(policy->userMessage.value_or(policy->reasonMessage)) : std::nullopt;
 }
 
 } // namespace vossik

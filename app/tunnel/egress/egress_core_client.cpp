@@ -211,7 +211,7 @@ Task<std::optional<EgressCoreClient::RecoveryReport>> EgressCoreClient::recovery
     const std::optional<QString> scope = textOf(member(result, "scope_id"));
     demand(isDigest(scope, QLatin1StringView("sha256:")), "invalid egress scope_id");
     const QString operation = textOf(member(result, "operation_id")).value_or(QString());
-    demand(isOperationId(operation), "invalid egress operation_id");
+    demand(isEgressOperationId(operation), "invalid egress operation_id");
     const std::int64_t generation = readGeneration(result);
     co_return RecoveryReport{isCommitted, *scope, operation, readFingerprint(result), generation};
 }

@@ -19,7 +19,7 @@ bool isNumber(const Json* value, int number) {
     return value && value->is_number() && value->get<double>() == number;
 }
 
-QString filledText(const Json& intent, const char* key) {
+QString requiredText(const Json& intent, const char* key) {
     const QString text = textOf(member(intent, key)).value_or(QString());
     if (text.isEmpty())
         refuse(QStringLiteral("egress intent %1 must be a non-empty string").arg(QLatin1StringView(key)));
@@ -27,7 +27,7 @@ QString filledText(const Json& intent, const char* key) {
 }
 
 QString digestText(const Json& intent, const char* key, QLatin1StringView prefix = {}) {
-    QString text = filledText(intent, key);
+    QString text = requiredText(intent, key);
     if (!isDigest(text, prefix))
         refuse(QStringLiteral("egress intent %1 must be a SHA-256 value").arg(QLatin1StringView(key)));
     return text;
@@ -56,7 +56,7 @@ bool isDigest(const std::optional<QString>& text, QLatin1StringView prefix) {
     return text && text->startsWith(prefix) && digits.match(text->sliced(prefix.size())).hasMatch();
 }
 
-bool isOperationId(const QString& text) {
+bool isEgressOperationId(const QString& text) {
     static const QRegularExpression form = regex(u"^[A-Za-z0-9_.:-]{1,128}$");
     return form.match(text).hasMatch();
 }
@@ -120,7 +120,7 @@ EgressIntent EgressIntent::fromJson(const Json& value) {
         refuse(QStringLiteral("unsupported egress intent schema"));
 
     EgressIntent intent{.phase = *phase,
-                        .operationId = filledText(value, "operation_id"),
+                        .operationId = requiredText(value, "operation_id"),
                         .stableNodeId = digestText(value, "stable_node_id"),
                         .accountScope = digestText(value, "account_scope"),
                         .airportScope = digestText(value, "airport_scope"),
@@ -129,9 +129,9 @@ EgressIntent EgressIntent::fromJson(const Json& value) {
                             digestText(value, "config_fingerprint", QLatin1StringView("hmac-sha256:")),
                         .dialAddress = {},
                         .generation = {}};
-    if (filledText(value, "protocol_scope") != QLatin1StringView(egressProtocolScope))
+    if (requiredText(value, "protocol_scope") != QLatin1StringView(egressProtocolScope))
         refuse(QStringLiteral("unsupported egress protocol scope"));
-    if (!isOperationId(intent.operationId))
+    if (!isEgressOperationId(intent.operationId))
         refuse(QStringLiteral("invalid egress intent operation_id"));
     if (!isOld) {
         const std::optional<QString> address = textOf(member(value, "dial_address"));

@@ -53,7 +53,8 @@ inline constexpr char egressProtocolScope[] = "xray_outbound@1";
 
 // "sha256:" or another prefix, and 64 hexadecimal digits
 bool isDigest(const std::optional<QString>& text, QLatin1StringView prefix = {});
-bool isOperationId(const QString& text);
+// At most 128 letters, digits, and "_", ".", ":" and "-"
+bool isEgressOperationId(const QString& text);
 // From 1 to 2^53 − 1, as an integer
 std::optional<std::int64_t> generationOf(const Json* value);
 

@@ -170,6 +170,24 @@ TEST_F(ShopScreensTest, AnOrderThatMayExistLeadsToTheOrders) {
     EXPECT_EQ(shop().at("orders").size(), 1);
 }
 
+// It came late, and the service sets up what it has taken the money for.
+TEST_F(ShopScreensTest, OffersNoPaymentOfWhatMayBePaid) {
+    checkout(1500);
+    fault("status", "plan.order");
+    press(QStringLiteral("checkout_submit"));
+    checkout(1500);
+    change("change_shop", {{"orders",
+                            {{"T1",
+                              {{"trade_no", "T1"},
+                               {"email", "first@example.com"},
+                               {"plan_id", 1},
+                               {"total_amount", 1500},
+                               {"status", 1}}}}}});
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Order status is uncertain"));
+    EXPECT_FALSE(window.findChild<QWidget*>(QStringLiteral("payment_methods_list")));
+}
+
 TEST_F(ShopScreensTest, TellsARefusalInTheWordsOfTheService) {
     client->session.setCapabilities({{"coupon_check", true}});
     checkout(1500);

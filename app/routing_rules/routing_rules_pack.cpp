@@ -246,7 +246,7 @@ RoutingRulesPack RoutingRulesPack::emptyLocalFile(const QString& airportId, Syst
 }
 
 bool RoutingRulesPack::isFresh(SystemTime now) const {
-    return instantOf(now) - fetchedAt <= hours(1);
+    return std::chrono::abs(instantOf(now) - fetchedAt) <= hours(1); // the clock may have been put right
 }
 
 bool RoutingRulesPack::belongsTo(const QString& airport) const {

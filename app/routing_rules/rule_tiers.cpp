@@ -28,6 +28,19 @@ QStringList sharedTexts(const ParsedRuleSet& rules, const TextSet& others) {
     return shared;
 }
 
+// Of a rule such as "*.example.com", which the core gets as an expression. To the service it means the whole
+// domain.
+std::optional<std::string> domainOfWildcard(std::string_view rule) {
+    constexpr std::string_view start = R"(regexp:^(?:[^.]+\.)*[^.]+\.)", end = "$";
+    if (!rule.starts_with(start) || !rule.ends_with(end))
+        return std::nullopt;
+    std::string domain(rule.substr(start.size(), rule.size() - start.size() - end.size()));
+    std::erase(domain, '\\');
+    if (domain.find_first_of("^$|?*+()[]{}") != std::string::npos)
+        return std::nullopt;
+    return "domain:" + domain;
+}
+
 QString quotedList(const QStringList& texts) {
     return u'"' % texts.join(QStringLiteral("\", \"")) % u'"';
 }
@@ -79,7 +92,10 @@ void UserDomainRules::append(const QString& outboundTag, const ParsedRuleSet& ru
     for (const std::string_view rule : rules.domains) {
         if (RoutingRulesParse::isRegexp(rule)) {
             if (m_regexpBudget < 1) {
-                ++m_droppedCount;
+                if (const auto domain = domainOfWildcard(rule))
+                    domains.push_back(*domain);
+                else
+                    ++m_droppedCount;
                 continue;
             }
             --m_regexpBudget;

@@ -25,7 +25,7 @@ void reportCnDirectShadowing(const ParsedRuleSet& airportBlock, const ParsedRule
                              const LogLine& log);
 
 // Appends the domain rules of user subscriptions to a routing rule list. The core takes only so many
-// regular expressions: those beyond the budget are dropped and counted.
+// regular expressions: those beyond the budget are dropped and counted, unless a plain rule does as well.
 class UserDomainRules {
 public:
     UserDomainRules(Json& ruleList, int regexpBudget)

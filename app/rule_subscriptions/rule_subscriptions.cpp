@@ -183,9 +183,12 @@ Task<> RuleSubscriptions::ensureReadyForConnect() {
         std::rethrow_exception(failure);
 }
 
-// The connection goes on without the airport's groups, and the next one asks again.
+// The connection goes on without the airport's groups unless they have become known meanwhile, and the next
+// one asks again.
 void RuleSubscriptions::markMetadataRefused(const RuleScope& scope, const std::exception_ptr& failure) {
-    m_state.rules(scope).defaultGroups = RuleSubscriptionList();
+    std::optional<RuleSubscriptionList>& groups = m_state.rules(scope).defaultGroups;
+    if (!groups)
+        groups.emplace();
     m_state.changes.emit({});
     if (m_refusing.contains(scope.airportId()))
         return;

@@ -122,6 +122,7 @@ TEST(RoutingRulesPack, IsFreshForAnHourAndLosesDisabledGroups) {
     EXPECT_TRUE(pack.isFresh(now + 1h));
     EXPECT_FALSE(pack.isFresh(now + 1h + 1us));
     EXPECT_TRUE(pack.isFresh(now - 1h));
+    EXPECT_FALSE(pack.isFresh(now - 1h - 1us));
     EXPECT_TRUE(pack.belongsTo(QStringLiteral(" airport ")));
 
     EXPECT_EQ(pack.withoutDisabledAirportGroups({QStringLiteral("other")}), pack);

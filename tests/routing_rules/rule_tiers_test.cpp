@@ -45,4 +45,12 @@ TEST(RuleTiers, RegularExpressionsOfAllSubscriptionsShareOneBudget) {
               QStringLiteral(R"([{"tp":"f","do":["regexp:1","full:a","regexp:2"],"ot":"d0"},)"
                              R"({"tp":"f","do":["full:b"],"ot":"x0"}])"));
     EXPECT_EQ(rules.droppedCount(), 3);
+
+    // As the service has these.
+    rules.append(QStringLiteral("x0"), RoutingRulesParse::parseRules({QStringLiteral("*.my-ads.example"),
+                                                                      QStringLiteral("*.a*b.example")},
+                                                                     {}, [](const QString&) {}));
+    EXPECT_EQ(jsonText(ruleList.back()),
+              QStringLiteral(R"({"tp":"f","do":["domain:my-ads.example"],"ot":"x0"})"));
+    EXPECT_EQ(rules.droppedCount(), 4);
 }

@@ -213,6 +213,13 @@ TEST_F(RuleSubscriptionsTest, HoldUpAFirstConnectionOnlyWhenNothingIsKnownOfTheA
     }
     EXPECT_EQ(logged("rule metadata refused by the service"), 1);
     EXPECT_EQ(reports, 1);
+    // What is known since then stays.
+    await(rules->refresh());
+    await(rules->setEnabled(QStringLiteral("default:airport_direct"), false));
+    service.isOffline = true;
+    await(rules->ensureReadyForConnect());
+    EXPECT_EQ(await(rules->disabledDefaultGroupIds()).size(), 1);
+    service.isOffline = false;
     await(rules->ensureReadyForConnect()); // tries again
     EXPECT_EQ(rules->shown().defaultGroups.size(), 2);
 

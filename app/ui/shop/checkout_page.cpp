@@ -296,7 +296,7 @@ ScopedTask CheckoutPage::submit() {
         co_await goOn(purchase.orderId, {.isPaid = true});
     else if (purchase.payment)
         co_await goOn(purchase.orderId, *purchase.payment);
-    else if (!purchase.orderId.isEmpty()) {
+    else if (purchase.stage == Stage::ordered && !purchase.orderId.isEmpty()) {
         setStatus({}, Tone::info);
         co_await payWithMethod(purchase);
     }

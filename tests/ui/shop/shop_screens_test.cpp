@@ -170,6 +170,24 @@ TEST_F(ShopScreensTest, AnOrderThatMayExistLeadsToTheOrders) {
     EXPECT_EQ(shop().at("orders").size(), 1);
 }
 
+// It came late, and the service sets up what it has taken the money for.
+TEST_F(ShopScreensTest, OffersNoPaymentOfWhatMayBePaid) {
+    checkout(1500);
+    fault("status", "plan.order");
+    press(QStringLiteral("checkout_submit"));
+    checkout(1500);
+    change("change_shop", {{"orders",
+                            {{"T1",
+                              {{"trade_no", "T1"},
+                               {"email", "first@example.com"},
+                               {"plan_id", 1},
+                               {"total_amount", 1500},
+                               {"status", 1}}}}}});
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Order status is uncertain"));
+    EXPECT_FALSE(window.findChild<QWidget*>(QStringLiteral("payment_methods_list")));
+}
+
 TEST_F(ShopScreensTest, TellsARefusalInTheWordsOfTheService) {
     client->session.setCapabilities({{"coupon_check", true}});
     checkout(1500);
@@ -225,9 +243,15 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     QCoreApplication::sendEvent(window.findChild<DialogBarrier*>(), &escape);
     client->waitUntilQuiet();
     EXPECT_EQ(requests("order.cancel"), 0);
-    press(cancel);
-    window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
-    client->waitUntilQuiet();
+    const auto cancelOrder = [&] {
+        press(cancel);
+        window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
+        client->waitUntilQuiet();
+    };
+    service.control({{"fault", "status"}, {"for", "order.cancel"}, {"status", 502}});
+    cancelOrder();
+    EXPECT_TRUE(shows("The service has not confirmed this"));
+    cancelOrder();
     EXPECT_EQ(shop().at("orders").begin()->at("status"), 2);
     EXPECT_FALSE(button(pay));
 }

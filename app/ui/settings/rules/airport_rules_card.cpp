@@ -92,6 +92,7 @@ QWidget* AirportRulesCard::makeRow(const RuleSubscription& group, bool isCopying
 
     auto* texts = new TappableSurface(named(u"查看", u"Open "));
     texts->setObjectName(key + QStringLiteral("_details"));
+    texts->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred); // a button would not get narrower
     auto* title = new FlowLayout;
     title->addWidget(new TextLabel(appTextTheme::titleSmall, name));
     title->addWidget(new StatusChip(defaultGroupActionLabel(group), actionColor(group.defaultAction)));

@@ -38,6 +38,14 @@ protected:
         // Qt now scales what the runner has scaled already, so the container fits it again.
         if (message.message == WM_DPICHANGED_AFTERPARENT)
             PostMessageW(GetParent(message.hwnd), WM_SIZE, 0, 0);
+        // Alt+Space is for the menu of the runner's window. Qt would look for one of its own.
+        if (message.wParam == VK_SPACE &&
+            (message.message == WM_SYSKEYDOWN || message.message == WM_SYSCHAR)) {
+            if (message.message == WM_SYSCHAR)
+                PostMessageW(GetAncestor(message.hwnd, GA_ROOT), WM_SYSCOMMAND, SC_KEYMENU, VK_SPACE);
+            *result = 0;
+            return true;
+        }
         if (message.message != WM_NCHITTEST || !belongsToFrame(message.hwnd, message.lParam))
             return false;
         *result = HTTRANSPARENT;

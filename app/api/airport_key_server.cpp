@@ -21,7 +21,8 @@ Task<KeyServer::Answer> AirportKeyServer::post(QString path, Headers headers, QB
                               .body = std::move(body),
                               // The body holds a secret that belongs to this address alone.
                               .followsRedirects = false});
-    if (response.status != 200 || !parseJson(response.body))
+    const std::optional<Json> answer = parseJson(response.body);
+    if (response.status != 200 || !answer || intOf(member(*answer, "code")) != 0)
         m_noteFailure(*origin);
     co_return Answer{response.status, std::move(response.body)};
 }

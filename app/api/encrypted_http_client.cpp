@@ -143,9 +143,9 @@ bool isRetryableStatus(int status) {
     return status == 408 || (status >= 500 && status < 600);
 }
 
-// The service itself does not refuse like this: its refusals come as answers.
+// Of another status than 200. The service's own refusals come as answers, but for what is too much.
 bool isOfGateway(int status) {
-    return isRetryableStatus(status) || status == 403 || status == 404;
+    return status != 413 && status != 429;
 }
 
 // Whether an older service itself speaks, as far as can be told before the answer is opened: captive portals
@@ -277,6 +277,9 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
         if (!call->isRepeatable)
             m_refusals[actionOf(call->request)] = answer.refusedBy + QStringList(answer.baseUrl);
+        // Nobody vouches for it, and another address may know better. Of keys, key operations tell.
+        if (!m_services.isLegacy && !refusesKey(code))
+            call->reports->failed(answer.baseUrl);
         if (code == requestRepeated)
             log(QStringLiteral(
                     "1003 replay rejected (server-side dedupe). If this fires after our retry rewrite, "

@@ -193,9 +193,9 @@ std::optional<bool> BundleAccount::ownerMatchesScope(const KillSwitchOwner& owne
 bool BundleAccount::stopsClient(const Json& envelope) const {
     const std::optional<KillSwitchOwner> owner = killSwitchOwner(envelope);
     // What the client has written itself need not tell whom the switch is for, only that it held this one.
-    const bool isForAnother =
-        owner && owner->scopeValue && !isJournalOnly(envelope) && ownerMatchesScope(*owner) == false;
-    return isEngagedKillSwitch(envelope) && !isForAnother;
+    const bool tellsForWhom =
+        owner && (isJournalOnly(envelope) ? !owner->onlyNode().isEmpty() : owner->scopeValue.has_value());
+    return isEngagedKillSwitch(envelope) && !(tellsForWhom && ownerMatchesScope(*owner) == false);
 }
 
 } // namespace vossik

@@ -212,6 +212,11 @@ Task<> BundleFetcher::tick() {
             .arg(batch.activationsSucceeded)
             .arg(batch.activationsAttempted);
     co_await keep(std::move(batch));
+    // Where the service has put another switch in the place of the one that holds, the core decides anew.
+    const std::optional<KillSwitchOwner> held = m_services.runtime.currentKillSwitchOwner();
+    if (generation == m_account.generation() && held && m_account.journaledSwitch() &&
+        !m_account.holds(*held))
+        m_services.runtime.releaseUnlessReported();
     if (!isEmpty)
         log(summary + QString::number(minCursor(cursors())));
 }
@@ -427,6 +432,10 @@ Task<> BundleFetcher::replay(Json envelope) {
     const std::uint64_t generation = m_account.generation();
     const QString kind = payloadKind(envelope);
     const bool isSwitch = isEngagedKillSwitch(envelope);
+    // The core never had it from the service, and may have forgotten it.
+    if (isJournalOnly(envelope) && !m_services.runtime.isKillSwitchEngaged() &&
+        m_account.stopsClient(envelope))
+        m_services.runtime.applyJournaledKillSwitch(envelope);
     if (!isLive(envelope, m_services.clock.now()) || isJournalOnly(envelope) ||
         !supportedPayloadKinds().value_or(QStringList()).contains(kind) ||
         (isSwitch && m_services.runtime.isKillSwitchEngaged()))

@@ -46,7 +46,9 @@ std::optional<BundleRuntimeStatus> BundleRuntimeService::readStatus() {
 // The only place where the switch changes.
 void BundleRuntimeService::applyStatus(BundleRuntimeStatus status, bool mayRelease) {
     const BundleRuntimeStatus held = m_status.value();
-    const bool isHeldHere = held.killSwitchEngaged && !status.killSwitchEngaged && !mayRelease;
+    const QString node = onlyStoppedNode();
+    const bool isHeldHere = held.killSwitchEngaged && !status.killSwitchEngaged && !mayRelease &&
+                            (node.isEmpty() || node == m_nodeId);
     // A switch without a name could never be cleared.
     const bool isNamed = status.killSwitchPolicy && status.killSwitchPolicy->owner();
     if (isHeldHere || (held.killSwitchEngaged && status.killSwitchEngaged && !isNamed))
@@ -112,6 +114,8 @@ int BundleRuntimeService::updateClientIdentity(const ClientIdentity& changes) {
     if (code != 0 && code != unsupportedByCore)
         log(QStringLiteral("updateClientIdentity rc=%1 — kill_switch@1 scope match may behave incorrectly")
                 .arg(code));
+    if (changes.nodeId) // the core judges each node anew
+        refreshStatus();
     return code;
 }
 
@@ -163,6 +167,11 @@ std::optional<KillSwitchOwner> BundleRuntimeService::currentKillSwitchOwner() co
     const BundleRuntimeStatus& status = m_status.value();
     return status.killSwitchEngaged && status.killSwitchPolicy ? status.killSwitchPolicy->owner()
                                                                : std::nullopt;
+}
+
+QString BundleRuntimeService::onlyStoppedNode() const {
+    const std::optional<KillSwitchOwner> held = currentKillSwitchOwner();
+    return held ? held->onlyNode() : QString();
 }
 
 BundleRuntimeService::Clearing BundleRuntimeService::clearRemoteKillSwitch(const KillSwitchOwner& owner) {

@@ -1,6 +1,6 @@
 // Follows the policy bundles in the core, and holds the kill switch by which the service stops its clients.
 // Once engaged, the switch stays so whatever the core tells later, until the service clears it or the account
-// changes.
+// changes. One for a single node holds only while the client is at that node.
 #pragma once
 
 #include "base/async/notifier.h"
@@ -41,6 +41,8 @@ public:
     bool remoteClearNeedsNewerCore() const { return m_remoteClearNeedsNewerCore; }
     // The switch that holds, when it is known well enough to be cleared.
     std::optional<KillSwitchOwner> currentKillSwitchOwner() const;
+    // The one node that it stops, "<host>:<port>"; empty when none holds, or one for all.
+    QString onlyStoppedNode() const;
 
     // While the result lives, an engaging switch ends no connection: whoever makes one looks at it himself.
     [[nodiscard]] std::shared_ptr<const void> suppressDisconnect();

@@ -115,6 +115,10 @@ std::optional<KillSwitchOwner> KillSwitchOwner::fromJson(const Json& object) {
                                                                                    : std::optional(owner);
 }
 
+QString KillSwitchOwner::onlyNode() const {
+    return scope == u"node" ? scopeValue.value_or(QString()) : QString();
+}
+
 KillSwitchPolicy parseKillSwitchPolicy(const Json& object) {
     const auto text = [&object](const char* name) { return textOf(member(object, name)); };
     return {.switchId = text("switch_id").value_or(QString()),
@@ -129,8 +133,10 @@ KillSwitchPolicy parseKillSwitchPolicy(const Json& object) {
 }
 
 std::optional<KillSwitchOwner> KillSwitchPolicy::owner() const {
-    return KillSwitchOwner::fromJson(
-        {{"switch_id", switchId}, {"sequence", sequence}, {"scope", scope.value_or(QString())}});
+    return KillSwitchOwner::fromJson({{"switch_id", switchId},
+                                      {"sequence", sequence},
+                                      {"scope", scope.value_or(QString())},
+                                      {"scope_value", orNull(scopeValue)}});
 }
 
 ScenarioPolicyStatus ScenarioPolicyStatus::fromJson(const Json& object) {

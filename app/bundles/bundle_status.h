@@ -18,6 +18,8 @@ struct KillSwitchOwner {
 
     // None unless the object names a switch and its scope.
     static std::optional<KillSwitchOwner> fromJson(const Json& object);
+    // The node at which alone it stops the client, "<host>:<port>"; empty when it stops it everywhere.
+    QString onlyNode() const;
     bool isSameSwitch(const KillSwitchOwner& other) const {
         return switchId == other.switchId && sequence == other.sequence;
     }

@@ -10,11 +10,12 @@ namespace vossik {
 QString connectFailureMessage(const AppLocalizations& strings, const ConnectDiagnosis& diagnosis);
 UiText connectFailureMessage(const QString& error);
 
-// Why the service has stopped all its clients.
+// Why the service has stopped this client.
 struct ServicePause {
     QString userMessage;
     QString reasonCode;
     bool needsCoreUpdate = false; // only a newer core can end it
+    QString onlyNode;             // "<host>:<port>" when he may connect to any other
 };
 UiText killSwitchRefusalText(const ServicePause& pause);
 

@@ -2,6 +2,7 @@
 
 #include "base/error_as.h"
 #include "foundation/redaction.h"
+#include "nodes/entry_address.h"
 #include "nodes/subscription_failures.h"
 #include "tunnel/readable_rules.h"
 
@@ -11,6 +12,9 @@ namespace {
 
 using namespace std::chrono_literals;
 using Notice = ConnectionView::Notice;
+
+// Before a connect: whether the service still refuses it.
+constexpr auto longestQuestion = 5s;
 
 std::exception_ptr stateError(const char* text) {
     return std::make_exception_ptr(StateError(QString::fromUtf8(text)));
@@ -244,7 +248,6 @@ void ConnectionController::refusePaused(const AttemptPtr& attempt, const Service
          .outcome = "kill_switch_refused",
          .shown = {.status = ShellConnectionState::disconnected, .message = killSwitchRefusalText(pause)}});
     log(QStringLiteral("connect refused — kill switch engaged"));
-    m_around.fetchPolicies(); // the service may let him connect again by now
 }
 
 void ConnectionController::reviewRefusal() {
@@ -263,17 +266,34 @@ void ConnectionController::refuseUntilCleanedUp(const AttemptPtr& attempt, const
 Task<> ConnectionController::connectToSelected() {
     refreshSelected(m_around.nodes);
     const AttemptPtr attempt = begin(m_around.nodes.shown().selected, ConnectOrigin::user);
-    if (const std::optional<SubscriptionAccessReason> reason = m_around.refusedAccess()) {
-        refuseAccess(attempt, *reason);
-        if (m_display.view)
-            m_display.view->refreshAccess();
-        co_return;
-    }
     m_display.show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
+    if (m_around.refusedAccess() && !co_await regainAccess(attempt))
+        co_return;
     if (!attempt->node)
         co_await findNode(attempt);
     if (attempt->node)
         co_await connect(attempt);
+}
+
+// The user may have put his plan right since the service refused him. Whoever gets no answer in time is told
+// what was known.
+Task<bool> ConnectionController::regainAccess(AttemptPtr attempt) {
+    const std::optional<SubscriptionAccessReason> known = m_around.refusedAccess();
+    const bool isRegained =
+        m_display.view &&
+        co_await waitAtMost(m_around.clock, m_display.view->refreshAccess(), longestQuestion) == true;
+    if (!isCurrent(*attempt))
+        co_return false;
+    // Another refusal cancels the wish too, but he has to know why.
+    if (!isRegained)
+        refuseAccess(attempt, m_around.refusedAccess().value_or(*known));
+    if (!isRegained || !isWanted(attempt))
+        co_return false;
+    refreshSelected(m_around.nodes); // it may have new credentials
+    attempt->node = m_around.nodes.shown().selected;
+    if (attempt->node)
+        m_around.sessions.attachNode(attempt->session, *attempt->node);
+    co_return true;
 }
 
 Task<> ConnectionController::findNode(AttemptPtr attempt) {
@@ -336,12 +356,20 @@ Task<bool> ConnectionController::joinCleanup(AttemptPtr attempt) {
     co_return isDone;
 }
 
+// None where the service lets him connect.
+std::optional<ServicePause> ConnectionController::pauseAt(const ServerNode& node) const {
+    std::optional<ServicePause> pause = m_around.servicePause();
+    if (pause && !pause->onlyNode.isEmpty() && pause->onlyNode != listedEndpointOf(node))
+        pause.reset();
+    return pause;
+}
+
 bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
     if (m_around.core.state().isCleanupPending) {
         refuseUntilCleanedUp(attempt, "connect-cleanup-race");
         return false;
     }
-    if (const std::optional<ServicePause> pause = m_around.servicePause()) {
+    if (const std::optional<ServicePause> pause = pauseAt(*attempt->node)) {
         refusePaused(attempt, *pause);
         return false;
     }
@@ -358,6 +386,11 @@ bool ConnectionController::isAllowed(const AttemptPtr& attempt) {
 }
 
 Task<> ConnectionController::connect(AttemptPtr attempt) {
+    if (pauseAt(*attempt->node)) { // the service may let him go on by now
+        co_await LimitedAwaiter(m_around.clock, m_around.fetchPolicies(), longestQuestion);
+        if (!isCurrent(*attempt) || (!pauseAt(*attempt->node) && !isWanted(attempt)))
+            co_return;
+    }
     if (!isAllowed(attempt))
         co_return;
     const ServerNode node = *attempt->node;
@@ -477,7 +510,7 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
         m_display.notify(Notice::warning, successNotice(*outcome.message));
     if (core.standsInForTun)
         tellOfMissingTun();
-    m_around.fetchPolicies();
+    m_around.fetchPolicies().detach();
 }
 
 void ConnectionController::settleFailure(const AttemptPtr& attempt, const ConnectOutcome& outcome,

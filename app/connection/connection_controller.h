@@ -72,8 +72,10 @@ private:
     void refuseUntilCleanedUp(const AttemptPtr& attempt, const char* scenario);
     Task<> restartFor(UiText notice);
     Task<> connectToSelected();
+    Task<bool> regainAccess(AttemptPtr attempt);
     Task<> findNode(AttemptPtr attempt);
     Task<bool> joinCleanup(AttemptPtr attempt);
+    std::optional<ServicePause> pauseAt(const ServerNode& node) const;
     bool isAllowed(const AttemptPtr& attempt);
     Task<> connect(AttemptPtr attempt);
     Task<std::optional<ConnectOutcome>> runTunnel(AttemptPtr attempt);

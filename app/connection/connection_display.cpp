@@ -120,7 +120,26 @@ void ConnectionDisplay::notify(ConnectionView::Notice kind, const UiText& text) 
         view->showNotice(kind, text);
 }
 
+// Without the kill switch the client soon gives up, which is told by itself.
+void ConnectionDisplay::followHold() {
+    const ConnectionState& core = m_around.core.state();
+    const bool isHolding = core.isHoldingTraffic && core.autoReconnectPending;
+    if (isHolding == std::exchange(m_isHolding, isHolding))
+        return;
+    m_longHold.cancel();
+    if (isHolding)
+        m_longHold = m_around.clock.after(std::chrono::seconds(15), [this] {
+            if (!m_work)
+                tellWhenHidden(&AppLocalizations::vpnDisconnected,
+                               {u"正在自动重连。在恢复之前，使用系统代理的应用无法上网",
+                                u"Reconnecting. Until then, apps that use the system proxy stay offline."},
+                               QStringLiteral("held-traffic"))
+                    .detach();
+        });
+}
+
 void ConnectionDisplay::follow() {
+    followHold();
     if (m_work)
         return;
     const ConnectionState& core = m_around.core.state();

@@ -54,6 +54,7 @@ public:
 
 private:
     void follow();
+    void followHold();
     void change(const std::function<void(ShownConnection&)>& change);
     void adoptConnection();
     void endConnection();
@@ -73,9 +74,11 @@ private:
     Work m_work;
     std::optional<QString> m_obstacle; // that keeps the connection from ending, as it is shown
     bool m_isEndUnasked = false;       // the client itself or the service ends the connection
+    bool m_isHolding = false;          // traffic, until the client gets the connection back
     bool m_isMeasuring = false;
     LiveTraffic m_traffic;
     LiveTrafficSample m_carried;
+    Timer m_longHold;
     Subscription m_trafficWatch;
     Subscription m_coreWatch;
 };

@@ -36,8 +36,8 @@ struct ConnectionSurroundings {
     // Writes a failure into the journal and the reports; gives the trace identifier. The scenario names what
     // failed: "connect-timeout".
     std::function<QString(const std::exception_ptr& failure, const QString& scenario)> report;
-    // After a connect: the service's newest policies.
-    std::function<void()> fetchPolicies;
+    // Asks for the service's newest policies, by which it may pause its clients or let them go on.
+    std::function<Task<>()> fetchPolicies;
     // A lost connection is told by the system when no window is to be seen.
     std::function<Task<bool>()> isWindowVisible;
     std::function<Task<>(UiText title, UiText text)> showDesktopNotification;

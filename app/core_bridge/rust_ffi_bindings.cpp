@@ -336,12 +336,13 @@ Task<NativeCallResult> RustFfiBindings::callOnWorker(std::vector<const char*> na
 
 Task<NativeCallResult> RustFfiBindings::callInKnownForm(const char* function,
                                                         std::array<std::function<QString()>, 2> forms,
-                                                        std::function<bool(int status)> isRefusal) {
+                                                        std::function<bool(int status)> isRefusal,
+                                                        std::stop_token stop) {
     const auto known = m_knownForms.find(function);
     const bool isKnown = known != m_knownForms.end();
     std::size_t form = isKnown ? known->second : 0;
     NativeCallResult result = co_await callOnWorker({function}, forms[form]());
-    if (!isKnown && isRefusal(result.status)) {
+    if (!isKnown && isRefusal(result.status) && !stop.stop_requested()) {
         const NativeCallResult second = co_await callOnWorker({function}, forms[1]());
         if (second.status == 0) {
             result = second;
@@ -408,7 +409,7 @@ Task<int> RustFfiBindings::startNativeTun(QStringList bypassAddresses) {
     co_return status;
 }
 
-Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses) {
+Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses, std::stop_token stop) {
     if (!functions().vlk_update_bypass_ips) {
         log(QStringLiteral(
             "updateNativeTunBypass: FFI symbol not bound (older core) — returning -2 synthetic "
@@ -425,7 +426,8 @@ Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses) {
     };
     const NativeCallResult result = co_await callInKnownForm(
         "vlk_update_bypass_ips", {[bypassAddresses] { return jsonText(Json(bypassAddresses)); }, changes},
-        [](int status) { return status < 0 && status >= -3; }); // else it may have changed some
+        [](int status) { return status < 0 && status >= -3; }, // else it may have changed some
+        stop);
     if (result.status == 0)
         m_bypassAddresses = bypassAddresses;
     const QString detail =
@@ -435,14 +437,14 @@ Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses) {
     co_return result.status;
 }
 
-Task<int> RustFfiBindings::reloadRouting(QString routing) {
+Task<int> RustFfiBindings::reloadRouting(QString routing, std::stop_token stop) {
     if (!functions().vlk_reload_routing)
         throw StateError(QStringLiteral("reloadRouting called on a core without vlk_reload_routing support"));
     const auto section = [routing] { return routing.mid(5, routing.size() - 6); };
-    const int status =
-        (co_await callInKnownForm("vlk_reload_routing", {[routing] { return routing; }, section},
-                                  [](int status) { return status != 0; }))
-            .status;
+    const int status = (co_await callInKnownForm(
+                            "vlk_reload_routing", {[routing] { return routing; }, section},
+                            [](int status) { return status != 0; }, stop))
+                           .status;
     log(QStringLiteral("reloadRouting() -> %1 (worker isolate)").arg(status));
     co_return status;
 }

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <map>
+#include <stop_token>
 
 namespace vossik {
 
@@ -55,9 +56,9 @@ public:
     Task<int> stop();
     Task<int> startNativeTun(QStringList bypassAddresses);
     // The whole new list. Cores that take changes alone get those since the last list.
-    Task<int> updateNativeTunBypass(QStringList bypassAddresses);
+    Task<int> updateNativeTunBypass(QStringList bypassAddresses, std::stop_token stop = {});
     // As {"R":section}. Cores that take the section alone get that.
-    Task<int> reloadRouting(QString routing);
+    Task<int> reloadRouting(QString routing, std::stop_token stop = {});
     Task<int> swapOutbound(QString outbound);
     // Stale routes removed. Await `initialize` first: before that it can only answer `unsupportedByCore`.
     Task<int> recoverOrphanedNativeTun();
@@ -122,10 +123,11 @@ private:
     void testEmbeddedDaemon();
 
     // For functions of which a core may know only one of two forms of the argument. The second is tried when
-    // the first is refused before it has changed anything; the one that is taken stays.
+    // the first is refused before it has changed anything, unless it was stopped meanwhile; the one that is
+    // taken stays.
     Task<NativeCallResult> callInKnownForm(const char* function,
                                            std::array<std::function<QString()>, 2> forms,
-                                           std::function<bool(int status)> isRefusal);
+                                           std::function<bool(int status)> isRefusal, std::stop_token stop);
 
     std::optional<Json> readObject(const char* label, char* text);
     void dropLastError();

@@ -1,4 +1,4 @@
-// What a refused call says about the session.
+// What the failure of a call says about the session, and about what was asked.
 #pragma once
 
 #include "foundation/failures.h"
@@ -10,6 +10,9 @@ bool isSealedRefusal(const EncryptedHttpException& error);
 
 // The service no longer takes this session or this device.
 bool endsSession(const EncryptedHttpException& error);
+
+// Whether a change that failed like this may have been carried out all the same.
+bool isOutcomeUnknown(const std::exception_ptr& failure);
 
 // What the service said when it ended the session.
 struct SessionEnd {

@@ -70,11 +70,24 @@ static UiText reasonOf(const SessionEnd& end) {
     };
 }
 
+static const QString lastSessionEnd = QStringLiteral("session_end"); // its code and text
+
 void ClientWindow::tell(const SessionEnd& end) {
     m_whyLeft = reasonOf(end);
+    m_services.storage.preferences
+        .write(lastSessionEnd, Json::array({QString::number(end.code), end.message}))
+        .detach();
     showAppSnackBar(&m_root, m_whyLeft, end.isDeviceRefused() ? SnackBarKind::warning : SnackBarKind::error);
     if (m_services.plugins.windowManager.lifecycleState.value() == LifecycleState::Hidden)
         m_services.showDesktopNotification(m_services.branding.displayName(), m_whyLeft).detach();
+}
+
+// Also of a former run, which may not have been able to store it.
+UiText ClientWindow::whyLeft() const {
+    const QStringList end =
+        m_services.storage.preferences.readStringList(lastSessionEnd).value_or(QStringList());
+    return m_whyLeft.isEmpty() && end.size() == 2 ? reasonOf({.code = end[0].toLongLong(), .message = end[1]})
+                                                  : m_whyLeft;
 }
 
 QWidget* ClientWindow::makeLeavingScreen() const {
@@ -103,11 +116,13 @@ void ClientWindow::show(const AuthGateState& state) {
             state.isRetryable ? [this] { m_gate.retryCheck(); } : std::function<void()>()));
         break;
     case AuthGate::Screen::signIn:
-        m_root.setScreen(m_screens.signIn(m_whyLeft));
+        m_root.setScreen(m_screens.signIn(whyLeft()));
         break;
     case AuthGate::Screen::shell:
-        if (!m_gate.isRejected())
+        if (!m_gate.isRejected()) {
             m_whyLeft = {};
+            m_services.storage.preferences.remove(lastSessionEnd).detach();
+        }
         m_root.setScreen(m_screens.shell());
         break;
     }

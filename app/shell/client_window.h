@@ -23,6 +23,7 @@ public:
 private:
     void show(const AuthGateState& state);
     void tell(const SessionEnd& end);
+    UiText whyLeft() const;
     QWidget* makeLeavingScreen() const;
 
     RootApp& m_root;

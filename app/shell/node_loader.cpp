@@ -124,7 +124,11 @@ Task<> NodeLoader::loadFirst() {
 }
 
 Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
-    m_refusal.set({});
+    const std::optional<SubscriptionAccessReason> refusal = m_refusal.value();
+    const auto forgetRefusal = [this, refusal] {
+        if (m_refusal.value() == refusal) // else it is newer than this load
+            m_refusal.set({});
+    };
     m_failure = {};
     std::exception_ptr failure;
     m_fetches += isForced;
@@ -138,6 +142,7 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
         m_runningFetches -= isForced;
         if (!scope.isCurrent())
             co_return LoadNodesResult{.hasFailed = true};
+        forgetRefusal();
         const bool hasNodes = !loaded.nodes.isEmpty();
         show(std::move(loaded.nodes));
         if (loaded.isStale)
@@ -147,6 +152,8 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
         failure = std::current_exception();
     }
     m_runningFetches -= isForced;
+    if (scope.isCurrent())
+        forgetRefusal();
     co_await handle(failure, scope);
     co_return LoadNodesResult{.hasFailed = true};
 }

@@ -56,7 +56,7 @@ public:
 
     // Why the account has no access to nodes, if the service has refused it.
     const Notifier<std::optional<SubscriptionAccessReason>>& refusedAccess() const { return m_refusal; }
-    // Heard from elsewhere; holds until the next load.
+    // Heard from elsewhere; holds until the next load has ended.
     void noteRefusal(std::optional<SubscriptionAccessReason> reason) { m_refusal.set(reason); }
 
 private:

@@ -106,8 +106,8 @@ void RootShell::reloadUserData() {
     m_work.account.preloadUserData().detach();
 }
 
-void RootShell::refreshAccess() {
-    m_work.account.refresh().detach();
+Task<bool> RootShell::refreshAccess() {
+    return m_work.refreshAccess();
 }
 
 } // namespace vossik

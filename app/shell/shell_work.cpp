@@ -129,7 +129,7 @@ void ShellWork::close() {
     m_services.tunnel.latencyTest.cancel();
     m_entitlement.stopEntitlementWatch();
     m_services.nodes.list.clear();
-    m_services.nodes.refusedAccess.reset(); // the next account may have access
+    nodeLoader.noteRefusal({}); // the next account may have access
     account.clear();
 }
 
@@ -227,8 +227,19 @@ Task<> ShellWork::refreshAirport() {
 }
 
 Task<> ShellWork::reloadNodes() {
-    co_await nodeLoader.reloadNodes();
-    m_services.connection.controller.reviewRefusal();
+    co_await renewNodes();
+}
+
+Task<bool> ShellWork::renewNodes() {
+    const LoadNodesResult result = co_await nodeLoader.reloadNodes();
+    if (!result.hasFailed)
+        m_services.connection.controller.reviewRefusal();
+    co_return result.hasNodes && !m_services.nodes.subscriptions.fetchFailure();
+}
+
+Task<bool> ShellWork::refreshAccess() {
+    account.preloadUserData().detach();
+    return renewNodes();
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {

@@ -22,6 +22,8 @@ public:
     void close();
     // After a time without the service.
     void catchUp();
+    // Loads what depends on the account's plan. Gives whether it may connect.
+    Task<bool> refreshAccess();
 
     ShellNotices notices;
     Stream<ShellSubPage> pageWanted; // opened by the pages that are there
@@ -53,6 +55,8 @@ private:
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();
+    // Gives whether the service lets the account have any.
+    Task<bool> renewNodes();
     Task<TeardownResult> revokeAccess();
     void leaveSession(SessionEnd end);
     Task<> refreshAfterPurchase();

@@ -81,6 +81,10 @@ void WindowDragArea::mouseReleaseEvent(QMouseEvent* event) {
         m_window.close();
 }
 
+void WindowDragArea::contextMenuEvent(QContextMenuEvent*) {
+    m_window.showMenu();
+}
+
 void WindowDragArea::mouseDoubleClickEvent(QMouseEvent* event) {
     if (event->button() == Qt::LeftButton)
         toggleMaximize(m_window);

@@ -7,7 +7,8 @@
 
 namespace vossik {
 
-// The window follows it when it is dragged, and changes its size when it is pressed twice.
+// The window follows it when it is dragged, and changes its size when it is pressed twice. The right button
+// opens the window's menu.
 class WindowDragArea : public QWidget {
     Q_OBJECT
 
@@ -19,6 +20,7 @@ protected:
     void mouseMoveEvent(QMouseEvent* event) override;
     // In the corner of the screen the mouse cannot miss the close button of a maximized window.
     void mouseReleaseEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
 
 private:

@@ -153,7 +153,8 @@ Task<bool> BypassReconcile::update(QString reason, QStringList addresses) {
     const QString start = QStringLiteral("[NativeCore] Bypass reconcile (%1): ").arg(reason);
     std::optional<int> status;
     try {
-        status = co_await m_services.changes.apply(m_services.bindings.updateNativeTunBypass(addresses));
+        status = co_await m_services.changes.apply(
+            [&](std::stop_token stop) { return m_services.bindings.updateNativeTunBypass(addresses, stop); });
         if (status != 0)
             m_services.log(start + QStringLiteral("live FFI apply returned %1 (may_have_mutated=%2)")
                                        .arg(*status)

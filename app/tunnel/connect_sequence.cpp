@@ -233,10 +233,16 @@ bool ConnectSequence::areNewPortsFree() {
         return true; // there is nothing left to keep
     QList<int> ports = m_services.around.settings.current().localProxyPorts();
     ports.removeIf([this](int port) { return m_choices.ports.contains(port); });
-    const QList<int> occupied = occupiedPorts(ports, m_services.around.log);
+    const QList<int> occupied = findOccupied(ports);
     if (!occupied.isEmpty())
         tellOccupied(occupied);
     return occupied.isEmpty();
+}
+
+// Those that the client has closed itself are free for the core.
+QList<int> ConnectSequence::findOccupied(QList<int> ports) const {
+    ports.removeIf([this](int port) { return m_services.control.closedPorts.contains(port); });
+    return occupiedPorts(ports, m_services.around.log);
 }
 
 void ConnectSequence::tellOccupied(const QList<int>& ports) {
@@ -254,11 +260,10 @@ void ConnectSequence::tellOccupied(const QList<int>& ports) {
 
 Task<bool> ConnectSequence::lockPorts() {
     const Settings settings = m_services.around.settings.current();
-    const LogLine& logLine = m_services.around.log;
     log(QStringLiteral("connect(): checking ports socks=%1 http=%2")
             .arg(socksText(settings))
             .arg(settings.localHttpPort));
-    QList<int> occupied = occupiedPorts(settings.localProxyPorts(), logLine);
+    QList<int> occupied = findOccupied(settings.localProxyPorts());
     if (!occupied.isEmpty()) {
         if (m_services.core.reportsRunning()) {
             log(QStringLiteral("Port pre-check failed and kernel still reports running — reclaiming orphaned "
@@ -269,7 +274,7 @@ Task<bool> ConnectSequence::lockPorts() {
             log(QStringLiteral("Port pre-check failed, waiting 1s for release..."));
             co_await m_services.around.clock.sleep(seconds(1));
         }
-        occupied = occupiedPorts(settings.localProxyPorts(), logLine);
+        occupied = findOccupied(settings.localProxyPorts());
     }
     if (!occupied.isEmpty()) {
         tellOccupied(occupied);
@@ -331,10 +336,10 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
                                   : QStringLiteral("connect() using proxy-only path (local listeners up; no "
                                                    "system proxy injection)"));
     // It may have held traffic since a lost connection.
-    if (!isWanted && !control.isSystemProxySet)
+    if (!isWanted && !control.proxyPort)
         co_return;
     const LocalPorts localPorts{.http = control.state().httpPort, .socks = control.state().socksPort};
-    control.isSystemProxySet = true; // also when only a part succeeds
+    control.proxyPort = localPorts.http; // also when only a part succeeds
     std::exception_ptr failure;
     try {
         const Task<> setting =
@@ -342,7 +347,7 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
         setting.ignoreFailure(); // after the limit
         if (!co_await waitAtMost(around.clock, setting, seconds(40)))
             throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
-        control.isSystemProxySet = isWanted;
+        control.proxyIsSettled(isWanted ? control.proxyPort : std::nullopt);
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();

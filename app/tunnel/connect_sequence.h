@@ -50,6 +50,7 @@ private:
     void subscribeKestrilFromSubscription();
     bool areNewPortsFree();
     Task<bool> lockPorts();
+    QList<int> findOccupied(QList<int> ports) const;
     void tellOccupied(const QList<int>& ports);
     Task<std::optional<TunStart::Preparation>> prepareEffectiveNode(TunnelMode mode, ServerNode node);
     void commit(const ConnectRequest& request, const ServerNode& effectiveNode, TunnelMode mode);

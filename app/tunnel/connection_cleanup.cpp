@@ -26,7 +26,7 @@ Task<StopOutcome> ConnectionCleanup::startCleanup() {
     // meanwhile wants them back. And a connect that came to its end beside this may have set them again.
     const ConnectionControl& control = m_services.control;
     while (!control.state().isHoldingTraffic &&
-           (outcome.keptNetworking || (outcome.isNetworkingStopped && control.isSystemProxySet)))
+           (outcome.keptNetworking || (outcome.isNetworkingStopped && control.proxyPort)))
         outcome = co_await run();
     co_return outcome;
 }
@@ -128,8 +128,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
 
 // The clean-up goes on, and tells by itself when it has come to an end after all.
 void ConnectionCleanup::tellOfSilence() {
-    const bool isProxyOurs =
-        m_services.control.isSystemProxySet && !m_services.control.state().isHoldingTraffic;
+    const bool isProxyOurs = m_services.control.proxyPort && !m_services.control.state().isHoldingTraffic;
     log(QStringLiteral("Disconnect cleanup gets no answer (system proxy restored=%1)")
             .arg(jsonText(!isProxyOurs)));
     m_services.control.change([isProxyOurs](ConnectionState& state) {
@@ -177,10 +176,11 @@ Task<> ConnectionCleanup::restoreNetworking() {
     const bool isProxyMode = state.activeTunnelMode == TunnelMode::systemProxy;
     if (state.activeTunnelMode == TunnelMode::proxyOnly)
         log(QStringLiteral("proxyOnly mode — skipping system route teardown"));
-    if (!isProxyMode && !m_services.control.isSystemProxySet)
+    if (!isProxyMode && !m_services.control.proxyPort)
         co_return;
     co_await m_services.systemProxy.disable({.http = state.httpPort, .socks = state.socksPort});
-    m_services.control.isSystemProxySet = false;
+    if (!state.isHoldingTraffic) // else it is ours again
+        m_services.control.proxyIsSettled(std::nullopt);
     m_services.control.set(&ConnectionState::lostProxyEntries, m_services.systemProxy.takeLostEntries());
 }
 

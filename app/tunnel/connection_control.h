@@ -4,6 +4,7 @@
 #include "base/async/flow.h"
 #include "base/async/notifier.h"
 #include "base/log_line.h"
+#include "tunnel/closed_ports.h"
 #include "tunnel/connection_state.h"
 
 #include <QSet>
@@ -35,14 +36,22 @@ public:
         log(QStringLiteral("[NativeCore] fail-closed cleared: ") + reason);
     }
 
+    // The system's proxy leads to the core, or nowhere that is ours.
+    void proxyIsSettled(std::optional<int> port) {
+        proxyPort = port;
+        closedPorts.openAll();
+    }
+
     // Held by whoever starts, changes or ends the connection. What runs under it must not acquire it again.
     Lock lock;
     // Of the recovery, since a connection last worked: its attempts at the present address of the node, and
     // all addresses that it has tried.
     int reconnectAttempts = 0;
     QSet<QString> triedAddresses;
-    // The system's proxy settings are ours, at least in part.
-    bool isSystemProxySet = false;
+    // Where the system's proxy leads while its settings are ours, at least in part.
+    std::optional<int> proxyPort;
+    // Those of the connection while the core does not have them and traffic is held.
+    ClosedPorts closedPorts;
 
 private:
     Notifier<ConnectionState> m_state;

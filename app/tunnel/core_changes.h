@@ -4,6 +4,8 @@
 
 #include "tunnel/core_answer.h"
 
+#include <functional>
+#include <stop_token>
 #include <vector>
 
 namespace vossik {
@@ -13,11 +15,18 @@ public:
     explicit CoreChanges(Clock& clock)
         : m_clock(clock) {}
 
-    // What the call gives, or a TimeoutError.
-    Task<int> apply(Task<int> call) {
+    // What the call gives, or a TimeoutError. The call learns when it is given up.
+    Task<int> apply(std::function<Task<int>(std::stop_token stop)> change) {
         std::erase_if(m_calls, [](const Task<int>& earlier) { return earlier.isFinished(); });
+        std::stop_source givenUp;
+        const Task<int> call = change(givenUp.get_token());
         m_calls.push_back(call);
-        return answerWithin(longestCoreChange, m_clock, std::move(call));
+        try {
+            co_return co_await answerWithin(longestCoreChange, m_clock, call);
+        } catch (const TimeoutError&) {
+            givenUp.request_stop();
+            throw;
+        }
     }
 
     // Waits for those that were given up, as long as for a new one.

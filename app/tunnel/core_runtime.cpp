@@ -122,6 +122,8 @@ std::optional<QString> CoreRuntime::lastError() {
 }
 
 Task<std::optional<int>> CoreRuntime::start(QString configuration) {
+    const ConnectionState& state = m_services.control.state();
+    m_services.control.closedPorts.open({state.httpPort, state.socksPort});
     m_startError.reset();
     m_start = m_services.core.start(std::move(configuration));
     m_start->ignoreFailure(); // after the limit
@@ -129,8 +131,10 @@ Task<std::optional<int>> CoreRuntime::start(QString configuration) {
         co_await waitAtMost(m_services.clock, *m_start, startLimit);
     if (!result)
         co_return std::nullopt;
-    if (result->status != 0)
+    if (result->status != 0) {
         m_startError = result->errorText;
+        m_services.portsAreFree();
+    }
     co_return result->status;
 }
 
@@ -146,6 +150,7 @@ Task<int> CoreRuntime::stopCore() {
         co_await start->end();
         status = co_await m_services.core.stop();
     }
+    m_services.portsAreFree();
     co_return status;
 }
 

@@ -20,6 +20,8 @@ public:
         std::function<void(const QString& logPath)> prepareLogging;
         // Ends what still talks to the core, which otherwise waits for it.
         std::function<void()> closeClients;
+        // When the core has stopped or would not start.
+        std::function<void()> portsAreFree;
     };
     explicit CoreRuntime(Services services);
 

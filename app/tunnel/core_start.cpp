@@ -97,8 +97,8 @@ Task<> CoreStart::reportStatus(int status, ServerNode node) {
 
 Task<bool> CoreStart::obeyService(ServerNode node) {
     ServiceKillSwitch& killSwitch = m_services.around.serviceKillSwitch;
-    identify(node, u"bundle identity recovery failed: ");
     std::shared_ptr<const void> heldBack = killSwitch.holdBack();
+    identify(node, u"bundle identity recovery failed: ");
     std::optional<bool> isRestored;
     std::exception_ptr failure = std::make_exception_ptr(TimeoutError(QStringLiteral("no answer within 8s")));
     try {

@@ -71,12 +71,8 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
         log(QStringLiteral("fast TUN preparation failed: ") + errorTypeName(std::current_exception()));
         co_return false;
     }
-    if (!request.wish.isWanted() || !co_await m_services.hosts.applyHostBypass(*plan))
+    if (!co_await m_services.hosts.applyHostBypass(*plan))
         co_return false;
-    if (!request.wish.isWanted()) {
-        co_await m_services.hosts.restoreHostBypass(*plan, QStringLiteral("fast-swap-epoch-changed"));
-        co_return false;
-    }
     if (co_await m_services.hosts.entryPoolInvolved(plan->targetNode)) {
         log(QStringLiteral(
             "fast TUN swap aborted: entry-pool mapping changed during host preparation; restoring "
@@ -116,7 +112,8 @@ Task<bool> FastTunSwap::swapWithRollback(Json target, QString targetSession, Jso
 
 Task<int> FastTunSwap::send(Json outbound, QString session) {
     outbound["connection_session_id"] = std::move(session);
-    return m_services.changes.apply(m_services.bindings.swapOutbound(jsonText(outbound)));
+    return m_services.changes.apply(
+        [&](std::stop_token) { return m_services.bindings.swapOutbound(jsonText(outbound)); });
 }
 
 std::optional<QString> tunFailureText(const std::optional<Json>& runtimeStatus) {

@@ -5,6 +5,8 @@
 
 #include <QList>
 
+#include <optional>
+
 namespace vossik {
 
 // Those of the ports that the core could not listen on.
@@ -13,5 +15,9 @@ QList<int> occupiedPorts(const QList<int>& ports, const LogLine& log);
 // Binds a socket and closes it at once. Gives the system's error code, or 0.
 int tryToBind(const char* address, int port);
 bool isAddressInUse(int systemError);
+
+// A socket that takes connections at 127.0.0.1 and shares the port with no other program; none when it
+// cannot. The system chooses the port for 0.
+std::optional<qintptr> listenAlone(int port);
 
 } // namespace vossik

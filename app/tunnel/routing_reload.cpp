@@ -72,7 +72,8 @@ Task<bool> RoutingReload::reload() {
             removeExpressions(section, unreadable);
         return jsonText({{"R", std::move(section)}});
     });
-    if (co_await m_changes.apply(m_around.core.reloadRouting(routing)) != 0) {
+    if (co_await m_changes.apply(
+            [&](std::stop_token stop) { return m_around.core.reloadRouting(routing, stop); }) != 0) {
         log(QStringLiteral("Routing candidate rejected; live table preserved: ") +
             redactSensitiveText(m_around.core.lastError().value_or(QStringLiteral("unknown core error"))));
         co_return false;

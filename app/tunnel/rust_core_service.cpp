@@ -53,7 +53,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                       .place = around.place,
                       .log = around.log,
                       .prepareLogging = [this](const QString& path) { prepareLogging(path); },
-                      .closeClients = [this] { around.outboundRates.stop(); }}};
+                      .closeClients = [this] { around.outboundRates.stop(); },
+                      .portsAreFree = [this] { hold.guardPorts(); }}};
     ConnectionCleanup cleanup{{.clock = around.clock,
                                .control = control,
                                .core = core,
@@ -65,7 +66,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .stopWatching = [this] { stopWatching(); },
                                .endSession = [this] { endSession(); }}};
     StartAdmission admission{control, core, cleanup, around.log};
-    TrafficHold hold{control, around.systemProxy, around.log};
+    TrafficHold hold{control, core, around.settings, around.systemProxy, around.log};
     HealthCheck healthCheck{around.clock, core, around.capabilities, around.log};
     CoreChanges changes{around.clock};
     ReadableRules readableRules{{.core = core, .capabilities = around.capabilities, .log = around.log}};
@@ -383,7 +384,7 @@ Task<bool> RustCoreService::Parts::disconnectInTurn(std::uint64_t completed, Tas
     const Lock::Guard guard = co_await std::move(turn);
     // Another disconnect may have done it all while this one waited.
     bool isDone = completed != cleanup.completed() && !control.state().isRunning && !cleanup.isPending() &&
-                  !control.isSystemProxySet;
+                  !control.proxyPort;
     if (!isDone)
         isDone = co_await cleanup.disconnect(QStringLiteral("the user"));
     control.set(&ConnectionState::isDisconnecting, false);

@@ -35,7 +35,7 @@ Task<> StartupRecovery::recoverDesktopNetwork() {
     }
     const bool isMacTun = errorText(failure).toLower().contains(
         QStringLiteral("macos tun route/dns cleanup was not confirmed"));
-    m_services.control.isSystemProxySet = true;
+    m_services.control.proxyPort = m_services.control.state().httpPort;
     m_services.control.set(&ConnectionState::lastErrorMessage,
                            isMacTun ? QStringLiteral("Stale macOS TUN route/DNS cleanup was not confirmed")
                                     : proxyNotRestoredText());

@@ -25,7 +25,8 @@ Task<std::optional<int>> SwitchHosts::update(QStringList addresses, QString stag
     addresses.sort();
     std::optional<int> status;
     try {
-        status = co_await m_services.changes.apply(m_services.bindings.updateNativeTunBypass(addresses));
+        status = co_await m_services.changes.apply(
+            [&](std::stop_token stop) { return m_services.bindings.updateNativeTunBypass(addresses, stop); });
     } catch (const std::exception&) {
         log(QStringLiteral("TUN in-place bypass %1 threw %2")
                 .arg(stage, errorTypeName(std::current_exception())));

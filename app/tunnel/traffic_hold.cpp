@@ -4,8 +4,11 @@
 
 namespace vossik {
 
-TrafficHold::TrafficHold(ConnectionControl& control, SystemProxyControl& proxy, LogLine log)
+TrafficHold::TrafficHold(ConnectionControl& control, CoreRuntime& core, SettingsService& settings,
+                         SystemProxyControl& proxy, LogLine log)
     : m_control(control)
+    , m_core(core)
+    , m_settings(settings)
     , m_proxy(proxy)
     , m_log(std::move(log)) {}
 
@@ -17,20 +20,26 @@ Task<> TrafficHold::begin(TunnelMode mode, QString line) {
         co_return;
     m_control.set(&ConnectionState::isHoldingTraffic, true);
     m_log(QStringLiteral("[NativeCore] ") + line);
-    co_await closeDirectWay();
+    co_await closeDirectWay(true);
+}
+
+void TrafficHold::guardPorts() {
+    if (m_control.state().isHoldingTraffic)
+        closeDirectWay(false).detach();
 }
 
 // A TUN leaves the way past it open when it goes, and others may have changed a proxy that was ours. What
 // else there is cannot be held.
-Task<> TrafficHold::closeDirectWay() {
+Task<> TrafficHold::closeDirectWay(bool isNew) {
     QString failure;
     try {
-        const bool isOurs =
-            m_control.isSystemProxySet && co_await m_proxy.observe() == SystemProxyState::healthy;
+        const int port = closedPort();
+        const bool isOurs = port == m_control.proxyPort &&
+                            (!isNew || co_await m_proxy.observe() == SystemProxyState::healthy);
         if (isOurs || !m_control.state().isHoldingTraffic)
             co_return;
-        m_control.isSystemProxySet = true; // also when only a part succeeds
-        co_await m_proxy.enable({.http = m_control.state().httpPort, .socks = m_control.state().socksPort});
+        m_control.proxyPort = port; // also when only a part succeeds
+        co_await m_proxy.enable({.http = port, .socks = m_control.state().socksPort});
         co_return;
     } catch (const std::exception&) {
         failure = errorText(std::current_exception());
@@ -38,6 +47,19 @@ Task<> TrafficHold::closeDirectWay() {
     // Nobody may believe that traffic is blocked. The next attempt tries it again.
     m_log(QStringLiteral("[NativeCore] Traffic could not be held: ") + failure);
     m_control.releaseHold(QStringLiteral("the system's proxy was not set"), m_log);
+}
+
+// That of the system's proxy, unless another program has it. While the core runs, it is the core's.
+int TrafficHold::closedPort() {
+    const ConnectionState& state = m_control.state();
+    const int port = m_control.proxyPort.value_or(state.httpPort);
+    if (m_core.reportsRunning())
+        return port;
+    // Programs that the user has set himself use them too.
+    m_control.closedPorts.close(state.httpPort);
+    if (m_settings.current().enableSocksProxy)
+        m_control.closedPorts.close(state.socksPort);
+    return m_control.closedPorts.close(port) ? port : m_control.closedPorts.closeAny();
 }
 
 } // namespace vossik

@@ -54,6 +54,9 @@ public:
     virtual void center() = 0;
     // The window follows the pressed mouse until it is let go.
     virtual void startDragging() = 0;
+    // The system's menu to move, size and close the window, where the mouse is. Elsewhere than on Windows it
+    // comes by the desktop's own keys.
+    virtual void showMenu() {}
     // Throws when the file holds no icon.
     virtual void setIcon(const QString& path) = 0;
 

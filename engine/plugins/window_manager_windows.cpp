@@ -92,6 +92,13 @@ public:
         PostMessageW(m_window, WM_SYSCOMMAND, SC_MOVE | HTCAPTION, 0);
     }
 
+    void showMenu() override {
+        constexpr UINT popUpSystemMenu = 0x313; // has no name; the taskbar sends it too
+        POINT mouse{};
+        GetCursorPos(&mouse);
+        PostMessageW(m_window, popUpSystemMenu, 0, MAKELPARAM(mouse.x, mouse.y));
+    }
+
     void setIcon(const QString& path) override {
         const std::wstring file = QDir::toNativeSeparators(path).toStdWString();
         auto load = [&file](int width, int height) {

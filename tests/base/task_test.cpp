@@ -167,6 +167,25 @@ TEST_F(TaskTest, BusyTasksLeaveTheEventLoopItsTurns) {
     EXPECT_GT(await(hopUntil(end.task())), 0);
 }
 
+TEST_F(TaskTest, BusyTasksTakeNoMoreOfATurnAfterTheReportsOfManyWorkers) {
+    const Completer<void> end;
+    int steps = 0; // each longer than tasks may go on in one turn
+    const Task<void> working = [](Task<void> end, int& steps) -> Task<void> {
+        for (; !end.isFinished(); ++steps) {
+            std::this_thread::sleep_for(6ms);
+            co_await afterOthers();
+        }
+    }(end.task(), steps);
+    for (int i = 0; i < 20; ++i)
+        await(onWorker([] {}));
+    steps = 0;
+    for (int turn = 0; turn < 5; ++turn)
+        await(nextTurn());
+    EXPECT_LE(steps, 10);
+    end.complete();
+    await(working);
+}
+
 // A dialog's own event loop runs inside a continuation; those behind it must go on all the same.
 TEST_F(TaskTest, OthersGoOnWhileAContinuationShowsAModalDialog) {
     QDialog dialog;

@@ -281,6 +281,15 @@ TEST_F(BundleFetcherTest, ASwitchThatFollowsAnotherHolds) {
     EXPECT_FALSE(isStopped());
 }
 
+TEST_F(BundleFetcherTest, ASwitchInThePlaceOfAnotherHoldsAlone) {
+    for (const bool isForAll : {true, false, true}) {
+        engage(isForAll ? "global" : "node", isForAll ? QString() : QStringLiteral("a:1"));
+        client->fetch();
+        EXPECT_EQ(client->mayConnect(QStringLiteral("b:2")), !isForAll);
+        EXPECT_FALSE(client->mayConnect(QStringLiteral("a:1")));
+    }
+}
+
 TEST_F(BundleFetcherTest, ASwitchForANodeStopsWhoeverConnectsToIt) {
     engage("node", QStringLiteral("a:1"));
     client->fetch();
@@ -291,11 +300,32 @@ TEST_F(BundleFetcherTest, ASwitchForANodeStopsWhoeverConnectsToIt) {
     isAway = true;
     EXPECT_TRUE(client->mayConnect(QStringLiteral("b:2")));
     EXPECT_FALSE(client->mayConnect(QStringLiteral("a:1")));
-    EXPECT_FALSE(client->mayConnect(QStringLiteral("b:2"))) << "it holds until the service clears it";
+    EXPECT_TRUE(client->mayConnect(QStringLiteral("b:2")));
+    EXPECT_FALSE(client->mayConnect(QStringLiteral("a:1"))) << "until the service clears it";
     isAway = false;
     standin::clearKillSwitch(published);
     client->fetch();
     EXPECT_TRUE(client->mayConnect(QStringLiteral("a:1")));
+}
+
+TEST_F(BundleFetcherTest, ASwitchForANodeThatTheCoreAloneKnewHoldsAfterTheCoreForgotIt) {
+    isAway = true;
+    bridge.answer("vlk_bundle_status",
+                  {{"running", true},
+                   {"kill_switch_engaged", true},
+                   {"kill_switch_policy",
+                    {{"switch_id", "stop"}, {"sequence", 4}, {"scope", "node"}, {"scope_value", "a:1"}}}});
+    EXPECT_FALSE(client->mayConnect(QStringLiteral("a:1")));
+    bridge.control(Json::object());
+    for (const bool isRestart : {false, true}) {
+        if (isRestart) {
+            restart();
+            signIn(account);
+            EXPECT_FALSE(isStopped());
+        }
+        EXPECT_TRUE(client->mayConnect(QStringLiteral("b:2")));
+        EXPECT_FALSE(client->mayConnect(QStringLiteral("a:1")));
+    }
 }
 
 TEST_F(BundleFetcherTest, TheJournalKeepsTheSwitchAndTheNewestPolicies) {
@@ -341,8 +371,7 @@ TEST_F(BundleFetcherTest, KilledBeforeItCouldWriteItAsksForTheSwitchAgain) {
     EXPECT_TRUE(isStopped());
 }
 
-// One switch at a time, as the service keeps it: the next one comes when the client knows that the last is
-// gone.
+// One switch at a time, as the service keeps it.
 TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
     const QStringList accounts = {QStringLiteral("user-a"), QStringLiteral("user-b")};
     const QStringList nodes = {QStringLiteral("a:1"), QStringLiteral("b:2")};
@@ -351,13 +380,11 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
     for (int sequence = 0; sequence < rounds; ++sequence) {
         QString story;
         QString node = nodes.first();
-        nlohmann::json heard;      // the switch that the service named last, or null
-        bool hasMetSwitch = false; // has tried to connect to the node that the switch is for
+        nlohmann::json heard; // the switch that the service named last, or null
         const auto startAnew = [&] {
             restart();
             forgetSwitches();
             signIn(account);
-            hasMetSwitch = false;
         };
         isAway = false;
         client.reset();
@@ -367,10 +394,10 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
         startAnew();
         for (auto steps = 1 + random.below(6); steps > 0; --steps) {
             const auto happens = random.below(9);
-            if (happens < 3 && published.contains("kill_switch")) {
+            if (happens < 2 && published.contains("kill_switch")) {
                 standin::clearKillSwitch(published);
                 story += QStringLiteral(" clear");
-            } else if (happens < 3 && heard.is_null()) {
+            } else if (happens < 3) {
                 const std::vector<std::pair<const char*, QString>> scopes = {
                     {"global", {}},
                     {"airport", airportId},
@@ -387,7 +414,6 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
                 await(client->fetcher.leaveAccount());
                 forgetSwitches();
                 signIn(accounts[random.below(2)]);
-                hasMetSwitch = false;
                 story += u' ' + account;
             } else if (happens == 5) {
                 startAnew();
@@ -411,9 +437,8 @@ TEST_F(BundleFetcherTest, StopsTheClientExactlyWhenTheServiceSaysSo) {
                             ? published["kill_switch"]["payload"]
                             : nlohmann::json();
             }
-            const bool isForNode = !heard.is_null() && heard["scope"] == "node";
-            hasMetSwitch = isForNode && (hasMetSwitch || heard["scope_value"] == node.toStdString());
-            const bool isStopped = !heard.is_null() && (!isForNode || hasMetSwitch);
+            const bool isStopped =
+                !heard.is_null() && (heard["scope"] != "node" || heard["scope_value"] == node.toStdString());
             ASSERT_EQ(client->mayConnect(node), !isStopped) << sequence << story.toStdString();
             stops += isStopped;
         }

@@ -33,6 +33,7 @@ public:
     bool answer = true;
     int reloads = 0;
     int accessRefreshes = 0;
+    Completer<bool> access; // what the service says of it
 
     void showNotice(Notice, UiText text) override { notices += text.in(nullptr); }
     Task<bool> askToConfirm(Question question) override {
@@ -40,7 +41,10 @@ public:
         co_return answer;
     }
     void reloadUserData() override { ++reloads; }
-    void refreshAccess() override { ++accessRefreshes; }
+    Task<bool> refreshAccess() override {
+        ++accessRefreshes;
+        return access.task();
+    }
 };
 
 class ConnectionBench : public TunnelBench {
@@ -73,7 +77,7 @@ protected:
                     reported += scenario + QStringLiteral(": ") + errorText(failure);
                     return QStringLiteral("trace-%1").arg(reported.size());
                 },
-            .fetchPolicies = [this] { ++policyFetches; },
+            .fetchPolicies = [this] { return fetchPolicies(); },
             .isWindowVisible = [this] { return visibility(isWindowVisible); },
             .showDesktopNotification = [this](const UiText& title,
                                               const UiText&) { return note(title.in(nullptr)); },
@@ -94,6 +98,13 @@ protected:
         if (fetchFailure)
             std::rethrow_exception(fetchFailure);
         co_return fetched;
+    }
+
+    Task<> fetchPolicies() {
+        ++policyFetches;
+        if (isReleased)
+            pause.reset();
+        co_return;
     }
 
     Task<bool> quit() {
@@ -152,6 +163,7 @@ protected:
     bool isWindowVisible = true;
     bool hasEnded = false;
     int policyFetches = 0;
+    bool isReleased = false; // the service no longer pauses its clients
     QList<ServerNode> fetched{node(), node("Bergen")};
     std::chrono::milliseconds fetchTime{};
     std::exception_ptr fetchFailure;

@@ -540,6 +540,57 @@ TEST_F(WithoutCoreTest, SaysThatTheEngineIsMissing) {
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C201"));
 }
 
+TEST_F(ConnectionControllerTest, OnePressConnectsOnceTheServiceAllowsItAgain) {
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        ShellConnectionState status;
+        const char* text;
+    } cases[] = {
+        {"a silent service", [] {}, error, "Your subscription has expired."},
+        {"another refusal, for which the client disconnects",
+         [this] {
+             wishes.cancelAll();
+             refusedAccess = SubscriptionAccessReason::quotaExceeded;
+             view.access.complete(false);
+         },
+         error, "Your traffic allowance has been used up."},
+        {"a disconnect elsewhere",
+         [this] {
+             wishes.cancelAll();
+             refusedAccess.reset();
+             view.access.complete(true);
+         },
+         disconnected, "Disconnected"},
+        {"a renewed plan",
+         [this] {
+             refusedAccess.reset();
+             list.replace({node("Bergen")});
+             view.access.complete(true);
+         },
+         connected, "Connected Bergen"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        refusedAccess = SubscriptionAccessReason::expired;
+        view.access = {};
+        const Task<> pressed = controller->toggleConnection();
+        EXPECT_EQ(shown().status, connecting);
+        c.happens();
+        const auto begin = clock.steady();
+        finish(pressed);
+        EXPECT_LE(clock.steady() - begin, 6s);
+        EXPECT_EQ(shown().status, c.status);
+        EXPECT_TRUE(text().startsWith(QString::fromUtf8(c.text))) << text().toStdString();
+    }
+
+    finish(controller->disconnect());
+    pause = ServicePause();
+    isReleased = true;
+    finish(controller->toggleConnection());
+    EXPECT_EQ(shown().status, connected) << text().toStdString();
+}
+
 TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     struct Case {
         std::function<void()> forbid;
@@ -584,7 +635,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     finish(controller->toggleConnection());
     EXPECT_TRUE(text().startsWith(QStringLiteral("Service paused by administrator.")));
     EXPECT_EQ(outcomes().last(), QStringLiteral("failed: kill_switch_refused"));
-    EXPECT_EQ(policyFetches, 2) << "each press asks whether it still holds";
+    EXPECT_EQ(policyFetches, 1) << "a press asks whether a known one still holds";
     killSwitch.isOn = false;
 
     list.select(std::nullopt);
@@ -661,6 +712,7 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
 TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnline) {
     await(settings.setKillSwitch(true));
     finish(controller->toggleConnection());
+    isWindowVisible = false;
     control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
     clock.advance(5s);
     await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
@@ -669,6 +721,7 @@ TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnl
     clock.advance(1min);
     ASSERT_TRUE(service->state().isHoldingTraffic);
     EXPECT_TRUE(shown().isBusy);
+    EXPECT_EQ(desktopNotes, QStringList(QStringLiteral("VPN disconnected"))) << "he knows why nothing loads";
     finish(controller->disconnect());
     clock.advance(1min);
     EXPECT_FALSE(service->state().isHoldingTraffic);
@@ -876,6 +929,19 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     EXPECT_EQ(shown().status, connected);
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(outcomes().last(), QStringLiteral("connected: startup_auto_connect"));
+
+    // Another connect holds it up when he presses the button.
+    fetchTime = {};
+    finish(controller->toggleConnection());
+    events.clear();
+    core.delays["vlk_begin"] = 3s;
+    service->connect(request("Tromso")).detach();
+    const Task<> waiting = startClient();
+    clock.advance(1s);
+    finish(controller->toggleConnection());
+    finish(waiting);
+    EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_superseded")));
+    core.delays.clear();
 
     // The core has begun with it when he presses the button.
     fetchTime = {};

@@ -63,6 +63,15 @@ TEST(AnnouncementContent, GivesUpOnNoText) {
     EXPECT_FALSE(readAnnouncement(nested).text.contains(QStringLiteral("<script")));
 }
 
+// The toolkit looks at the whole text after each edit, so many of them take minutes.
+TEST(AnnouncementDocument, GetsItsLookInAFewEditsHoweverLongItIs) {
+    const auto edits = [](int words) {
+        return AnnouncementDocument({Kind::html, QStringLiteral("<p><b>a</b> b</p>").repeated(words)}, {})
+            .revision();
+    };
+    EXPECT_EQ(edits(100), edits(1));
+}
+
 TEST(AnnouncementDocument, AsksOnlyForPicturesOfTheService) {
     const struct {
         Kind kind;

@@ -238,6 +238,24 @@ TEST(Vossik, KeepsTheSizeThatAMaximizedWindowComesBackTo) {
                                                                          QStringLiteral("visible=true")));
 }
 
+TEST(Vossik, OpensTheMenuOfItsWindowByKeysAndMouse) {
+    const auto isMenuOpen = [] {
+        GUITHREADINFO state{};
+        state.cbSize = sizeof state;
+        return GetGUIThreadInfo(GetWindowThreadProcessId(runnerWindow(), nullptr), &state) &&
+               (state.flags & GUI_INMENUMODE);
+    };
+    Runner runner(QStringLiteral("show menu"));
+    EXPECT_TRUE(soon(isMenuOpen));
+    PostMessageW(runnerWindow(), WM_CANCELMODE, 0, 0);
+    EXPECT_TRUE(soon([&] { return !isMenuOpen(); }));
+
+    constexpr LPARAM withAlt = 1 << 29;
+    const HWND picture = GetWindow(GetWindow(runnerWindow(), GW_CHILD), GW_CHILD);
+    PostMessageW(picture, WM_SYSKEYDOWN, VK_SPACE, withAlt);
+    EXPECT_TRUE(soon(isMenuOpen));
+}
+
 TEST(Vossik, QuitsForAnInstallerAndWithItsConsoleWhateverIsOpen) {
     const int output = _dup(1), errors = _dup(2); // which the change of the console takes away
     FreeConsole();

@@ -1,6 +1,6 @@
 // Writes down what reaches it from the runner, one line each, in the file that its first argument names. The
 // other arguments say what it does with the window: "get" and "set" its bounds, "show", "hide" or "maximize"
-// it, "ask" the user for a file before it. For "plugins" it tells where Qt looks for them.
+// it, "ask" the user for a file before it, open its "menu". For "plugins" it tells where Qt looks for them.
 #include "engine/application.h"
 #include "base/async/clock.h"
 #include "engine/engine.h"
@@ -63,6 +63,8 @@ private:
                 m_window.hide();
             if (step == "maximize")
                 m_window.maximize();
+            if (step == "menu")
+                m_window.showMenu();
             if (step == "plugins")
                 write(QCoreApplication::libraryPaths().join(u' '));
             if (step == "ask")

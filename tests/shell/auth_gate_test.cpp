@@ -520,8 +520,12 @@ TEST_F(AuthGateTest, TellsWhoeverIsElsewhereThatTheServiceHasEndedHisConnection)
             [](const QLabel* label) { return label->text().contains(u"another device"); });
     };
     EXPECT_TRUE(formTellsWhy()) << "he may come back hours later";
+    start();
+    EXPECT_TRUE(formTellsWhy()) << "or after a restart of his computer";
     signIn();
     EXPECT_TRUE(await(gate().logout()));
+    EXPECT_FALSE(formTellsWhy());
+    start();
     EXPECT_FALSE(formTellsWhy());
 }
 

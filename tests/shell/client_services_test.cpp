@@ -26,16 +26,22 @@ TEST_F(ClientServicesTest, LeaveAnAddressThatTellsTheConfigurationAlone) {
     ClientServices& services = client->services;
     await(services.account.security.initialize());
     await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
-    const QString addresses[] = {second, QString::fromStdString(service.origin()), second};
-    const Json faults[] = {
-        {{"fault", "status"}, {"status", 502}}, {{"fault", "status"}, {"status", 404}}, {{"fault", "html"}}};
+    const QString addresses[] = {second, QString::fromStdString(service.origin())};
+    const Json faults[] = {{{"fault", "status"}, {"status", 502}},
+                           {{"fault", "status"}, {"status", 404}},
+                           {{"fault", "html"}},
+                           {{"fault", "status"}, {"status", 302}},
+                           {{"fault", "plain_error"}, {"code", 2002}},
+                           {{"fault", "plain_error"}, {"code", 1001}}};
+    // Who refuses a key also gives no new one.
+    service.control({{"fault", "plain_error"}, {"code", 1001}, {"for", "/api/v3/client/key/refresh"}});
     for (std::size_t i = 0; i < std::size(faults); ++i) {
         Json fault = faults[i];
         fault["for"] = "user.info";
         service.control(fault);
         EXPECT_THROW(await(services.account.session.userInfo()), EncryptedHttpException);
         client->finishRequests();
-        EXPECT_EQ(services.road.airport.serviceOrigin(), addresses[i]);
+        EXPECT_EQ(services.road.airport.serviceOrigin(), addresses[i % 2]) << fault;
         EXPECT_TRUE(await(services.account.session.userInfo()).is_object());
         clock.advance(std::chrono::seconds(30));
     }

@@ -120,11 +120,17 @@ TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
     refuse(1, refused);
     EXPECT_THAT(notices.last().toStdString(), HasSubstr("Trace ID: "));
 
+    load = loader.reloadNodes();
+    settle();
+    EXPECT_TRUE(loader.refusedAccess().value()) << "until the service has answered";
+    answer(2, {QStringLiteral("renewed")});
+    EXPECT_FALSE(loader.refusedAccess().value());
+
     notices.clear();
     airportMeanwhile = QStringLiteral("AIRPORT_2");
     load = loader.reloadNodes();
     settle();
-    refuse(2, refused);
+    refuse(3, refused);
     EXPECT_THAT(notices, testing::IsEmpty()) << "has nothing to do with what he sees now";
 }
 

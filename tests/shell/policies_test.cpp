@@ -11,6 +11,18 @@ struct PoliciesTest : WholeClientTest {
         passTimeUntil([&pressed] { return pressed.isFinished(); });
         return services().connection.controller.shown();
     }
+    ShownConnection connectTo(const ServerNode& node) {
+        const Task<> connecting = services().connection.controller.connectNode(node);
+        passTimeUntil([&connecting] { return connecting.isFinished(); });
+        return services().connection.controller.shown();
+    }
+    // On the card that covers the window; none when it does not.
+    QPushButton* understood() {
+        const auto* card = window().findChild<ServicePausedCard*>();
+        return card && !card->isHidden()
+                   ? card->findChild<QPushButton*>(QStringLiteral("kill_switch_banner_acknowledge"))
+                   : nullptr;
+    }
     void hearTheService() {
         const Task<> fetching = services().policies.fetcher.tickNow();
         passTimeUntil([&fetching] { return fetching.isFinished(); });
@@ -58,6 +70,46 @@ TEST_F(PoliciesTest, TheServiceStopsItsClientsForAsLongAsItSays) {
     service.control({{"event", "clear_kill_switch"}});
     makeClient().start();
     passTimeUntil([this] { return services().tunnel.coreService.state().isRunning; });
+}
+
+TEST_F(PoliciesTest, ANodeThatIsStoppedLeavesTheOthers) {
+    signIn();
+    EXPECT_EQ(press().status, ShellConnectionState::connected);
+    const QList<ServerNode> nodes = *services().nodes.list.shown().nodes;
+    const ServerNode stopped = *services().nodes.list.shown().selected;
+    const ServerNode other = nodes.first() == stopped ? nodes[1] : nodes.first();
+    service.control({{"event", "engage_kill_switch"},
+                     {"scope", "node"},
+                     {"scope_value", listedEndpointOf(stopped).toStdString()},
+                     {"user_message", "In repair"}});
+    hearTheService();
+    passTimeUntil([this] { return !services().tunnel.coreService.state().isRunning && understood(); });
+
+    const auto expectStopped = [this](const ShownConnection& refused) {
+        EXPECT_FALSE(services().tunnel.coreService.state().isRunning);
+        EXPECT_TRUE(refused.text.in(nullptr).startsWith(QStringLiteral("In repair")))
+            << refused.text.in(nullptr).toStdString();
+    };
+    for (const bool isRestart : {false, true}) {
+        SCOPED_TRACE(isRestart);
+        if (isRestart) {
+            makeClient().start();
+            passTimeUntil(
+                [this] { return client->startup->gate().state().screen == AuthGate::Screen::shell; });
+            passTimeUntil([this] { return services().nodes.list.shown().nodes.has_value(); });
+            EXPECT_FALSE(understood());
+            expectStopped(connectTo(stopped));
+        }
+        ASSERT_TRUE(understood());
+        understood()->click();
+        clock.advance(std::chrono::seconds(3));
+        EXPECT_FALSE(understood());
+        expectStopped(connectTo(stopped));
+        EXPECT_EQ(connectTo(other).status, ShellConnectionState::connected);
+        clock.advance(std::chrono::seconds(3));
+        EXPECT_TRUE(services().tunnel.coreService.state().isRunning);
+        expectStopped(connectTo(stopped)); // from a connection that could have gone over to it
+    }
 }
 
 } // namespace vossik

@@ -161,10 +161,11 @@ TEST_F(QuitTest, EndsTheProgramAlthoughACallIntoTheCoreNeverReturns) {
          }},
         {"vlk_begin", [this] { startConnecting(); }},
         {"vlk_end", [this] { connect(); }},
-        {"vlk_end",
+        {"vlk_reload_routing",
          [this] {
              connect();
              stuck.emplace(1);
+             client->services.tunnel.coreService.requestRoutingUpdate().detach();
              client->fakes.windowManager.quit().detach();
              clock.advance(4s); // the system waits no longer
              if (isProxySet())

@@ -97,11 +97,36 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
                      {"email", "first@example.com"},
                      {"set", {{"subscription_expired", true}}}});
     client->fakes.windowManager.lifecycleState.set(LifecycleState::Hidden);
+    await(client->services.storage.settings.setNotifications(false)); // of what goes on as usual
     client->services.nodes.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
     passTimeUntil([this] { return !client->services.tunnel.coreService.state().isRunning; });
     EXPECT_EQ(client->services.nodes.refusedAccess, SubscriptionAccessReason::expired);
-    passTimeUntil([this] { return !client->fakes.localNotifications.titles.isEmpty(); });
+    const QString warning = client->services.branding.displayName();
+    passTimeUntil([&] { return client->fakes.localNotifications.titles.contains(warning); });
     EXPECT_TRUE(gate().isSignedIn());
+}
+
+TEST_F(RootShellTest, ConnectsByOnePressOnceThePlanIsInForceAgain) {
+    signIn();
+    const auto setExpired = [this](bool isExpired) {
+        service.control({{"event", "change_account"},
+                         {"email", "first@example.com"},
+                         {"set", {{"subscription_expired", isExpired}}}});
+    };
+    const ShownConnection& shown = client->services.connection.controller.shown();
+    setExpired(true);
+    client->services.nodes.subscriptions.notifySubscriptionVersion(QStringLiteral("2"));
+    passTimeUntil([this] { return client->services.nodes.refusedAccess.has_value(); });
+    client->finishRequests();
+    press("home_connect_button");
+    passTimeUntil([&shown] { return !shown.isBusy; });
+    EXPECT_EQ(shown.status, ShellConnectionState::error);
+    EXPECT_TRUE(shown.text.in(nullptr).startsWith(QStringLiteral("Your subscription has expired.")))
+        << shown.text.in(nullptr).toStdString();
+    setExpired(false);
+    press("home_connect_button");
+    passTimeUntil([&shown] { return !shown.isBusy; });
+    EXPECT_TRUE(isConnected());
 }
 
 TEST_F(RootShellTest, ShowsNoNodesOfAFormerAirport) {

@@ -1,8 +1,11 @@
 #include "tests/tunnel/tunnel_bench.h"
 #include "tunnel/entry_quality_report.h"
 #include "tunnel/lan_proxy_creds.h"
+#include "tunnel/local_ports.h"
 #include "tunnel/outbound_family.h"
 #include "tunnel/startup_recovery.h"
+
+#include <QTcpSocket>
 
 namespace vossik {
 namespace {
@@ -101,6 +104,67 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt) << "the user wants his network back";
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+}
+
+TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    const auto lose = [this] {
+        cutOff();
+        killEngine();
+    };
+    const auto canListen = [](int port) { return tryToBind("127.0.0.1", port) == 0; };
+    const auto expectClosed = [&](const char* when) {
+        ASSERT_TRUE(service->state().isHoldingTraffic) << when;
+        ASSERT_FALSE(canListen(system.ourPort.value())) << when;
+        QTcpSocket program;
+        program.connectToHost(QHostAddress::LocalHost, quint16(*system.ourPort));
+        runUntil([&program] { return program.state() == QAbstractSocket::UnconnectedState; });
+    };
+    lose();
+    clock.advance(31s);
+    for (int seconds = 0; seconds < 60; ++seconds) {
+        clock.advance(1s);
+        expectClosed("while it tries again");
+        ASSERT_FALSE(canListen(socksPort)) << "programs may use it without the system";
+    }
+    EXPECT_EQ(tryToBind("127.0.0.2", httpPort), 0) << "only this computer needs to be kept off";
+    control(Json::object());
+    clock.advance(20s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+
+    lose();
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost, quint16(httpPort)));
+    clock.advance(60s);
+    EXPECT_NE(system.ourPort, httpPort) << "a program that was quicker";
+    expectClosed("beside the other program");
+    control(Json::object());
+    clock.advance(60s);
+    expectClosed("while the other program has the port");
+    other.close();
+    clock.advance(20s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_EQ(system.ourPort, httpPort);
+
+    lose();
+    clock.advance(40s);
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(socksPort + 2, httpPort + 2)));
+    EXPECT_FALSE(connect("Bergen"));
+    expectClosed("although the user has chosen other ports");
+    control(Json::object());
+    ASSERT_TRUE(connect("Bergen"));
+    EXPECT_EQ(system.ourPort, httpPort + 2);
+    EXPECT_TRUE(canListen(httpPort));
+
+    cutOff();
+    EXPECT_FALSE(connect());
+    system.failures = 1;
+    EXPECT_FALSE(finish(service->disconnect()));
+    EXPECT_FALSE(canListen(system.ourPort.value())) << "the system's proxy still leads there";
+    clock.advance(5s);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_TRUE(canListen(httpPort + 2));
 }
 
 // The tunnel goes with the core: what is left to block is what uses the system's proxy.
@@ -219,6 +283,21 @@ TEST_F(RecoveryTest, EndsWhenTheUserConnectsHimself) {
     clock.advance(60s);
     EXPECT_EQ(attempts(), 1);
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
+}
+
+TEST_F(RecoveryTest, EndsWithoutAWordWhenTheUserDisconnectsDuringItsCleanUp) {
+    ASSERT_TRUE(connect());
+    core.delays["vlk_end"] = 40s;
+    core.functions().vlk_end();
+    const auto isWaiting = [this] { return hasLine("recovery attempt 2/3"); };
+    for (int seconds = 0; !isWaiting() && seconds < 90; ++seconds)
+        clock.advance(1s);
+    clock.advance(5s);
+    service->disconnect().detach();
+    lines.clear();
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_NE(lastError(), QStringLiteral("transactional_egress_automatic_reconnect_blocked"));
 }
 
 TEST_F(RecoveryTest, GivesBackWhatAFormerRunLeft) {

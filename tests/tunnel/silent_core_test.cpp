@@ -82,17 +82,20 @@ TEST_F(SilentCoreTest, AConnectGivesUpOnItsSetupAndTheNextOneWaitsForIt) {
 }
 
 TEST_F(SilentCoreTest, AChangeThatWasGivenUpReachesNoOtherConnection) {
-    connectWell();
-    core.delays["vlk_reload_routing"] = 25s;
-    service->requestRoutingUpdate().detach();
-    clock.advance(16s);
-    core.delays.clear();
-    finish(service->disconnect());
-    connectWell();
-    const int reloads = calls("vlk_reload_routing");
-    clock.advance(30s);
-    settle();
-    EXPECT_EQ(calls("vlk_reload_routing"), reloads);
+    for (const char* form : {"whole", "section"}) { // the other one is refused
+        control({{"only_form", {{"vlk_reload_routing", form}}}});
+        connectWell();
+        core.delays["vlk_reload_routing"] = 25s;
+        service->requestRoutingUpdate().detach();
+        clock.advance(16s);
+        finish(service->disconnect());
+        connectWell();
+        const int reloads = calls("vlk_reload_routing");
+        clock.advance(30s);
+        EXPECT_EQ(calls("vlk_reload_routing"), reloads) << form;
+        core.delays.clear();
+        finish(service->disconnect());
+    }
 }
 
 } // namespace

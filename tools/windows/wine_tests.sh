@@ -25,7 +25,8 @@ finish() {
 }
 trap finish EXIT
 
-# Wine has a colour font for flags, and Qt takes its missing outlines for sizes: neither is so on Windows.
+# Wine also offers fonts that are made of pictures alone, as the colour font for flags often is on Linux. Qt then reads
+# its sizes from memory that nobody has filled: it crashes, or a text gets millions of pixels wide. Windows has none.
 cat >"$scratch/fonts.conf" <<'END'
 <?xml version="1.0"?>
 <fontconfig><dir>/usr/share/fonts/truetype/dejavu</dir></fontconfig>

@@ -67,7 +67,7 @@ public:
         const bool isFirst = !m_inbox.isLinked();
         continuation.moveBefore(m_inbox);
         if (isFirst && m_inboxOpen)
-            QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+            QCoreApplication::postEvent(this, new QEvent(inboxFilled));
     }
 
     bool isOwnThread() const { return std::this_thread::get_id() == m_thread; }
@@ -80,6 +80,8 @@ public:
     std::function<void(std::exception_ptr)> failureHandler;
 
 private:
+    static constexpr auto nextRun = QEvent::User, inboxFilled = QEvent::Type(QEvent::User + 1);
+
     RunQueue() {
         Q_ASSERT(!qApp || QThread::currentThread() == qApp->thread());
         qAddPostRoutine(closeRunQueueToOtherThreads);
@@ -87,16 +89,19 @@ private:
 
     void wake() {
         if (!m_isWoken)
-            QCoreApplication::postEvent(this, new QEvent(QEvent::User));
+            QCoreApplication::postEvent(this, new QEvent(nextRun));
         m_isWoken = true;
     }
 
     bool event(QEvent* event) override {
-        if (event->type() != QEvent::User)
+        if (event->type() == nextRun)
+            m_isWoken = false;
+        else if (event->type() != inboxFilled)
             return QObject::event(event);
-        m_isWoken = false;
         takeInbox();
-        runReady();
+        // Two runs would each call for another, and so share no turn with Qt but take ever more of it.
+        if (!m_isWoken)
+            runReady();
         return true;
     }
 

@@ -35,7 +35,8 @@ static std::optional<ServicePauseRecord> pauseOf(const BundleRuntimeService& pol
                               .scope = policy.scope.value_or(QString()),
                               .scopeTarget = policy.scopeValue.value_or(QString()),
                               .incidentId = policy.switchId,
-                              .needsCoreUpdate = policies.remoteClearNeedsNewerCore()};
+                              .needsCoreUpdate = policies.remoteClearNeedsNewerCore(),
+                              .isForOneNode = !policies.onlyStoppedNode().isEmpty()};
 }
 
 namespace {

@@ -99,7 +99,7 @@ public:
              [this](const std::exception_ptr& failure, const QString& scenario) {
                  return m_reports.errorDisplay.describeUserVisibleError(failure, scenario).traceId;
              },
-         .fetchPolicies = [this] { m_policies.fetcher.tickNow().detach(); },
+         .fetchPolicies = [this] { return m_policies.fetcher.tickNow(); },
          .isWindowVisible = m_desktop.isWindowVisible,
          .showDesktopNotification = m_desktop.notify,
          .quit = m_desktop.quit}};

@@ -26,7 +26,8 @@ std::optional<ServicePause> PolicyServices::pause() const {
     const KillSwitchPolicy policy = runtime.status().value().killSwitchPolicy.value_or(KillSwitchPolicy());
     return ServicePause{.userMessage = policy.userMessage.value_or(QString()),
                         .reasonCode = policy.reasonCode,
-                        .needsCoreUpdate = runtime.remoteClearNeedsNewerCore()};
+                        .needsCoreUpdate = runtime.remoteClearNeedsNewerCore(),
+                        .onlyNode = runtime.onlyStoppedNode()};
 }
 
 Task<bool> PolicyServices::isStillPaused() {

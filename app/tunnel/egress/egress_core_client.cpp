@@ -110,6 +110,10 @@ Json EgressCoreClient::inItsForm(const Json& outbounds) const {
 }
 
 Task<QString> EgressCoreClient::identity(Json outbounds) {
+    return answerWithin(longestCoreChange, m_clock, identityInEitherForm(std::move(outbounds)));
+}
+
+Task<QString> EgressCoreClient::identityInEitherForm(Json outbounds) {
     Json result;
     std::exception_ptr refusal;
     try {

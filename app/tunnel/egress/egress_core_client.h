@@ -52,6 +52,7 @@ public:
 
 private:
     Json inItsForm(const Json& outbounds) const;
+    Task<QString> identityInEitherForm(Json outbounds);
     Task<std::optional<Json>> invoke(const char* function, std::optional<QString> request = {});
     Task<Json> manage(const char* function, std::optional<QString> request = {});
     bool supportsConnectionSession() const;

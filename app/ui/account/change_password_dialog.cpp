@@ -1,7 +1,6 @@
 #include "ui/account/change_password_dialog.h"
 
-#include "base/error_as.h"
-#include "foundation/failures.h"
+#include "foundation/refusals.h"
 #include "ui/common/error_display.h"
 #include "ui/common/feedback_toast.h"
 #include "ui/common/form_fields.h"
@@ -18,12 +17,7 @@ static const UiText title(u"修改密码", u"Change Password");
 
 // Empty when the service has told that the password stays. It carries out the same change only once.
 static UiText unansweredChange(const std::exception_ptr& failure) {
-    const auto* refusal = errorAs<EncryptedHttpException>(failure);
-    constexpr int stillAtWork = 4091;
-    if (errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
-        errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure) ||
-        (refusal && (refusal->httpStatus.value_or(0) >= 500 || refusal->code() == stillAtWork ||
-                     refusal->isIntegrityFailure || refusal->isClockFailure)))
+    if (isOutcomeUnknown(failure))
         return {u"服务器没有应答，密码可能已经修改。请用相同的密码再次确认，重复操作是安全的",
                 u"The service did not answer, so your password may have changed already. Confirm the "
                 u"same change again: that is safe."};

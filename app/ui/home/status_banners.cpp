@@ -212,10 +212,12 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
         column.addWidget(incident);
     }
     column.addSpacing(24);
-    // It stays until the service lets the client work again, whatever the user has understood.
     auto* acknowledge =
         named(new DialogButton({u"知道了", u"I understand"}, true), u"kill_switch_banner_acknowledge");
     connect(acknowledge, &QPushButton::clicked, this, &ServicePausedCard::acknowledged);
+    // Any other stays until the service lets the client work again, whatever the user has understood.
+    if (pause.isForOneNode)
+        connect(acknowledge, &QPushButton::clicked, this, &ServicePausedCard::close);
     column.addWidget(acknowledge);
     m_acknowledge = acknowledge;
     open(card);

@@ -38,11 +38,13 @@ struct ServicePauseRecord {
     QString scopeTarget;
     QString incidentId;
     bool needsCoreUpdate = false;
+    bool isForOneNode = false; // he may connect to any other
 
     bool operator==(const ServicePauseRecord&) const = default;
 };
 
-// Covers the window until the service lifts the pause; other dialogs too, unless it takes a newer client.
+// Covers the window until the service lifts the pause, or until the user has read that it is for one node;
+// other dialogs too, unless it takes a newer client.
 class ServicePausedCard : public DialogBarrier {
     Q_OBJECT
 

@@ -1,5 +1,6 @@
 #include "ui/shop/order_history_page.h"
 
+#include "foundation/refusals.h"
 #include "ui/common/busy_overlay.h"
 #include "ui/common/card_column.h"
 #include "ui/common/dialogs.h"
@@ -259,7 +260,11 @@ ScopedTask OrderHistoryPage::startOrderCancellation(QString tradeNo) {
         showAppSnackBar(this, &AppLocalizations::orderCancelled, SnackBarKind::success);
         m_page->reload();
     } catch (const std::exception&) {
-        showFailure(this, std::current_exception(), u"order-cancel");
+        const UiText doubt(
+            u"请求结果尚未确认，请先刷新核对操作结果，避免重复提交",
+            u"The service has not confirmed this. Check whether it was done before you try again.");
+        const bool isDoubtful = isOutcomeUnknown(std::current_exception());
+        showFailure(this, std::current_exception(), u"order-cancel", isDoubtful ? doubt : UiText());
     }
 }
 

@@ -122,7 +122,8 @@ void RandomLife::checkNetwork() {
     QTcpSocket program;
     program.connectToHost(QHostAddress::LocalHost, quint16(core.httpPort));
     const bool isListening = program.waitForConnected();
-    expect(isListening == core.isRunning || m_otherProgram || core.httpPort == Settings().localHttpPort,
+    expect(isListening == (core.isRunning || core.isHoldingTraffic) || m_otherProgram ||
+               core.httpPort == Settings().localHttpPort,
            isListening ? QStringLiteral("disconnected, but the core listens")
                        : QStringLiteral("connected, but the core does not listen"));
 }
@@ -144,9 +145,11 @@ void RandomLife::checkHeldTraffic() {
     if (!core.isHoldingTraffic || m_areWindowsSettingsLocked || core.systemProxyDegradedError)
         return;
     const WinInetConnectionConfig now = m_client->windowsSettings.network();
-    expect(leadsToClient(now) || isGoingOwnWay(),
-           QStringLiteral("traffic is said to be held, but goes its way: ") +
-               QString::fromStdString(now.toJson().dump()));
+    const bool isBlocked =
+        now.flags & WinInetConnectionConfig::proxy && now.server.contains(QStringLiteral("127.0.0.1:")) &&
+        !(m_otherProgram && now.server.endsWith(QStringLiteral(":%1").arg(m_otherProgram->serverPort())));
+    expect(isBlocked || isGoingOwnWay(), QStringLiteral("traffic is said to be held, but goes its way: ") +
+                                             QString::fromStdString(now.toJson().dump()));
 }
 
 // Only what he shares is open to others in his network.

@@ -111,10 +111,10 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     StatusNotices notices(&window, core, isOnline, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
                                                .message = QStringLiteral("Call us"),
-                                               .scope = QStringLiteral("node"),
+                                               .scope = QStringLiteral("airport"),
                                                .scopeTarget = QStringLiteral("tokyo")});
     auto* card = window.findChild<ServicePausedCard*>();
-    EXPECT_THAT(texts(*card), ElementsAre("🛑", "Service paused", "Call us", "Node lockdown: tokyo"));
+    EXPECT_THAT(texts(*card), ElementsAre("🛑", "Service paused", "Call us", "Airport lockdown: tokyo"));
     auto* later = new QPushButton(&window);
     later->show();
     later->setFocus();
@@ -127,6 +127,25 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     EXPECT_TRUE(card->isAncestorOf(window.focusWidget())) << "what lies below has the keyboard";
     notices.setServicePause({});
     EXPECT_FALSE(window.findChild<ServicePausedCard*>());
+}
+
+TEST_F(Notices, APauseOfOneNodeLeavesTheOthersInReachOnceItIsRead) {
+    Notifier<ConnectionState> core;
+    StatusNotices notices(&window, core, isOnline, [] {});
+    const ServicePauseRecord pause{
+        .scope = QStringLiteral("node"), .scopeTarget = QStringLiteral("a:1"), .isForOneNode = true};
+    const auto isCovered = [this] {
+        const auto* card = window.findChild<ServicePausedCard*>();
+        return card && card->isVisible();
+    };
+    notices.setServicePause(pause);
+    window.findChild<ServicePausedCard*>()->findChild<QPushButton*>()->click();
+    settle();
+    notices.setServicePause(pause); // it still holds
+    EXPECT_FALSE(isCovered());
+    notices.setServicePause({});
+    notices.setServicePause(pause); // he has tried that node again
+    EXPECT_TRUE(isCovered());
 }
 
 TEST_F(Notices, APauseThatTakesANewerClientLeavesItsOfferInReach) {

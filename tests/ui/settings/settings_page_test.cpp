@@ -142,6 +142,7 @@ TEST_F(SettingsPageTest, ExposesTheProxyWithCredentialsThatAreStoredOnSaving) {
 
     ASSERT_TRUE(refuseFile(preferencesFile));
     press(share);
+    press(QStringLiteral("lan_exposure_switch"));
     press(QStringLiteral("lan_exposure_save"));
     EXPECT_EQ(notice(), "Save failed. Please retry.");
     EXPECT_TRUE(isShown(QStringLiteral("lan_exposure_dialog")));

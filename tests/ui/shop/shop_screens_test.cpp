@@ -243,9 +243,15 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     QCoreApplication::sendEvent(window.findChild<DialogBarrier*>(), &escape);
     client->waitUntilQuiet();
     EXPECT_EQ(requests("order.cancel"), 0);
-    press(cancel);
-    window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
-    client->waitUntilQuiet();
+    const auto cancelOrder = [&] {
+        press(cancel);
+        window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
+        client->waitUntilQuiet();
+    };
+    service.control({{"fault", "status"}, {"for", "order.cancel"}, {"status", 502}});
+    cancelOrder();
+    EXPECT_TRUE(shows("The service has not confirmed this"));
+    cancelOrder();
     EXPECT_EQ(shop().at("orders").begin()->at("status"), 2);
     EXPECT_FALSE(button(pay));
 }

@@ -144,7 +144,8 @@ struct RulesBench {
     }
     Task<> refreshAirport() {
         ++airportRefreshes;
-        co_return;
+        if (holdAirport)
+            co_await *holdAirport;
     }
 
     QString add(const char* url, const char* name = "list") {
@@ -204,6 +205,7 @@ struct RulesBench {
     RuleService service;
     int reports = 0;
     int airportRefreshes = 0;
+    std::optional<Task<>> holdAirport;
     RuleBlobDownloads downloads{{.http = service,
                                  .airport = airport,
                                  .session = session,

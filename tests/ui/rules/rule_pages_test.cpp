@@ -203,6 +203,24 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     EXPECT_EQ(rules->findRuleSubscription(second), std::nullopt);
 }
 
+TEST_F(RulePagesTest, SayWhenARunningConnectionKeepsWhatIsSwitchedOffOrDeleted) {
+    add("https://lists.example/a");
+    const QString second = add("https://lists.example/b");
+    reload = RoutingRulesApplyOutcome::deferredUntilReconnect;
+    const char* const notice = "They take effect when you connect again.";
+    open();
+    click("rule_switch_rs-1");
+    EXPECT_TRUE(sees(notice));
+    click("rule_delete_rs-1");
+    answer("Delete"); // which is told first
+    EXPECT_TRUE(sees(notice));
+    pages->openDetail(second);
+    settle();
+    click("rule_detail_delete");
+    answer("Delete");
+    EXPECT_TRUE(sees(notice));
+}
+
 TEST_F(RulePagesTest, ConvertWhatChangedWhileTheUserWasAsked) {
     const QString id = add("https://lists.example/a", "one");
     open();

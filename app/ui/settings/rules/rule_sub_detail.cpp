@@ -9,6 +9,7 @@
 #include "ui/common/section_card.h"
 #include "ui/common/state_panel.h"
 #include "ui/common/value_row.h"
+#include "ui/settings/rules/rule_reload_notice.h"
 
 #include <QDateTime>
 #include <QVBoxLayout>
@@ -338,6 +339,7 @@ ScopedTask RuleSubDetail::remove() {
     try {
         co_await m_services.rules.remove(m_subscriptionId);
         showAppSnackBar(this, {u"已删除", u"Deleted"}, SnackBarKind::success);
+        tellDeferredRuleReload(window(), m_services.reload).detach(); // the page goes
         Q_EMIT closeRequested();
         co_return;
     } catch (const std::exception&) {

@@ -285,6 +285,7 @@ ScopedTask RuleSubList::showSyncOutcome(Task<OperationOutcome> synced) {
 ScopedTask RuleSubList::toggle(QString id, bool isOn) {
     try {
         co_await m_services.rules.setEnabled(id, isOn);
+        tellDeferredRuleReload(this, m_services.reload).detach();
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         tellFailure("toggle", failure, u"rule-subscription-toggle",
@@ -310,6 +311,7 @@ ScopedTask RuleSubList::remove(QString id) {
     try {
         co_await m_services.rules.remove(id);
         showAppSnackBar(this, {u"已删除", u"Deleted"}, SnackBarKind::success);
+        tellDeferredRuleReload(this, m_services.reload).detach();
     } catch (const std::exception&) {
         tellFailure("delete", std::current_exception(), u"rule-subscription-delete",
                     {u"删除失败,请稍后重试", u"Delete failed. Please retry."});

@@ -2,6 +2,7 @@
 #include "tests/journeys/everything_stored.h"
 #include "tests/journeys/steps/random_life.h"
 #include "tests/support/http_server.h"
+#include "tunnel/lan_proxy_creds.h"
 #include "ui/common/dialogs.h"
 
 #include <QClipboard>
@@ -94,10 +95,14 @@ void RandomLife::checkPayments(const nlohmann::json& service) {
                (label->text().contains(strings->paymentSuccessful()) ||
                 label->text() == strings->paymentSuccessfulPlanActive());
     });
-    const std::size_t payments = service.at("shop").at("payments").size();
+    const nlohmann::json& shop = service.at("shop");
+    const std::size_t payments = shop.at("payments").size();
+    const bool isUnpaid = std::exchange(m_isAskingForPayment, false) &&
+                          shop.at("orders").contains(m_orderToPay) &&
+                          shop.at("orders").at(m_orderToPay).at("status") == 0;
     Json& known = m_memory["payments" + std::string(m_airport.id)];
     if (isTold && !std::exchange(m_isToldOfPayment, isTold)) {
-        expect(payments > (known.is_null() ? 0 : known.get<std::size_t>()),
+        expect(!isUnpaid && payments > (known.is_null() ? 0 : known.get<std::size_t>()),
                QStringLiteral("he is told of a payment that he has not made"));
         known = payments;
     }
@@ -169,14 +174,21 @@ bool RandomLife::isGoingOwnWay() const {
 // At every moment: nothing goes past a lost connection when he has forbidden it.
 void RandomLife::checkHeldTraffic() {
     const ConnectionState& core = services().tunnel.coreService.state();
-    if (!core.isHoldingTraffic || m_areWindowsSettingsLocked || core.systemProxyDegradedError)
+    const bool isKillSwitchOn = services().storage.settings.current().killSwitch;
+    if (core.phase() == ConnectionPhase::connected)
+        m_isGuarded = isKillSwitchOn && core.activeTunnelMode != TunnelMode::proxyOnly;
+    else if (!isKillSwitchOn || !core.autoReconnectPending || m_areWindowsSettingsLocked)
+        m_isGuarded = false;
+    const bool isHeld = core.isHoldingTraffic || (m_isGuarded && core.autoReconnectPending);
+    if (!isHeld || m_areWindowsSettingsLocked || core.systemProxyDegradedError)
         return;
     const WinInetConnectionConfig now = m_client->windowsSettings.network();
     const bool isBlocked =
         now.flags & WinInetConnectionConfig::proxy && now.server.contains(QStringLiteral("127.0.0.1:")) &&
         !(m_otherProgram && now.server.endsWith(QStringLiteral(":%1").arg(m_otherProgram->serverPort())));
-    expect(isBlocked || isGoingOwnWay(), QStringLiteral("traffic is said to be held, but goes its way: ") +
-                                             QString::fromStdString(now.toJson().dump()));
+    expect(isBlocked || isGoingOwnWay(),
+           QStringLiteral("the connection is lost, and his traffic goes past the kill switch: ") +
+               QString::fromStdString(now.toJson().dump()));
 }
 
 // Only what he shares is open to others in his network.
@@ -254,6 +266,10 @@ void RandomLife::checkWayToNetwork() {
     check();
     checkAgreement();
     checkSecrets();
+    if (!connectForSure()) // the news may have been that his session has ended
+        return;
+    checkSharing();
+    checkLostConnection();
     if (services().policies.coreBundles.bundleRuntimeCapability()) // old cores cannot judge it
         checkWordOfService();
 }
@@ -281,6 +297,37 @@ bool RandomLife::connectForSure() {
            QStringLiteral("he cannot connect: ") +
                services().connection.controller.shown().text.in(m_client->view.root().window()));
     return core.phase() == ConnectionPhase::connected;
+}
+
+// Others use it for as long as he lets them.
+void RandomLife::checkSharing() {
+    tell(QStringLiteral("he shares his connection for a moment"));
+    SettingsService& settings = services().storage.settings;
+    await(services().tunnel.coreService.lanProxyCreds().save(QStringLiteral("guest"),
+                                                             think(QStringLiteral("lan_"))));
+    for (const bool isShared : {true, false}) {
+        await(settings.setLanProxyEnabled(isShared));
+        services().connection.controller.restartToApplyProxyPorts().detach();
+        rest();
+        checkListeners();
+    }
+}
+
+// With his kill switch on he is held until the connection is back.
+void RandomLife::checkLostConnection() {
+    tell(QStringLiteral("he has a kill switch, and the core dies and starts again only later"));
+    await(services().storage.settings.setKillSwitch(true));
+    rest();
+    writeFileDurably(path("core.json"), R"({"calls": {"vlk_begin": {"result": 3}}})");
+    await(services().core.bindings.callOnWorker({"vlk_end"}));
+    services().tunnel.coreService.requestExpeditedLivenessProbe();
+    for (int halfSeconds = 0; halfSeconds < 20; ++halfSeconds)
+        passTime();
+    writeFileDurably(path("core.json"), "{}");
+    rest();
+    const ConnectionState& core = services().tunnel.coreService.state();
+    expect(core.phase() == ConnectionPhase::connected,
+           QStringLiteral("a lost connection does not come back, but is ") + name(core.phase()));
 }
 
 // Whom the service stops has no connection a quarter of an hour later, and gets none until it lets him.

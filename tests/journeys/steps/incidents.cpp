@@ -346,7 +346,10 @@ void RandomLife::setOwnProxy() {
     windows.userSets(wish);
     windows.onDisk = windows.machine;
     m_memory["network"] = windows.network().toJson();
-    m_sessionOfOwnProxy = services().tunnel.coreService.state().connectionSessionId;
+    m_sessionOfOwnProxy.reset();
+    const ConnectionState& core = services().tunnel.coreService.state();
+    if (core.isRunning || core.isHoldingTraffic)
+        m_sessionOfOwnProxy = core.connectionSessionId;
     remember();
 }
 

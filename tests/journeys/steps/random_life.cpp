@@ -99,11 +99,12 @@ void RandomLife::live(int firstStep, int lastStep) {
             if (m_step == lastStep || m_random.below(50) == 0)
                 checkWayToNetwork();
         }
+        quit();
+        finish();
     } catch (const std::exception&) {
         expect(false, errorText(std::current_exception()));
     }
-    quit();
-    finish();
+    m_disk->end(FrailDisk::End::killed);
 }
 
 void RandomLife::start() {
@@ -175,6 +176,8 @@ void RandomLife::takeStep() {
             ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)
             : std::nullopt;
     const bool isSudden = m_random.below(2) == 0;
+    if (end && !isSudden && m_stepsUnderWay == 0)
+        changeWhatHeKeeps();
     if (end && !isSudden && m_random.below(2) == 0)
         return quit();
     if (end && !isSudden) {
@@ -218,11 +221,41 @@ void RandomLife::takeStep() {
     lookIntoBrowser();
 }
 
+// While the service is away: this computer alone has it when the client ends.
+void RandomLife::changeWhatHeKeeps() {
+    if (!m_client->startup->gate().isSignedIn() || !isResting())
+        return;
+    tell(QStringLiteral("he turns switches and writes a rule, and the service does not answer"));
+    m_service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
+    SettingsService& settings = services().storage.settings;
+    for (const auto turn : {&SettingsService::setAutoConnect, &SettingsService::setKillSwitch,
+                            &SettingsService::setNotifications, &SettingsService::setAllowIntranetDns,
+                            &SettingsService::setUdpFailLoud, &SettingsService::setSocksProxyEnabled})
+        await((settings.*turn)(m_random.below(2) == 0));
+    RuleSubscriptions& rules = services().rules.subscriptions;
+    const RuleEntry rule{QStringLiteral("step%1.example.com").arg(m_step), RuleAction::proxy};
+    const RuleSubscriptionList groups = rules.shown().subscriptions;
+    const auto own = std::ranges::find_if(groups, &RuleSubscription::isEditable);
+    try {
+        if (own == groups.end())
+            await(rules.importRuleFile(QStringLiteral("his"), RuleAction::proxy, {rule}));
+        else
+            await(rules.mutateLocalEntries(own->id, {.add = {rule}}));
+    } catch (const Error& error) {
+        tell(QStringLiteral("he is told: ") + error.text());
+    }
+    rest();
+    check();
+}
+
 // What the client has opened there.
 void RandomLife::lookIntoBrowser() {
     for (const QUrl& page : std::exchange(m_client->fakes.urlLauncher.opened, {}))
-        if (page.path().startsWith(u"/gateway/") && m_random.below(2) == 0)
-            pay(page.fileName().toStdString());
+        if (page.path().startsWith(u"/gateway/")) {
+            m_orderToPay = page.fileName().toStdString();
+            if (m_random.below(2) == 0)
+                pay(m_orderToPay);
+        }
 }
 
 void RandomLife::pay(const std::string& order) {
@@ -352,15 +385,19 @@ bool RandomLife::isResting() const {
                                 [](auto* button) { return button->isVisible() && button->isBusy(); });
 }
 
+void RandomLife::passTime() {
+    setServiceClock();
+    awaitAnswers();
+    m_clock.advance(500ms);
+    checkHeldTraffic();
+}
+
 void RandomLife::rest() {
     constexpr int longest = 600;
     int halfSeconds = 0;
-    do {
-        setServiceClock();
-        awaitAnswers();
-        m_clock.advance(500ms);
-        checkHeldTraffic();
-    } while ((++halfSeconds < 3 || !isResting()) && halfSeconds < longest);
+    do
+        passTime();
+    while ((++halfSeconds < 3 || !isResting()) && halfSeconds < longest);
     awaitAnswers();
     // Notices would go in real time, and the story would be another one each time.
     for (const auto* notice : m_client->view.root().window()->findChildren<FeedbackToast*>())
@@ -384,6 +421,8 @@ void RandomLife::tell(const QString& story) {
         m_memory[wantsToLeave ? "wantsToLeave" : "hasLeft"] = true;
         remember();
     }
+    if (isWay("payment_verify"))
+        m_isAskingForPayment = true; // of the order that he was to pay last
     if (isWay("rule_delete") || isWay("rule_detail_delete") || isWay("rule_switch"))
         m_memory["isRemovingRules"] = true; // the answer may come with a later start
     std::cout << "step " << m_step << ": " << story.toStdString() << std::endl;

@@ -61,11 +61,13 @@ private:
     void signIn();
     void quit();
     [[noreturn]] void finish();
+    void changeWhatHeKeeps();
     void lookIntoBrowser();
     void pay(const std::string& order);
     QString think(const QString& field);
 
-    // Lets time pass until nothing moves any more.
+    void passTime();
+    // Until nothing moves any more.
     void rest();
     bool isResting() const;
     void setServiceClock();
@@ -91,6 +93,8 @@ private:
     void checkSecrets();
     void checkWayToNetwork();
     bool connectForSure();
+    void checkSharing();
+    void checkLostConnection();
     void checkWordOfService();
     void signInForSure();
     void waitForNews();
@@ -126,6 +130,9 @@ private:
     std::unique_ptr<WholeClient> m_client;
     qsizetype m_linesRead = 0; // of what the client has printed
     QString m_way;             // on which his traffic was seen last
+    bool m_isGuarded = false;  // a kill switch was on when the connection was lost
+    std::string m_orderToPay;  // in his browser
+    bool m_isAskingForPayment = false;
     bool m_isToldOfPayment = false;
     std::optional<FrailDisk> m_disk;
     std::optional<RandomUser> m_user;

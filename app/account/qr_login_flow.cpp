@@ -167,12 +167,7 @@ Task<> QrLoginFlow::complete(QrLoginOperation operation, QrLoginStatus status, s
         state.isConfirming = true;
         state.failure = nullptr;
     });
-    std::exception_ptr failure;
-    try {
-        co_await openSession(operation, status, panel);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await openSession(operation, status, panel).failure();
     if (panel != m_panel)
         co_return;
     if (failure)

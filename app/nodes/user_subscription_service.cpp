@@ -89,12 +89,7 @@ Task<> UserSubscriptionService::change(std::function<void(State&)> change) {
 Task<> UserSubscriptionService::changeNow(std::function<void(State&)> change) {
     State next = m_state;
     change(next);
-    std::exception_ptr failure;
-    try {
-        co_await write(m_state, next);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await write(m_state, next).failure();
     if (failure) {
         try {
             co_await write(next, m_state);

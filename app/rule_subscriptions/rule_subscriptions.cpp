@@ -232,12 +232,9 @@ static bool isRefusal(const std::exception_ptr& failure) {
 
 template <class T>
 Task<T> RuleSubscriptions::answerTo(RuleScope scope, Task<T> change) {
-    std::exception_ptr failure;
-    try {
+    const std::exception_ptr failure = co_await change.failure();
+    if (!failure)
         co_return co_await std::move(change);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
     if (!isRefusal(failure)) {
         try {
             scope.ensureCurrent();

@@ -392,7 +392,7 @@ static bool isLatest(const AirportRules& rules, const QString& id, AirportRules:
 
 // The airport's rules depend on the groups that are switched on, and come later than the answer.
 static Task<> tellAfter(Task<> refresh, Stream<std::monostate>& changes) {
-    co_await refresh;
+    co_await refresh.end(); // a failed one may still know which groups are on
     changes.emit({});
 }
 

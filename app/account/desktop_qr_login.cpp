@@ -152,7 +152,7 @@ Task<> DesktopQrLogin::clearQrOperation(QrLoginOperation operation) {
 
 Task<> DesktopQrLogin::ensureCurrent(QrLoginOperation operation) {
     const DeviceScope now = co_await m_services.identity.deviceScope();
-    if (now != operation.scope || !operation.begun.isSameConfiguration())
+    if (now != operation.scope || !operation.begun.isCurrent())
         throw superseded();
 }
 
@@ -356,7 +356,7 @@ Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, Step st
         recovery.setTraceId(traceId);
         co_return recovery;
     }
-    if (isInit && isUsedUp(code) && begun.isSameConfiguration())
+    if (isInit && isUsedUp(code) && begun.isCurrent())
         co_await m_services.storage.change(IdentitySlot::desktopQrLogin, scope,
                                            [](std::optional<Json>& entry) { entry.reset(); });
     result.setTraceId(traceId);

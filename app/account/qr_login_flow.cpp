@@ -63,8 +63,7 @@ void QrLoginFlow::stopTimers() {
 }
 
 bool QrLoginFlow::isCurrent(const QrLoginOperation& operation, std::uint64_t panel) const {
-    return panel == m_panel && operation.scope.airportId == m_services.airport.effectiveAirportId() &&
-           operation.begun.airportGeneration() == m_services.airport.generation();
+    return panel == m_panel && operation.scope.airportId == m_services.airport.effectiveAirportId();
 }
 
 // --- The code ---

@@ -418,6 +418,8 @@ Task<> ConnectSequence::undo(std::exception_ptr failure) {
     log(QStringLiteral("Connect error: ") + redactSensitiveText(failure));
     const std::optional<Json> runtimeStatus = around.capabilities.runtimeStatus();
     const std::optional<QString> coreError = m_services.core.lastError();
+    if (m_services.control.state().isRunning) // whose end nobody has asked for
+        co_await holdTraffic(around.settings.current().tunnelMode);
     co_await cleanUp(QStringLiteral("Connect-failure cleanup"));
     if (const std::optional<QString> text = userTextOf(failure))
         setError(*text);

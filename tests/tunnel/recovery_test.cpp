@@ -157,6 +157,13 @@ TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     EXPECT_EQ(system.ourPort, httpPort + 2);
     EXPECT_TRUE(canListen(httpPort));
 
+    core.delays["vlk_begin"] = 10min;
+    EXPECT_FALSE(connect());
+    expectClosed("while a start hangs that was given up");
+    core.delays.clear();
+    clock.advance(10min);
+    ASSERT_TRUE(connect());
+
     cutOff();
     EXPECT_FALSE(connect());
     system.failures = 1;
@@ -272,6 +279,14 @@ TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
     EXPECT_TRUE(service->state().isHoldingTraffic);
     EXPECT_EQ(system.ourPort, httpPort);
+
+    memory = 1 << 20;
+    ASSERT_TRUE(connect());
+    capabilityFailure = std::make_exception_ptr(StateError(QStringLiteral("nobody expects this")));
+    EXPECT_FALSE(connect("Bergen"));
+    capabilityFailure = nullptr;
+    EXPECT_FALSE(service->state().isRunning);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt);
 }

@@ -317,17 +317,23 @@ Task<std::exception_ptr> SupportChat::send(SupportChatMessage message, const cha
     const RequestScope scope = *m_scope;
     message.conversation = m_session;
     // Before the first history nobody knows which texts are older.
-    message.numberBefore = m_status.isEmpty() ? std::numeric_limits<std::int64_t>::max() : m_lastNumber;
+    const bool hadHistory = !m_status.isEmpty();
+    message.numberBefore = hadHistory ? m_lastNumber : std::numeric_limits<std::int64_t>::max();
     m_isSending = true;
     changed();
     std::exception_ptr failure;
     try {
         const Json answer = co_await m_services.send(message, message.conversation);
         const Json* number = member(answer, "seq");
-        if (!number || !number->is_number())
+        if (!number || !number->is_number()) {
             print(QStringLiteral("cs.send* returned non-numeric seq: ") + asText(number).value_or(QString()));
-        else if (message.conversation == m_session)
-            m_answered += asInt(number).value_or(0);
+        } else if (message.conversation == m_session) {
+            const std::int64_t own = asInt(number).value_or(0);
+            // One that has begun to count anew would tell neither of this message nor of the reply.
+            if (hadHistory && own > 0 && own <= message.numberBefore)
+                enter(m_session);
+            m_answered += own;
+        }
     } catch (const std::exception&) {
         failure = std::current_exception();
     }

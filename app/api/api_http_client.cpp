@@ -9,6 +9,7 @@ namespace vossik {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds timeForDirectWay = 5s;
+constexpr std::chrono::seconds mostForNothing = 1s;
 constexpr std::chrono::seconds shortestRest = 1min;
 constexpr std::chrono::seconds longestRest = 1h;
 
@@ -50,10 +51,13 @@ Task<std::optional<HttpResponse>> ApiHttpClient::sendByCore(HttpRequest request)
     const std::chrono::milliseconds routeLimit = request.timeLimit / 2;
     if (isSentAgain)
         request.timeLimit -= std::min(routeLimit, timeForDirectWay);
+    const std::chrono::nanoseconds begin = m_clock.steady();
     try {
         const std::optional<HttpResponse> response = co_await m_reality.requestViaCore(request, routeLimit);
         if (response)
             m_rest = 0s;
+        else if (m_clock.steady() - begin > mostForNothing)
+            rest(); // none of its entries can be reached
         co_return response;
     } catch (const ApiRealityRequestUncertain&) {
         rest();

@@ -12,7 +12,6 @@ namespace {
 constexpr int regexpBudget = 128;
 
 const char* const proxyTag = "p0";
-const char* const directTag = "d0";
 const char* const blockTag = "x0";
 
 void append(Json& rules, const char* matcher, Json value, const char* tag) {

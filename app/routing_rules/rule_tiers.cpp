@@ -87,12 +87,15 @@ void reportCnDirectShadowing(const ParsedRuleSet& airportBlock, const ParsedRule
 }
 
 void UserDomainRules::append(const QString& outboundTag, const ParsedRuleSet& rules) {
+    const bool isDirect = outboundTag == QLatin1StringView(directTag);
     Json routingRule{{"tp", "f"}, {"do", Json::array()}, {"ot", outboundTag}};
     Json& domains = routingRule["do"]; // filled in its place, since an object that grows copies its members
     for (const std::string_view rule : rules.domains) {
         if (RoutingRulesParse::isRegexp(rule)) {
             if (m_regexpBudget < 1) {
-                if (const auto domain = domainOfWildcard(rule))
+                // It also means the domain itself, which must not go past the tunnel for that.
+                const auto domain = isDirect ? std::nullopt : domainOfWildcard(rule);
+                if (domain)
                     domains.push_back(*domain);
                 else
                     ++m_droppedCount;

@@ -24,6 +24,9 @@ void reportTierOverlaps(const ParsedRuleSet& block, const ParsedRuleSet& direct,
 void reportCnDirectShadowing(const ParsedRuleSet& airportBlock, const ParsedRuleSet& airportProxy,
                              const LogLine& log);
 
+// The outbound that leads past the tunnel.
+inline constexpr char directTag[] = "d0";
+
 // Appends the domain rules of user subscriptions to a routing rule list. The core takes only so many
 // regular expressions: those beyond the budget are dropped and counted, unless a plain rule does as well.
 class UserDomainRules {

@@ -32,6 +32,19 @@ Json Backend::control(const Json& command) {
         save();
         return answer;
     }
+    if (const std::string action = textOf(command, "act"); !action.empty()) {
+        try {
+            return perform({*this,
+                            action,
+                            "another device",
+                            {},
+                            {},
+                            command.value("with", Json::object()),
+                            textOf(accountIn(command), "email")});
+        } catch (const Refusal& refusal) {
+            return {{"refused", refusal.code}};
+        }
+    }
     if (command.contains("report")) {
         return {{"complaints", complaints}, {"calls", m_calls}, {"sent", m_sent}, {"state", state}};
     }

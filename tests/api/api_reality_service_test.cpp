@@ -36,6 +36,9 @@ struct FakeCore : CoreApiTransport {
         bodies += body;
         if (isSilent)
             co_await silence.task();
+        if (timeForConnecting)
+            co_await timeForConnecting->sleep(
+                std::chrono::milliseconds(request["connect_timeout_ms"].get<int>()));
         if (answers.empty())
             co_return Answer{.response = HttpResponse{.status = 200, .body = "core"}};
         const std::optional<Answer> answer = answers.front();
@@ -47,7 +50,8 @@ struct FakeCore : CoreApiTransport {
     QByteArrayList bodies;
     std::deque<std::optional<Answer>> answers;
     bool isSilent = false;
-    Completer<> silence; // ends with the test
+    Completer<> silence;                // ends with the test
+    Clock* timeForConnecting = nullptr; // all that a request has is used up
 };
 
 struct FakeDirect : HttpClient {
@@ -252,6 +256,13 @@ TEST_F(ApiRealityServiceTest, LeavesASilentWayOfTheCoreForAsLongAsTheDirectOneWo
     direct.isBroken = true;
     EXPECT_EQ(send(change), "RhttpNetworkException");
     EXPECT_EQ(send(change), "core");
+
+    direct.isBroken = false;
+    core.timeForConnecting = &clock;
+    core.answers = {CoreApiTransport::Answer{.wasSurelyNotSent = true},
+                    CoreApiTransport::Answer{.wasSurelyNotSent = true}};
+    EXPECT_EQ(secondsOf(read), 10) << "none of its entries can be reached";
+    EXPECT_EQ(secondsOf(read), 0);
 }
 
 TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {

@@ -150,14 +150,18 @@ TEST_F(LegacyServiceTest, WaitsForBusyGatewaysOnlyWhenAllAre) {
                 [isBusy = std::make_shared<bool>(true)](const HttpRequest&) {
                     return std::exchange(*isBusy, false) ? std::optional(given(page(429, {}))) : std::nullopt;
                 };
+        qsizetype inVain = 0;
         for (const QUrl address : addresses.sliced(busy, dead))
-            user.gateways.broken[Gateways::nameOf(address)] = [](const HttpRequest& request) {
+            user.gateways.broken[Gateways::nameOf(address)] = [&inVain](const HttpRequest& request) {
+                ++inVain;
                 throw RhttpNetworkException(request.method, request.url.toString(), {}, true, {});
                 return std::nullopt;
             };
         const std::chrono::nanoseconds begin = clock.steady();
         user.finish(user.identity.ensureIdentityKey(true));
         EXPECT_EQ(clock.steady() - begin >= 5s, isPauseNeeded) << dead;
+        EXPECT_EQ(inVain, dead) << "once each";
+        user.gateways.broken.clear();
     }
 }
 
@@ -212,7 +216,7 @@ TEST_F(LegacyServiceTest, AsksAddressesOfUnknownOriginForKeysOnlyWhereNobodyElse
         QStringList asked;
         bool isPrivate;
     } cases[] = {
-        {{open}, {}, {QStringLiteral("a")}, false},
+        {{open}, {}, {QStringLiteral("stranger")}, false},
         {{open, safe}, {}, {QStringLiteral("b")}, true},
         {{open, safe}, {QStringLiteral("b")}, {QStringLiteral("b"), QStringLiteral("stranger")}, false},
         // Nobody on the way could have named one.

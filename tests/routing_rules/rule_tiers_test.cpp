@@ -46,11 +46,13 @@ TEST(RuleTiers, RegularExpressionsOfAllSubscriptionsShareOneBudget) {
                              R"({"tp":"f","do":["full:b"],"ot":"x0"}])"));
     EXPECT_EQ(rules.droppedCount(), 3);
 
-    // As the service has these.
-    rules.append(QStringLiteral("x0"), RoutingRulesParse::parseRules({QStringLiteral("*.my-ads.example"),
-                                                                      QStringLiteral("*.a*b.example")},
-                                                                     {}, [](const QString&) {}));
+    // As the service has these. Past the tunnel goes nothing that the user has not named.
+    const ParsedRuleSet stars = RoutingRulesParse::parseRules(
+        {QStringLiteral("*.my-ads.example"), QStringLiteral("*.a*b.example")}, {}, [](const QString&) {});
+    rules.append(QStringLiteral("d0"), stars);
+    EXPECT_EQ(rules.droppedCount(), 5);
+    rules.append(QStringLiteral("x0"), stars);
     EXPECT_EQ(jsonText(ruleList.back()),
               QStringLiteral(R"({"tp":"f","do":["domain:my-ads.example"],"ot":"x0"})"));
-    EXPECT_EQ(rules.droppedCount(), 4);
+    EXPECT_EQ(rules.droppedCount(), 6);
 }

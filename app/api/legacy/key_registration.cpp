@@ -119,23 +119,25 @@ Task<> KeyRegistration::forget() {
 
 // --- What the service gives ---
 
-// Who answers in clear may be anybody, and would know the key. So where the service has a private address,
-// none in clear is asked for keys, even if no other answers. Those of which nobody knows who has named them
-// come last: there may be no other way.
+// Who answers in clear may be anybody, and would know the key. So where any other address is known, none in
+// clear is asked for keys, even if no other answers. Those of which nobody knows who has named them come
+// last: there may be no other way.
 QStringList KeyRegistration::addresses() const {
     QStringList privateOnes;
     QStringList inClear;
     QStringList doubtful;
     for (const QString& address : m_services.addresses())
         (m_services.isPrivate(address) ? privateOnes : isSecure(address) ? doubtful : inClear) += address;
-    return (privateOnes.isEmpty() ? inClear : privateOnes) + doubtful;
+    const QStringList secure = privateOnes + doubtful;
+    return secure.isEmpty() ? inClear : secure;
 }
 
 Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
     constexpr std::uint64_t pauses[] = {5000, 15'000, 45'000}; // milliseconds
+    const auto addresses = std::make_shared<QStringList>(this->addresses());
     for (std::size_t i = 0;; ++i) {
         try {
-            co_return co_await registerOnce(attempt);
+            co_return co_await registerOnce(attempt, addresses);
         } catch (const ServiceBusy&) {
             if (i == attempt.patience.retries)
                 throw;
@@ -149,9 +151,10 @@ Task<IdentityKey> KeyRegistration::registerKey(Attempt attempt) {
     }
 }
 
-// Fails with a ServiceBusy when one is, whatever is wrong with the others: it may give a key later.
-Task<IdentityKey> KeyRegistration::registerOnce(Attempt attempt) {
-    const QStringList addresses = this->addresses();
+// Fails with a ServiceBusy when one is, whatever is wrong with the others: it may give a key later. Only
+// those that are busy then stay in the list.
+Task<IdentityKey> KeyRegistration::registerOnce(Attempt attempt, std::shared_ptr<QStringList> candidates) {
+    const QStringList addresses = std::exchange(*candidates, {});
     const std::shared_ptr<AddressReports> reports = m_services.reports();
     int transportFailures = 0;
     int dnsFailures = 0;
@@ -169,6 +172,7 @@ Task<IdentityKey> KeyRegistration::registerOnce(Attempt attempt) {
             co_return key;
         } catch (const ServiceBusy&) {
             busy = std::current_exception();
+            candidates->append(addresses[i]);
             continue;
         } catch (const Error&) {
             // Also when it refuses: nobody vouches for what comes before there is a key.

@@ -59,7 +59,7 @@ private:
     Task<IdentityKey> makeLocal();
     QStringList addresses() const;
     Task<IdentityKey> registerKey(Attempt attempt);
-    Task<IdentityKey> registerOnce(Attempt attempt);
+    Task<IdentityKey> registerOnce(Attempt attempt, std::shared_ptr<QStringList> candidates);
     Task<IdentityKey> registerAt(QString address, Attempt attempt);
     Task<Json> post(QString address, Attempt attempt);
     Task<Json> bodyOf(QString address, Attempt attempt);

@@ -29,11 +29,18 @@ void RandomLife::check() {
         checkNetwork();
     }
     checkListeners();
+    // While nothing is wrong around him
+    const ConnectionState& core = services().tunnel.coreService.state();
+    const QString way = core.connectionSessionId + (core.activeNode ? core.activeNode->name() : QString()) +
+                        name(core.effectiveRouteMode);
+    if (m_running.empty() && std::exchange(m_way, way) != way)
+        checkTraffic();
     checkAccount();
     // Some 40 are usual.
     expect(QDir(QStringLiteral("/proc/self/fd")).entryList(QDir::AllEntries | QDir::System).size() < 200,
            QStringLiteral("too many files are open"));
     const nlohmann::json service = askService();
+    checkPayments(service);
     checkTexts(service);
     checkService(service);
     // He is told when they may get lost.
@@ -75,6 +82,26 @@ void RandomLife::checkScreen() {
     const auto* const global = window->findChild<QAbstractButton*>(QStringLiteral("route_mode_global"));
     expect(!global || global->isChecked() == (core.effectiveRouteMode == RouteMode::global),
            QStringLiteral("the home page shows another route mode than ") + name(core.effectiveRouteMode));
+}
+
+// Each time he is told that he has paid, he has.
+void RandomLife::checkPayments(const nlohmann::json& service) {
+    const QWidget* const window = m_client->view.root().window();
+    const QList<QLabel*> labels = window->findChildren<QLabel*>();
+    const bool isTold = std::ranges::any_of(labels, [](const QLabel* label) {
+        const AppLocalizations* const strings = appStringsOf(label);
+        return label->isVisible() && strings &&
+               (label->text().contains(strings->paymentSuccessful()) ||
+                label->text() == strings->paymentSuccessfulPlanActive());
+    });
+    const std::size_t payments = service.at("shop").at("payments").size();
+    Json& known = m_memory["payments" + std::string(m_airport.id)];
+    if (isTold && !std::exchange(m_isToldOfPayment, isTold)) {
+        expect(payments > (known.is_null() ? 0 : known.get<std::size_t>()),
+               QStringLiteral("he is told of a payment that he has not made"));
+        known = payments;
+    }
+    m_isToldOfPayment = isTold;
 }
 
 // What he reads makes sense and is no secret, nor is what the client prints.
@@ -221,8 +248,21 @@ void RandomLife::checkWayToNetwork() {
     do
         rest();
     while (gate.state().screen == AuthGate::Screen::issue);
+    if (!connectForSure())
+        return;
+    checkTraffic();
+    check();
+    checkAgreement();
+    checkSecrets();
+    if (services().policies.coreBundles.bundleRuntimeCapability()) // old cores cannot judge it
+        checkWordOfService();
+}
+
+// False when he has to wait for a newer core.
+bool RandomLife::connectForSure() {
     // Some nodes cannot serve a chain. Connecting says so then, and he turns it off.
     await(services().nodes.userSubscriptions.disableChain());
+    const AuthGate& gate = m_client->startup->gate();
     const ConnectionState& core = services().tunnel.coreService.state();
     for (int tries = 0; tries < 4 && core.phase() != ConnectionPhase::connected; ++tries) {
         if (tries == 3)
@@ -233,38 +273,61 @@ void RandomLife::checkWayToNetwork() {
         rest();
     }
     if (const std::optional<ServicePause> pause = services().policies.pause();
-        pause && pause->needsCoreUpdate)
-        return tell(QStringLiteral("he is told that it takes a newer core"));
+        pause && pause->needsCoreUpdate) {
+        tell(QStringLiteral("he is told that it takes a newer core"));
+        return false;
+    }
     expect(core.phase() == ConnectionPhase::connected,
            QStringLiteral("he cannot connect: ") +
                services().connection.controller.shown().text.in(m_client->view.root().window()));
-    checkTraffic();
-    check();
-    checkAgreement();
-    checkSecrets();
+    return core.phase() == ConnectionPhase::connected;
 }
 
-// A program that uses the system's proxy gets its page.
+// Whom the service stops has no connection a quarter of an hour later, and gets none until it lets him.
+void RandomLife::checkWordOfService() {
+    tell(QStringLiteral("the service stops all its clients"));
+    m_service.control({{"event", "engage_kill_switch"}});
+    waitForNews();
+    const ConnectionState& core = services().tunnel.coreService.state();
+    expect(core.phase() == ConnectionPhase::disconnected,
+           QStringLiteral("the service has stopped him, and his connection is ") + name(core.phase()));
+    services().connection.controller.toggleConnection().detach();
+    rest();
+    expect(core.phase() == ConnectionPhase::disconnected,
+           QStringLiteral("the service has stopped him, and he could connect"));
+    tell(QStringLiteral("the service lets them"));
+    m_service.control({{"event", "clear_kill_switch"}});
+    waitForNews();
+    connectForSure();
+}
+
+// A program that uses the system's proxy gets its page, and that by the node that he is told.
 void RandomLife::checkTraffic() {
     const ConnectionState& core = services().tunnel.coreService.state();
-    if (core.phase() != ConnectionPhase::connected)
+    if (core.phase() != ConnectionPhase::connected || !core.activeNode)
         return;
-    const nlohmann::json nodes = askService().at("nodes"); // his own lead nowhere
-    if (!core.activeNode ||
-        std::ranges::find(nodes, nlohmann::json(core.activeNode->name().toStdString()),
-                          [](const auto& node) { return node.at("name"); }) == nodes.end())
+    const nlohmann::json nodes = askService().at("nodes");
+    const auto node = std::ranges::find(nodes, nlohmann::json(core.activeNode->name().toStdString()),
+                                        [](const auto& known) { return known.at("name"); });
+    if (node == nodes.end() || core.chainExitActive) // his own lead nowhere
         return;
-    const HttpServer site(HttpServer::answer("hello"));
+    const HttpServer site([](QSslSocket& visitor, const QByteArray&) {
+        visitor.write(HttpServer::answer("from " + visitor.peerAddress().toString().toLatin1() + '.'));
+    });
     QTcpSocket program;
     program.connectToHost(QHostAddress::LocalHost, quint16(core.httpPort));
-    program.write("GET " + site.url().toEncoded() + " HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n");
+    program.write("GET http://localhost:" + QByteArray::number(site.serverPort()) +
+                  "/ HTTP/1.1\r\nHost: localhost\r\n\r\n");
     QByteArray page;
     runUntil([&] {
         page += program.readAll();
-        return page.endsWith("hello") || program.state() == QAbstractSocket::UnconnectedState;
+        return page.endsWith('.') || program.state() == QAbstractSocket::UnconnectedState;
     });
-    expect(page.endsWith("hello"),
-           QStringLiteral("connected, but a page does not come: ") + QString::fromUtf8(page));
+    const std::string address = node->at("address");
+    expect(page.endsWith("from " + QByteArray::fromStdString(address) + '.'),
+           QStringLiteral("connected by %1 at %2, and a page says: ")
+                   .arg(core.activeNode->name(), QString::fromStdString(address)) +
+               QString::fromUtf8(page));
 }
 
 void RandomLife::signInForSure() {
@@ -300,6 +363,7 @@ void RandomLife::checkAgreement() {
                    .arg(QString::fromLatin1(figure), QString::fromStdString((*user)[figure].dump()),
                         QString::fromStdString(account.at(figure).dump())));
     m_memory["isRemovingRules"] = false;
+    m_memory["hasLeft"] = false; // he would know by now
     std::map<std::string, std::size_t> groups;
     if (account.contains("rule_groups") && account["rule_groups"].is_object())
         for (const nlohmann::json& group : account["rule_groups"]["groups"])
@@ -330,7 +394,8 @@ void RandomLife::checkService(const nlohmann::json& service) {
         known = count;
     };
     const nlohmann::json& orders = service.at("shop").at("orders");
-    expectOnce("orders", orders.size());
+    const auto isMadeHere = [](const nlohmann::json& order) { return order.at("attempt") != ""; };
+    expectOnce("orders", std::size_t(std::ranges::count_if(orders, isMadeHere)));
     std::size_t messages = 0;
     for (const auto& [email, conversation] : service.at("conversations").items())
         messages += std::size_t(std::ranges::count(conversation.at("messages"), nlohmann::json("user"),
@@ -338,7 +403,7 @@ void RandomLife::checkService(const nlohmann::json& service) {
     expectOnce("messages", messages);
     std::map<std::string, int> unpaid;
     for (const auto& [id, order] : orders.items())
-        if (order.at("status") == 0 &&
+        if (order.at("status") == 0 && isMadeHere(order) &&
             ++unpaid[order.at("email").get<std::string>() + order.at("plan_id").dump()] > 1)
             expect(false, QStringLiteral("a plan was ordered twice: ") + QString::fromStdString(id));
 }
@@ -409,6 +474,12 @@ Json RandomLife::facts() const {
 void RandomLife::checkFacts() {
     if (!m_memory.contains("facts") || m_client->startup->gate().state().screen == AuthGate::Screen::issue)
         return;
+    if (std::exchange(m_memory["hasLostPreferences"], false) == true) {
+        expect(m_client->hasPrinted("[PrefsRecovery]"),
+               QStringLiteral("the client does not say that it has lost the settings"));
+        m_memory["hasLeft"] = true;
+        return;
+    }
     const Json now = facts();
     const Json unsaved = m_memory.value("unsaved", Json::object());
     // What he has used goes with a sign-out or with another account, also when the process ended in between.

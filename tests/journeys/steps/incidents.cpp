@@ -2,6 +2,7 @@
 #include "engine/method_channel.h"
 #include "tests/journeys/steps/random_life.h"
 
+#include <QDirIterator>
 #include <QImage>
 
 namespace vossik {
@@ -197,14 +198,71 @@ static Task<> openLog(DebugAccess& access) {
     }
 }
 
-RandomLife::Incidents RandomLife::deedsOutsideWindow() {
-    return {{"he pays in his browser",
-             [this] {
-                 const nlohmann::json shop = askService().at("shop");
-                 const std::string newest = shop.value("newest", "");
-                 if (!newest.empty() && shop.at("orders").at(newest).at("status") == 0)
-                     m_service.control({{"event", "pay_order"}});
+// What he does with his account on another device, which this one is to learn.
+RandomLife::Incidents RandomLife::deedsOnPhone() {
+    const auto act = [this](const char* action, const nlohmann::json& parameters) {
+        const std::string user = m_memory.value("account", "");
+        m_service.control({{"act", action},
+                           {"with", parameters},
+                           {"email", user.empty() ? m_airport.accounts[0].email : user}});
+    };
+    const auto changeRules = [this](const std::function<void(const nlohmann::json& group)>& change) {
+        const nlohmann::json accounts = askService().at("accounts");
+        const auto account = accounts.find(m_memory.value("account", ""));
+        if (account == accounts.end() || !account->contains("rule_groups") ||
+            !account->at("rule_groups").is_object())
+            return;
+        const nlohmann::json& groups = account->at("rule_groups").at("groups");
+        if (groups.empty())
+            return;
+        m_memory["isRemovingRules"] = true;
+        remember();
+        change(groups.at(m_random.below(groups.size())));
+    };
+    return {{"he orders a plan on his phone",
+             [this, act] { act("plan.order", {{"pid", 1 + m_random.below(2)}, {"period", "month_price"}}); }},
+            {"he cancels an order on his phone",
+             [this, act] { act("order.cancel", {{"oid", askService().at("shop").value("newest", "")}}); }},
+            {"he writes rules on his phone",
+             [this, act, changeRules] {
+                 changeRules([this, act](const nlohmann::json& group) {
+                     const nlohmann::json& entries = group.at("entries");
+                     nlohmann::json former = nlohmann::json::array();
+                     if (!entries.empty())
+                         former.push_back(entries.at(m_random.below(entries.size())).at("host"));
+                     const std::string host = think({}).toStdString() + ".phone.example.com";
+                     act("user.update_rule_entries", {{"id", group.at("id")},
+                                                      {"operation_id", std::to_string(m_step)},
+                                                      {"remove", former},
+                                                      {"add", {{{"host", host}, {"action", "proxy"}}}}});
+                 });
              }},
+            {"he switches rules on his phone",
+             [act, changeRules] {
+                 changeRules([act](const nlohmann::json& group) {
+                     act("user.update_rule_subscription",
+                         {{"id", group.at("id")}, {"enabled", !group.at("enabled").get<bool>()}});
+                 });
+             }},
+            {"he deletes rules on his phone",
+             [act, changeRules] {
+                 changeRules([act](const nlohmann::json& group) {
+                     act("user.remove_rule_subscription", {{"id", group.at("id")}});
+                 });
+             }},
+            {"he gives himself a new password on his phone", [this] {
+                 const char* const email = m_airport.accounts[0].email;
+                 m_memory["hasLeft"] = true;
+                 remember();
+                 m_service.control({{"event", "change_account"},
+                                    {"email", email},
+                                    {"set", {{"password", "pass word " + std::to_string(m_step)}}}});
+                 m_service.control({{"event", "kick_device"}, {"email", email}});
+             }}};
+}
+
+RandomLife::Incidents RandomLife::deedsOutsideWindow() {
+    return {{"he pays in his browser", [this] { pay(askService().at("shop").value("newest", "")); }},
             {"he confirms the code on his phone",
              [this] {
                  if (askService().contains("last_code"))
@@ -328,6 +386,26 @@ void RandomLife::installAnotherClient() {
         m_memory["facts"].erase(ofAccount);
     remember();
     m_disk->end(FrailDisk::End::killed);
+}
+
+// Of the client, which does not run.
+void RandomLife::damageFile() {
+    QStringList files;
+    for (QDirIterator all(path("client"), QDir::Files, QDirIterator::Subdirectories); all.hasNext();)
+        files += all.next();
+    files.sort();
+    if (files.isEmpty())
+        return;
+    const QString file = files[qsizetype(m_random.below(std::size_t(files.size())))];
+    const QByteArray content = readFile(file);
+    const QByteArray damaged[] = {{}, content.first(content.size() / 2), m_random.bytes(100)};
+    const std::size_t way = m_random.below(std::size(damaged));
+    constexpr const char* ways[] = {"empty", "cut off", "garbage"};
+    tell(QStringLiteral("%1 is %2").arg(QFileInfo(file).fileName(), QString::fromLatin1(ways[way])));
+    writeFileDurably(file, damaged[way]);
+    m_memory["hasLostPreferences"] = file.endsWith(u"/shared_preferences.json");
+    if (file.contains(u"/rule_sub_"))
+        m_memory["isRemovingRules"] = true;
 }
 
 QString RandomLife::installedProgram() {

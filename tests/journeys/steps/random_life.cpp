@@ -59,13 +59,24 @@ RandomLife::RandomLife(const QString& folder, std::uint64_t seed, std::uint16_t 
                  .port = port,
                  .airport = m_airport.id,
                  .isLegacy = m_airport.isLegacy}) {
-    for (auto some : {faultsOfService(), wordsOfService(), troublesOfComputer(), deedsOutsideWindow()})
+    for (auto some :
+         {faultsOfService(), wordsOfService(), troublesOfComputer(), deedsOnPhone(), deedsOutsideWindow()})
         m_incidents.insert(m_incidents.end(), some.begin(), some.end());
     for (const Account& account : m_airport.accounts)
         m_service.control({{"event", "add_account"},
                            {"email", account.email},
                            {"password", account.password},
                            {"set", {{"id", account.id}}}});
+    // By this name he finds out through which node he goes. They are all near, so that he waits for none.
+    nlohmann::json rules = askService().at("rules").at("proxy_domains");
+    nlohmann::json nodes = askService().at("nodes");
+    if (std::ranges::find(rules, nlohmann::json("full:localhost")) != rules.end())
+        return;
+    rules.push_back("full:localhost");
+    m_service.control({{"event", "change_rules"}, {"set", {{"proxy_domains", rules}}}});
+    for (nlohmann::json& node : nodes)
+        node["delay_ms"] = 1;
+    m_service.control({{"event", "change_nodes"}, {"nodes", nodes}});
 }
 
 void RandomLife::live(int firstStep, int lastStep) {
@@ -91,15 +102,18 @@ void RandomLife::live(int firstStep, int lastStep) {
     } catch (const std::exception&) {
         expect(false, errorText(std::current_exception()));
     }
-    m_disk->end(FrailDisk::End::killed);
+    quit();
+    finish();
 }
 
 void RandomLife::start() {
     tell(QStringLiteral("the client starts"));
-    m_isLong = m_random.below(4) == 0;
+    m_isLong = m_random.below(6) == 0;
     const QString home = path("client");
     FrailDisk::comeBack(home);
     QDir().mkpath(home);
+    if (m_random.below(6) == 0)
+        damageFile();
     m_clock.setNow(
         std::chrono::system_clock::time_point(std::chrono::seconds(m_memory["time"].get<qint64>())));
     m_disk.emplace(home, m_random.below(1'000'000), [this](FrailDisk::End how) { saveRegistry(how); });
@@ -157,10 +171,12 @@ void RandomLife::takeStep() {
     endIncidents(m_step);
     keepPortsFree();
     const auto end =
-        !m_isLong && m_random.below(40) == 0
+        !m_isLong && m_random.below(20) == 0
             ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)
             : std::nullopt;
     const bool isSudden = m_random.below(2) == 0;
+    if (end && !isSudden && m_random.below(2) == 0)
+        return quit();
     if (end && !isSudden) {
         tell(QStringLiteral("the process ends at rest"));
         m_disk->end(*end);
@@ -181,8 +197,11 @@ void RandomLife::takeStep() {
         meetIncident();
     else if (screen == AuthGate::Screen::signIn && m_random.below(3) > 0)
         signIn();
-    else
+    else {
+        if (m_client->fakes.fileSelection.path.isEmpty())
+            chooseFile();
         m_user->act();
+    }
     // The window tells the client that the user wants to close it.
     FakeWindowManager& window = m_client->fakes.windowManager;
     if (window.preventClose && window.calls.removeAll(QStringLiteral("close")) > 0)
@@ -196,6 +215,22 @@ void RandomLife::takeStep() {
     m_stepsUnderWay = 0;
     if (end)
         m_disk->end(*end);
+    lookIntoBrowser();
+}
+
+// What the client has opened there.
+void RandomLife::lookIntoBrowser() {
+    for (const QUrl& page : std::exchange(m_client->fakes.urlLauncher.opened, {}))
+        if (page.path().startsWith(u"/gateway/") && m_random.below(2) == 0)
+            pay(page.fileName().toStdString());
+}
+
+void RandomLife::pay(const std::string& order) {
+    const nlohmann::json orders = askService().at("shop").at("orders");
+    if (!orders.contains(order) || orders.at(order).at("status") != 0)
+        return;
+    tell(QStringLiteral("he pays the order ") + QString::fromStdString(order));
+    m_service.control({{"event", "pay_order"}, {"oid", order}});
 }
 
 void RandomLife::signIn() {
@@ -214,7 +249,19 @@ void RandomLife::signIn() {
         submit->click();
 }
 
+void RandomLife::quit() {
+    tell(QStringLiteral("he quits"));
+    m_stepsUnderWay = 0;
+    for (const TrayMenuItem& item : QList(m_client->fakes.tray.menu))
+        if (item.key == u"quit")
+            m_client->fakes.tray.menuClicks.emit(item.id);
+    rest();
+}
+
 void RandomLife::finish() {
+    const FakeWindowManager& window = m_client->fakes.windowManager;
+    expect(window.calls.contains(QStringLiteral("close")) && !window.preventClose,
+           QStringLiteral("he cannot quit the client"));
     tell(QStringLiteral("the client has ended"));
     expect(m_areWindowsSettingsLocked || m_client->windowsSettings.network().sameAs(
                                              WinInetConnectionConfig::fromJson(m_memory["network"])),

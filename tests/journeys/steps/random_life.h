@@ -41,6 +41,7 @@ private:
     Incidents faultsOfService();
     Incidents wordsOfService();
     Incidents troublesOfComputer();
+    Incidents deedsOnPhone();
     Incidents deedsOutsideWindow();
     void meetIncident();
     void endIncidents(int step);
@@ -50,6 +51,7 @@ private:
     void useTray();
     void chooseFile();
     void installAnotherClient();
+    void damageFile();
     // With one of the cores that its service gets along with.
     QString installedProgram();
 
@@ -57,7 +59,10 @@ private:
     void takeStep();
     void keepPortsFree();
     void signIn();
+    void quit();
     [[noreturn]] void finish();
+    void lookIntoBrowser();
+    void pay(const std::string& order);
     QString think(const QString& field);
 
     // Lets time pass until nothing moves any more.
@@ -71,6 +76,7 @@ private:
 
     void check();
     void checkScreen();
+    void checkPayments(const nlohmann::json& service);
     void checkTexts(const nlohmann::json& service);
     bool isHis(const QString& text) const;
     void checkNetwork();
@@ -84,6 +90,8 @@ private:
     void checkService(const nlohmann::json& service);
     void checkSecrets();
     void checkWayToNetwork();
+    bool connectForSure();
+    void checkWordOfService();
     void signInForSure();
     void waitForNews();
     void checkAgreement();
@@ -117,6 +125,8 @@ private:
     std::optional<QString> m_sessionOfOwnProxy; // in which he has set one
     std::unique_ptr<WholeClient> m_client;
     qsizetype m_linesRead = 0; // of what the client has printed
+    QString m_way;             // on which his traffic was seen last
+    bool m_isToldOfPayment = false;
     std::optional<FrailDisk> m_disk;
     std::optional<RandomUser> m_user;
     std::optional<QTcpServer> m_otherProgram;

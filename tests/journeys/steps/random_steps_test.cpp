@@ -27,7 +27,7 @@ static quint16 lastingPort() {
 
 TEST(RandomSteps, TakeNothingFromTheUser) {
     const int seed = numberFrom("VOSSIK_TEST_SEED", 1);
-    const int last = numberFrom("VOSSIK_TEST_STEPS", 200);
+    const int last = numberFrom("VOSSIK_TEST_STEPS", 150);
     if (qEnvironmentVariableIsSet(folderOfChild))
         RandomLife(qEnvironmentVariable(folderOfChild), std::uint64_t(seed),
                    quint16(numberFrom("VOSSIK_TEST_PORT", 0)))

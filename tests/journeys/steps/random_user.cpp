@@ -39,6 +39,26 @@ QString kindOf(const QWidget& widget) {
     return kind;
 }
 
+// What he comes for, and where he presses for it: the beginnings of their names.
+using Errand = std::vector<const char*>;
+const Errand errands[] = {
+    {"sidebar_nav_connect", "home_connect_button"},
+    {"sidebar_nav_connect", "home_selected_route", "node_card_"},
+    {"sidebar_nav_connect", "route_mode_"},
+    {"sidebar_nav_subscription", "plan_store_card_", "checkout_submit", "payment_method_", "payment_verify"},
+    {"sidebar_nav_subscription", "subscription_view_orders", "order_pay_", "payment_method_",
+     "payment_verify"},
+    {"sidebar_settings", "settings_toggle_"},
+    {"sidebar_settings", "settings_toggle_kill_switch"},
+    {"sidebar_settings", "settings_lan_share", "lan_exposure_switch", "lan_exposure_save"},
+    {"sidebar_nav_connect", "home_manage_routing_rules", "rule_subscription_file_import", "rule_default_",
+     "rule_import_confirm"},
+    {"sidebar_nav_connect", "home_manage_routing_rules", "sub-", "rule_detail_edit", "add-rule-entry",
+     "add_rule_host", "add_rule_confirm"},
+    {"sidebar_nav_profile", "profile_customer_service", "cs_chat_editor", "cs_chat_send_button"},
+    {"sidebar_nav_profile", "profile_logout_button"},
+};
+
 } // namespace
 
 RandomUser::RandomUser(QWidget& window, RandomSource& random, Mind mind, Presses presses)
@@ -52,18 +72,21 @@ void RandomUser::act() {
         return chooseInMenu();
     if (m_random.below(12) == 0)
         return pressKey();
+    if (m_errand.empty() || m_random.below(10) == 0) { // he may forget it half way
+        const Errand& next = errands[m_random.below(std::size(errands))];
+        m_errand.assign(next.begin(), next.end());
+    }
     for (QWidget* widget : whatCanBePressed())
         if (reach(*widget))
             return press(*widget);
     pressKey();
 }
 
-// All buttons, and whatever else the keyboard reaches; first what is new to him, and what he has not pressed
-// so often.
+// All buttons, and whatever else the keyboard reaches; first what he has come for, then what is new to him,
+// and what he has not pressed so often.
 QList<QWidget*> RandomUser::whatCanBePressed() {
+    constexpr double purpose = 20;
     constexpr double curiosity = 5;
-    static const QRegularExpression whatMatters(QStringLiteral(
-        "^(home_connect_button|home_selected_route|node_card_|route_mode_|auth_submit|checkout_)"));
     // What he would rather press does not depend on what else is there, such as a notice that just goes.
     const auto mood = std::size_t(m_random.below(1'000'000'000));
     QHash<QString, int> namesakes;
@@ -74,13 +97,17 @@ QList<QWidget*> RandomUser::whatCanBePressed() {
             continue;
         const QString name = nameOf(*widget);
         const auto presses = m_presses.constFind(kindOf(*widget));
-        double liking = double(qHash(name, mood + std::size_t(namesakes[name]++)) % 1'000'000);
-        if (qobject_cast<QLabel*>(widget))
-            liking /= 10; // there is little to press at a text
-        const bool isNew = presses == m_presses.cend();
-        found.emplace_back(liking * (isNew || name.contains(whatMatters) ? curiosity : 1.0 / (1 + *presses)),
-                           widget);
+        const double liking = double(qHash(name, mood + std::size_t(namesakes[name]++)) % 1'000'000);
+        const std::size_t way = nextOnErrand(name);
+        const double weight = way > 0                         ? purpose * double(way * way)
+                              : qobject_cast<QLabel*>(widget) ? 0.01 // there is little to press at a text
+                              : presses == m_presses.cend()   ? curiosity
+                                                              : 1.0 / (1 + *presses);
+        found.emplace_back(liking * weight, widget);
     }
+    if (std::ranges::none_of(found,
+                             [this](const auto& entry) { return nextOnErrand(nameOf(*entry.second)); }))
+        m_errand.clear(); // it leads nowhere from here
     std::ranges::sort(found, std::ranges::greater(), [](const auto& entry) { return entry.first; });
     QList<QWidget*> widgets;
     for (const auto& [weight, widget] : found) {
@@ -88,6 +115,14 @@ QList<QWidget*> RandomUser::whatCanBePressed() {
         m_presses[kindOf(*widget)] += 0;
     }
     return widgets;
+}
+
+// How far it brings him; 0 for what has nothing to do with his errand.
+std::size_t RandomUser::nextOnErrand(const QString& name) const {
+    std::size_t way = m_errand.size();
+    while (way > 0 && !name.startsWith(QLatin1StringView(m_errand[way - 1])))
+        --way;
+    return way;
 }
 
 std::optional<QPoint> RandomUser::reach(QWidget& widget) {
@@ -102,6 +137,7 @@ std::optional<QPoint> RandomUser::reach(QWidget& widget) {
 void RandomUser::press(QWidget& widget) {
     const QString name = nameOf(widget);
     ++m_presses[kindOf(widget)];
+    m_errand.erase(m_errand.begin(), m_errand.begin() + std::ptrdiff_t(nextOnErrand(name)));
     const QPoint place = *reach(widget);
     const auto way = m_random.below(20);
     if (way == 0) {

@@ -28,6 +28,7 @@ private:
     void press(QWidget& widget);
     void type(QWidget& editor, const QString& name);
     QList<QWidget*> whatCanBePressed();
+    std::size_t nextOnErrand(const QString& name) const;
     // Scrolls there first; none when something else lies above it.
     std::optional<QPoint> reach(QWidget& widget);
 
@@ -36,6 +37,7 @@ private:
     const Mind m_mind;
     const Person m_person{m_window};
     Presses m_presses;
+    std::vector<const char*> m_errand; // what is left of it
 };
 
 } // namespace vossik

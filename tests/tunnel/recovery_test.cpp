@@ -174,6 +174,24 @@ TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     EXPECT_TRUE(canListen(httpPort + 2));
 }
 
+TEST_F(RecoveryTest, LetsNobodyElseHaveThePortsOfACoreThatDiesWithoutANetwork) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    const Subscription loss = service->observe([this](const ConnectionState& state) {
+        if (state.isHoldingTraffic)
+            isOnline = false;
+    });
+    liveness = dead;
+    for (int seconds = 0; isOnline && seconds < 300; ++seconds)
+        clock.advance(1s);
+    EXPECT_TRUE(core.functions().vlk_state() == 1);
+    killEngine();
+    clock.advance(2s);
+    ASSERT_TRUE(service->state().isHoldingTraffic);
+    for (const int port : {httpPort, socksPort})
+        EXPECT_NE(tryToBind("127.0.0.1", port), 0);
+}
+
 // The tunnel goes with the core: what is left to block is what uses the system's proxy.
 TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));

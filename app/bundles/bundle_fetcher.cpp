@@ -212,9 +212,10 @@ Task<> BundleFetcher::tick() {
             .arg(batch.activationsSucceeded)
             .arg(batch.activationsAttempted);
     co_await keep(std::move(batch));
-    // Where the service has put another switch in the place of the one that holds, the core decides anew.
+    // Where the service has issued the switch that holds anew, the core decides anew.
     const std::optional<KillSwitchOwner> held = m_services.runtime.currentKillSwitchOwner();
-    if (generation == m_account.generation() && held && m_account.journaledSwitch() &&
+    const std::optional<KillSwitchOwner> next = m_account.journaledSwitch();
+    if (generation == m_account.generation() && held && next && next->switchId == held->switchId &&
         !m_account.holds(*held))
         m_services.runtime.releaseUnlessReported();
     if (!isEmpty)

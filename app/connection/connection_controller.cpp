@@ -275,19 +275,21 @@ Task<> ConnectionController::connectToSelected() {
         co_await connect(attempt);
 }
 
-// The user may have put his plan right since the service refused him. Whoever gets no answer in time is told
-// what was known.
+// The user may have put his plan right since the service refused him. Only an answer of the service refuses
+// him again: where it cannot be reached, he gets online by the nodes that are known.
 Task<bool> ConnectionController::regainAccess(AttemptPtr attempt) {
-    const std::optional<SubscriptionAccessReason> known = m_around.refusedAccess();
-    const bool isRegained =
+    const bool isAnswered =
         m_display.view &&
-        co_await waitAtMost(m_around.clock, m_display.view->refreshAccess(), longestQuestion) == true;
+        co_await waitAtMost(m_around.clock, m_display.view->refreshAccess(), longestQuestion);
     if (!isCurrent(*attempt))
         co_return false;
     // Another refusal cancels the wish too, but he has to know why.
-    if (!isRegained)
-        refuseAccess(attempt, m_around.refusedAccess().value_or(*known));
-    if (!isRegained || !isWanted(attempt))
+    const std::optional<SubscriptionAccessReason> refusal = m_around.refusedAccess();
+    if (refusal && (isAnswered || !attempt->wish.isWanted())) {
+        refuseAccess(attempt, *refusal);
+        co_return false;
+    }
+    if (!isWanted(attempt))
         co_return false;
     refreshSelected(m_around.nodes); // it may have new credentials
     attempt->node = m_around.nodes.shown().selected;

@@ -25,9 +25,9 @@ public:
 
     // The connection has ended: what the account has used is another number now.
     virtual void reloadUserData() = 0;
-    // He may not connect as far as the client knows, but may have renewed his plan since. Gives whether the
-    // service lets him connect now.
-    virtual Task<bool> refreshAccess() = 0;
+    // He may not connect as far as the client knows, but may have renewed his plan since. Asks the service,
+    // and ends when it has answered or cannot be reached.
+    virtual Task<> refreshAccess() = 0;
 };
 
 } // namespace vossik

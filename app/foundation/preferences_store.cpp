@@ -171,8 +171,18 @@ Task<bool> PreferencesStore::writeWaiting() {
     bool isWritten = false;
     try {
         co_await openFile();
-        if (!isCurrent() || !m_isFlushed || !std::ranges::equal(m_values, m_saved, areSame)) {
-            Values values = m_values;
+        Values values = m_values;
+        bool isStored = isCurrent() && m_isFlushed && std::ranges::equal(values, m_saved, areSame);
+        if (isStored && !m_isInMemory) // others may have changed the file
+            isStored = co_await onWorker([path = m_path, values] {
+                try {
+                    const std::optional<Values> found = readValues(path);
+                    return found && std::ranges::equal(*found, values, areSame);
+                } catch (const std::exception&) {
+                    return false;
+                }
+            });
+        if (!isStored) {
             if (!m_isInMemory)
                 co_await onWorker([path = m_path, values] { writeValues(path, values); });
             m_saved = std::move(values);

@@ -80,33 +80,27 @@ Task<> UserSubscriptionService::load() {
     m_changed.emit({});
 }
 
-Task<> UserSubscriptionService::change(std::function<void(State&)> change) {
+Task<> UserSubscriptionService::change(std::function<void(State&)> change, bool holdsAnyway) {
     co_await ensureInitialized();
-    co_await m_changes.add([this, change = std::move(change)] { return changeNow(change); });
+    co_await m_changes.add(
+        [this, change = std::move(change), holdsAnyway] { return changeNow(change, holdsAnyway); });
 }
 
-// All of it or nothing.
-Task<> UserSubscriptionService::changeNow(std::function<void(State&)> change) {
+// All of it or nothing, unless it holds whatever the disk says.
+Task<> UserSubscriptionService::changeNow(std::function<void(State&)> change, bool holdsAnyway) {
     State next = m_state;
     change(next);
-    std::exception_ptr failure;
-    try {
-        co_await write(m_state, next);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (failure) {
-        try {
-            co_await write(next, m_state);
-        } catch (const std::exception&) {
-            log(QStringLiteral("cannot restore what was stored: ") +
-                redactSensitiveText(std::current_exception()));
-        }
+    const std::exception_ptr failure = co_await write(m_state, next).failure();
+    if (failure && !holdsAnyway) {
+        if (const std::exception_ptr second = co_await write(next, m_state).failure())
+            log(QStringLiteral("cannot restore what was stored: ") + redactSensitiveText(second));
         std::rethrow_exception(failure);
     }
     m_state = std::move(next);
     std::erase_if(m_nodes, [this](const auto& entry) { return !find(entry.first); });
     m_changed.emit({});
+    if (failure)
+        std::rethrow_exception(failure);
 }
 
 // A client that is killed in between finds the chain turned off rather than on without an exit.
@@ -262,13 +256,11 @@ Task<> UserSubscriptionService::refreshAll() {
     for (const UserSubscription& subscription : subscriptions) {
         if (!find(subscription.id))
             continue; // removed meanwhile
-        try {
-            co_await refresh(subscription.id);
-        } catch (const std::exception&) {
+        if (const std::exception_ptr failure = co_await refresh(subscription.id).failure()) {
             log(QStringLiteral("Refresh failed for %1: %2")
-                    .arg(subscription.name, redactSensitiveText(std::current_exception())));
+                    .arg(subscription.name, redactSensitiveText(failure)));
             if (!firstFailure)
-                firstFailure = std::current_exception();
+                firstFailure = failure;
         }
     }
     if (firstFailure)
@@ -310,10 +302,16 @@ Task<> UserSubscriptionService::selectChainExit(QString subscriptionId, ServerNo
 
 Task<> UserSubscriptionService::disableChain() {
     co_await ensureChainStateLoaded();
-    co_await change([](State& state) {
-        clearChainExits(state.subscriptions);
-        state.isChainEnabled = false;
-    });
+    co_await change(switchChainOff);
+}
+
+Task<> UserSubscriptionService::leaveChain() {
+    return change(switchChainOff, true);
+}
+
+void UserSubscriptionService::switchChainOff(State& state) {
+    clearChainExits(state.subscriptions);
+    state.isChainEnabled = false;
 }
 
 Task<std::optional<ServerNode>>

@@ -50,6 +50,9 @@ public:
     // one; after any failure all is as before.
     Task<> selectChainExit(QString subscriptionId, ServerNode node);
     Task<> disableChain();
+    // For another user of this computer: it is off from here on, also when the disk refuses that and this
+    // fails.
+    Task<> leaveChain();
     // The exit for a connection; none while the chain is off. When it cannot be used this fails with a
     // ChainProxyException, and then there must be no connection: traffic never leaves by another way.
     Task<std::optional<ServerNode>> resolveChainExit(OutboundChainCapabilities capabilities);
@@ -62,8 +65,9 @@ private:
 
     Task<> load();
     Task<> ensureChainStateLoaded();
-    Task<> change(std::function<void(State&)> change);
-    Task<> changeNow(std::function<void(State&)> change);
+    Task<> change(std::function<void(State&)> change, bool holdsAnyway = false);
+    Task<> changeNow(std::function<void(State&)> change, bool holdsAnyway);
+    static void switchChainOff(State& state);
     Task<> write(State former, State next);
     Task<> writeChainSwitch(bool isEnabled);
     Task<QList<ServerNode>> fetch(UserSubscription subscription);

@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 static constexpr auto longestStep = 20s;
 
 static const QString signOutBegan = QStringLiteral("sign_out_began");
+static const QString chainIsLeft = QStringLiteral("former_account_chain_left");
 
 static Task<> forgetFormerAccount(ClientServices* services) {
     try {
@@ -370,17 +371,22 @@ Task<> AuthGate::enterAccount() {
     if (const QString account = m_services.account.session.accountId(); !account.isEmpty()) {
         SettingsService& settings = m_services.storage.settings;
         const QString airport = m_services.road.airport.effectiveAirportId();
-        // The personal nodes stay on this computer, but nobody goes out through another one's exit.
-        if (co_await settings.isOtherAccount(airport, account))
-            co_await switchChainOff();
+        const bool isOther = co_await settings.isOtherAccount(airport, account);
+        if (isOther)
+            co_await m_services.storage.preferences.write(chainIsLeft, true);
         co_await settings.enterAccount(airport, account);
+        if (isOther || m_services.storage.preferences.contains(chainIsLeft))
+            co_await leaveChain();
     }
     co_await m_services.policies.initAuthenticatedBundleRuntime(); // the service may have stopped it
 }
 
-Task<> AuthGate::switchChainOff() {
+// The personal nodes stay on this computer, but nobody goes out through another one's exit. What the disk
+// refuses is done again at the next start.
+Task<> AuthGate::leaveChain() {
     try {
-        co_await m_services.nodes.userSubscriptions.disableChain();
+        co_await m_services.nodes.userSubscriptions.leaveChain();
+        co_await m_services.storage.preferences.remove(chainIsLeft);
     } catch (const std::exception&) {
         log(QStringLiteral("The former account's chain could not be switched off: ") +
             redactSensitiveText(std::current_exception()));

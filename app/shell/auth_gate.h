@@ -89,7 +89,7 @@ private:
     ScopedTask applyVerificationOutcome(SessionVerificationOutcome outcome, bool mayConnect);
     Task<bool> leave(std::function<Task<>()> clear);
     Task<> enterAccount();
-    Task<> switchChainOff();
+    Task<> leaveChain();
     Task<> restoreAccountOwner();
     void mark(const char* stage, const QString& detail = {}) const;
     void log(const QString& line) const;

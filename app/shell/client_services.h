@@ -67,8 +67,16 @@ struct ClientServices {
     CommerceServices commerce{storage, road, account};
     NodeServices nodes{place, storage, road, account};
     RuleServices rules{place, storage, core, road, account, reports};
-    PolicyServices policies{place,   storage, core,  road,
-                            account, nodes,   rules, [this] { return connection.disconnect(); }};
+    PolicyServices policies{
+        place,
+        storage,
+        core,
+        road,
+        account,
+        nodes,
+        rules,
+        [this] { return connection.disconnect(); },
+        [this] { return tunnel.coreService.awaitCleanupConfirmed(std::chrono::seconds(1)); }};
     TunnelServices tunnel{place, storage, core, road, account, nodes, rules, policies, reports};
     ConnectionServices connection{
         storage,

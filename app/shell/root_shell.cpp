@@ -106,7 +106,7 @@ void RootShell::reloadUserData() {
     m_work.account.preloadUserData().detach();
 }
 
-Task<bool> RootShell::refreshAccess() {
+Task<> RootShell::refreshAccess() {
     return m_work.refreshAccess();
 }
 

@@ -25,7 +25,7 @@ public:
     void showNotice(Notice kind, UiText text) override;
     Task<bool> askToConfirm(Question question) override;
     void reloadUserData() override;
-    Task<bool> refreshAccess() override;
+    Task<> refreshAccess() override;
 
 protected:
     void retranslate(const AppLocalizations& strings) override;

@@ -193,6 +193,7 @@ void ShellFrame::showNavigation() {
 
 void ShellFrame::resizeEvent(QResizeEvent*) {
     showNavigation();
+    layout()->activate(); // it may be painted before the event loop gets to that
     Q_EMIT takesPlaceOfTitle(isWide());
 }
 

@@ -227,19 +227,14 @@ Task<> ShellWork::refreshAirport() {
 }
 
 Task<> ShellWork::reloadNodes() {
-    co_await renewNodes();
-}
-
-Task<bool> ShellWork::renewNodes() {
     const LoadNodesResult result = co_await nodeLoader.reloadNodes();
     if (!result.hasFailed)
         m_services.connection.controller.reviewRefusal();
-    co_return result.hasNodes && !m_services.nodes.subscriptions.fetchFailure();
 }
 
-Task<bool> ShellWork::refreshAccess() {
+Task<> ShellWork::refreshAccess() {
     account.preloadUserData().detach();
-    return renewNodes();
+    return reloadNodes();
 }
 
 Task<TeardownResult> ShellWork::revokeAccess() {

@@ -23,7 +23,7 @@ public:
     // After a time without the service.
     void catchUp();
     // Loads what depends on the account's plan. Gives whether it may connect.
-    Task<bool> refreshAccess();
+    Task<> refreshAccess();
 
     ShellNotices notices;
     Stream<ShellSubPage> pageWanted; // opened by the pages that are there
@@ -56,7 +56,6 @@ private:
     Task<> refreshAirport();
     Task<> reloadNodes();
     // Gives whether the service lets the account have any.
-    Task<bool> renewNodes();
     Task<TeardownResult> revokeAccess();
     void leaveSession(SessionEnd end);
     Task<> refreshAfterPurchase();

@@ -162,6 +162,7 @@ QWidget* Startup::makeShell() {
 
 void Startup::showTitle(bool isVisible) {
     m_title->setVisible(isVisible);
+    m_engine.view().root().layout()->activate(); // before anything is painted
     setTitleBarHeight(*m_title->window(), isVisible ? TitleStrip::usualHeight : ShellHeader::usualHeight);
 }
 

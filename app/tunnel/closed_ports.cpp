@@ -11,9 +11,22 @@ namespace vossik {
 namespace {
 
 class DeafServer final : public QTcpServer {
+public:
+    // Windows gives the port to nobody while a program keeps its end of a connection open.
+    ~DeafServer() override {
+        for (const QTcpSocket* const socket : findChildren<QTcpSocket*>())
+            resetWhenClosed(socket->socketDescriptor());
+    }
+
 protected:
-    // Ends with its object. Not by a reset, after which some programs try again without a pause.
-    void incomingConnection(qintptr socket) override { QTcpSocket().setSocketDescriptor(socket); }
+    // Not ended by a reset, after which some programs try again without a pause.
+    void incomingConnection(qintptr descriptor) override {
+        auto* const socket = new QTcpSocket(this);
+        connect(socket, &QTcpSocket::disconnected, socket, &QObject::deleteLater);
+        connect(socket, &QTcpSocket::readyRead, socket, [socket] { socket->readAll(); });
+        socket->setSocketDescriptor(descriptor);
+        endSending(descriptor);
+    }
 };
 
 // Null when another program has the port.

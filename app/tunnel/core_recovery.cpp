@@ -150,6 +150,7 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
 // The system may be wrong about it, so one attempt a minute goes without.
 Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
     for (int waited = 0; waited < 60 && wanted.request.wish.isWanted(); ++waited) {
+        m_services.hold.guardPorts(); // the core may have died only now
         if (m_services.around.isOnline())
             co_return true;
         co_await m_services.around.clock.sleep(seconds(1));

@@ -129,12 +129,12 @@ Task<std::optional<int>> CoreRuntime::start(QString configuration) {
     m_start->ignoreFailure(); // after the limit
     const std::optional<NativeCallResult> result =
         co_await waitAtMost(m_services.clock, *m_start, startLimit);
+    if (!result || result->status != 0)
+        m_services.portsAreFree();
     if (!result)
         co_return std::nullopt;
-    if (result->status != 0) {
+    if (result->status != 0)
         m_startError = result->errorText;
-        m_services.portsAreFree();
-    }
     co_return result->status;
 }
 

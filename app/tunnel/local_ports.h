@@ -20,4 +20,9 @@ bool isAddressInUse(int systemError);
 // cannot. The system chooses the port for 0.
 std::optional<qintptr> listenAlone(int port);
 
+// The program at the other end learns that nothing will come; the socket stays open.
+void endSending(qintptr socket);
+// Closing the socket breaks its connection off, which else may occupy the port for minutes.
+void resetWhenClosed(qintptr socket);
+
 } // namespace vossik

@@ -59,4 +59,13 @@ std::optional<qintptr> listenAlone(int port) {
     return std::nullopt;
 }
 
+void endSending(qintptr socket) {
+    shutdown(int(socket), SHUT_WR);
+}
+
+void resetWhenClosed(qintptr socket) {
+    const linger atOnce{.l_onoff = 1, .l_linger = 0};
+    setsockopt(int(socket), SOL_SOCKET, SO_LINGER, &atOnce, sizeof atOnce);
+}
+
 } // namespace vossik

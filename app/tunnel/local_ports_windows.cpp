@@ -71,4 +71,13 @@ std::optional<qintptr> listenAlone(int port) {
     return std::nullopt;
 }
 
+void endSending(qintptr socket) {
+    shutdown(SOCKET(socket), SD_SEND);
+}
+
+void resetWhenClosed(qintptr socket) {
+    const linger atOnce{.l_onoff = 1, .l_linger = 0};
+    setsockopt(SOCKET(socket), SOL_SOCKET, SO_LINGER, reinterpret_cast<const char*>(&atOnce), sizeof atOnce);
+}
+
 } // namespace vossik

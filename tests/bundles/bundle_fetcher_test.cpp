@@ -290,6 +290,21 @@ TEST_F(BundleFetcherTest, ASwitchInThePlaceOfAnotherHoldsAlone) {
     }
 }
 
+TEST_F(BundleFetcherTest, ASwitchBesideAnotherReleasesNothing) {
+    engage();
+    client->fetch();
+    Json other = envelope("kill_switch", 20, QStringLiteral("other"));
+    other["payload"] = {{"switch_id", "other"}, {"scope", "node"}, {"scope_value", "b:2"}, {"engaged", true}};
+    answer({{"envelopes", {other}}, {"kill_switch_state", killSwitch(true)}});
+    // The switch has stopped the core.
+    bridge.control({{"calls",
+                     {{"vlk_bundle_load_many", {{"result", 1}}},
+                      {"vlk_bundle_activate", {{"result", 0}}},
+                      {"vlk_bundle_status", {{"result", {{"running", false}}}}}}}});
+    client->fetch();
+    EXPECT_TRUE(isStopped());
+}
+
 TEST_F(BundleFetcherTest, ASwitchForANodeStopsWhoeverConnectsToIt) {
     engage("node", QStringLiteral("a:1"));
     client->fetch();

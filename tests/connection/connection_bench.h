@@ -33,7 +33,7 @@ public:
     bool answer = true;
     int reloads = 0;
     int accessRefreshes = 0;
-    Completer<bool> access; // what the service says of it
+    Completer<> access; // the service has answered
 
     void showNotice(Notice, UiText text) override { notices += text.in(nullptr); }
     Task<bool> askToConfirm(Question question) override {
@@ -41,7 +41,7 @@ public:
         co_return answer;
     }
     void reloadUserData() override { ++reloads; }
-    Task<bool> refreshAccess() override {
+    Task<> refreshAccess() override {
         ++accessRefreshes;
         return access.task();
     }

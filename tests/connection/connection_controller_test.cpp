@@ -540,35 +540,36 @@ TEST_F(WithoutCoreTest, SaysThatTheEngineIsMissing) {
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C201"));
 }
 
-TEST_F(ConnectionControllerTest, OnePressConnectsOnceTheServiceAllowsItAgain) {
+TEST_F(ConnectionControllerTest, OnePressConnectsUnlessTheServiceRefusesItAgain) {
     const struct {
         const char* what;
         std::function<void()> happens;
         ShellConnectionState status;
         const char* text;
     } cases[] = {
-        {"a silent service", [] {}, error, "Your subscription has expired."},
+        {"the same refusal", [this] { view.access.complete(); }, error, "Your subscription has expired."},
         {"another refusal, for which the client disconnects",
          [this] {
              wishes.cancelAll();
              refusedAccess = SubscriptionAccessReason::quotaExceeded;
-             view.access.complete(false);
+             view.access.complete();
          },
          error, "Your traffic allowance has been used up."},
         {"a disconnect elsewhere",
          [this] {
              wishes.cancelAll();
              refusedAccess.reset();
-             view.access.complete(true);
+             view.access.complete();
          },
          disconnected, "Disconnected"},
         {"a renewed plan",
          [this] {
              refusedAccess.reset();
              list.replace({node("Bergen")});
-             view.access.complete(true);
+             view.access.complete();
          },
          connected, "Connected Bergen"},
+        {"a silent service", [] {}, connected, "Connected Bergen"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -582,10 +583,11 @@ TEST_F(ConnectionControllerTest, OnePressConnectsOnceTheServiceAllowsItAgain) {
         EXPECT_LE(clock.steady() - begin, 6s);
         EXPECT_EQ(shown().status, c.status);
         EXPECT_TRUE(text().startsWith(QString::fromUtf8(c.text))) << text().toStdString();
+        finish(controller->disconnect());
     }
 
-    finish(controller->disconnect());
     pause = ServicePause();
+    refusedAccess.reset();
     isReleased = true;
     finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, connected) << text().toStdString();
@@ -609,6 +611,7 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
          "Your subscription has expired.", "subscription_expired"},
     };
     use(TunnelMode::tun);
+    view.access.complete();
     isWindowVisible = false; // he asks for it in the tray
     for (const Case& c : cases) {
         c.forbid(); // and what the ones before forbid

@@ -104,6 +104,16 @@ TEST_F(SupportChatTest, ShowsAMessageAsSoonAsItIsSent) {
     EXPECT_THAT(shown(), ElementsAre(QStringLiteral("hello")));
 }
 
+TEST_F(SupportChatTest, FollowsAServiceThatCountsAnew) {
+    service.say(QStringLiteral("old"), 3);
+    await(chat->open());
+    service.said.clear(); // it was restored from an older copy
+    await(chat->sendText(QStringLiteral("hello")));
+    service.say(QStringLiteral("reply"));
+    pollsIn(3s);
+    EXPECT_THAT(shown(), ElementsAre(QStringLiteral("hello"), QStringLiteral("reply")));
+}
+
 TEST_F(SupportChatTest, KeepsWhatCouldNotBeSentUntilItIsSentAgain) {
     const QString hello = QStringLiteral("hello");
     await(chat->open());

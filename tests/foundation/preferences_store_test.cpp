@@ -159,4 +159,9 @@ TEST_F(PreferencesStoreTest, WritesOnlyWhatTheDiskDoesNotHave) {
     writeFileDurably(path, R"({"name":2})");
     EXPECT_TRUE(isWrittenFor(2));
     EXPECT_FALSE(isWrittenFor(2));
+    for (const char* others : {R"({"name":1})", "{"}) {
+        writeFileDurably(path, others);
+        EXPECT_TRUE(await(store.write(name, 2)));
+        EXPECT_EQ(readFile(path), R"({"name":2})") << others;
+    }
 }

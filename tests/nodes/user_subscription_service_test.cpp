@@ -58,6 +58,8 @@ TEST_F(UserSubscriptionServiceTest, UsesTheExitOfAnOlderReleaseAlthoughTheDiskIs
     ASSERT_TRUE(QFile::remove(file) && QDir().mkdir(file)); // nothing can be written there any more
     await(client->personal.ensureInitialized());
     EXPECT_TRUE(client->personal.isChainExitActive());
+    EXPECT_THROW(await(client->personal.leaveChain()), Error);
+    EXPECT_FALSE(client->personal.isChainExitActive()) << "the next user would go out through it";
 }
 
 TEST_F(UserSubscriptionServiceTest, KeepsTheNodesWhenARefreshFails) {

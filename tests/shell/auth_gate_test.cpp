@@ -376,6 +376,26 @@ TEST_F(AuthGateTest, LeavesNothingOfAnAccountWhoseEndTheClientDidNotSurvive) {
     EXPECT_FALSE(isAccountDataLeft(client->services));
 }
 
+TEST_F(AuthGateTest, LeavesTheFormerUsersExitAtTheNextStartWhenTheDiskRefusedIt) {
+    start();
+    signIn();
+    const auto personal = [this]() -> UserSubscriptionService& {
+        return client->services.nodes.userSubscriptions;
+    };
+    await(personal().import(QStringLiteral("trojan://own@192.0.2.9:443#Office")));
+    const auto [own, exit] = personal().nodes().first();
+    await(personal().selectChainExit(own.id, exit));
+    // What a sign-in leaves that could not switch it off.
+    PreferencesStore& preferences = client->services.storage.preferences;
+    EXPECT_TRUE(await(preferences.write(QStringLiteral("former_account_chain_left"), true)));
+    for (const bool isLeft : {true, false}) {
+        start();
+        await(personal().ensureInitialized());
+        EXPECT_EQ(personal().isChainExitActive(), !isLeft);
+        await(personal().selectChainExit(own.id, exit)); // his own
+    }
+}
+
 TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     start();
     const QString link =

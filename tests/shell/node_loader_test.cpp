@@ -125,12 +125,17 @@ TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
     EXPECT_TRUE(loader.refusedAccess().value()) << "until the service has answered";
     answer(2, {QStringLiteral("renewed")});
     EXPECT_FALSE(loader.refusedAccess().value());
+    loader.noteRefusal(SubscriptionAccessReason::expired);
+    load = loader.reloadNodes();
+    settle();
+    refuse(3, std::make_exception_ptr(StateError(QStringLiteral("nodes are away"))));
+    EXPECT_FALSE(loader.refusedAccess().value()) << "only an answer of the service refuses";
 
     notices.clear();
     airportMeanwhile = QStringLiteral("AIRPORT_2");
     load = loader.reloadNodes();
     settle();
-    refuse(3, refused);
+    refuse(4, refused);
     EXPECT_THAT(notices, testing::IsEmpty()) << "has nothing to do with what he sees now";
 }
 

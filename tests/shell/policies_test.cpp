@@ -23,6 +23,11 @@ struct PoliciesTest : WholeClientTest {
                    ? card->findChild<QPushButton*>(QStringLiteral("kill_switch_banner_acknowledge"))
                    : nullptr;
     }
+    // Gives up waiting just before it is done.
+    Task<bool> disconnectSlowly() {
+        co_await services().tunnel.coreService.disconnect();
+        co_return false;
+    }
     void hearTheService() {
         const Task<> fetching = services().policies.fetcher.tickNow();
         passTimeUntil([&fetching] { return fetching.isFinished(); });
@@ -78,12 +83,19 @@ TEST_F(PoliciesTest, ANodeThatIsStoppedLeavesTheOthers) {
     const QList<ServerNode> nodes = *services().nodes.list.shown().nodes;
     const ServerNode stopped = *services().nodes.list.shown().selected;
     const ServerNode other = nodes.first() == stopped ? nodes[1] : nodes.first();
+    int disconnects = 0;
+    services().connection.disconnect = [this, &disconnects] {
+        ++disconnects;
+        return disconnectSlowly();
+    };
     service.control({{"event", "engage_kill_switch"},
                      {"scope", "node"},
                      {"scope_value", listedEndpointOf(stopped).toStdString()},
                      {"user_message", "In repair"}});
     hearTheService();
     passTimeUntil([this] { return !services().tunnel.coreService.state().isRunning && understood(); });
+    clock.advance(std::chrono::seconds(20));
+    EXPECT_EQ(disconnects, 1) << "another one would cancel what he wishes by now";
 
     const auto expectStopped = [this](const ShownConnection& refused) {
         EXPECT_FALSE(services().tunnel.coreService.state().isRunning);

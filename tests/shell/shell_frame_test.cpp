@@ -23,6 +23,15 @@ class ShellFrameTest : public testing::Test {
 protected:
     ShellFrameTest() {
         await(settings.init());
+        root.resize(1000, 700);
+        root.show();
+        frame = openFrame();
+        settle();
+    }
+
+    ~ShellFrameTest() override { settle(); }
+
+    ShellFrame* openFrame() {
         const auto make = [](Navigation&) { return new QWidget; };
         using enum ShellPage::Offer;
         ShellPages pages{
@@ -36,15 +45,11 @@ protected:
             {ShellSubPage::customerService,
              {"CustomerService", QStringLiteral("Support"), make, asButton, "customer_service", Icon::support,
               [this] { return airport.current() && airport.current()->features.isCustomerServiceEnabled; }}}};
-        frame =
+        auto* opened =
             new ShellFrame(std::move(pages), {settings, airport, branding, {}, breadcrumbs, window, clock});
-        root.setScreen(frame);
-        root.resize(1000, 700);
-        root.show();
-        settle();
+        root.setScreen(opened);
+        return opened;
     }
-
-    ~ShellFrameTest() override { settle(); }
 
     QAbstractButton* button(const char* name) const {
         return frame->findChild<QAbstractButton*>(QString::fromLatin1(name));
@@ -104,6 +109,16 @@ TEST_F(ShellFrameTest, FitsTheWidthOfTheWindow) {
     }
     frame->openSubPage(ShellSubPage::tools);
     EXPECT_FALSE(button("mobile_nav_invite")->isVisible()) << "a sub-page fills a narrow window";
+}
+
+TEST_F(ShellFrameTest, StandsWhereItBelongsBeforeItIsPainted) {
+    frame = openFrame();
+    QCoreApplication::sendPostedEvents(frame, QEvent::MetaCall); // shows it
+    const auto* header = frame->findChild<ShellHeader*>();
+    const auto* page = frame->findChild<QWidget*>(pagesBelowBanners);
+    EXPECT_EQ(frame->size(), root.size());
+    EXPECT_EQ(header->width(), root.width());
+    EXPECT_EQ(page->geometry(), QRect(0, header->height(), root.width(), root.height() - header->height()));
 }
 
 TEST_F(ShellFrameTest, MovesPagesBelowBanners) {

@@ -157,6 +157,13 @@ TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     EXPECT_EQ(system.ourPort, httpPort + 2);
     EXPECT_TRUE(canListen(httpPort));
 
+    core.delays["vlk_begin"] = 10min;
+    EXPECT_FALSE(connect());
+    expectClosed("while a start hangs that was given up");
+    core.delays.clear();
+    clock.advance(10min);
+    ASSERT_TRUE(connect());
+
     cutOff();
     EXPECT_FALSE(connect());
     system.failures = 1;
@@ -165,6 +172,24 @@ TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     clock.advance(5s);
     EXPECT_EQ(system.ourPort, std::nullopt);
     EXPECT_TRUE(canListen(httpPort + 2));
+}
+
+TEST_F(RecoveryTest, LetsNobodyElseHaveThePortsOfACoreThatDiesWithoutANetwork) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    const Subscription loss = service->observe([this](const ConnectionState& state) {
+        if (state.isHoldingTraffic)
+            isOnline = false;
+    });
+    liveness = dead;
+    for (int seconds = 0; isOnline && seconds < 300; ++seconds)
+        clock.advance(1s);
+    EXPECT_TRUE(core.functions().vlk_state() == 1);
+    killEngine();
+    clock.advance(2s);
+    ASSERT_TRUE(service->state().isHoldingTraffic);
+    for (const int port : {httpPort, socksPort})
+        EXPECT_NE(tryToBind("127.0.0.1", port), 0);
 }
 
 // The tunnel goes with the core: what is left to block is what uses the system's proxy.
@@ -220,6 +245,8 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connect());
     for (int change = 0; change < 20; ++change) {
+        if (change % 4 == 3)
+            killEngine(); // which nobody has noticed yet
         const bool fails = change % 3 == 1;
         control(fails ? Json{{"calls", {{"vlk_begin", {{"result", 3}}}}}} : Json::object());
         ASSERT_EQ(connect(change % 2 ? "Oslo" : "Bergen"), !fails);
@@ -270,6 +297,14 @@ TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
     EXPECT_TRUE(service->state().isHoldingTraffic);
     EXPECT_EQ(system.ourPort, httpPort);
+
+    memory = 1 << 20;
+    ASSERT_TRUE(connect());
+    capabilityFailure = std::make_exception_ptr(StateError(QStringLiteral("nobody expects this")));
+    EXPECT_FALSE(connect("Bergen"));
+    capabilityFailure = nullptr;
+    EXPECT_FALSE(service->state().isRunning);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
     EXPECT_TRUE(finish(service->disconnect()));
     EXPECT_EQ(system.ourPort, std::nullopt);
 }

@@ -15,11 +15,12 @@ Task<MachineFacts> machine() {
     co_return MachineFacts{.hostName = QStringLiteral("A")};
 }
 
-// Below those that the system gives to outgoing connections, and other ones for each process.
+// Below those that the system gives to outgoing connections, and other ones for each process, as are the next
+// two, which some tests take as well.
 std::pair<int, int> freePorts() {
-    int port = 10'000 + int(QCoreApplication::applicationPid() % 10'000) * 2;
+    int port = 10'000 + int(QCoreApplication::applicationPid() % 5'000) * 4;
     while (tryToBind("0.0.0.0", port) || tryToBind("0.0.0.0", port + 1))
-        port += 2;
+        port += 4;
     return {port, port + 1};
 }
 

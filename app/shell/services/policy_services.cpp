@@ -47,17 +47,19 @@ Task<QString> PolicyServices::sessionKeyHex() {
     co_return QString::fromLatin1((co_await m_storage.secureStorage.masterKey()).toHex());
 }
 
-// Until it is down, or may stand again.
+// Until it is down, or may stand again. Only the clean-up is repeated: the user may wish for another node by
+// then, and a disconnect would cancel that.
 Task<> PolicyServices::endConnection() {
-    while (runtime.isKillSwitchEngaged()) {
-        try {
-            if (co_await m_disconnect())
-                co_return;
-        } catch (const std::exception&) {
-            m_log(QStringLiteral("[Main] kill-switch disconnect callback error: ") +
-                  errorText(std::current_exception()));
-        }
+    bool isDown = false;
+    try {
+        isDown = co_await m_disconnect();
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[Main] kill-switch disconnect callback error: ") +
+              errorText(std::current_exception()));
+    }
+    while (!isDown && runtime.isKillSwitchEngaged()) {
         co_await m_clock.sleep(std::chrono::seconds(5));
+        isDown = co_await m_finishCleanup();
     }
 }
 

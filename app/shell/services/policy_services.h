@@ -22,14 +22,15 @@ private:
     NodeServices& m_nodes;
     RuleServices& m_rules;
     const std::function<Task<bool>()> m_disconnect;
+    const std::function<Task<bool>()> m_finishCleanup;
     Clock& m_clock = m_storage.clock;
     const LogLine& m_log = m_storage.log;
 
 public:
-    // `disconnect` ends the connection; true when nothing of it is left.
+    // `disconnect` ends the connection, `finishCleanup` goes on with that; true when nothing of it is left.
     PolicyServices(const ClientPlace& place, StorageServices& storage, CoreServices& core, ServiceRoad& road,
                    AccountServices& account, NodeServices& nodes, RuleServices& rules,
-                   std::function<Task<bool>()> disconnect)
+                   std::function<Task<bool>()> disconnect, std::function<Task<bool>()> finishCleanup)
         : m_place(place)
         , m_storage(storage)
         , m_core(core)
@@ -37,7 +38,8 @@ public:
         , m_account(account)
         , m_nodes(nodes)
         , m_rules(rules)
-        , m_disconnect(std::move(disconnect)) {}
+        , m_disconnect(std::move(disconnect))
+        , m_finishCleanup(std::move(finishCleanup)) {}
 
     CoreBundles coreBundles{m_core.bindings, m_log};
     BundleRuntimeService runtime{{.core = coreBundles,

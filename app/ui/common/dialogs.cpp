@@ -1,6 +1,7 @@
 #include "ui/common/dialogs.h"
 
 #include "ui/common/app_button.h"
+#include "ui/common/notices.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/system_look.h"
 #include "ui/common/text_label.h"
@@ -85,12 +86,13 @@ void DialogBarrier::appear() {
 void DialogBarrier::fitWindow() {
     const QSize size = window()->size();
     resize(size);
-    const int top = titleBarBottom(*window());
+    const int titleBottom = titleBarBottom(*window());
     if (m_title) {
         QRect place = window()->contentsRect();
-        place.setBottom(top - 1);
+        place.setBottom(titleBottom - 1);
         m_title->setGeometry(place);
     }
+    const int top = std::max(titleBottom, bannersBottom(*window()));
     const bool isMoving = m_entrance.state() == QVariantAnimation::Running;
     const double away = isMoving ? 0.08 * (1 - m_entrance.currentValue().toDouble()) : 0;
     const int across = int(away * size.width()) * (isRightToLeft() ? -1 : 1),

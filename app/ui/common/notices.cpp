@@ -183,6 +183,12 @@ void keepOnTop(QWidget* child) {
     raiseToTop(child);
 }
 
+constexpr char bannersBottomProperty[] = "vossik_banners_bottom";
+
+int bannersBottom(const QWidget& window) {
+    return window.property(bannersBottomProperty).toInt();
+}
+
 // Holds the banners above the pages; as large as they are, so that the pages below can be used.
 class BannerLayer : public QWidget {
 public:
@@ -218,6 +224,7 @@ private:
                                                   : layout()->totalSizeHint().height());
         if (auto* pages = parentWidget()->findChild<QWidget*>(pagesBelowBanners))
             pages->setContentsMargins(0, isHidden() ? 0 : height(), 0, 0);
+        parentWidget()->setProperty(bannersBottomProperty, isHidden() ? 0 : geometry().bottom() + 1);
     }
 };
 

@@ -67,10 +67,12 @@ private:
 };
 
 // Shows a banner above all pages of the window of `context`, dialogs included, until it is deleted. Several
-// stand one below the other, below the title bar. They cover dialogs, but move down the pages: the widget
-// with this name, which begins below the title bar.
+// stand one below the other, below the title bar. They move down dialogs and the pages: the widget with this
+// name, which begins below the title bar.
 void showAbovePages(const QWidget* context, QWidget* banner);
 constexpr QLatin1StringView pagesBelowBanners{"pages_below_banners"};
+// 0 without any. A change of it is one of the window's dynamic properties.
+int bannersBottom(const QWidget& window);
 
 // Keeps a child of a window above the window's other children, also above those that come later. Only banners
 // stay above it: they may offer the way out.

@@ -6,20 +6,25 @@
 
 namespace vossik {
 
+// A card that is longer than the window hides the other plans and their prices.
+constexpr qsizetype mostLines = 30, longestText = 5'000;
+
 static void addOnce(QStringList& lines, const QString& line) {
     if (!line.isEmpty() && !lines.contains(line))
         lines += line;
 }
 
-static void addText(QStringList& lines, QString text) {
+static void addText(QStringList& lines, const QString& whole) {
     static const QRegularExpression lineBreak(QStringLiteral("<br\\s*/?>"),
                                               QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression tag(QStringLiteral("<[^>]+>"));
     static const QRegularExpression ends(QStringLiteral("[\\r\\n;]+"));
     static const QRegularExpression bullet(QStringLiteral("^\\s*(?:check-|[•·✓✔-])\\s*"));
+    QString text = cutUnits(whole, longestText);
     text.replace(lineBreak, QStringLiteral("\n")).replace(tag, QStringLiteral(" "));
     for (QString& line : text.split(ends))
-        addOnce(lines, trimmed(line.remove(bullet)));
+        if (lines.size() < mostLines)
+            addOnce(lines, trimmed(line.remove(bullet)));
 }
 
 static void visit(QStringList& lines, const Json& value) {

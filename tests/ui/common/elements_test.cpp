@@ -114,16 +114,28 @@ TEST(ScrollColumn, ShowsWhatTheKeyboardReachesFromOutside) {
     EXPECT_FALSE(first->visibleRegion().isEmpty());
 }
 
-TEST(Banners, StayAboveDialogsThatOpenLater) {
+TEST(Banners, StandAboveDialogsAndHideNothingOfThem) {
     QWidget window;
+    window.resize(1000, 700);
+    window.show();
+    const auto open = [&window](DialogPlacement placement) {
+        auto* dialog = new QWidget;
+        (new DialogBarrier(&window, true, [] {}))->open(dialog, placement);
+        settle();
+        return dialog;
+    };
+    const QWidget* before = open(DialogPlacement::side);
     auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));
     showAbovePages(&window, banner);
-    window.show();
-    showConfirmDialog(&window, {.title = QStringLiteral("Sure?")}).detach();
     settle();
+    const QWidget* after = open(DialogPlacement::side);
     EXPECT_EQ(window.children().last(), banner->parentWidget());
+    const int bottom = banner->mapTo(&window, QPoint(0, banner->height())).y();
+    EXPECT_GE(before->mapTo(&window, QPoint()).y(), bottom);
+    EXPECT_GE(after->mapTo(&window, QPoint()).y(), bottom);
     delete banner;
     settle();
+    EXPECT_LT(before->mapTo(&window, QPoint()).y(), bottom);
     EXPECT_FALSE(window.findChild<QWidget*>(QStringLiteral("banner_layer"))->isVisible())
         << "it takes presses";
 }

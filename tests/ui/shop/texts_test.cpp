@@ -1,3 +1,4 @@
+#include "l10n/localization.h"
 #include "ui/shop/plan_features.h"
 #include "ui/shop/shop_texts.h"
 
@@ -38,6 +39,14 @@ TEST(ShopTexts, ReadWhatAPlanOffersFromAnyDescription) {
     EXPECT_THAT(features(R"([{"feature": "A", "content": "A"}, "B", {"features": ["check-C", null, 5]}])"),
                 ElementsAre("A", "B", "C", "5"));
     EXPECT_THAT(features(" "), ElementsAre());
+
+    // A card without end would cover the next ones and their prices. What is sold stands in it all the same.
+    PlanRecord endless{.content = QString(), .deviceLimit = 3};
+    for (int i = 0; i < 5'000; ++i)
+        *endless.content += QString::number(i) + u'\n';
+    const QStringList lines = planFeatures(endless, lookupStringsForLocale({QStringLiteral("en"), {}}));
+    EXPECT_LT(lines.size(), 50);
+    EXPECT_EQ(lines.last(), u"3 devices");
 }
 
 } // namespace vossik

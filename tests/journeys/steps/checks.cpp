@@ -371,7 +371,12 @@ void RandomLife::checkTraffic() {
         return page.endsWith('.') || program.state() == QAbstractSocket::UnconnectedState;
     });
     const std::string address = node->at("address");
-    expect(page.endsWith("from " + QByteArray::fromStdString(address) + '.'),
+    // The service has another way to most of them, at the address of the next one.
+    const std::string otherWay =
+        (std::next(node) == nodes.end() ? nodes.front() : *std::next(node)).at("address");
+    const bool hasOtherWay = !node->at("link").get<std::string>().starts_with("morvane:");
+    expect(page.endsWith("from " + QByteArray::fromStdString(address) + '.') ||
+               (hasOtherWay && page.endsWith("from " + QByteArray::fromStdString(otherWay) + '.')),
            QStringLiteral("connected by %1 at %2, and a page says: ")
                    .arg(core.activeNode->name(), QString::fromStdString(address)) +
                QString::fromUtf8(page));

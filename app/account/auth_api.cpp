@@ -84,12 +84,9 @@ void AuthApi::requireLink(const QString& value, const char* name, const QString&
 
 Task<> AuthApi::logout() {
     const std::uint64_t generation = m_session.resetSessionGeneration();
-    std::exception_ptr failure;
-    try {
-        co_await m_actions.runIdentityAction(QStringLiteral("auth.logout"), Json::object(), generation);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure =
+        co_await m_actions.runIdentityAction(QStringLiteral("auth.logout"), Json::object(), generation)
+            .failure();
     // Somebody may have signed in meanwhile.
     if (generation == m_session.currentGeneration())
         co_await clearCredentials();

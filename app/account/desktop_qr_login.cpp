@@ -117,13 +117,11 @@ DesktopQrLogin::DesktopQrLogin(Services services)
 Task<QrLoginOperation> DesktopQrLogin::initQrLogin(QString deviceName) {
     const RequestScope begun(m_services.session, m_services.airport);
     const DeviceScope scope = co_await m_services.identity.deviceScope();
-    std::exception_ptr failure;
-    try {
-        co_return co_await requestCode(scope, begun, deviceName);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    throw co_await describe(failure, Step::init, scope, begun);
+    const Task<QrLoginOperation> request = requestCode(scope, begun, deviceName);
+    const std::exception_ptr failure = co_await request.failure();
+    if (failure)
+        throw co_await describe(failure, Step::init, scope, begun);
+    co_return co_await request;
 }
 
 Task<QrLoginStatus> DesktopQrLogin::pollQrStatus(QrLoginOperation operation) {
@@ -154,7 +152,7 @@ Task<> DesktopQrLogin::clearQrOperation(QrLoginOperation operation) {
 
 Task<> DesktopQrLogin::ensureCurrent(QrLoginOperation operation) {
     const DeviceScope now = co_await m_services.identity.deviceScope();
-    if (now != operation.scope || !operation.begun.isSameConfiguration())
+    if (now != operation.scope || !operation.begun.isCurrent())
         throw superseded();
 }
 
@@ -358,7 +356,7 @@ Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, Step st
         recovery.setTraceId(traceId);
         co_return recovery;
     }
-    if (isInit && isUsedUp(code) && begun.isSameConfiguration())
+    if (isInit && isUsedUp(code) && begun.isCurrent())
         co_await m_services.storage.change(IdentitySlot::desktopQrLogin, scope,
                                            [](std::optional<Json>& entry) { entry.reset(); });
     result.setTraceId(traceId);

@@ -62,12 +62,7 @@ Task<bool> DeviceManager::setUserId(QString userId, std::function<bool()> isCurr
     if (!isCurrent())
         co_return false;
     const Session begun = beginSession(userId);
-    std::exception_ptr failure;
-    try {
-        co_await persistCurrentUserId();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await persistCurrentUserId().failure();
     if (isCurrent()) {
         if (failure)
             std::rethrow_exception(failure);

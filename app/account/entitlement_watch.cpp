@@ -66,17 +66,8 @@ bool EntitlementWatch::isCurrent(std::uint64_t run) const {
 
 Task<> EntitlementWatch::watch(std::uint64_t run) {
     while (isCurrent(run)) {
-        std::exception_ptr failure;
-        try {
-            if (!m_isOffered)
-                co_await findOffer(run);
-            else if (m_cursor)
-                co_await askOnce(run);
-            else
-                co_await readBaseline(run);
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
+        const Task<> step = !m_isOffered ? findOffer(run) : m_cursor ? askOnce(run) : readBaseline(run);
+        const std::exception_ptr failure = co_await step.failure();
         if (!failure || !isCurrent(run))
             continue;
         if (!m_cursor && m_failures == 0)

@@ -63,8 +63,7 @@ void QrLoginFlow::stopTimers() {
 }
 
 bool QrLoginFlow::isCurrent(const QrLoginOperation& operation, std::uint64_t panel) const {
-    return panel == m_panel && operation.scope.airportId == m_services.airport.effectiveAirportId() &&
-           operation.begun.airportGeneration() == m_services.airport.generation();
+    return panel == m_panel && operation.scope.airportId == m_services.airport.effectiveAirportId();
 }
 
 // --- The code ---
@@ -123,19 +122,15 @@ Task<> QrLoginFlow::pollOnce(QrLoginOperation operation, std::uint64_t panel) {
     if (m_isPolling || state().isConfirming || panel != m_panel)
         co_return;
     m_isPolling = true;
-    QrLoginStatus status;
-    std::exception_ptr failure;
-    try {
-        status = co_await m_services.codes.pollQrStatus(operation);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<QrLoginStatus> poll = m_services.codes.pollQrStatus(operation);
+    const std::exception_ptr failure = co_await poll.failure();
     if (panel == m_panel)
         m_isPolling = false;
     if (failure) {
         handleFailure(failure, Step::polling, panel);
         co_return;
     }
+    const QrLoginStatus status = co_await poll;
     if (!isCurrent(operation, panel)) {
         // Nobody waits for it any more.
         if (status.outcome == DesktopQrLoginStatusKind::confirmed)
@@ -167,12 +162,7 @@ Task<> QrLoginFlow::complete(QrLoginOperation operation, QrLoginStatus status, s
         state.isConfirming = true;
         state.failure = nullptr;
     });
-    std::exception_ptr failure;
-    try {
-        co_await openSession(operation, status, panel);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await openSession(operation, status, panel).failure();
     if (panel != m_panel)
         co_return;
     if (failure)

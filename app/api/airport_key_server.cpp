@@ -22,7 +22,10 @@ Task<KeyServer::Answer> AirportKeyServer::post(QString path, Headers headers, QB
                               // The body holds a secret that belongs to this address alone.
                               .followsRedirects = false});
     const std::optional<Json> answer = parseJson(response.body);
-    if (response.status != 200 || !answer || intOf(member(*answer, "code")) != 0)
+    const std::optional<std::int64_t> code = answer ? intOf(member(*answer, "code")) : std::nullopt;
+    // The service has forgotten the key. It is asked for a new one next, and that answer tells more.
+    const bool isForgotten = code == 2002 && path.endsWith(u"/refresh");
+    if (response.status != 200 || (code != 0 && !isForgotten))
         m_noteFailure(*origin);
     co_return Answer{response.status, std::move(response.body)};
 }

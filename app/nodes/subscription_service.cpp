@@ -88,11 +88,10 @@ Task<QList<ServerNode>> SubscriptionService::runFetch(FetchScope scope, bool for
     }
     std::exception_ptr failure;
     for (bool isSecondTry = false;; isSecondTry = true) {
-        try {
-            co_return co_await fetchAnew(scope, forceRefresh);
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
+        const Task<QList<ServerNode>> fetching = fetchAnew(scope, forceRefresh);
+        failure = co_await fetching.failure();
+        if (!failure)
+            co_return co_await fetching;
         scope.ensureCurrent();
         // The airport's configuration was replaced under the request, but the nodes are still wanted.
         if (isSecondTry || !isCancellation(failure))

@@ -89,19 +89,10 @@ Task<> UserSubscriptionService::change(std::function<void(State&)> change) {
 Task<> UserSubscriptionService::changeNow(std::function<void(State&)> change) {
     State next = m_state;
     change(next);
-    std::exception_ptr failure;
-    try {
-        co_await write(m_state, next);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await write(m_state, next).failure();
     if (failure) {
-        try {
-            co_await write(next, m_state);
-        } catch (const std::exception&) {
-            log(QStringLiteral("cannot restore what was stored: ") +
-                redactSensitiveText(std::current_exception()));
-        }
+        if (const std::exception_ptr second = co_await write(next, m_state).failure())
+            log(QStringLiteral("cannot restore what was stored: ") + redactSensitiveText(second));
         std::rethrow_exception(failure);
     }
     m_state = std::move(next);
@@ -262,13 +253,11 @@ Task<> UserSubscriptionService::refreshAll() {
     for (const UserSubscription& subscription : subscriptions) {
         if (!find(subscription.id))
             continue; // removed meanwhile
-        try {
-            co_await refresh(subscription.id);
-        } catch (const std::exception&) {
+        if (const std::exception_ptr failure = co_await refresh(subscription.id).failure()) {
             log(QStringLiteral("Refresh failed for %1: %2")
-                    .arg(subscription.name, redactSensitiveText(std::current_exception())));
+                    .arg(subscription.name, redactSensitiveText(failure)));
             if (!firstFailure)
-                firstFailure = std::current_exception();
+                firstFailure = failure;
         }
     }
     if (firstFailure)

@@ -128,12 +128,10 @@ ScopedTask RuleEntryList::search(QString text) {
 ScopedTaskOf<LocalMutationResult> RuleEntryList::add(RuleEntry entry) {
     put(entry, --m_firstRank);
     tell();
-    std::exception_ptr failure;
-    try {
-        co_return co_await m_rules.mutateLocalEntries(m_subscriptionId, {.add = {entry}});
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<LocalMutationResult> change = m_rules.mutateLocalEntries(m_subscriptionId, {.add = {entry}});
+    const std::exception_ptr failure = co_await change.failure();
+    if (!failure)
+        co_return co_await change;
     take(keyOf(entry.host));
     tell();
     std::rethrow_exception(failure);
@@ -143,12 +141,11 @@ ScopedTaskOf<LocalMutationResult> RuleEntryList::changeAction(RuleEntry entry, R
     const RuleEntry changed{entry.host, action};
     put(changed, ++m_lastRank);
     tell();
-    std::exception_ptr failure;
-    try {
-        co_return co_await m_rules.mutateLocalEntries(m_subscriptionId, {.update = {changed}});
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<LocalMutationResult> change =
+        m_rules.mutateLocalEntries(m_subscriptionId, {.update = {changed}});
+    const std::exception_ptr failure = co_await change.failure();
+    if (!failure)
+        co_return co_await change;
     if (const RuleEntry* present = findEntryByKey(entry.host); present && *present == changed)
         put(entry, ++m_lastRank);
     tell();
@@ -158,12 +155,11 @@ ScopedTaskOf<LocalMutationResult> RuleEntryList::changeAction(RuleEntry entry, R
 ScopedTaskOf<LocalMutationResult> RuleEntryList::remove(RuleEntry entry) {
     const std::optional<std::int64_t> rank = take(keyOf(entry.host));
     tell();
-    std::exception_ptr failure;
-    try {
-        co_return co_await m_rules.mutateLocalEntries(m_subscriptionId, {.remove = {entry.host}});
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<LocalMutationResult> change =
+        m_rules.mutateLocalEntries(m_subscriptionId, {.remove = {entry.host}});
+    const std::exception_ptr failure = co_await change.failure();
+    if (!failure)
+        co_return co_await change;
     if (rank)
         put(entry, *rank);
     tell();
@@ -202,12 +198,9 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
             put(entry, --m_firstRank);
         }
     tell();
-    std::exception_ptr failure;
-    try {
+    const std::exception_ptr failure = co_await merging.failure();
+    if (!failure)
         co_return co_await merging;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
     // Nobody can tell how far it came.
     m_items.clear();
     m_order.clear();

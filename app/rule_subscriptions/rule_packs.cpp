@@ -68,12 +68,10 @@ static const RuleSubscription* newerOf(const AirportRules& rules, const RuleSubs
 Task<std::optional<EditableSnapshot>> RulePacks::materializeForConnect(RuleScope scope,
                                                                        RuleSubscription subscription,
                                                                        std::chrono::nanoseconds end) {
-    std::exception_ptr failure;
-    try {
-        co_return co_await loadCurrent(scope, subscription, end);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    Task<EditableSnapshot> loading = loadCurrent(scope, subscription, end);
+    const std::exception_ptr failure = co_await loading.failure();
+    if (!failure)
+        co_return co_await std::move(loading);
     if (const RuleSubscription* newer = newerOf(m_services.state.rules(scope), subscription))
         co_return co_await materializeForConnect(scope, *newer, end);
     co_return co_await fallBack(scope, subscription, failure);
@@ -198,12 +196,10 @@ void RulePacks::setLocalError(const RuleScope& scope, const QString& subscriptio
 
 // A group that the user edits can also be read entry by entry.
 Task<RoutingRulesPack> RulePacks::fetch(RuleScope scope, RuleSubscription subscription) {
-    std::exception_ptr failure;
-    try {
-        co_return co_await fetchBlob(scope, subscription);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    Task<RoutingRulesPack> fetching = fetchBlob(scope, subscription);
+    const std::exception_ptr failure = co_await fetching.failure();
+    if (!failure)
+        co_return co_await std::move(fetching);
     scope.ensureCurrent();
     if (!subscription.isEditable())
         std::rethrow_exception(failure);

@@ -95,12 +95,8 @@ Task<> RuleSubscriptions::refresh() {
 }
 
 Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
-    std::exception_ptr failure;
-    try {
-        co_await m_state.withAirportLock(scope, [this, scope] { return refreshMetadata(scope); });
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure =
+        co_await m_state.withAirportLock(scope, [this, scope] { return refreshMetadata(scope); }).failure();
     scope.ensureCurrent();
     if (failure && !isUnknownActionError(failure)) {
         log(QStringLiteral("refresh failed for airport=%1: %2").arg(scope.airportId(), errorText(failure)));
@@ -167,12 +163,7 @@ Task<> RuleSubscriptions::ensureReadyForConnect() {
     const bool isRefusing = m_refusing.contains(scope.airportId());
     if (m_state.rules(scope).defaultGroups && !isRefusing)
         co_return;
-    std::exception_ptr failure;
-    try {
-        co_await refresh();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await refresh().failure();
     scope.ensureCurrent();
     if (!failure)
         m_refusing.remove(scope.airportId());
@@ -241,12 +232,9 @@ static bool isRefusal(const std::exception_ptr& failure) {
 
 template <class T>
 Task<T> RuleSubscriptions::answerTo(RuleScope scope, Task<T> change) {
-    std::exception_ptr failure;
-    try {
+    const std::exception_ptr failure = co_await change.failure();
+    if (!failure)
         co_return co_await std::move(change);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
     if (!isRefusal(failure)) {
         try {
             scope.ensureCurrent();
@@ -307,12 +295,9 @@ Task<> RuleSubscriptions::remove(QString id) {
         co_await m_sync.remove(scope, id);
         co_await keepSubscriptions(scope);
     } else {
-        std::exception_ptr failure;
-        try {
-            co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); });
-        } catch (const std::exception&) {
-            failure = std::current_exception();
-        }
+        const std::exception_ptr failure =
+            co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); })
+                .failure();
         scope.ensureCurrent();
         if (failure && findRuleSubscription(id))
             std::rethrow_exception(failure);
@@ -354,12 +339,7 @@ Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
 
 Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change,
                                  std::function<void(AirportRules&)> endWish) {
-    std::exception_ptr failure;
-    try {
-        co_await m_state.withAirportLock(scope, change);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await m_state.withAirportLock(scope, change).failure();
     endWish(m_state.airports[scope.airportId()]); // also when the user has left it meanwhile
     m_state.changes.emit({});
     applyRules();
@@ -421,17 +401,14 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     const AirportRules::Switch wanted{isEnabled, ++m_switches};
     m_state.rules(scope).switches.insert_or_assign(id, wanted);
     m_state.changes.emit({});
-    std::exception_ptr failure;
-    try {
+    const std::exception_ptr failure =
         co_await fulfil(
             scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); },
             [id, wanted](AirportRules& rules) {
                 if (isLatest(rules, id, wanted))
                     rules.switches.erase(id);
-            });
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+            })
+            .failure();
     scope.ensureCurrent();
     const std::optional<RuleSubscription> present = findRuleSubscription(id);
     if (failure && (isRefusal(failure) || !present || present->isEnabled != isEnabled))

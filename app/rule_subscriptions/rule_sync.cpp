@@ -285,12 +285,8 @@ Task<> RuleSync::replayCreation(RuleScope scope, QString localId) {
     std::exception_ptr failure;
     const PendingRuleCreation* pending = m_services.state.rules(scope).pendingCreationFor(localId);
     const PendingRuleCreation creation = pending ? *pending : PendingRuleCreation();
-    try {
-        if (pending)
-            co_await create(scope, creation);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    if (pending)
+        failure = co_await create(scope, creation).failure();
     AirportRules& rules = m_services.state.rules(scope);
     rules.sending.remove(localId);
     if (failure) {

@@ -68,13 +68,8 @@ Task<> SupportChat::open() {
     co_await showCached(visit);
     if (visit != m_visits)
         co_return;
-    std::exception_ptr failure;
-    QString session;
-    try {
-        session = co_await openSession();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<QString> opening = openSession();
+    const std::exception_ptr failure = co_await opening.failure();
     if (visit != m_visits || !scope.isCurrent())
         co_return;
     m_isLoading = false;
@@ -86,6 +81,7 @@ Task<> SupportChat::open() {
         m_isReady = !m_session.isEmpty();
         co_return followWhenSeen();
     }
+    const QString session = co_await opening;
     const qint64 openedAfter = sinceOpening();
     m_services.cache.writeLastSessionUuid(session).detach();
     if (session != m_session)
@@ -197,18 +193,13 @@ Task<std::exception_ptr> SupportChat::pollAnew() {
 }
 
 Task<std::exception_ptr> SupportChat::askForNews(QString session) {
-    std::exception_ptr failure;
-    Json answer;
-    try {
-        answer = co_await m_services.calls.request(QStringLiteral("cs.history"),
-                                                   {{"session_uuid", session}, {"since", m_lastNumber}});
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<Json> asking = m_services.calls.request(QStringLiteral("cs.history"),
+                                                       {{"session_uuid", session}, {"since", m_lastNumber}});
+    const std::exception_ptr failure = co_await asking.failure();
     if (session != m_session || !m_scope->isCurrent())
         co_return nullptr; // it is about another conversation
     if (!failure) {
-        take(answer);
+        take(co_await asking);
         co_return nullptr;
     }
     print(QStringLiteral("poll FAILED since=%1: %2").arg(m_lastNumber).arg(errorText(failure)));

@@ -22,6 +22,7 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] The system proxy is set on Windows alone"));
         co_return;
     }
+    m_doOthersRun = true;
     if (co_await moveTo(ports))
         co_return;
     const auto begin = m_services.clock.steady();
@@ -94,8 +95,8 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     m_isRecordDone = false;
 }
 
-// A proxy on this computer that takes no connections is nobody's choice: a client has left it behind whose
-// record is lost.
+// A proxy on this computer that takes no connections is nobody's choice: its program has ended, or a client
+// has left it behind whose record is lost.
 Task<InternetSettingsSnapshot> DesktopProxyState::withoutDeadProxies(InternetSettingsSnapshot snapshot) {
     QStringList servers{snapshot.values[InternetSetting::ProxyServer].trimmedText()};
     for (const WinInetConnectionConfig& config : snapshot.connections)
@@ -170,9 +171,12 @@ Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, Loca
                 .arg(record.damage));
     if (record.mac)
         co_await m_mac.restoreSnapshot(*record.mac, ports);
-    else if (record.windows && m_windows)
-        noteLostEntries(co_await m_windows->sequences.restoreSnapshot(*record.windows, *record.owner));
-    else if (record.owner)
+    else if (record.windows && m_windows) {
+        InternetSettingsSnapshot snapshot = *record.windows;
+        if (m_doOthersRun)
+            snapshot = co_await withoutDeadProxies(std::move(snapshot));
+        noteLostEntries(co_await m_windows->sequences.restoreSnapshot(std::move(snapshot), *record.owner));
+    } else if (record.owner)
         co_await disableOwnedProxy(*record.owner);
 }
 
@@ -199,6 +203,7 @@ Task<SystemProxyState> DesktopProxyState::observe() {
 }
 
 void DesktopProxyState::stopNotifying() {
+    m_doOthersRun = false;
     if (m_windows)
         m_windows->proxy.stopNotifying();
 }

@@ -44,6 +44,9 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
             .arg(request.node.name(), addressOf(request.node),
                  control.state().isRunning ? QStringLiteral("true") : QStringLiteral("false"),
                  storedText(control.state().activeTunnelMode)));
+    // A core that has died before anybody noticed is cleaned up by the admission.
+    if (control.state().isRunning && !m_services.core.reportsRunning())
+        co_await holdTraffic(mode);
     if (!co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
     const RouteMode routeMode =
@@ -96,6 +99,14 @@ Task<RouteMode> ConnectSequence::resolveRouteMode(TunnelMode mode, RouteMode wan
     co_return RouteMode::global;
 }
 
+// Until the next connection stands, and if it fails, until the user connects or disconnects.
+Task<> ConnectSequence::holdTraffic(TunnelMode mode) {
+    if (m_services.around.settings.current().killSwitch && mode != TunnelMode::proxyOnly)
+        co_await m_services.hold.begin(
+            m_services.control.state().activeTunnelMode,
+            QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
+}
+
 Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
     log(QStringLiteral(
         "connect() requested while core is already running; disconnecting current session first "
@@ -103,11 +114,7 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
     const QString before = name(m_services.control.state().effectiveRouteMode);
     const bool isTun =
         mode == TunnelMode::tun || m_services.control.state().activeTunnelMode == TunnelMode::tun;
-    // Until the next connection stands, and if it fails, until the user connects or disconnects.
-    if (m_services.around.settings.current().killSwitch && mode != TunnelMode::proxyOnly)
-        co_await m_services.hold.begin(
-            m_services.control.state().activeTunnelMode,
-            QStringLiteral("kill-switch ON: holding traffic blocked while the connection changes"));
+    co_await holdTraffic(mode);
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
         co_return true;

@@ -53,7 +53,8 @@ struct QrLoginTest : LiveTest {
         clock.advance(time);
         client.waitUntilQuiet();
     }
-    static void changeAirport(QrClient& client) {
+    // As another address of the service brings it.
+    static void replaceConfiguration(QrClient& client) {
         AirportProfile profile = *client.airport.current();
         profile.airportName += QStringLiteral(" 2");
         client.airport.acceptConfig(profile, client.origin);
@@ -109,19 +110,15 @@ TEST_F(QrLoginTest, TakesACancelledLoginBack) {
     EXPECT_EQ(signedIn, 0);
 }
 
-TEST_F(QrLoginTest, SaysThatTheAirportChangedWhileTheSessionWasOpened) {
+TEST_F(QrLoginTest, SaysThatTheAirportHasChanged) {
     const auto client = open();
-    client->whenSessionIsStored = [&] { changeAirport(*client); };
-    service.control({{"event", "confirm_qr"}});
+    client->airport.setCurrentAirportId(QStringLiteral("AIRPORT_00000000000A"));
     pass(*client);
     EXPECT_EQ(failureOf(*client), "二维码所属设备、机场或登录代际已变化，请重新生成");
-    EXPECT_FALSE(client->flow.state().isConfirming);
-    EXPECT_EQ(sessions(), 0);
-    client->whenSessionIsStored = [] {};
+    client->airport.setCurrentAirportId({});
     client->flow.generate();
     client->waitUntilQuiet();
     EXPECT_FALSE(client->flow.state().content.isEmpty());
-    EXPECT_EQ(signedIn, 0);
 }
 
 TEST_F(QrLoginTest, KeepsAnExpiredCodeOnDisplay) {
@@ -165,11 +162,14 @@ TEST_F(QrLoginTest, GoesOnAskingAfterAFailure) {
     expectEnd();
     client->flow.generate();
     client->waitUntilQuiet();
-    await(client->airportService.reload()); // nothing has changed
+    replaceConfiguration(*client);
     pass(*client);
     EXPECT_EQ(failureOf(*client), "none");
-    changeAirport(*client);
-    expectEnd();
+    client->whenSessionIsStored = [&] { replaceConfiguration(*client); };
+    service.control({{"event", "confirm_qr"}});
+    pass(*client);
+    EXPECT_EQ(signedIn, 1);
+    EXPECT_EQ(sessions(), 1);
 }
 
 } // namespace vossik

@@ -1,3 +1,4 @@
+#include "api/airport_key_server.h"
 #include "api/api_error_texts.h"
 #include "api/geo_capabilities.h"
 #include "api/request_proof.h"
@@ -18,6 +19,32 @@ TEST(RequestProof, CoversTheDomainAndTheBordersOfItsFields) {
     EXPECT_NE(requestProof(product::imageUploadDomain,
                            {QStringLiteral("AP"), QStringLiteral("1"), QStringLiteral("é")}, key),
               QStringLiteral("c2bf1147513c577dcc6e48333c11e97056659ffaeb5e08eb3df2a784cf54035c"));
+}
+
+TEST(AirportKeyServer, TellsOfAddressesThatAnswerAsNoServiceDoes) {
+    FakeClock clock;
+    FakeService service(clock);
+    AirportConfig airport;
+    airport.acceptConfig({.airportId = airport.effectiveAirportId()}, QStringLiteral("https://a.example"));
+    int failures = 0;
+    AirportKeyServer server(service, airport, [&failures](const QString&) { ++failures; });
+    const struct {
+        const char* path;
+        int status;
+        const char* body;
+        int failures;
+    } cases[] = {{"/key/refresh", 200, R"({"code":0})", 0},
+                 {"/key/refresh", 200, R"({"code":2002})", 0}, // the key is forgotten
+                 {"/key/register", 200, R"({"code":2002})", 1},
+                 {"/key/refresh", 200, R"({"code":1001})", 1},
+                 {"/key/refresh", 200, "<html>", 1},
+                 {"/key/refresh", 502, R"({"code":0})", 1}};
+    for (const auto& c : cases) {
+        service.interfere = [&c](const HttpRequest&) { return page(c.status, c.body); };
+        failures = 0;
+        await(server.post(text(c.path), {}, {}));
+        EXPECT_EQ(failures, c.failures) << c.path << c.body;
+    }
 }
 
 TEST(ApiErrorTexts, TellUsersWhatTheyCanDo) {

@@ -402,6 +402,35 @@ TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheirPa
     EXPECT_EQ(inForce(), expected);
 }
 
+TEST_F(RuleSubscriptionsTest, KeepAConfirmedEditAlthoughTheNextIsConfirmedWhileItsPackComesIn) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    inForce();
+    // As long as this pack is on its way, nobody looks what an edit makes of the others.
+    const Completer<> otherPack;
+    service.holdPacks = otherPack.task();
+    add("https://lists.example/b");
+    edit(mine, {.add = entries({QStringLiteral("first.example")})});
+    settle();
+    const Completer<> answer;
+    service.hold = answer.task();
+    edit(mine, {.add = entries({QStringLiteral("second.example")})});
+    settle();
+
+    service.holdPacks.reset();
+    const Task<QList<EditableSnapshot>> connecting = rules->enabledRules();
+    const auto kept = [this] { return preferences->readText(QStringLiteral("rule_sub_pending_v1__AP1")); };
+    runUntil([&, both = kept()] { return connecting.isFinished() || kept() != both; });
+    service.isPackGone = true;
+    service.refusals[QStringLiteral("user.list_rule_entries")] = QList<int>(20, 4213);
+    service.hold.reset();
+    answer.complete();
+    QStringList all;
+    for (const EditableSnapshot& snapshot : await(connecting))
+        addRules(all, snapshot.pack);
+    EXPECT_THAT(all,
+                testing::IsSupersetOf(list({"proxy domain:first.example", "proxy domain:second.example"})));
+}
+
 static Task<> later(int steps, std::function<void()> act) {
     for (; steps > 0; --steps)
         co_await afterOthers();

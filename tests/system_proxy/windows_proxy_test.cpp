@@ -4,6 +4,8 @@
 #include "system_proxy/internet_settings_registry.h"
 #include "system_proxy/powershell_scripts.h"
 
+#include <QTcpServer>
+
 using namespace vossik;
 using namespace std::chrono_literals;
 
@@ -268,6 +270,26 @@ TEST_F(WindowsProxyTest, ALostRecordLeavesNoDeadProxy) {
         EXPECT_EQ(windows.machine.entries[0].server, hasCopy ? vpn.server : QString());
         EXPECT_EQ(value(ProxyServer).trimmedText(), hasCopy ? own.server : QString());
         EXPECT_EQ(isProxyOn(windows.machine.values), hasCopy) << "nobody takes connections there";
+    }
+}
+
+// Such as the client of another airport, which left the settings alone since they led to this one.
+TEST_F(WindowsProxyTest, AProxyProgramThatHasEndedMeanwhileIsNotGivenBack) {
+    for (const bool isRunning : {true, false}) {
+        SCOPED_TRACE(isRunning);
+        QTcpServer program;
+        ASSERT_TRUE(program.listen(QHostAddress::LocalHost));
+        const QString address = QStringLiteral("127.0.0.1:%1").arg(program.serverPort());
+        const Config before{std::nullopt, 3, address, QStringLiteral("corp.test"), {}};
+        windows.userSets(before);
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        if (!isRunning)
+            program.close();
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        EXPECT_EQ(isProxyOn(windows.machine.values), isRunning);
+        EXPECT_EQ(windows.machine.network.server, isRunning ? address : QString());
+        EXPECT_TRUE(windows.machine.network.bypass.contains(QStringLiteral("corp.test")));
     }
 }
 

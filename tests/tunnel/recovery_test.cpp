@@ -220,6 +220,8 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connect());
     for (int change = 0; change < 20; ++change) {
+        if (change % 4 == 3)
+            killEngine(); // which nobody has noticed yet
         const bool fails = change % 3 == 1;
         control(fails ? Json{{"calls", {{"vlk_begin", {{"result", 3}}}}}} : Json::object());
         ASSERT_EQ(connect(change % 2 ? "Oslo" : "Bergen"), !fails);

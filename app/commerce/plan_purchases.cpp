@@ -350,7 +350,7 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
     CheckoutReply reply;
     std::exception_ptr failure;
     try {
-        reply = co_await sendOrder(scope, fence, std::move(before));
+        reply = co_await sendOrder(scope, fence, before);
     } catch (const std::exception&) {
         failure = std::current_exception();
         log("Purchase failed", failure);
@@ -370,6 +370,9 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
     }
 
     OrderRecord made;
+    for (const OrderRecord& former : before.value_or(Orders()))
+        if (former.isNamed(reply.orderId))
+            made = former;
     try {
         made = co_await verifiedOrder(reply.orderId);
     } catch (const std::exception&) {
@@ -383,8 +386,12 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
                           .balance = reply.balance ? reply.balance : choice.balance,
                           .needsRecharge = reply.needsRecharge,
                           .methods = reply.methods};
-    if (made.totalAmount && (!reply.fullPrice || !fence.couponCode.isEmpty()))
-        purchase.amountDue = *made.totalAmount / 100;
+    if (made.totalAmount) {
+        const double total = *made.totalAmount / 100;
+        // The full price may be that of a new order, while the service goes on with a dearer one of before.
+        purchase.amountDue =
+            fence.couponCode.isEmpty() ? std::max(total, reply.fullPrice.value_or(0)) : total;
+    }
     if (!purchase.amountDue && reply.balance && reply.rechargeAmount.value_or(0) > 0)
         purchase.amountDue = *reply.balance + *reply.rechargeAmount;
     if (!purchase.amountDue)

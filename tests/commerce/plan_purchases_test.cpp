@@ -256,6 +256,25 @@ TEST_F(ShopTest, WithoutAFullPriceTheOrderTellsIt) {
     EXPECT_EQ(report().at("state").at("accounts").at("first@example.com").at("balance"), 3500);
 }
 
+TEST_F(ShopTest, TakesNoMoreFromTheBalanceThanTheUserSaw) {
+    change("change_account", {{"balance", 5000}});
+    // The service goes on with a dearer order from elsewhere, and names the price of a new one.
+    change("change_shop", {{"open_order", "T1"},
+                           {"orders",
+                            {{"T1",
+                              {{"trade_no", "T1"},
+                               {"email", "first@example.com"},
+                               {"plan_id", 1},
+                               {"total_amount", 3000},
+                               {"status", 0}}}}}});
+    fault("status", "order.detail", -1); // the list tells it too
+    auto client = startSignedIn();
+    const PlanPurchase purchase = client->buy(1);
+    EXPECT_EQ(purchase.stage, ordered);
+    EXPECT_EQ(purchase.amountDue, 30);
+    EXPECT_EQ(shop().at("payments").size(), 0);
+}
+
 TEST_F(ShopTest, AnOrderThatTheServiceNoLongerHasEndsItsWish) {
     auto client = startSignedIn();
     EXPECT_EQ(client->buy(1).stage, ordered);

@@ -2,8 +2,9 @@
 // the service's own, with one button.
 //
 // Events: {"event": "change_shop", "set": {…}} changes any member of the shop: "plans", "coupons" (percent by
-// code), "methods", the address of the "gateway", "pays_at_once", which takes the money with the order, or
-// "hides_price", which leaves the full price out of the answer to it.
+// code), "methods", the address of the "gateway", "pays_at_once", which takes the money with the order,
+// "hides_price", which leaves the full price out of the answer to it, or "open_order", the number of an order
+// that is given in place of a new one.
 // {"event": "pay_order"} does what a user does at the gateway, for the newest order or "oid".
 #include "backend.h"
 
@@ -117,16 +118,19 @@ Json orderPlan(const Call& call) {
             call.backend.complain("one attempt to order a plan as two operations");
         }
     }
-    const std::string id = std::to_string(call.backend.now()) + std::to_string(1000 + orders.size());
-    orders[id] = {{"trade_no", id},
-                  {"email", call.account},
-                  {"attempt", attempt},
-                  {"plan_id", plan["id"]},
-                  {"plan_name", plan["name"]},
-                  {"period", period},
-                  {"total_amount", amount},
-                  {"status", 0},
-                  {"created_at", call.backend.now()}};
+    std::string id = textOf(shop(call.backend), "open_order");
+    if (id.empty()) {
+        id = std::to_string(call.backend.now()) + std::to_string(1000 + orders.size());
+        orders[id] = {{"trade_no", id},
+                      {"email", call.account},
+                      {"attempt", attempt},
+                      {"plan_id", plan["id"]},
+                      {"plan_name", plan["name"]},
+                      {"period", period},
+                      {"total_amount", amount},
+                      {"status", 0},
+                      {"created_at", call.backend.now()}};
+    }
     shop(call.backend)["newest"] = id;
     const int64_t balance = numberOf(call.user(), "balance");
     if (flagOf(shop(call.backend), "pays_at_once") && balance >= amount) {

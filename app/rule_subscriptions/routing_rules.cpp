@@ -113,6 +113,13 @@ Task<std::optional<RoutingRulesPack>> RoutingRules::runRefresh(RoutingRulesScope
     co_return currentPack();
 }
 
+static bool hasSameRules(const RoutingRulesPack& pack, RoutingRulesPack former) {
+    former.version = pack.version;
+    former.airportId = pack.airportId;
+    former.fetchedAt = pack.fetchedAt;
+    return former == pack;
+}
+
 Task<> RoutingRules::adopt(RoutingRulesScope scope, RoutingRulesRefreshOutcome outcome) {
     if (outcome.isNotModified && m_rules) {
         // In memory alone: the next start asks again.
@@ -121,7 +128,10 @@ Task<> RoutingRules::adopt(RoutingRulesScope scope, RoutingRulesRefreshOutcome o
     }
     if (!outcome.rules)
         co_return;
+    const RoutingRulesPack former = m_rules ? m_rules->pack : RoutingRulesPack();
     m_rules = std::move(outcome.rules);
+    if (!hasSameRules(m_rules->pack, former))
+        m_changes.emit({});
     // They are in force although the disk may refuse them.
     const Task<> saving = m_cache.saveCache(*m_rules, [this, scope] { return isScopeCurrent(scope); });
     saving.ignoreFailure();

@@ -2,6 +2,7 @@
 // they are older than an hour, and ready when a connection is made.
 #pragma once
 
+#include "base/async/notifier.h"
 #include "foundation/account_bound.h"
 #include "rule_subscriptions/routing_rules_cache.h"
 #include "rule_subscriptions/routing_rules_query.h"
@@ -43,6 +44,10 @@ public:
     // most, and only for a first refresh that is under way.
     Task<std::optional<RoutingRulesPack>> rulesForConnect();
     std::optional<RoutingRulesPack> currentPack();
+    // Told when the service has given other rules than before, which a running connection should get.
+    [[nodiscard]] Subscription observe(std::function<void()> observer) {
+        return m_changes.listen([observer = std::move(observer)](const auto&) { observer(); });
+    }
 
     // To be called after a connection was made: the core may know its data only now.
     Task<> checkReferences();
@@ -79,6 +84,7 @@ private:
     std::optional<Running<void>> m_loading;
     std::optional<Running<Pack>> m_refresh;
     Instant m_checkedPack; // when the one was fetched whose references were checked last
+    Stream<std::monostate> m_changes;
 };
 
 } // namespace vossik

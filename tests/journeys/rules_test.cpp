@@ -48,6 +48,10 @@ TEST_F(RulesInForce, LeadTheTrafficOfARunningConnectionAtOnceAndAfterARestart) {
     signIn();
     connect();
     waitForWay("127.0.0.2", straight);
+    // The airport's own may come later than the connection.
+    service.control({{"event", "change_rules"}, {"set", {{"block_ips", {"127.0.0.5/32"}}}}});
+    await(client->services.rules.routing.refresh(true));
+    waitForWay("127.0.0.5", nowhere);
 
     const QString file = folder.filePath(QStringLiteral("mine.list"));
     writeFileDurably(file, "IP-CIDR,127.0.0.2/32,PROXY\nIP-CIDR,127.0.0.3/32,REJECT\n");

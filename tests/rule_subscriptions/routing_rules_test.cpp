@@ -44,6 +44,19 @@ TEST_F(RoutingRulesTest, AreAskedForOnceAnHourAndOnceForAllWhoWait) {
     EXPECT_EQ(queries(), 3);
 }
 
+TEST_F(RoutingRulesTest, AreToldOnlyWhenTheyAreOthers) {
+    int changes = 0;
+    const Subscription watch = rules->observe([&] { ++changes; });
+    for (const auto& [version, domain, told] : {std::tuple("1", "a.example", 1),
+                                                {"1", "a.example", 1},
+                                                {"2", "a.example", 1},
+                                                {"3", "b.example", 2}}) {
+        offer(version, domain);
+        refresh();
+        EXPECT_EQ(changes, told) << version;
+    }
+}
+
 TEST_F(RoutingRulesTest, SendTheEntityTagOnlyForTheSameAddress) {
     offer("1", "a.example");
     refresh();

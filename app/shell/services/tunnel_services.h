@@ -170,9 +170,11 @@ private:
         if (state.isRunning)
             m_rules.routing.checkReferences().detach();
     });
-    // What the user changes is in force at once.
+    // What the user changes is in force at once, and the airport's rules may come later than a connection.
     Subscription m_ruleChange =
         m_rules.subscriptions.observeRules([this] { coreService.requestRoutingUpdate().detach(); });
+    Subscription m_airportRuleChange =
+        m_rules.routing.observe([this] { coreService.requestRoutingUpdate().detach(); });
 };
 
 } // namespace vossik

@@ -14,7 +14,6 @@ public:
 
     const QString& airportId() const { return m_airportId; }
     std::uint64_t sessionGeneration() const { return m_sessionGeneration; }
-    std::uint64_t airportGeneration() const { return m_airportGeneration; }
 
     // The same session at the same airport, whichever of its addresses served the configuration.
     bool isCurrent() const;

@@ -22,7 +22,7 @@ public:
     void close();
     // After a time without the service.
     void catchUp();
-    // Loads what depends on the account's plan. Gives whether it may connect.
+    // Loads what depends on the account's plan.
     Task<> refreshAccess();
 
     ShellNotices notices;
@@ -55,7 +55,6 @@ private:
     Task<SubscriptionSummary> fetchSubscription();
     Task<> refreshAirport();
     Task<> reloadNodes();
-    // Gives whether the service lets the account have any.
     Task<TeardownResult> revokeAccess();
     void leaveSession(SessionEnd end);
     Task<> refreshAfterPurchase();

@@ -431,11 +431,12 @@ Task<> RuleSubscriptionStorage::clear() {
 }
 
 Task<> RuleSubscriptionStorage::clearNow() {
-    const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
     const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, packs = m_packFolder] {
         const bool isPendingGone = QDir(pending).removeRecursively();
         return QDir(packs).removeRecursively() && isPendingGone;
     });
+    co_await m_preferences.open(); // or nobody knows the keys
+    const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
     if (!areKeysGone || !areFilesGone)
         throw StateError(QStringLiteral("Failed to clear account-owned rule data"));
 }

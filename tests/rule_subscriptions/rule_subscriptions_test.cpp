@@ -136,6 +136,7 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     enterAirport("AP1");
     service.isOffline = true;
     EXPECT_EQ(names(), list({"first"}));
+    start(); // nobody has read them yet
     await(rules->leaveAccount());
     EXPECT_EQ(names(), QStringList());
     EXPECT_EQ(storedKeys(), QStringList());

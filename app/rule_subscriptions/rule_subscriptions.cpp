@@ -390,12 +390,6 @@ static bool isLatest(const AirportRules& rules, const QString& id, AirportRules:
     return latest != rules.switches.end() && latest->second.request == wanted.request;
 }
 
-// The airport's rules depend on the groups that are switched on, and come later than the answer.
-static Task<> tellAfter(Task<> refresh, Stream<std::monostate>& changes) {
-    co_await refresh.end(); // a failed one may still know which groups are on
-    changes.emit({});
-}
-
 Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     const RuleScope scope = co_await ready();
     const AirportRules::Switch wanted{isEnabled, ++m_switches};
@@ -414,7 +408,7 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     if (failure && (isRefusal(failure) || !present || present->isEnabled != isEnabled))
         std::rethrow_exception(failure);
     if (failure && present->isAirportDefault())
-        tellAfter(m_services.refreshAirportRules(), m_rulesChanged).detach();
+        m_services.refreshAirportRules().detach();
 }
 
 Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
@@ -428,7 +422,7 @@ Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRule
             if (group.id == id)
                 group.isEnabled = wanted.isOn;
         co_await m_storage.saveDefaultGroups(scope, groups);
-        tellAfter(m_services.refreshAirportRules(), m_rulesChanged).detach();
+        m_services.refreshAirportRules().detach();
         co_return;
     }
     const RuleSubscription answer = co_await answerTo(scope, m_api.setEnabled(id, wanted.isOn));

@@ -723,17 +723,11 @@ TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
     const QString ads = QStringLiteral("default:airport_block");
     int changes = 0;
     const Subscription watch = rules->observeRules([&] { ++changes; });
-    const Completer<> refreshing;
-    holdAirport = refreshing.task();
     await(rules->setEnabled(ads, false));
     settle();
     EXPECT_EQ(await(rules->disabledDefaultGroupIds()), QSet<QString>({QStringLiteral("airport_block")}));
     EXPECT_EQ(airportRefreshes, 1);
-    EXPECT_GT(changes, 0);
-    changes = 0;
-    refreshing.complete();
-    settle();
-    EXPECT_EQ(changes, 1) << "a running connection gets what has come";
+    EXPECT_EQ(changes, 1);
     start();
     service.isOffline = true;
     EXPECT_EQ(await(rules->disabledDefaultGroupIds()).size(), 1);

@@ -287,12 +287,13 @@ Task<> RulePacks::dropConfirmedEdits(RuleScope scope, RuleSubscription subscript
         return edit.isConfirmed && edit.subscriptionId == subscription.id;
     };
     if (!newerOf(rules, subscription) && rules.mutations.removeIf(isKept) > 0)
-        co_await m_services.storage.savePendingMutations(scope, rules.mutations);
+        co_await m_services.storage.savePendingMutations(scope);
 }
 
-Task<> RulePacks::keepOwn(RuleScope scope, QString subscriptionId) {
-    if (const EditableSnapshot* known = snapshotOf(subscriptionId)) {
-        const EditableSnapshot own = *known;
+Task<> RulePacks::keepOwn(RuleScope scope, QString localId, QString subscriptionId) {
+    if (const EditableSnapshot* known = snapshotOf(localId)) {
+        EditableSnapshot own = *known;
+        own.subscription.id = subscriptionId;
         co_await m_services.storage.savePack(scope, own.subscription, co_await encoded(own.pack));
     }
 }

@@ -52,9 +52,9 @@ public:
     // pack with this digest has them too.
     Task<> layEditsOver(RuleScope scope, QString subscriptionId, QString successor);
 
-    // Has the rules that are ready for this subscription on the disk until the service's pack takes their
-    // place.
-    Task<> keepOwn(RuleScope scope, QString subscriptionId);
+    // Has the rules of an import on the disk for the group that it becomes, until the service's pack takes
+    // their place.
+    Task<> keepOwn(RuleScope scope, QString localId, QString subscriptionId);
 
     // Of a subscription that is gone.
     void forget(const QString& subscriptionId);

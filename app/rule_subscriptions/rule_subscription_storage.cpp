@@ -220,9 +220,10 @@ Task<bool> allOf(std::vector<Task<bool>> writes) {
 
 } // namespace
 
-RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder,
-                                                 LogLine log)
+RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, RuleSubscriptionState& state,
+                                                 const QString& supportFolder, LogLine log)
     : m_preferences(preferences)
+    , m_state(state)
     , m_pendingFolder(supportFolder + QStringLiteral("/rule_sub_pending"))
     , m_packFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
     , m_log(std::move(log)) {}
@@ -297,62 +298,73 @@ Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<
     co_return false;
 }
 
-Task<> RuleSubscriptionStorage::write(RuleScope scope, QString key, QString text) {
+Task<> RuleSubscriptionStorage::write(RuleScope scope, std::map<QString, QString> texts) {
     scope.ensureSameAccount();
     // All at once: the file never holds one account's rules under the name of another.
     std::vector<Task<bool>> writes = removeOthersData(scope.accountId());
     if (!scope.accountId().isEmpty())
         writes.push_back(m_preferences.write(ownerKey, scope.accountId()));
-    writes.push_back(text.isEmpty() ? m_preferences.remove(key) : m_preferences.write(key, text));
+    for (const auto& [key, text] : texts)
+        writes.push_back(text.isEmpty() ? m_preferences.remove(key) : m_preferences.write(key, text));
     if (!co_await allOf(std::move(writes)))
         throw SystemError(QStringLiteral("the preferences do not take the change"));
 }
 
-Task<bool> RuleSubscriptionStorage::saveMetadata(RuleScope scope, RuleSubscriptionList subscriptions) {
-    return save(scope, [this, scope, text = textOfAll(subscriptions)] {
-        return write(scope, subscriptionsKey + scope.airportId(), text);
+Task<bool> RuleSubscriptionStorage::saveMetadata(RuleScope scope) {
+    return save(scope, [this, scope] {
+        const AirportRules& rules = m_state.airports[scope.airportId()];
+        return write(scope, {{subscriptionsKey + scope.airportId(), textOfAll(rules.subscriptions)}});
     });
 }
 
-Task<bool> RuleSubscriptionStorage::saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups) {
-    return save(scope, [this, scope, text = textOfAll(groups)] {
-        return write(scope, defaultGroupsKey + scope.airportId(), text);
+Task<bool> RuleSubscriptionStorage::saveDefaultGroups(RuleScope scope) {
+    return save(scope, [this, scope] {
+        const AirportRules& rules = m_state.airports[scope.airportId()];
+        return write(scope, {{defaultGroupsKey + scope.airportId(),
+                              textOfAll(rules.defaultGroups.value_or(RuleSubscriptionList()))}});
     });
 }
 
-// A record is on the disk before its name, and goes after it.
+// A record is on the disk before its name, and goes after it. An import and the group that it becomes change
+// places in one write.
 template <class Record>
-Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<Record> records) {
+Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<Record> AirportRules::* list,
+                                            Addition add) {
+    AirportRules rules = m_state.airports[scope.airportId()];
+    if (add)
+        add(rules);
     const QStringList former = namedIn(m_preferences.value(key));
-    QList<Record> added;
+    QList<Record> unsaved;
     QStringList operations;
-    for (const Record& record : records) {
+    for (const Record& record : rules.*list) {
         operations += record.operationId;
         if (!former.contains(record.operationId))
-            added += record;
+            unsaved += record;
     }
-    if (!added.isEmpty())
-        co_await onWorker([folder = m_pendingFolder, added] {
-            for (const Record& record : added)
+    if (!unsaved.isEmpty())
+        co_await onWorker([folder = m_pendingFolder, unsaved] {
+            for (const Record& record : unsaved)
                 writeRecord(folder, record);
         });
-    co_await write(scope, key, operations.isEmpty() ? QString() : jsonText(Json(operations)));
+    co_await write(scope, {{key, operations.isEmpty() ? QString() : jsonText(Json(operations))},
+                           {subscriptionsKey + scope.airportId(), textOfAll(rules.subscriptions)}});
+    scope.ensureSameAccount();
+    if (add)
+        add(m_state.airports[scope.airportId()]);
     for (const QString& operation : former)
         if (!operations.contains(operation))
             QFile::remove(m_pendingFolder + u'/' + fileName(operation));
 }
 
-Task<bool> RuleSubscriptionStorage::savePendingMutations(RuleScope scope,
-                                                         QList<PendingRuleMutation> mutations) {
-    return save(scope, [this, scope, mutations = std::move(mutations)] {
-        return saveRecords(scope, mutationsKey + scope.airportId(), mutations);
+Task<bool> RuleSubscriptionStorage::savePendingMutations(RuleScope scope, Addition add) {
+    return save(scope, [this, scope, add = std::move(add)] {
+        return saveRecords(scope, mutationsKey + scope.airportId(), &AirportRules::mutations, add);
     });
 }
 
-Task<bool> RuleSubscriptionStorage::savePendingCreations(RuleScope scope,
-                                                         QList<PendingRuleCreation> creations) {
-    return save(scope, [this, scope, creations = std::move(creations)] {
-        return saveRecords(scope, creationsKey + scope.airportId(), creations);
+Task<bool> RuleSubscriptionStorage::savePendingCreations(RuleScope scope, Addition add) {
+    return save(scope, [this, scope, add = std::move(add)] {
+        return saveRecords(scope, creationsKey + scope.airportId(), &AirportRules::creations, add);
     });
 }
 

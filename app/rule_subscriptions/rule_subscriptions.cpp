@@ -12,7 +12,7 @@ RuleSubscriptions::RuleSubscriptions(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
     , m_state(m_services.session, m_services.airport, m_services.accountId)
-    , m_storage(m_services.preferences, m_services.supportFolder, m_services.log)
+    , m_storage(m_services.preferences, m_state, m_services.supportFolder, m_services.log)
     , m_api(m_services.calls)
     , m_packs({.state = m_state,
                .storage = m_storage,
@@ -111,7 +111,7 @@ Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
         m_withoutRules.insert(scope.airportId());
         m_state.rules(scope).defaultGroups = RuleSubscriptionList();
         m_state.changes.emit({});
-        co_await m_storage.saveDefaultGroups(scope, {});
+        co_await m_storage.saveDefaultGroups(scope);
         scope.ensureCurrent();
     } else if (m_withoutRules.remove(scope.airportId())) {
         m_state.changes.emit({});
@@ -144,7 +144,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
     rules.defaultGroups = std::move(metadata.defaultGroups);
     rules.quota =
         RuleQuotaStats{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
-    const Task<bool> saved = m_storage.saveDefaultGroups(scope, *rules.defaultGroups);
+    const Task<bool> saved = m_storage.saveDefaultGroups(scope);
     co_await keepSubscriptions(scope);
     co_await saved;
     scope.ensureCurrent();
@@ -152,7 +152,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
 
 Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {
     m_state.changes.emit({});
-    co_await m_storage.saveMetadata(scope, m_state.rules(scope).subscriptions);
+    co_await m_storage.saveMetadata(scope);
     scope.ensureCurrent();
 }
 
@@ -421,7 +421,7 @@ Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRule
         for (RuleSubscription& group : groups)
             if (group.id == id)
                 group.isEnabled = wanted.isOn;
-        co_await m_storage.saveDefaultGroups(scope, groups);
+        co_await m_storage.saveDefaultGroups(scope);
         m_services.refreshAirportRules().detach();
         co_return;
     }

@@ -151,7 +151,7 @@ TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
     service.isOffline = true;
     const Task<LocalMutationResult> editing =
         rules->mutateLocalEntries(mine, {.add = entries({QStringLiteral("late.example")})});
-    runUntil([&] { return rules->pendingEdits(mine) == 1; });
+    runUntil([&] { return preferences->contains(QStringLiteral("rule_sub_pending_v1__AP1")); });
     enterAirport("AP2");
     EXPECT_THROW(await(editing), RequestScopeChanged);
     start();
@@ -624,6 +624,26 @@ TEST_F(RuleSubscriptionsTest, FromAFileCanBeChangedBeforeTheImportHasItsAnswer) 
     settle();
     EXPECT_EQ(names(), list({"mine"}));
     EXPECT_EQ(inForce(), list({"proxy domain:b.example"}));
+}
+
+TEST_F(RuleSubscriptionsTest, ThatTheDiskRefusesNeverReachTheService) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.sent.clear();
+    ASSERT_TRUE(refuseWrites());
+    const auto isRefused = [this](auto change) {
+        runUntil([&] {
+            rules->enabledRules().detach(); // a connection sends whatever waits
+            return change.isFinished();
+        });
+        return failureOf(change).startsWith(QStringLiteral("the disk does not take"));
+    };
+    const QList<RuleEntry> late = entries({QStringLiteral("late.example")});
+    EXPECT_TRUE(isRefused(rules->mutateLocalEntries(mine, {.add = late})));
+    EXPECT_TRUE(isRefused(rules->importRuleFile(QStringLiteral("late"), RuleAction::proxy, late)));
+    settle();
+    EXPECT_EQ(service.count(updateEntries.toUtf8()) + service.count(createGroup.toUtf8()), 0);
+    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
 }
 
 TEST_F(RuleSubscriptionsTest, FromAFileStayWhenTheDiskRefusesWhatComesNext) {

@@ -57,7 +57,7 @@ public:
     Task<> keepOwn(RuleScope scope, QString localId, QString subscriptionId);
 
     // Of a subscription that is gone.
-    void forget(const QString& subscriptionId);
+    void forget(const RuleScope& scope, const QString& subscriptionId);
 
 private:
     struct Batch {
@@ -85,7 +85,7 @@ private:
     Task<RoutingRulesPack> fetchAllEntries(RuleScope scope, QString subscriptionId);
     Task<RoutingRulesPack> materializeEntries(RuleScope scope, QList<RuleEntry> entries);
 
-    const EditableSnapshot* snapshotOf(const QString& subscriptionId) const;
+    const EditableSnapshot* snapshotOf(const RuleScope& scope, const QString& subscriptionId) const;
     void setLocalError(const RuleScope& scope, const QString& subscriptionId,
                        std::optional<LocalRuleTrouble> trouble);
     void log(const QString& line) const { m_services.log(QStringLiteral("[RuleSubscriptions] ") + line); }

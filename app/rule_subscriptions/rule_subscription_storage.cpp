@@ -35,13 +35,26 @@ QString fileName(const QString& operationId) {
     return CryptoService::sha256Text(operationId.toUtf8()) + QStringLiteral(".json");
 }
 
-QString packFileName(const QString& subscriptionId) {
-    return CryptoService::sha256Text(subscriptionId.toUtf8()) + QStringLiteral(".rlrb");
+// Two airports may have subscriptions of the same id.
+QString packFileName(const QString& airport, const QString& subscriptionId) {
+    return CryptoService::sha256Text((airport + u'\n' + subscriptionId).toUtf8()) + QStringLiteral(".rlrb");
 }
 
 // Of the subscription that a pack was made for.
 QString recordFileOf(const QString& packFile) {
     return packFile + QStringLiteral(".json");
+}
+
+// Older versions left the airport out of the name, so that one file served two.
+void takeFormerPack(const QDir& folder, const QString& file, const RuleSubscription& subscription,
+                    bool isIdShared) {
+    const QString former = CryptoService::sha256Text(subscription.id.toUtf8()) + QStringLiteral(".rlrb");
+    QFile pack(folder.filePath(former));
+    if (!pack.open(QFile::ReadOnly) ||
+        (isIdShared && CryptoService::sha256Text(pack.readAll()) != subscription.sha256))
+        return;
+    QFile::rename(folder.filePath(recordFileOf(former)), folder.filePath(recordFileOf(file)));
+    pack.rename(folder.filePath(file));
 }
 
 void removeFilesExcept(const QSet<QString>& names, const QString& path) {
@@ -76,14 +89,19 @@ public:
         , m_pendingFolder(std::move(pendingFolder)) {
         for (const auto& [key, text] : m_texts)
             read(key, text);
-        QSet<QString> packs;
+        QHash<QString, int> uses;
         for (auto& [airport, rules] : airports) {
             addImports(rules);
-            for (const RuleSubscription& subscription : rules.subscriptions) {
-                const QString file = packFileName(subscription.id);
-                packs += {file, recordFileOf(file)};
-            }
+            for (const RuleSubscription& subscription : rules.subscriptions)
+                ++uses[subscription.id];
         }
+        QSet<QString> packs;
+        for (const auto& [airport, rules] : airports)
+            for (const RuleSubscription& subscription : rules.subscriptions) {
+                const QString file = packFileName(airport, subscription.id);
+                packs += {file, recordFileOf(file)};
+                takeFormerPack(packFolder, file, subscription, uses[subscription.id] > 1);
+            }
         removeFilesExcept(m_pendingFiles, m_pendingFolder);
         removeFilesExcept(packs, packFolder);
     }
@@ -385,15 +403,15 @@ Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation
 
 // --- Packs ---
 
-QString RuleSubscriptionStorage::packFile(const QString& subscriptionId) const {
-    return m_packFolder + u'/' + packFileName(subscriptionId);
+QString RuleSubscriptionStorage::packFile(const RuleScope& scope, const QString& subscriptionId) const {
+    return m_packFolder + u'/' + packFileName(scope.airportId(), subscriptionId);
 }
 
 Task<bool> RuleSubscriptionStorage::savePack(RuleScope scope, RuleSubscription subscription,
                                              QByteArray bytes) {
     return save(
         scope,
-        [file = packFile(subscription.id), subscription, bytes = std::move(bytes)] {
+        [file = packFile(scope, subscription.id), subscription, bytes = std::move(bytes)] {
             return onWorker([file, subscription, bytes] {
                 RuleSubscription record = subscription;
                 record.sha256 = CryptoService::sha256Text(bytes);
@@ -404,8 +422,10 @@ Task<bool> RuleSubscriptionStorage::savePack(RuleScope scope, RuleSubscription s
         QStringLiteral("blob cache write failed for ") + subscription.id);
 }
 
-Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleSubscription subscription) {
-    return onWorker([file = packFile(subscription.id), subscription]() -> std::optional<EditableSnapshot> {
+Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleScope scope,
+                                                                        RuleSubscription subscription) {
+    const QString file = packFile(scope, subscription.id);
+    return onWorker([file, subscription]() -> std::optional<EditableSnapshot> {
         if (!QFileInfo::exists(file))
             return std::nullopt;
         try {
@@ -427,8 +447,8 @@ Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleSubs
     });
 }
 
-Task<> RuleSubscriptionStorage::removePack(QString subscriptionId) {
-    return m_steps.add([file = packFile(subscriptionId)] {
+Task<> RuleSubscriptionStorage::removePack(RuleScope scope, QString subscriptionId) {
+    return m_steps.add([file = packFile(scope, subscriptionId)] {
         return onWorker([file] {
             QFile::remove(file);
             QFile::remove(recordFileOf(file));

@@ -33,8 +33,8 @@ public:
     // The bytes of a pack, and the subscription as it was when it had them.
     Task<bool> savePack(RuleScope scope, RuleSubscription subscription, QByteArray bytes);
     // The last one that was saved, which may be older than the subscription. None when it is damaged.
-    Task<std::optional<EditableSnapshot>> readPack(RuleSubscription subscription);
-    Task<> removePack(QString subscriptionId);
+    Task<std::optional<EditableSnapshot>> readPack(RuleScope scope, RuleSubscription subscription);
+    Task<> removePack(RuleScope scope, QString subscriptionId);
 
     // Fails when something cannot be removed.
     Task<> clear();
@@ -50,7 +50,7 @@ private:
     template <class Record>
     Task<bool> rewriteRecord(RuleScope scope, Record record);
     Task<> write(RuleScope scope, std::map<QString, QString> texts); // by their keys; an empty one removes
-    QString packFile(const QString& subscriptionId) const;
+    QString packFile(const RuleScope& scope, const QString& subscriptionId) const;
     Task<> clearNow();
     std::vector<Task<bool>> removeOthersData(const QString& accountId);
     std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);

@@ -310,7 +310,7 @@ Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
     m_state.rules(scope).removeSubscription(id);
     co_await m_sync.forget(scope, id);
     scope.ensureCurrent();
-    m_packs.forget(id);
+    m_packs.forget(scope, id);
     co_await keepSubscriptions(scope);
     log(QStringLiteral("removed %1 for airport=%2").arg(id, scope.airportId()));
 }

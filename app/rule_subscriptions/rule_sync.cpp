@@ -104,9 +104,10 @@ Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleMutation 
 
 Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleCreation creation,
                                            EditableSnapshot snapshot) {
-    const auto put = [creation, subscription = snapshot.subscription](AirportRules& rules) {
+    const auto put = [creation, snapshot](AirportRules& rules) {
         rules.creations += creation;
-        rules.put(subscription);
+        rules.put(snapshot.subscription);
+        rules.snapshots[creation.localId] = snapshot;
     };
     Task<OperationOutcome> outcome = outcomeOf(creation.operationId);
     if (!co_await m_services.storage.savePendingCreations(scope, put)) {
@@ -114,7 +115,6 @@ Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleCreation 
         throw SystemError(QStringLiteral("the disk does not take the rules"));
     }
     scope.ensureCurrent();
-    m_services.state.snapshots[creation.localId] = std::move(snapshot);
     send(scope, creation.localId);
     co_return outcome;
 }
@@ -131,7 +131,6 @@ Task<> RuleSync::remove(RuleScope scope, QString localId) {
             present.put(*removed);
         throw SystemError(QStringLiteral("the disk does not take the change"));
     }
-    m_services.state.snapshots.erase(localId);
     m_services.state.settle(creation.operationId, std::nullopt);
 }
 
@@ -372,8 +371,7 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiateCreation(RuleScope s
     *known = creation;
     if (const auto* row = findSubscription(rules->subscriptions, creation.localId))
         subscription.priority = row->priority;
-    if (const auto snapshot = m_services.state.snapshots.find(creation.localId);
-        snapshot != m_services.state.snapshots.end())
+    if (const auto snapshot = rules->snapshots.find(creation.localId); snapshot != rules->snapshots.end())
         snapshot->second.subscription = subscription;
     rules->put(subscription);
     co_await m_services.storage.rewrite(scope, creation);
@@ -388,13 +386,13 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
     const RuleSubscription subscription =
         known ? *known : findSubscription(rules.subscriptions, creation.localId)->replacedBy(answer);
     rules.put(subscription, creation.localId);
-    if (auto snapshot = m_services.state.snapshots.extract(creation.localId)) {
+    if (auto snapshot = rules.snapshots.extract(creation.localId)) {
         snapshot.key() = answer.id;
         // It still counts as older than what the service has, which therefore is fetched and kept.
         snapshot.mapped().subscription.id = answer.id;
         for (const PendingRuleMutation& edit : rest)
             snapshot.mapped().edits.insert(edit.operationId);
-        m_services.state.snapshots.insert(std::move(snapshot));
+        rules.snapshots.insert(std::move(snapshot));
     }
     rules.removeCreation(creation.localId);
 

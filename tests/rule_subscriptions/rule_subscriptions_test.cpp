@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "foundation/crypto.h"
 #include "tests/rule_subscriptions/rules_bench.h"
 #include "tests/support/refused_file.h"
 
@@ -22,6 +23,13 @@ protected:
     QFileInfoList packFiles() const {
         return QDir(folder.filePath(QStringLiteral("rule_sub_blobs")))
             .entryInfoList({QStringLiteral("*.rlrb")}, QDir::Files);
+    }
+    // As older versions had it, which left the airport out of the name.
+    void renameForOlderVersions(const QFileInfo& pack, const QString& subscriptionId) {
+        const QString former = pack.path() + u'/' + CryptoService::sha256Text(subscriptionId.toUtf8());
+        EXPECT_TRUE(QFile::rename(pack.filePath(), former + QStringLiteral(".rlrb")));
+        EXPECT_TRUE(
+            QFile::rename(pack.filePath() + QStringLiteral(".json"), former + QStringLiteral(".rlrb.json")));
     }
     bool refuseWrites() { return refuseFile(folder.filePath(QStringLiteral("preferences.json"))); }
 };
@@ -143,6 +151,52 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     start();
     await(rules->disabledDefaultGroupIds());
     EXPECT_EQ(names(), QStringList());
+}
+
+TEST_F(RuleSubscriptionsTest, OfTwoAirportsNeverStandInForEachOther) {
+    const auto rulesAt = [this](const char* airport) {
+        enterAirport(airport);
+        const Task<QList<EditableSnapshot>> loading = rules->enabledRules();
+        return failureOf(loading) == u"none" ? inForce() : QStringList();
+    };
+    const QStringList first = list({"block full:b.example", "proxy domain:a.example"});
+    const QStringList second = list({"proxy domain:c.example"});
+    const QString id = add("https://lists.example/a");
+    settle();
+    const QString firstPack = packFiles().first().filePath();
+    service.state = {};
+    enterAirport("AP2");
+    ASSERT_EQ(add("https://lists.example/b"), id); // each service counts its own
+    settle();
+    service.isOffline = true;
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(rulesAt("AP1"), first);
+        EXPECT_EQ(rulesAt("AP2"), second);
+        start();
+    }
+
+    // Older versions had the pack of the airport where the user was last.
+    QFile::remove(firstPack);
+    renameForOlderVersions(packFiles().first(), id);
+    for (int run = 0; run < 2; ++run) {
+        start();
+        EXPECT_EQ(rulesAt("AP1"), QStringList());
+        EXPECT_EQ(rulesAt("AP2"), second);
+    }
+}
+
+TEST_F(RuleSubscriptionsTest, OfAnEarlierDayAreFoundUnderTheFileNamesOfOlderVersions) {
+    const QString id = add("https://lists.example/b");
+    settle();
+    service.sources["https://lists.example/b"] = "new.example\n";
+    service.isPackGone = true;
+    await(rules->refreshSelected({id}));
+    settle();
+    renameForOlderVersions(packFiles().first(), id);
+    for (int run = 0; run < 2; ++run) {
+        start();
+        EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
+    }
 }
 
 TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {

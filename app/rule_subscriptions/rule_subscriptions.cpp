@@ -339,6 +339,8 @@ Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
 
 Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change,
                                  std::function<void(AirportRules&)> endWish) {
+    m_state.changes.emit({});
+    applyRules();
     const std::exception_ptr failure = co_await m_state.withAirportLock(scope, change).failure();
     endWish(m_state.airports[scope.airportId()]); // also when the user has left it meanwhile
     m_state.changes.emit({});
@@ -350,7 +352,6 @@ Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change
 Task<> RuleSubscriptions::reorder(QStringList ids) {
     const RuleScope scope = co_await ready();
     m_state.rules(scope).order = ids;
-    m_state.changes.emit({});
     co_await fulfil(
         scope, [this, scope, ids] { return reorderNow(scope, ids); },
         [ids](AirportRules& rules) {
@@ -394,7 +395,6 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     const RuleScope scope = co_await ready();
     const AirportRules::Switch wanted{isEnabled, ++m_switches};
     m_state.rules(scope).switches.insert_or_assign(id, wanted);
-    m_state.changes.emit({});
     const std::exception_ptr failure =
         co_await fulfil(
             scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); },

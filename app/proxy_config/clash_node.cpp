@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
+#include "proxy_config/stream_settings.h"
 
 namespace vossik {
 
@@ -138,7 +139,7 @@ void readVmess(ServerNodeFields& node, const Json& map) {
     node.alterId = textOr(map, {"alterId", "aid"}, QStringLiteral("0"));
     node.network = vmessNetwork(map);
     putTransportKeys(node.settings, map);
-    if (isFlagTrue(map, "tls") || textOf(member(map, "tls")) == u"tls")
+    if (isTlsWanted(map))
         node.settings["tls"] = "tls";
     putPresent(node.settings, "sni", firstMember(map, {"sni", "servername"}));
 }

@@ -5,6 +5,7 @@
 #include "proxy_config/node_settings.h"
 #include "proxy_config/own_link_parsers.h"
 #include "proxy_config/share_link.h"
+#include "proxy_config/stream_settings.h"
 #include "proxy_config/subscription_url.h"
 
 namespace vossik {
@@ -280,6 +281,8 @@ ServerNode fromLinkVmess(const QString& link) {
     putGiven(settings, "multiMode", parseTruthy(text({"multiMode", "multi_mode"})));
     putGiven(settings, "sni", text({"sni"}));
     putGiven(settings, "fp", text({"fp"}));
+    if (isTlsWanted(body))
+        settings["tls"] = "tls";
     // The outbound takes a list as it is.
     if (const Json* alpn = firstMember(body, {"alpn"}); alpn && !alpn->is_array())
         settings["alpn"] = textForm(*alpn);

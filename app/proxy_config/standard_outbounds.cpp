@@ -108,7 +108,7 @@ Json buildVlessOutbound(const ServerNode& node) {
 
     const TransportSettings transport(settings);
     const auto headerType = textSetting(settings, "headerType");
-    const auto security = textSetting(settings, "security");
+    const QString security = wantedSecurity(settings);
     const QString network = networkOf(node);
     Json stream;
     stream["n"] = network;
@@ -123,8 +123,7 @@ Json buildVlessOutbound(const ServerNode& node) {
         stream["sc"] = "reality";
         stream["rs"] = realitySettings(settings, name && !name->isEmpty() ? name : transport.host,
                                        realityAlpn(settings));
-    } else if (security == u"tls" || isFlagTrue(settings, "tls") ||
-               textOf(member(settings, "tls")) == u"tls") {
+    } else if (security == u"tls" || isTlsWanted(settings)) {
         stream["sc"] = "tls";
         putGiven(stream, "ts", checkedTls(settings));
     }
@@ -139,7 +138,7 @@ Json buildTrojanOutbound(const ServerNode& node) {
     const Json& settings = node.settings();
     const TransportSettings transport(settings);
     const auto headerType = textSetting(settings, "headerType");
-    const bool isReality = textSetting(settings, "security") == u"reality";
+    const bool isReality = wantedSecurity(settings) == u"reality";
     const QString network = networkOf(node);
     Json stream;
     stream["n"] = network;

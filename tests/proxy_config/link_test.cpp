@@ -110,8 +110,8 @@ TEST(ShareLinks, GiveVmessNodes) {
          u"vmess Unknown h 8 u auto grpc {\"net\":\"grpc\",\"path\":\"/p\",\"host\":\"a,b\",\"port\":\"8\","
          u"\"add\":\"h\",\"id\":\"u\",\"tvCaps\":[\"a\"],\"alpn\":[\"h2\"],\"multiMode\":true,\"fp\":\"7\","
          u"\"serviceName\":\"/p\"}"},
-        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\"}"_qs),
-         u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\"}"},
+        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":true}"_qs),
+         u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":\"tls\"}"},
         {link(u"[]"_qs), u""},
     });
     EXPECT_EQ(failureOf([] { fromLinkVmess(u"vmess://!"_qs); }),

@@ -79,6 +79,26 @@ TEST(Outbound, HasTheExactTextOfItsProtocol) {
     }
 }
 
+TEST(Outbound, OfVlessIsNeverInTheClearWhereTheNodeAsksForMore) {
+    const struct {
+        const char16_t* settings;
+        const char* security;
+    } cases[] = {
+        {uR"({"security":"TLS"})", "tls"},
+        {uR"({"security":"xtls"})", "tls"},
+        {uR"({"security":" Reality","pbk":"k"})", "reality"},
+        {uR"({"tls":"true"})", "tls"},
+        {uR"({"tls":1,"security":"auto"})", "tls"},
+        {uR"({"tls":"false","security":"none"})", nullptr},
+    };
+    for (const auto& c : cases) {
+        const Json outbound = makeNode(u"vless"_qs, QString::fromUtf16(c.settings)).toOutbound();
+        const Json* security = member(outbound["ss"], "sc");
+        EXPECT_EQ(security ? *security : Json(), c.security ? Json(c.security) : Json())
+            << QString::fromUtf16(c.settings).toStdString();
+    }
+}
+
 TEST(Outbound, OfTarrickCarriesItsKeysInHexadecimal) {
     const auto textOfNode = [](const QString& settings) {
         return jsonText(makeNode(QStringLiteral("tarrick"), settings).toOutbound());

@@ -34,9 +34,9 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
              R"("ws-opts":{"path":"","headers":{"Host":"x"}},"h2-opts":{"path":"/h"},"alpn":["h2","h3"]})"),
          u"vmess s 1 u auto 0 ws", uR"({"tls":"tls","alpn":"h2,h3","host":"x"})"},
         {QStringLiteral(
-             R"({"type":"vmess","server":"s","port":1,"xhttp-opts":{"host":["a"," "],"mode":"auto"},)"
+             R"({"type":"vmess","server":"s","port":1,"tls":"yes","xhttp-opts":{"host":["a"," "],"mode":"auto"},)"
              R"("splithttp-opts":{"path":"/s"}})"),
-         u"vmess s 1 - auto 0 splithttp", uR"({"host":"a","mode":"auto"})"},
+         u"vmess s 1 - auto 0 splithttp", uR"({"tls":"tls","host":"a","mode":"auto"})"},
         {QStringLiteral(R"({"type":"trojan","server":"s","port":1,"password":"p","pbk":"old",)"
                         R"("reality-opts":{"public-key":"k","short-id":5}})"),
          u"trojan s 1 p - - tcp", uR"({"pbk":"k","sni":"s","security":"reality","sid":5})"},

@@ -82,10 +82,9 @@ bool isChainSafe(const ServerNode& node) {
 }
 
 QString impliedServerName(const ServerNode& node, const QString& host) {
-    const QStringList hosts = isAnyOf(node.type(), {u"trojan", u"vless"})
-                                  ? splitList(textOf(member(node.settings(), "host")).value_or(QString()))
-                                  : QStringList();
-    return hosts.value(0, host);
+    if (node.type() != u"trojan" && (node.type() != u"vless" || normalizedSecurity(node) != u"reality"))
+        return host;
+    return splitList(textOf(member(node.settings(), "host")).value_or(QString())).value(0, host);
 }
 
 ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,

@@ -247,11 +247,18 @@ TEST(DialAddress, ReplacesTheServerAndKeepsItsName) {
 
 TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
     ResolvedBypassRegistry registry;
-    for (const char16_t* type : {u"trojan", u"vless"}) {
-        const ServerNode node =
-            makeNode(QString::fromUtf16(type), uR"({"sni":"","host":"cdn.test, other"})"_qs);
+    const struct {
+        const char16_t* type;
+        const char16_t* security;
+        const char* name;
+    } cases[] = {
+        {u"trojan", u"tls", "cdn.test"}, {u"vless", u"reality", "cdn.test"}, {u"vless", u"tls", "h"}};
+    for (const auto& c : cases) {
+        const ServerNode node = makeNode(
+            QString::fromUtf16(c.type),
+            uR"({"sni":"","host":"cdn.test, other","security":"%1"})"_qs.arg(QString::fromUtf16(c.security)));
         const ServerNode dialled = withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
-        EXPECT_EQ(dialled.settings()["sni"], "cdn.test");
+        EXPECT_EQ(dialled.settings()["sni"], c.name);
     }
 }
 

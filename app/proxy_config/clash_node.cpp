@@ -194,7 +194,8 @@ void readWireguard(ServerNodeFields& node, const Json& map) {
     settings["secretKey"] = *node.credential;
     settings["publicKey"] = textOr(map, {"public-key", "publicKey"}, QString());
     settings["endpoint"] = node.server + u':' + QString::number(node.port);
-    settings["address"] = textOr(map, {"ip", "address"}, QStringLiteral("10.0.0.1/32"));
+    settings["address"] =
+        joinHostValue(firstMember(map, {"ip", "address"})).value_or(QStringLiteral("10.0.0.1/32"));
     settings["mtu"] = asInt(member(map, "mtu")).value_or(1420);
     if (const Json* reserved = firstMember(map, {"reserved"}))
         settings["reserved"] = reserved->is_array() ? *reserved : Json();

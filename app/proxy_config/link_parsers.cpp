@@ -219,8 +219,9 @@ std::optional<ServerNode> fromLinkWireGuard(const QString& text) {
     Json& settings = link->settings;
     settings["privateKey"] = link->user();
     settings["secretKey"] = link->user();
-    const Json* publicKey = link->find({"publicKey", "public_key", "peer"});
-    settings["publicKey"] = publicKey ? *publicKey : Json();
+    settings["publicKey"] = Json();
+    if (const auto publicKey = link->text({"publicKey", "public_key", "peer"}))
+        settings["publicKey"] = QString(*publicKey).replace(u' ', u'+'); // base64, where a "+" is no blank
     settings["endpoint"] = link->host() + u':' + QString::number(link->port());
     settings["address"] = link->textOr({"address", "ip"}, QStringLiteral("10.0.0.1/32"));
     settings["mtu"] = asInt(link->find({"mtu"})).value_or(1420);

@@ -229,15 +229,6 @@ Json buildWireguardOutbound(const ServerNode& node) {
         throw FormatError(
             QStringLiteral("wireguard outbound: publicKey missing for node \"%1\"").arg(node.name()));
 
-    QStringList addresses;
-    const Json* address = member(settings, "address");
-    if (address && address->is_array()) {
-        for (const Json& element : *address)
-            addresses += textForm(element);
-    } else {
-        addresses += textOf(address).value_or(QStringLiteral("10.0.0.1/32"));
-    }
-
     Json peer;
     peer["ep"] = node.server() + u':' + QString::number(node.port());
     peer["pk"] = publicKey;
@@ -249,7 +240,7 @@ Json buildWireguardOutbound(const ServerNode& node) {
     outbound["c"] = "a6";
     Json& tunnel = outbound["s"];
     tunnel["sk"] = privateKey;
-    tunnel["a"] = addresses;
+    tunnel["a"] = alpnList(member(settings, "address")).value_or(QStringList(QStringLiteral("10.0.0.1/32")));
     tunnel["pr"] = Json::array({peer});
     tunnel["mt"] = integerSetting(settings, "mtu").value_or(1420);
     if (isFlagTrue(settings, "shareTunnel"))

@@ -66,8 +66,8 @@ TEST(ShareLinks, GiveTheNodesOfThePublicSchemes) {
         {u"wg://k/+=@h/p@q"_qs, u"wireguard wireguard h 51820 k/+= - - "
                                 u"{\"privateKey\":\"k/+=\",\"secretKey\":\"k/+=\",\"publicKey\":null,"
                                 u"\"endpoint\":\"h:51820\",\"address\":\"10.0.0.1/32\",\"mtu\":1420}"},
-        {u"wireguard://k@h:1?peer=q&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
-         u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q\","
+        {u"wireguard://k@h:1?peer=q+/=&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
+         u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q+/=\","
          u"\"endpoint\":\"h:1\",\"address\":\"10.0.0.1/"
          u"32\",\"mtu\":1420,\"reserved\":[1,2,0],\"allowedIPs\":\"\","
          u"\"keepAlive\":0}"},

@@ -58,6 +58,9 @@ TEST(Outbound, HasTheExactTextOfItsProtocol) {
          uR"({"publicKey":"b","keepAlive":25,"allowedIPs":"0.0.0.0/0, ::/0","reserved":[1,2]})",
          uR"({"c":"a6","s":{"sk":"secret","a":["10.0.0.1/32"],)"
          uR"("pr":[{"ep":"h:443","pk":"b","ka":25,"aip":["0.0.0.0/0","::/0"]}],"mt":1420,"rv":[1,2]}})"},
+        {u"wireguard", nullptr, uR"({"publicKey":"b","address":"172.16.0.2/32, 2001:db8::2/128"})",
+         uR"({"c":"a6","s":{"sk":"secret","a":["172.16.0.2/32","2001:db8::2/128"],)"
+         uR"("pr":[{"ep":"h:443","pk":"b"}],"mt":1420}})"},
         {u"tuic", nullptr, uR"({"uuid":"u","allowInsecure":true,"hr":1})",
          uR"({"c":"a7","s":{"sv":[{"a":"h","p":443,"ui":"u","pw":"","cc":"cubic","ur":"native"}]},)"
          uR"("ss":{"sc":"tls","ts":{"sn":"h","al":["h3"],"ais":true,"handshakeRace":1}}})"},

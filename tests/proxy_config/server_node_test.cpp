@@ -53,6 +53,9 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
          u"wireguard s 1 k - - -",
          uR"({"reserved":null,"privateKey":"k","secretKey":"k","publicKey":"","endpoint":"s:1",)"
          uR"("address":"10.0.0.1/32","mtu":1420})"},
+        {QStringLiteral(
+             R"({"type":"wireguard","privateKey":"k","publicKey":"b","address":["a/32","b/128"]})"),
+         u"wireguard  0 k - - -", uR"({"address":"a/32,b/128","secretKey":"k","endpoint":":0","mtu":1420})"},
         {QStringLiteral(R"({"type":"tuic","server":"s","port":1,"uuid":"u","token":"t"})"),
          u"tuic s 1 u - - -",
          uR"({"password":"t","congestion_control":"cubic","udp_relay_mode":"native","sni":"s"})"},

@@ -87,6 +87,9 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     const QString server = snapshot.values[InternetSetting::ProxyServer].trimmedText();
     if (ProxyServerString::pointsToOwnedProxy(server, ports))
         m_services.log(QStringLiteral("[OrmicCore] proxy_capture_self_residue port=%1").arg(ports.http));
+    for (WinInetConnectionConfig& config : snapshot.connections)
+        if (config.connection && pointsToOwnedProxy(config, ports))
+            config = m_records.formerEntry(config);
     snapshot.removeOwnedProxy(ports, m_services.apiUrls());
     // A former run may have left its proxy behind at other ports, whose record is lost.
     for (const WinInetConnectionConfig& config : QList(snapshot.connections)) {
@@ -191,7 +194,7 @@ void DesktopProxyState::noteLostEntries(const QStringList& names) {
 Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
     if (!m_windows)
         co_return false;
-    co_await m_windows->proxy.disableOwnedEntries(ports);
+    co_await m_windows->sequences.disableOwnedEntries(ports);
     co_await m_windows->proxy.removeLeftoverAddress(ports);
     co_return co_await m_windows->proxy.disableOwnedProxy(ports);
 }

@@ -226,18 +226,24 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     EXPECT_TRUE(isProxyOn(windows.machine.values));
 }
 
-TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceAndHoldsUpNobody) {
-    windows.machine.entries = {{QStringLiteral("VPN"), 1, {}, {}, {}}};
-    ProxiedComputer::Run run(computer);
-    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
-    failCalls(QStringLiteral("read connection VPN"));
-    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    expectOwnSettings();
-    EXPECT_EQ(run.proxy.takeLostEntries(), QStringList(QStringLiteral("VPN")));
-    EXPECT_EQ(run.proxy.takeLostEntries(), QStringList());
-    windows.onCall = nullptr;
-    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    EXPECT_EQ(windows.machine.entries[0].flags, Config::direct) << "it can be read again";
+TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGivenBackLater) {
+    const Config vpn{QStringLiteral("VPN"), 3, QStringLiteral("10.1.1.1:80"), QStringLiteral("vpn.test"), {}};
+    for (const bool connectsAgain : {false, true}) {
+        SCOPED_TRACE(connectsAgain);
+        windows.machine.entries = {vpn};
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        failCalls(QStringLiteral("read connection VPN"));
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        expectOwnSettings();
+        EXPECT_EQ(run.proxy.takeLostEntries(), QStringList(QStringLiteral("VPN")));
+        EXPECT_EQ(run.proxy.takeLostEntries(), QStringList());
+        windows.onCall = nullptr;
+        if (connectsAgain)
+            EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        EXPECT_EQ(windows.machine.entries[0].toJson(), vpn.toJson());
+    }
 }
 
 TEST_F(WindowsProxyTest, APowerCutAfterTheDisconnectTakesNothing) {

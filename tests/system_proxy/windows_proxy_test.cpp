@@ -370,6 +370,18 @@ TEST_F(WindowsProxyTest, RecordsOfOlderReleasesAreGivenBack) {
     }
 }
 
+// As old log-on scripts write it.
+TEST_F(WindowsProxyTest, ASwitchThatIsNoNumberStaysOn) {
+    windows.machine.values[ProxyEnable] = {true, QStringLiteral("REG_BINARY"), QStringLiteral("01000000")};
+    windows.machine.imported = windows.machine.values;
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(isProxyOn(windows.machine.values));
+    expectOwnSettings();
+}
+
 TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {
     const FakeWindowsSettings::Machine before = windows.machine;
     ProxiedComputer::Run run(computer);

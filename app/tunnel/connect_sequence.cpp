@@ -43,8 +43,8 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
             .arg(request.node.name(), addressOf(request.node),
                  control.state().isRunning ? QStringLiteral("true") : QStringLiteral("false"),
                  storedText(control.state().activeTunnelMode)));
-    // A core that has died before anybody noticed is cleaned up by the admission.
-    if (control.state().isRunning && !m_services.core.reportsRunning())
+    // A core that has died before anybody noticed, or is just dying, is cleaned up by the admission.
+    if (control.state().isRunning && !m_services.cleanup.isPending() && !m_services.admission.isClear())
         co_await holdTraffic(mode);
     if (!co_await m_services.admission.admit(mode))
         co_return ConnectResult{};

@@ -281,6 +281,10 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
     }
     control(Json::object());
     ASSERT_TRUE(connect());
+    control({{"calls", {{"vlk_lifecycle_state", {{"results", {3, 0}}}}}}});
+    ASSERT_TRUE(connect("Bergen"));
+    EXPECT_EQ(system.givenBack, 0) << "while the core was ending by itself";
+    control(Json::object());
     // The core listens anew on other ports.
     const int starts = calls("vlk_begin");
     std::swap(httpPort, socksPort);

@@ -347,21 +347,16 @@ PlanPurchase PlanPurchases::notBought(PlanPurchase::Step step, std::exception_pt
 // Sends the order of a fence, and pays it where that is agreed.
 Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrderFence fence,
                                         std::optional<Orders> before) {
-    CheckoutReply reply;
-    std::exception_ptr failure;
-    try {
-        reply = co_await sendOrder(scope, fence, before);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
+    const Task<CheckoutReply> sending = sendOrder(scope, fence, before);
+    if (const std::exception_ptr failure = co_await sending.failure()) {
         log("Purchase failed", failure);
-    }
-    if (failure) {
         const bool isOver = co_await isRefused(scope, fence, failure);
         if (isOver)
             co_await clearFence(scope, fence, "Refused order fence clear failed");
         co_return PlanPurchase{
             .stage = isOver ? Stage::none : Stage::unknown, .failure = failure, .failedStep = Step::order};
     }
+    const CheckoutReply reply = co_await sending;
     fence.orderId = reply.orderId;
     if (reply.isPaid) {
         co_await clearFence(scope, fence, "Paid order fence clear failed");

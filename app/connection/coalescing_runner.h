@@ -28,13 +28,8 @@ private:
 
     Task<> run(Completer<> done) {
         std::exception_ptr failure;
-        while (!failure && std::exchange(m_isDue, false)) {
-            try {
-                co_await m_operation();
-            } catch (const std::exception&) {
-                failure = std::current_exception();
-            }
-        }
+        while (!failure && std::exchange(m_isDue, false))
+            failure = co_await m_operation().failure();
         m_running.reset();
         if (m_isDue)
             start().detach();

@@ -399,18 +399,9 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
     showConnecting(node);
     m_around.breadcrumbs.state(QStringLiteral("connect_start platform=Windows route=%1 protocol=%2")
                                    .arg(name(m_around.routeMode.current()), node.type()));
-    std::optional<ConnectOutcome> outcome;
-    std::exception_ptr failure;
-    bool needsAdministrator = false;
-    try {
-        outcome = co_await runTunnel(attempt);
-    } catch (const WindowsTunRequiresAdminException&) {
-        needsAdministrator = true;
-        failure = std::current_exception();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (needsAdministrator) {
+    const Task<std::optional<ConnectOutcome>> running = runTunnel(attempt);
+    const std::exception_ptr failure = co_await running.failure();
+    if (errorAs<WindowsTunRequiresAdminException>(failure)) {
         const QString traceId =
             refuse(attempt, failure,
                    {.scenario = "windows-tun-admin",
@@ -423,7 +414,7 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
         log(QStringLiteral("connect threw: ") + redactSensitiveText(failure));
         m_around.breadcrumbs.error(QStringLiteral("connect_failed:") + errorTypeName(failure));
         refuse(attempt, failure, "connect", "exception");
-    } else if (!outcome) {
+    } else if (const std::optional<ConnectOutcome> outcome = co_await running; !outcome) {
         m_around.breadcrumbs.error(QStringLiteral("connect_timeout:60s"));
         refuse(attempt,
                std::make_exception_ptr(TimeoutError(QStringLiteral("Connection timed out after 60 seconds"))),

@@ -23,12 +23,8 @@ Task<> ConnectionActions::runTest(QList<ServerNode> nodes) {
         m_toldAt = now;
         latenciesChanged.emit({});
     };
-    std::exception_ptr failure;
-    try {
-        co_await m_services.latencyTest.runBatch(std::move(nodes), onResult);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure =
+        co_await m_services.latencyTest.runBatch(std::move(nodes), onResult).failure();
     latenciesChanged.emit({});
     if (failure)
         std::rethrow_exception(failure);

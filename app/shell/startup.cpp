@@ -206,28 +206,20 @@ ScopedTask Startup::initDesktopWindow() {
 }
 
 ScopedTask Startup::runPostFrameStartup() {
-    std::exception_ptr failure;
-    try {
-        co_await *m_prerequisites;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (failure) {
+    if (const std::exception_ptr failure = co_await m_prerequisites->failure()) {
         co_await m_reports.reportStartupIssue(QStringLiteral("startup_post_frame_prerequisite_failure"),
                                               QStringLiteral("Post-frame maintenance prerequisite failed"),
                                               failure);
         co_return;
     }
     mark(QStringLiteral("user_subscription.init.start"));
-    try {
-        co_await m_services.nodes.userSubscriptions.ensureInitialized();
+    const std::exception_ptr failure =
+        co_await m_services.nodes.userSubscriptions.ensureInitialized().failure();
+    if (failure)
+        co_await m_reports.reportStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
+                                              QStringLiteral("UserSubscriptionService.init failed"), failure);
+    else
         mark(QStringLiteral("user_subscription.init.ready"));
-        co_return;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    co_await m_reports.reportStartupIssue(QStringLiteral("startup_user_subscription_init_failure"),
-                                          QStringLiteral("UserSubscriptionService.init failed"), failure);
 }
 
 void Startup::initTrayAndNotifier() {

@@ -51,15 +51,11 @@ Task<> StartupPrerequisites::runPrerequisiteStage(QString name, std::function<Ta
     Timer slow = m_services.clock.after(20s, [this, name] {
         mark("startup.prerequisite.slow", QStringLiteral("stage=%1 threshold_ms=20000").arg(name));
     });
-    std::exception_ptr failure;
-    try {
-        co_await step();
-        co_return;
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await step().failure();
     slow.cancel();
-    co_await m_reports.reportStartupIssue(QString::fromLatin1(issue), QString::fromLatin1(message), failure);
+    if (failure)
+        co_await m_reports.reportStartupIssue(QString::fromLatin1(issue), QString::fromLatin1(message),
+                                              failure);
 }
 
 Task<> StartupPrerequisites::recoverPreferences() {

@@ -272,19 +272,15 @@ Task<std::exception_ptr> SupportChat::sendPicture(QByteArray picture) {
     const RequestScope scope = *m_scope;
     m_isSending = true;
     changed();
-    std::exception_ptr failure;
-    try {
-        picture = co_await onWorker([picture] { return fitPicture(picture); });
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<QByteArray> fitting = onWorker([picture] { return fitPicture(picture); });
+    const std::exception_ptr failure = co_await fitting.failure();
     if (!scope.isCurrent())
         co_return nullptr;
     m_isSending = false;
     if (!failure)
         co_return co_await send({.contentType = QStringLiteral("image"),
                                  .occasion = randomUuid(m_services.random),
-                                 .picture = std::move(picture)},
+                                 .picture = co_await fitting},
                                 "sendImage");
     changed();
     co_return failure;

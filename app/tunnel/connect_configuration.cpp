@@ -75,14 +75,11 @@ Task<std::optional<LanCredentials>> ConnectConfiguration::lanCredentials() {
 }
 
 Task<QList<UserRuleGroup>> ConnectConfiguration::activeRuleSubscriptions() {
-    std::exception_ptr failure;
-    try {
-        co_return co_await m_services.rules.userGroups();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    m_services.log(QStringLiteral("[NativeCore] user subscription snapshot failed: ") + errorText(failure));
-    std::rethrow_exception(failure);
+    const Task<QList<UserRuleGroup>> groups = m_services.rules.userGroups();
+    if (const std::exception_ptr failure = co_await groups.failure())
+        m_services.log(QStringLiteral("[NativeCore] user subscription snapshot failed: ") +
+                       errorText(failure));
+    co_return co_await groups;
 }
 
 } // namespace vossik

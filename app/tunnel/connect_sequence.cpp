@@ -21,12 +21,11 @@ ConnectSequence::ConnectSequence(Services services)
     : m_services(std::move(services)) {}
 
 Task<ConnectResult> ConnectSequence::run(ConnectRequest request) {
-    std::exception_ptr failure;
-    try {
-        co_return co_await runIn(m_services.around.settings.current().tunnelMode, std::move(request));
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<ConnectResult> running =
+        runIn(m_services.around.settings.current().tunnelMode, std::move(request));
+    const std::exception_ptr failure = co_await running.failure();
+    if (!failure)
+        co_return co_await running;
     co_await undo(failure);
     co_return ConnectResult{};
 }

@@ -73,12 +73,7 @@ ScopedTask ChangePasswordDialog::submit() {
         co_return;
     const Busy busy(m_submit);
     delete std::exchange(m_error, nullptr);
-    std::exception_ptr failure;
-    try {
-        co_await m_change(m_current->text(), m_next->text());
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await m_change(m_current->text(), m_next->text()).failure();
     if (!failure) {
         Q_EMIT closeRequested(true);
         co_return;

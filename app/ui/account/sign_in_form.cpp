@@ -315,13 +315,8 @@ ScopedTask SignInForm::submit() {
     const bool setsPassword = !m_newPassword->isHidden();
     clearMessage();
     m_qrLogin->setEnabled(false);
-    std::exception_ptr failure;
-    bool isRemembered = true;
-    try {
-        isRemembered = co_await send();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<bool> sending = send();
+    const std::exception_ptr failure = co_await sending.failure();
     m_qrLogin->setEnabled(true);
     if (failure) {
         showFailure(failure, mode == AuthFormMode::signIn         ? &AppLocalizations::login
@@ -338,7 +333,7 @@ ScopedTask SignInForm::submit() {
                     SnackBarKind::success);
         focusFirstEmptyField();
     } else {
-        if (!isRemembered)
+        if (!co_await sending)
             showAppSnackBar(this,
                             {u"已登录，但账号和密码未能保存",
                              u"You are signed in, but your account and password could not be saved."},
@@ -359,12 +354,7 @@ ScopedTask SignInForm::sendCode() {
     clearMessage();
     m_code->setFocus(); // its button takes no press for a while
     m_code->setSending(true);
-    std::exception_ptr failure;
-    try {
-        co_await m_services.api.sendVerifyCode(account);
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const std::exception_ptr failure = co_await m_services.api.sendVerifyCode(account).failure();
     m_code->setSending(false);
     if (failure) {
         showFailure(failure, &AppLocalizations::sendVerificationCodeAlt, true);

@@ -191,13 +191,7 @@ ScopedTask ChainProxyDialog::load() {
 ScopedTask ChainProxyDialog::refresh() {
     setLoading(true);
     showMessage({});
-    std::exception_ptr failure;
-    try {
-        co_await m_personalNodes.refreshAll();
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (failure)
+    if (const std::exception_ptr failure = co_await m_personalNodes.refreshAll().failure())
         showMessage(
             failureText(this, failure, u"chain-proxy-refresh",
                         {u"刷新个人节点失败，请重试。", u"Unable to refresh personal nodes. Please retry."}));
@@ -218,18 +212,13 @@ ScopedTask ChainProxyDialog::import() {
     }
     const Busy busy(m_import);
     showMessage({});
-    std::exception_ptr failure;
-    try {
-        co_await m_personalNodes.import(link);
-        m_link->setText({});
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
-    if (failure)
+    if (const std::exception_ptr failure = co_await m_personalNodes.import(link).failure())
         showMessage(failureText(this, failure, u"chain-proxy-import",
                                 {u"导入失败：链接不可访问、格式无效或未包含支持的节点。",
                                  u"Import failed: the link is unreachable, invalid, or contains no supported "
                                  u"nodes."}));
+    else
+        m_link->setText({});
 }
 
 void ChainProxyDialog::select(int index) {

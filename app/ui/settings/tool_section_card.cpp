@@ -67,15 +67,13 @@ void ToolSectionCard::run() {
 ScopedTask ToolSectionCard::runTool() {
     const Busy busy(m_run);
     Q_EMIT busyChanged(true);
-    std::exception_ptr failure;
-    try {
-        setOutput(co_await m_tool(this));
-    } catch (const std::exception&) {
-        failure = std::current_exception();
-    }
+    const Task<QString> running = m_tool(this);
+    const std::exception_ptr failure = co_await running.failure();
     Q_EMIT busyChanged(false);
     if (failure)
         showFailure(this, failure, u"tools");
+    else
+        setOutput(co_await running);
 }
 
 } // namespace vossik

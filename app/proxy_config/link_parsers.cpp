@@ -5,6 +5,7 @@
 #include "proxy_config/node_settings.h"
 #include "proxy_config/own_link_parsers.h"
 #include "proxy_config/share_link.h"
+#include "proxy_config/stream_settings.h"
 #include "proxy_config/subscription_url.h"
 
 namespace vossik {
@@ -218,8 +219,9 @@ std::optional<ServerNode> fromLinkWireGuard(const QString& text) {
     Json& settings = link->settings;
     settings["privateKey"] = link->user();
     settings["secretKey"] = link->user();
-    const Json* publicKey = link->find({"publicKey", "public_key", "peer"});
-    settings["publicKey"] = publicKey ? *publicKey : Json();
+    settings["publicKey"] = Json();
+    if (const auto publicKey = link->text({"publicKey", "public_key", "peer"}))
+        settings["publicKey"] = QString(*publicKey).replace(u' ', u'+'); // base64, where a "+" is no blank
     settings["endpoint"] = link->host() + u':' + QString::number(link->port());
     settings["address"] = link->textOr({"address", "ip"}, QStringLiteral("10.0.0.1/32"));
     settings["mtu"] = asInt(link->find({"mtu"})).value_or(1420);
@@ -280,6 +282,8 @@ ServerNode fromLinkVmess(const QString& link) {
     putGiven(settings, "multiMode", parseTruthy(text({"multiMode", "multi_mode"})));
     putGiven(settings, "sni", text({"sni"}));
     putGiven(settings, "fp", text({"fp"}));
+    if (isTlsWanted(body))
+        settings["tls"] = "tls";
     // The outbound takes a list as it is.
     if (const Json* alpn = firstMember(body, {"alpn"}); alpn && !alpn->is_array())
         settings["alpn"] = textForm(*alpn);

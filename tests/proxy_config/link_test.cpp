@@ -66,8 +66,8 @@ TEST(ShareLinks, GiveTheNodesOfThePublicSchemes) {
         {u"wg://k/+=@h/p@q"_qs, u"wireguard wireguard h 51820 k/+= - - "
                                 u"{\"privateKey\":\"k/+=\",\"secretKey\":\"k/+=\",\"publicKey\":null,"
                                 u"\"endpoint\":\"h:51820\",\"address\":\"10.0.0.1/32\",\"mtu\":1420}"},
-        {u"wireguard://k@h:1?peer=q&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
-         u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q\","
+        {u"wireguard://k@h:1?peer=q+/=&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
+         u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q+/=\","
          u"\"endpoint\":\"h:1\",\"address\":\"10.0.0.1/"
          u"32\",\"mtu\":1420,\"reserved\":[1,2,0],\"allowedIPs\":\"\","
          u"\"keepAlive\":0}"},
@@ -110,8 +110,8 @@ TEST(ShareLinks, GiveVmessNodes) {
          u"vmess Unknown h 8 u auto grpc {\"net\":\"grpc\",\"path\":\"/p\",\"host\":\"a,b\",\"port\":\"8\","
          u"\"add\":\"h\",\"id\":\"u\",\"tvCaps\":[\"a\"],\"alpn\":[\"h2\"],\"multiMode\":true,\"fp\":\"7\","
          u"\"serviceName\":\"/p\"}"},
-        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\"}"_qs),
-         u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\"}"},
+        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":true}"_qs),
+         u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":\"tls\"}"},
         {link(u"[]"_qs), u""},
     });
     EXPECT_EQ(failureOf([] { fromLinkVmess(u"vmess://!"_qs); }),

@@ -52,6 +52,14 @@ TEST(SubscriptionContent, LosesNoNodeToWhatStandsBesideIt) {
                     u"  - '{\"type\":\"ss\",\"name\":\"\\ud83c\"}'\n"_qs)
                   .names,
               u"\U0001F1ED\\ud83c \uFFFD ");
+    // Question marks that are no marks of a key, beside one that is.
+    const auto nodes = parseProxiesDocument(
+        u"? long\n: 1\nproxies: [{type: ss, name: Up ? Yes?, ws-opts: {path: /ws?ed=2048}, x: \"a, ? b\"}]"_qs,
+        [](const QString&) {});
+    ASSERT_EQ(nodes.size(), 1);
+    EXPECT_EQ(nodes[0].name(), u"Up ? Yes?");
+    EXPECT_TRUE(
+        jsonText(nodes[0].settings()).endsWith(u"\"ws-opts\":{\"path\":\"/ws?ed=2048\"},\"x\":\"a, ? b\"}"));
     const Parsed cut = parse(u"proxies:\n  - {type: ss, name: A}\n  - [secret\n"_qs);
     EXPECT_EQ(
         cut.log,

@@ -159,7 +159,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
 
 Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {
     m_state.changes.emit({});
-    co_await m_storage.saveMetadata(scope);
+    co_await m_storage.save(scope);
     scope.ensureCurrent();
 }
 

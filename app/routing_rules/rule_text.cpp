@@ -13,7 +13,7 @@ namespace vossik {
 
 namespace {
 
-enum class ValueForm { text, geoTag, address, unused };
+enum class ValueForm { text, name, geoTag, address, unused };
 
 struct RuleForm {
     QStringView name;
@@ -23,8 +23,8 @@ struct RuleForm {
 };
 
 constexpr RuleForm matchForms[] = {
-    {u"domain", u"domain:", RuleKind::domain, ValueForm::text},
-    {u"full", u"full:", RuleKind::domain, ValueForm::text},
+    {u"domain", u"domain:", RuleKind::domain, ValueForm::name},
+    {u"full", u"full:", RuleKind::domain, ValueForm::name},
     {u"keyword", u"keyword:", RuleKind::domain, ValueForm::text},
     {u"regexp", u"regexp:", RuleKind::domain, ValueForm::text},
     {u"geosite", u"geosite:", RuleKind::domain, ValueForm::geoTag},
@@ -144,6 +144,8 @@ bool fits(ValueForm form, QStringView value) {
     switch (form) {
     case ValueForm::text:
         return !value.isEmpty();
+    case ValueForm::name: // an action behind a comma would become part of it
+        return !value.isEmpty() && !value.contains(u',');
     case ValueForm::geoTag:
         return isGeoTag(value);
     case ValueForm::address:
@@ -188,12 +190,17 @@ QString escapedForRegexp(QStringView text) {
     return escaped;
 }
 
-// The core knows no "*" in names: a label "*" becomes an expression for exactly one label. "+." before a name
-// means the name and all below it, which is what "domain:" does.
-QString withWildcardsExpanded(const QString& rule) {
-    if (rule.startsWith(u"domain:+."))
-        return withWildcardsExpanded(u"domain:" % QStringView(rule).mid(9));
+// The core knows no "*" in names: a label "*" becomes an expression for exactly one label. "+." or "." before
+// a name means the name and all below it, which is what "domain:" does.
+QString withWildcardsExpanded(QString rule) {
     const bool isDomain = rule.startsWith(u"domain:");
+    if (isDomain) {
+        QStringView name = QStringView(rule).mid(7);
+        while (name.startsWith(u'.') || name.startsWith(u"+."))
+            name = name.mid(name.indexOf(u'.') + 1);
+        if (!name.isEmpty())
+            rule.remove(7, rule.size() - 7 - name.size());
+    }
     if (!rule.contains(u'*') || !(isDomain || rule.startsWith(u"full:")))
         return rule;
     QStringList labels;

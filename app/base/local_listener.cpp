@@ -7,13 +7,13 @@
 
 namespace vossik {
 
-Task<bool> takesConnections(Clock& clock, int port) {
+Task<bool> takesConnections(Clock& clock, int port, QString host) {
     QTcpSocket socket;
     socket.setProxy(QNetworkProxy::NoProxy);
     const Completer<> end;
     QObject::connect(&socket, &QAbstractSocket::connected, [&end] { end.complete(); });
     QObject::connect(&socket, &QAbstractSocket::errorOccurred, [&end] { end.complete(); });
-    socket.connectToHost(QStringLiteral("127.0.0.1"), quint16(port));
+    socket.connectToHost(host, quint16(port));
     co_await LimitedAwaiter(clock, end.task(), std::chrono::milliseconds(500));
     const bool isOpen = socket.state() == QAbstractSocket::ConnectedState;
     socket.abort();

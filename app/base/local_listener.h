@@ -5,7 +5,7 @@
 
 namespace vossik {
 
-// At a port of 127.0.0.1; takes at most 500 ms.
-Task<bool> takesConnections(Clock& clock, int port);
+// Takes at most 500 ms.
+Task<bool> takesConnections(Clock& clock, int port, QString host = QStringLiteral("127.0.0.1"));
 
 } // namespace vossik

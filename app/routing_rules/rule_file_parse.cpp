@@ -154,8 +154,9 @@ private:
 RuleFileParseResult parseRuleFileText(QStringView content, RuleAction defaultAction) {
     if (content.size() > maximumRuleFileSize)
         throw RuleRefusal(u"文件超过 5 MiB", u"Rule file exceeds the 5 MiB local limit");
-    RuleFileParse parser(defaultAction, std::min(content.count(u'\n') + 1, maximumEntries));
-    for (const QStringView line : content.tokenize(u'\n'))
+    const QChar lineEnd = content.contains(u'\n') ? u'\n' : u'\r';
+    RuleFileParse parser(defaultAction, std::min(content.count(lineEnd) + 1, maximumEntries));
+    for (const QStringView line : content.tokenize(lineEnd))
         parser.addLine(line);
     return parser.finish();
 }

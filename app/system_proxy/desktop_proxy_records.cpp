@@ -14,6 +14,7 @@ constexpr const char* stateKey = "ormic_core_desktop_proxy_state_v2";
 constexpr const char* ownerKey = "ormic_core_desktop_proxy_owner_v1";
 constexpr const char* snapshotKey = "ormic_core_desktop_proxy_snapshot_v1";
 constexpr const char* interruptedKey = "ormic_core_desktop_proxy_interrupted_v1";
+constexpr const char* entriesKey = "ormic_core_desktop_proxy_entries_v1";
 
 Json parseObject(const QString& text, const char* what) {
     const Json value = parseJsonOrThrow(text.toUtf8());
@@ -193,6 +194,18 @@ InterruptedWrite DesktopProxyRecords::interruptedWrite() const {
 Task<> DesktopProxyRecords::ensureOwner(LocalPorts ports) {
     if (isEmpty())
         co_await store(ownerKey, jsonText(ownerJson(ports)));
+}
+
+Task<> DesktopProxyRecords::keepEntry(WinInetConnectionConfig saved) {
+    Json entries = parseJson(text(entriesKey)).value_or(Json::object());
+    entries[key(*saved.connection)] = saved.toJson();
+    co_await m_preferences.write(QLatin1StringView(entriesKey), jsonText(entries));
+}
+
+WinInetConnectionConfig DesktopProxyRecords::formerEntry(const WinInetConnectionConfig& entry) const {
+    const std::optional<Json> entries = parseJson(text(entriesKey));
+    const Json* saved = entries ? member(*entries, key(*entry.connection)) : nullptr;
+    return saved ? WinInetConnectionConfig::fromJson(*saved) : entry.withoutProxy();
 }
 
 Task<bool> DesktopProxyRecords::clear() {

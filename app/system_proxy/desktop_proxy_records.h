@@ -38,9 +38,13 @@ public:
     Task<> ensureOwner(LocalPorts ports);
     // False when the disk keeps the record.
     Task<bool> clear();
+    // For a dial-up or VPN entry that cannot be given back now. It outlives the record.
+    Task<> keepEntry(WinInetConnectionConfig saved);
 
     InterruptedWrite interruptedWrite() const;
     std::optional<NetworkRestore> interruptedRestore() const;
+    // What such an entry was before our proxy, which it still has; without a proxy if nobody knows.
+    WinInetConnectionConfig formerEntry(const WinInetConnectionConfig& entry) const;
 
 private:
     std::optional<Record> readPreferences() const;

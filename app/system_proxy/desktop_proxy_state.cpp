@@ -1,9 +1,6 @@
 #include "system_proxy/desktop_proxy_state.h"
 
 #include "base/local_listener.h"
-#include "system_proxy/proxy_rules.h"
-
-#include <QSet>
 
 namespace vossik {
 
@@ -90,35 +87,40 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     const QString server = snapshot.values[InternetSetting::ProxyServer].trimmedText();
     if (ProxyServerString::pointsToOwnedProxy(server, ports))
         m_services.log(QStringLiteral("[OrmicCore] proxy_capture_self_residue port=%1").arg(ports.http));
+    for (WinInetConnectionConfig& config : snapshot.connections)
+        if (config.connection && pointsToOwnedProxy(config, ports))
+            config = m_records.formerEntry(config);
     snapshot.removeOwnedProxy(ports, m_services.apiUrls());
-    co_await m_records.write(co_await withoutDeadProxies(std::move(snapshot)), ports);
+    // A former run may have left its proxy behind at other ports, whose record is lost.
+    for (const WinInetConnectionConfig& config : QList(snapshot.connections)) {
+        const auto endpoints = ProxyServerString::parseEndpoints(config.server);
+        if (BypassList::hasOwnedEntries(config.bypass) && co_await isDead(endpoints))
+            snapshot.removeOwnedProxy({.http = endpoints.first().port}, m_services.apiUrls());
+    }
+    co_await m_records.write(std::move(snapshot), ports);
     m_isRecordDone = false;
 }
 
-// A proxy on this computer that takes no connections is nobody's choice: its program has ended, or a client
-// has left it behind whose record is lost.
-Task<InternetSettingsSnapshot> DesktopProxyState::withoutDeadProxies(InternetSettingsSnapshot snapshot) {
-    QStringList servers{snapshot.values[InternetSetting::ProxyServer].trimmedText()};
+// Proxies on this computer that take no connections: their programs have ended.
+Task<QSet<QString>> DesktopProxyState::findDeadProxies(InternetSettingsSnapshot snapshot) {
+    QSet<QString> servers{snapshot.values[InternetSetting::ProxyServer].trimmedText()};
     for (const WinInetConnectionConfig& config : snapshot.connections)
         servers += config.server;
-    QSet<int> deadPorts;
+    QSet<QString> dead;
     for (const QString& server : servers)
-        for (const ProxyServerString::Endpoint& endpoint : ProxyServerString::parseEndpoints(server))
-            if (isLoopbackHost(endpoint.host) && !deadPorts.contains(endpoint.port) &&
-                !co_await takesConnections(m_services.clock, endpoint.port))
-                deadPorts += endpoint.port;
-    snapshot.removeProxies(
-        [&deadPorts](const QString& server) {
-            const auto endpoints = ProxyServerString::parseEndpoints(server);
-            return !endpoints.isEmpty() && std::ranges::all_of(endpoints, [&](const auto& endpoint) {
-                return isLoopbackHost(endpoint.host) && deadPorts.contains(endpoint.port);
-            });
-        },
-        m_services.apiUrls());
-    if (!deadPorts.isEmpty())
-        m_services.log(
-            QStringLiteral("[OrmicCore] proxy_capture_dead_loopback ports=%1").arg(deadPorts.size()));
-    co_return snapshot;
+        if (co_await isDead(ProxyServerString::parseEndpoints(server)))
+            dead += server;
+    if (!dead.isEmpty())
+        m_services.log(QStringLiteral("[OrmicCore] proxy_dead_loopback count=%1").arg(dead.size()));
+    co_return dead;
+}
+
+Task<bool> DesktopProxyState::isDead(QList<ProxyServerString::Endpoint> endpoints) {
+    for (const ProxyServerString::Endpoint& endpoint : endpoints)
+        if (!isLoopbackHost(endpoint.host) || co_await takesConnections(m_services.clock, endpoint.port) ||
+            co_await takesConnections(m_services.clock, endpoint.port, QStringLiteral("::1")))
+            co_return false;
+    co_return !endpoints.isEmpty();
 }
 
 Task<bool> DesktopProxyState::restore(LocalPorts ports) {
@@ -173,8 +175,9 @@ Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, Loca
         co_await m_mac.restoreSnapshot(*record.mac, ports);
     else if (record.windows && m_windows) {
         InternetSettingsSnapshot snapshot = *record.windows;
+        // The user is not to be offline behind a program that has ended meanwhile.
         if (m_doOthersRun)
-            snapshot = co_await withoutDeadProxies(std::move(snapshot));
+            snapshot.switchOff(co_await findDeadProxies(snapshot));
         noteLostEntries(co_await m_windows->sequences.restoreSnapshot(std::move(snapshot), *record.owner));
     } else if (record.owner)
         co_await disableOwnedProxy(*record.owner);
@@ -191,7 +194,7 @@ void DesktopProxyState::noteLostEntries(const QStringList& names) {
 Task<bool> DesktopProxyState::disableOwnedProxy(LocalPorts ports) {
     if (!m_windows)
         co_return false;
-    co_await m_windows->proxy.disableOwnedEntries(ports);
+    co_await m_windows->sequences.disableOwnedEntries(ports);
     co_await m_windows->proxy.removeLeftoverAddress(ports);
     co_return co_await m_windows->proxy.disableOwnedProxy(ports);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "system_proxy/mac_system_proxy.h"
+#include "system_proxy/proxy_rules.h"
 #include "system_proxy/windows_proxy_sequences.h"
 
 namespace vossik {
@@ -23,7 +24,8 @@ private:
     void printTime(const char* step, std::chrono::nanoseconds since) const;
     Task<bool> moveTo(LocalPorts ports);
     Task<> captureBeforeWrite(LocalPorts ports);
-    Task<InternetSettingsSnapshot> withoutDeadProxies(InternetSettingsSnapshot snapshot);
+    Task<QSet<QString>> findDeadProxies(InternetSettingsSnapshot snapshot);
+    Task<bool> isDead(QList<ProxyServerString::Endpoint> endpoints);
     void noteLostEntries(const QStringList& names);
     Task<> restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports);
     Task<bool> disableOwnedProxy(LocalPorts ports);

@@ -27,7 +27,7 @@ Task<RegistryValueState> InternetSettingsRegistry::readValue(InternetSetting set
         const auto data = m_settings.queryValue(WindowsSettings::internetSettingsKey, valueName);
         if (!data)
             co_return RegistryValueState();
-        if (data->type == RegistryValueData::number)
+        if (data->type == RegistryValueData::number || data->asNumber())
             co_return RegistryValueState{true, QStringLiteral("REG_DWORD"),
                                          QStringLiteral("0x%1").arg(data->asNumber().value_or(0), 0, 16)};
         co_return RegistryValueState{true,

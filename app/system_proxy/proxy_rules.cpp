@@ -126,6 +126,13 @@ QString BypassList::removeOwnedEntries(QStringView existing, const QStringList& 
     return entries.texts().join(u';');
 }
 
+bool BypassList::hasOwnedEntries(const QString& existing) {
+    const QStringList entries = existing.split(u';');
+    return std::ranges::all_of(defaultBypassEntries(), [&entries](const QString& entry) {
+        return entries.contains(entry, Qt::CaseInsensitive);
+    });
+}
+
 QStringList MacBypassDomains::parseOutput(QStringView text) {
     QStringList domains;
     for (const QStringView line : text.split(u'\n')) {

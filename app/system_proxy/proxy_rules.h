@@ -32,6 +32,8 @@ struct BypassList {
     // The user's entries first, in their order and spelling, then ours; each once.
     static QString merge(QStringView existing, const QStringList& urls);
     static QString removeOwnedEntries(QStringView existing, const QStringList& urls);
+    // As only this client writes it.
+    static bool hasOwnedEntries(const QString& existing);
 };
 
 struct MacBypassDomains {

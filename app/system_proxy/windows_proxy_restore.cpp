@@ -22,10 +22,13 @@ Task<QStringList> WindowsProxySequences::restoreSnapshot(InternetSettingsSnapsho
         // Then each entry is tried.
     }
     QStringList left;
-    for (const Config& saved : snapshot.connections)
+    for (const Config& saved : snapshot.connections) {
         if (saved.connection && (!liveNames || liveNames->contains(*saved.connection)) &&
-            !co_await restoreEntry(planner, *saved.connection))
+            !co_await restoreEntry(planner, *saved.connection)) {
             left += *saved.connection;
+            co_await m_records.keepEntry(saved);
+        }
+    }
     try {
         co_await network;
         co_return left;
@@ -88,6 +91,26 @@ Task<bool> WindowsProxySequences::restoreEntry(WindowsProxyRestorePlanner planne
     }
     m_log(QStringLiteral("[OrmicCore] RAS entry restore failed: ") + errorText(failure));
     co_return false;
+}
+
+Task<> WindowsProxySequences::disableOwnedEntries(LocalPorts ports) {
+    QStringList names;
+    try {
+        names = co_await m_proxy.listEntryNames();
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[OrmicCore] RAS entries could not be listed: ") +
+              errorText(std::current_exception()));
+    }
+    for (const QString& name : names) {
+        try {
+            const Config entry = co_await m_proxy.readConnection(name);
+            if (ProxyServerString::pointsToOwnedProxy(entry.server, ports))
+                co_await m_proxy.applyConnection(m_records.formerEntry(entry));
+        } catch (const std::exception&) {
+            m_log(QStringLiteral("[OrmicCore] RAS entry proxy clear failed: ") +
+                  errorText(std::current_exception()));
+        }
+    }
 }
 
 Task<> WindowsProxySequences::restoreLegacyValues(RegistryValues plan, RegistryValues whenPlanned,

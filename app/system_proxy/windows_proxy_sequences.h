@@ -26,6 +26,8 @@ public:
     // restore fails. Gives the names of dial-up and VPN entries that could not be given back: nothing waits
     // for them.
     Task<QStringList> restoreSnapshot(InternetSettingsSnapshot snapshot, LocalPorts ports);
+    // Takes a proxy of ours out of dial-up and VPN entries without a record, as far as they can be read.
+    Task<> disableOwnedEntries(LocalPorts ports);
 
 private:
     using Config = WinInetConnectionConfig;

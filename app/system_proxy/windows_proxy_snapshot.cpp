@@ -3,8 +3,6 @@
 #include "base/error.h"
 #include "system_proxy/proxy_rules.h"
 
-#include <QSet>
-
 namespace vossik {
 
 using Config = WinInetConnectionConfig;
@@ -63,22 +61,23 @@ Json InternetSettingsSnapshot::toJson() const {
 }
 
 void InternetSettingsSnapshot::removeOwnedProxy(LocalPorts ports, const QStringList& apiUrls) {
-    removeProxies(
-        [ports](const QString& server) { return ProxyServerString::pointsToOwnedProxy(server, ports); },
-        apiUrls);
-}
-
-void InternetSettingsSnapshot::removeProxies(const std::function<bool(const QString&)>& isOurs,
-                                             const QStringList& apiUrls) {
     for (Config& config : connections)
-        if ((config.flags & Config::proxy) && isOurs(config.server))
+        if (pointsToOwnedProxy(config, ports))
             config = config.withoutProxy();
-    if (!isOurs(values[InternetSetting::ProxyServer].trimmedText()))
+    if (!ProxyServerString::pointsToOwnedProxy(values[InternetSetting::ProxyServer].trimmedText(), ports))
         return;
     values[InternetSetting::ProxyEnable] = RegistryValueState::number(0);
     values[InternetSetting::ProxyServer] = {};
     if (RegistryValueState& bypass = values[InternetSetting::ProxyOverride]; bypass.exists)
         bypass.data = BypassList::removeOwnedEntries(bypass.trimmedText(), apiUrls);
+}
+
+void InternetSettingsSnapshot::switchOff(const QSet<QString>& servers) {
+    for (Config& config : connections)
+        if (servers.contains(config.server))
+            config.flags = config.withoutProxy().flags;
+    if (servers.contains(values[InternetSetting::ProxyServer].trimmedText()))
+        values[InternetSetting::ProxyEnable] = RegistryValueState::number(0);
 }
 
 void InternetSettingsSnapshot::moveOwnedProxy(LocalPorts ports) {

@@ -3,6 +3,8 @@
 
 #include "system_proxy/system_proxy.h"
 
+#include <QSet>
+
 namespace vossik {
 
 struct InternetSettingsSnapshot {
@@ -19,7 +21,8 @@ struct InternetSettingsSnapshot {
 
     // Settings that point to our own proxy already are saved without it.
     void removeOwnedProxy(LocalPorts ports, const QStringList& apiUrls);
-    void removeProxies(const std::function<bool(const QString& server)>& isOurs, const QStringList& apiUrls);
+    // They stay there to be switched on again.
+    void switchOff(const QSet<QString>& servers);
     // The same, for a proxy of ours that goes from one port to another.
     void moveOwnedProxy(LocalPorts ports);
     // What setting our proxy writes for this connection.

@@ -107,7 +107,7 @@ std::optional<QString> RegistryValueData::asText() const {
 }
 
 std::optional<std::uint32_t> RegistryValueData::asNumber() const {
-    if (type != number || bytes.size() != 4)
+    if ((type != number && type != binary) || bytes.size() != 4)
         return std::nullopt;
     return qFromLittleEndian<std::uint32_t>(bytes.constData());
 }

@@ -72,6 +72,7 @@ struct RegistryValueData {
     QByteArray bytes;
 
     std::optional<QString> asText() const;
+    // Also of bytes, as old scripts write numbers.
     std::optional<std::uint32_t> asNumber() const;
 };
 

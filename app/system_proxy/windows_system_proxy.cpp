@@ -179,26 +179,6 @@ Task<> WindowsSystemProxy::verifyDisabled(LocalPorts ports) {
     }
 }
 
-Task<> WindowsSystemProxy::disableOwnedEntries(LocalPorts ports) {
-    QStringList names;
-    try {
-        names = co_await listEntryNames();
-    } catch (const std::exception&) {
-        m_log(QStringLiteral("[OrmicCore] RAS entries could not be listed: ") +
-              errorText(std::current_exception()));
-    }
-    for (const QString& name : names) {
-        try {
-            const Config entry = co_await readConnection(name);
-            if (ProxyServerString::pointsToOwnedProxy(entry.server, ports))
-                co_await applyConnection(entry.withoutProxy());
-        } catch (const std::exception&) {
-            m_log(QStringLiteral("[OrmicCore] RAS entry proxy clear failed: ") +
-                  errorText(std::current_exception()));
-        }
-    }
-}
-
 Task<> WindowsSystemProxy::flush() {
     // At the end of the session the system does it.
     if (!m_isNotifying)

@@ -25,8 +25,6 @@ public:
     // Takes our address out of settings that are switched off, where it would only be in the way.
     Task<> removeLeftoverAddress(LocalPorts ports);
     Task<> verifyDisabled(LocalPorts ports);
-    // The same for dial-up and VPN entries, as far as they can be read.
-    Task<> disableOwnedEntries(LocalPorts ports);
 
     // Ends when a power cut can undo nothing of this any more.
     Task<> flush();

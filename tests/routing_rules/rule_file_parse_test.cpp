@@ -51,6 +51,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
     expected.serverFoldedConflicts = {
         {QStringLiteral("DOMAIN-SUFFIX,.example.test,block"), expected.entries[0]}};
     EXPECT_EQ(result, expected);
+    EXPECT_EQ(parseRuleFileText(u"a.test\rb.test\r", RuleAction::proxy).entries.size(), 2);
 }
 
 TEST(RuleFileParse, FilesBeyondTheLimitsAreRefusedAsAWhole) {

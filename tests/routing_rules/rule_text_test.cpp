@@ -48,8 +48,11 @@ TEST(RuleText, EveryDialectBecomesAMatchForm) {
         {"*.example.test", "regexp:^(?:[^.]+\\.)*[^.]+\\.example\\.test$", ""},
         {"full:*.a-b*.test", "regexp:^[^.]+\\.a-b\\*\\.test$", ""},
         {"+.example.test", "domain:example.test", ""},
-        {"DOMAIN-SUFFIX,.example.test", "domain:example.test", ""},
         {"domain:+.", "domain:+.", ""},
+        // As connections have the name
+        {"DOMAIN-SUFFIX,.example.test.", "domain:example.test", ""},
+        {"例子.测试\u200B", "domain:xn--fsqu00a.xn--0zwm56d", ""},
+        {"*.例子.Test", "regexp:^(?:[^.]+\\.)*[^.]+\\.xn--fsqu00a\\.test$", ""},
     };
     for (const auto& c : cases) {
         const Parsed parsed = parse({QString::fromUtf8(c.line)});

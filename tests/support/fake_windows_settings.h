@@ -57,6 +57,8 @@ public:
         if (value.type == QStringLiteral("REG_DWORD"))
             return RegistryValueData{RegistryValueData::number,
                                      littleEndian(std::uint32_t(*value.asNumber()))};
+        if (value.type == QStringLiteral("REG_BINARY"))
+            return RegistryValueData{RegistryValueData::binary, QByteArray::fromHex(value.data.toLatin1())};
         const auto type = value.type == QStringLiteral("REG_SZ") ? RegistryValueData::text
                                                                  : RegistryValueData::expandableText;
         return RegistryValueData{

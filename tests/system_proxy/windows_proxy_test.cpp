@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "system_proxy/internet_settings_registry.h"
 #include "system_proxy/powershell_scripts.h"
+#include "system_proxy/windows_proxy_snapshot.h"
 
 #include <QTcpServer>
 
@@ -225,18 +226,24 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     EXPECT_TRUE(isProxyOn(windows.machine.values));
 }
 
-TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceAndHoldsUpNobody) {
-    windows.machine.entries = {{QStringLiteral("VPN"), 1, {}, {}, {}}};
-    ProxiedComputer::Run run(computer);
-    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
-    failCalls(QStringLiteral("read connection VPN"));
-    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    expectOwnSettings();
-    EXPECT_EQ(run.proxy.takeLostEntries(), QStringList(QStringLiteral("VPN")));
-    EXPECT_EQ(run.proxy.takeLostEntries(), QStringList());
-    windows.onCall = nullptr;
-    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    EXPECT_EQ(windows.machine.entries[0].flags, Config::direct) << "it can be read again";
+TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGivenBackLater) {
+    const Config vpn{QStringLiteral("VPN"), 3, QStringLiteral("10.1.1.1:80"), QStringLiteral("vpn.test"), {}};
+    for (const bool connectsAgain : {false, true}) {
+        SCOPED_TRACE(connectsAgain);
+        windows.machine.entries = {vpn};
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        failCalls(QStringLiteral("read connection VPN"));
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        expectOwnSettings();
+        EXPECT_EQ(run.proxy.takeLostEntries(), QStringList(QStringLiteral("VPN")));
+        EXPECT_EQ(run.proxy.takeLostEntries(), QStringList());
+        windows.onCall = nullptr;
+        if (connectsAgain)
+            EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        EXPECT_EQ(windows.machine.entries[0].toJson(), vpn.toJson());
+    }
 }
 
 TEST_F(WindowsProxyTest, APowerCutAfterTheDisconnectTakesNothing) {
@@ -273,23 +280,46 @@ TEST_F(WindowsProxyTest, ALostRecordLeavesNoDeadProxy) {
     }
 }
 
-// Such as the client of another airport, which left the settings alone since they led to this one.
-TEST_F(WindowsProxyTest, AProxyProgramThatHasEndedMeanwhileIsNotGivenBack) {
-    for (const bool isRunning : {true, false}) {
-        SCOPED_TRACE(isRunning);
-        QTcpServer program;
-        ASSERT_TRUE(program.listen(QHostAddress::LocalHost));
-        const QString address = QStringLiteral("127.0.0.1:%1").arg(program.serverPort());
-        const Config before{std::nullopt, 3, address, QStringLiteral("corp.test"), {}};
-        windows.userSets(before);
+// Whoever is offline after a disconnect has gained nothing: a program that has ended is switched off, no
+// more.
+TEST_F(WindowsProxyTest, TheProxyOfAnotherProgramHereComesBackUnlessItHasEnded) {
+    struct Case {
+        const char* name;
+        bool isOn, runsBefore, runsAfter;
+        QHostAddress address = QHostAddress::LocalHost;
+    };
+    const Case cases[] = {
+        {"runs on", true, true, true},
+        {"ended meanwhile", true, true, false},
+        {"starts after the client", true, false, true},
+        {"has ended before and is switched off", false, false, false},
+        {"knows the newer protocol alone", true, true, true, QHostAddress::LocalHostIPv6},
+    };
+    for (const Case& program : cases) {
+        SCOPED_TRACE(program.name);
+        QTcpServer server;
+        if (!server.listen(program.address))
+            continue; // a computer without that protocol
+        const quint16 port = server.serverPort();
+        if (!program.runsBefore)
+            server.close();
+        Config expected{std::nullopt,
+                        program.isOn ? 3u : 1u,
+                        QStringLiteral("localhost:%1").arg(port),
+                        QStringLiteral("<local>;localhost;10.*;corp.test"),
+                        {}};
+        windows.userSets(expected);
         ProxiedComputer::Run run(computer);
         EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
-        if (!isRunning)
-            program.close();
+        if (!program.runsAfter)
+            server.close();
+        else if (!server.isListening())
+            ASSERT_TRUE(server.listen(program.address, port));
         EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-        EXPECT_EQ(isProxyOn(windows.machine.values), isRunning);
-        EXPECT_EQ(windows.machine.network.server, isRunning ? address : QString());
-        EXPECT_TRUE(windows.machine.network.bypass.contains(QStringLiteral("corp.test")));
+        if (!program.runsAfter)
+            expected.flags = Config::direct;
+        EXPECT_EQ(windows.machine.network.toJson(), expected.toJson());
+        EXPECT_TRUE(windows.machine.values.sameAs(registryViewOf(expected)));
     }
 }
 
@@ -338,6 +368,18 @@ TEST_F(WindowsProxyTest, RecordsOfOlderReleasesAreGivenBack) {
         EXPECT_EQ(isProxyOn(windows.machine.values), hasSnapshot);
         EXPECT_TRUE(run.preferences.keys().isEmpty());
     }
+}
+
+// As old log-on scripts write it.
+TEST_F(WindowsProxyTest, ASwitchThatIsNoNumberStaysOn) {
+    windows.machine.values[ProxyEnable] = {true, QStringLiteral("REG_BINARY"), QStringLiteral("01000000")};
+    windows.machine.imported = windows.machine.values;
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(isProxyOn(windows.machine.values));
+    expectOwnSettings();
 }
 
 TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {

@@ -83,8 +83,8 @@ bool isRefusalOfService(const std::exception_ptr& failure) {
 
 // The change has not left this machine: else its outcome would be uncertain.
 bool isUnsent(const std::exception_ptr& failure) {
-    return errorAs<ProviderV3ContractIncompatibility>(failure) ||
-           (failure && isNetworkFailure(failure) && !isUncertainOutcome(failure));
+    return failure && !isUncertainOutcome(failure) &&
+           (isNetworkFailure(failure) || errorAs<ProviderV3ContractIncompatibility>(failure));
 }
 
 } // namespace

@@ -21,6 +21,9 @@ bool isUncertainOutcome(const std::exception_ptr& failure) {
     if (const auto* refusal = errorAs<EncryptedHttpException>(failure))
         return refusal->httpStatus || refusal->code() == EncryptedHttpException::stillAtWork ||
                refusal->isIntegrityFailure || refusal->isClockFailure;
+    // The core also refuses answers, to what has been carried out.
+    if (const auto* refusal = errorAs<ProviderV3ContractIncompatibility>(failure))
+        return refusal->message() != u"client_v3_action_unsupported";
     return errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
            errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure);
 }

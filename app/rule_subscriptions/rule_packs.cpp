@@ -289,7 +289,7 @@ Task<> RulePacks::dropConfirmedEdits(RuleScope scope, RuleSubscription subscript
         return edit.isConfirmed && edit.subscriptionId == subscription.id;
     };
     if (!newerOf(rules, subscription) && rules.mutations.removeIf(isKept) > 0)
-        co_await m_services.storage.savePendingMutations(scope);
+        co_await m_services.storage.save(scope);
 }
 
 Task<> RulePacks::keepOwn(RuleScope scope, QString localId, QString subscriptionId) {

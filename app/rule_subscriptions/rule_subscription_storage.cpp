@@ -298,12 +298,12 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
 
 // --- Saving ---
 
-Task<bool> RuleSubscriptionStorage::save(RuleScope scope, std::function<Task<>()> step, QString trouble) {
+Task<bool> RuleSubscriptionStorage::run(RuleScope scope, std::function<Task<>()> step, QString trouble) {
     return m_steps.add(
-        [this, scope, step = std::move(step), trouble] { return saveNow(scope, step, trouble); });
+        [this, scope, step = std::move(step), trouble] { return runNow(scope, step, trouble); });
 }
 
-Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<>()> step, QString trouble) {
+Task<bool> RuleSubscriptionStorage::runNow(RuleScope scope, std::function<Task<>()> step, QString trouble) {
     try {
         scope.ensureSameAccount();
         co_await step();
@@ -328,67 +328,58 @@ Task<> RuleSubscriptionStorage::write(RuleScope scope, std::map<QString, QString
         throw SystemError(QStringLiteral("the preferences do not take the change"));
 }
 
-Task<bool> RuleSubscriptionStorage::saveMetadata(RuleScope scope) {
-    return save(scope, [this, scope] {
-        const AirportRules& rules = m_state.airports[scope.airportId()];
-        return write(scope, {{subscriptionsKey + scope.airportId(), textOfAll(rules.subscriptions)}});
-    });
-}
-
 Task<bool> RuleSubscriptionStorage::saveDefaultGroups(RuleScope scope) {
-    return save(scope, [this, scope] {
+    return run(scope, [this, scope] {
         const AirportRules& rules = m_state.airports[scope.airportId()];
         return write(scope, {{defaultGroupsKey + scope.airportId(),
                               textOfAll(rules.defaultGroups.value_or(RuleSubscriptionList()))}});
     });
 }
 
+Task<bool> RuleSubscriptionStorage::save(RuleScope scope, Addition add) {
+    return run(scope, [this, scope, add = std::move(add)] { return saveNow(scope, add); });
+}
+
 // A record is on the disk before its name, and goes after it. An import and the group that it becomes change
 // places in one write.
-template <class Record>
-Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<Record> AirportRules::* list,
-                                            Addition add) {
-    AirportRules rules = m_state.airports[scope.airportId()];
+Task<> RuleSubscriptionStorage::saveNow(RuleScope scope, Addition add) {
+    const QString airport = scope.airportId();
+    AirportRules rules = m_state.airports[airport];
     if (add)
         add(rules);
-    const QStringList former = namedIn(m_preferences.value(key));
-    QList<Record> unsaved;
-    QStringList operations;
-    for (const Record& record : rules.*list) {
-        operations += record.operationId;
-        if (!former.contains(record.operationId))
-            unsaved += record;
-    }
-    if (!unsaved.isEmpty())
-        co_await onWorker([folder = m_pendingFolder, unsaved] {
-            for (const Record& record : unsaved)
-                writeRecord(folder, record);
+    const QStringList former = namedIn(m_preferences.value(mutationsKey + airport)) +
+                               namedIn(m_preferences.value(creationsKey + airport));
+    QStringList present;
+    const auto takeNames = [&](auto& records) {
+        QStringList names;
+        for (const auto& record : records)
+            names += record.operationId;
+        records.removeIf([&former](const auto& record) { return former.contains(record.operationId); });
+        present += names;
+        return names.isEmpty() ? QString() : jsonText(Json(names));
+    };
+    const std::map<QString, QString> texts = {{mutationsKey + airport, takeNames(rules.mutations)},
+                                              {creationsKey + airport, takeNames(rules.creations)},
+                                              {subscriptionsKey + airport, textOfAll(rules.subscriptions)}};
+    if (!rules.mutations.isEmpty() || !rules.creations.isEmpty())
+        co_await onWorker([folder = m_pendingFolder, edits = rules.mutations, imports = rules.creations] {
+            for (const PendingRuleMutation& edit : edits)
+                writeRecord(folder, edit);
+            for (const PendingRuleCreation& import : imports)
+                writeRecord(folder, import);
         });
-    co_await write(scope, {{key, operations.isEmpty() ? QString() : jsonText(Json(operations))},
-                           {subscriptionsKey + scope.airportId(), textOfAll(rules.subscriptions)}});
+    co_await write(scope, texts);
     scope.ensureSameAccount();
     if (add)
-        add(m_state.airports[scope.airportId()]);
+        add(m_state.airports[airport]);
     for (const QString& operation : former)
-        if (!operations.contains(operation))
+        if (!present.contains(operation))
             QFile::remove(m_pendingFolder + u'/' + fileName(operation));
-}
-
-Task<bool> RuleSubscriptionStorage::savePendingMutations(RuleScope scope, Addition add) {
-    return save(scope, [this, scope, add = std::move(add)] {
-        return saveRecords(scope, mutationsKey + scope.airportId(), &AirportRules::mutations, add);
-    });
-}
-
-Task<bool> RuleSubscriptionStorage::savePendingCreations(RuleScope scope, Addition add) {
-    return save(scope, [this, scope, add = std::move(add)] {
-        return saveRecords(scope, creationsKey + scope.airportId(), &AirportRules::creations, add);
-    });
 }
 
 template <class Record>
 Task<bool> RuleSubscriptionStorage::rewriteRecord(RuleScope scope, Record record) {
-    return save(scope, [folder = m_pendingFolder, record = std::move(record)] {
+    return run(scope, [folder = m_pendingFolder, record = std::move(record)] {
         return onWorker([folder, record] { writeRecord(folder, record); });
     });
 }
@@ -409,7 +400,7 @@ QString RuleSubscriptionStorage::packFile(const RuleScope& scope, const QString&
 
 Task<bool> RuleSubscriptionStorage::savePack(RuleScope scope, RuleSubscription subscription,
                                              QByteArray bytes) {
-    return save(
+    return run(
         scope,
         [file = packFile(scope, subscription.id), subscription, bytes = std::move(bytes)] {
             return onWorker([file, subscription, bytes] {

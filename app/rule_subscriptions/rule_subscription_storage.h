@@ -20,12 +20,10 @@ public:
 
     // These never fail. The answer tells whether the disk has it; if not, the reason is logged. They save
     // what the state holds by then.
-    Task<bool> saveMetadata(RuleScope scope);
     Task<bool> saveDefaultGroups(RuleScope scope);
-    // These save the subscriptions too. The state gets what is added once the disk has it.
+    // The subscriptions and what waits for the service. The state gets what is added once the disk has it.
     using Addition = std::function<void(AirportRules&)>;
-    Task<bool> savePendingMutations(RuleScope scope, Addition add = {});
-    Task<bool> savePendingCreations(RuleScope scope, Addition add = {});
+    Task<bool> save(RuleScope scope, Addition add = {});
     // For those that were saved already and have changed since.
     Task<bool> rewrite(RuleScope scope, PendingRuleMutation mutation);
     Task<bool> rewrite(RuleScope scope, PendingRuleCreation creation);
@@ -42,11 +40,10 @@ public:
 private:
     Task<std::map<QString, AirportRules>> loadNow(RuleScope scope);
     // `trouble` is for the log.
-    Task<bool> save(RuleScope scope, std::function<Task<>()> step,
-                    QString trouble = QStringLiteral("cannot write"));
-    Task<bool> saveNow(RuleScope scope, std::function<Task<>()> step, QString trouble);
-    template <class Record>
-    Task<> saveRecords(RuleScope scope, QString key, QList<Record> AirportRules::* list, Addition add);
+    Task<bool> run(RuleScope scope, std::function<Task<>()> step,
+                   QString trouble = QStringLiteral("cannot write"));
+    Task<bool> runNow(RuleScope scope, std::function<Task<>()> step, QString trouble);
+    Task<> saveNow(RuleScope scope, Addition add);
     template <class Record>
     Task<bool> rewriteRecord(RuleScope scope, Record record);
     Task<> write(RuleScope scope, std::map<QString, QString> texts); // by their keys; an empty one removes

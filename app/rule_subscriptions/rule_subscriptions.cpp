@@ -94,6 +94,13 @@ Task<> RuleSubscriptions::refresh() {
     co_await refreshing;
 }
 
+Task<> RuleSubscriptions::sendRest() {
+    const RuleScope scope = co_await ready();
+    m_sync.sendAll(scope);
+    if (!m_state.rules(scope).sending.isEmpty()) // each under this lock, in its turn
+        co_await m_state.withAirportLock(scope, [] { return afterOthers(); });
+}
+
 Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
     const std::exception_ptr failure =
         co_await m_state.withAirportLock(scope, [this, scope] { return refreshMetadata(scope); }).failure();
@@ -152,7 +159,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
 
 Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {
     m_state.changes.emit({});
-    co_await m_storage.saveMetadata(scope);
+    co_await m_storage.save(scope);
     scope.ensureCurrent();
 }
 

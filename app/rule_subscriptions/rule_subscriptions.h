@@ -85,6 +85,8 @@ public:
 
     // Asks for the list, and sends what waits.
     Task<> refresh();
+    // Ends when all that waits has been tried once.
+    Task<> sendRest();
     // Lets the service read the sources again, of all subscriptions without identifiers. Gives those with
     // something new.
     Task<QSet<QString>> refreshSelected(QStringList ids);

@@ -90,7 +90,7 @@ Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleMutation 
                 rules.mutations += edit;
     };
     Task<OperationOutcome> outcome = outcomeOf(queued.operationId);
-    if (!co_await m_services.storage.savePendingMutations(scope, put)) {
+    if (!co_await m_services.storage.save(scope, put)) {
         m_services.state.settle(queued.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the change"));
     }
@@ -110,7 +110,7 @@ Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleCreation 
         rules.snapshots[creation.localId] = snapshot;
     };
     Task<OperationOutcome> outcome = outcomeOf(creation.operationId);
-    if (!co_await m_services.storage.savePendingCreations(scope, put)) {
+    if (!co_await m_services.storage.save(scope, put)) {
         m_services.state.settle(creation.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the rules"));
     }
@@ -124,7 +124,7 @@ Task<> RuleSync::remove(RuleScope scope, QString localId) {
     const PendingRuleCreation creation = *rules.pendingCreationFor(localId);
     const std::optional<RuleSubscription> removed = copyOf(findSubscription(rules.subscriptions, localId));
     rules.removeCreation(localId);
-    if (!co_await m_services.storage.savePendingCreations(scope)) {
+    if (!co_await m_services.storage.save(scope)) {
         AirportRules& present = m_services.state.rules(scope);
         present.creations += creation;
         if (removed)
@@ -140,7 +140,7 @@ Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
         m_services.state.settle(edit.operationId, std::nullopt);
         rules.removeMutation(edit.operationId);
     }
-    co_await m_services.storage.savePendingMutations(scope);
+    co_await m_services.storage.save(scope);
 }
 
 // The answer to an import may have been lost. Whoever then finds its group listed may change it before the
@@ -250,7 +250,7 @@ Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
         m_services.state.settle(edit.operationId, std::nullopt);
     }
     // If the disk keeps the single ones, they lead to the same rules.
-    co_await m_services.storage.savePendingMutations(scope);
+    co_await m_services.storage.save(scope);
     co_return true;
 }
 
@@ -267,8 +267,7 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     std::ranges::replace(rules.mutations, mutation.operationId, mutation, &PendingRuleMutation::operationId);
     // The disk learns first that its pack is not the newest. If it does not learn of the edit, this is sent
     // again, and the service knows it by its identifier.
-    if (co_await m_services.storage.saveMetadata(scope) &&
-        m_services.state.rules(scope).mutations.contains(mutation))
+    if (co_await m_services.storage.save(scope) && m_services.state.rules(scope).mutations.contains(mutation))
         co_await m_services.storage.rewrite(scope, mutation);
     m_services.state.settle(mutation.operationId, std::move(outcome));
     m_services.state.changes.emit({});
@@ -328,7 +327,7 @@ Task<> RuleSync::keep(RuleScope scope, QList<PendingRuleMutation> edits) {
             rules.mutations += edit;
         }
     };
-    if (!co_await m_services.storage.savePendingMutations(scope, put))
+    if (!co_await m_services.storage.save(scope, put))
         throw SystemError(QStringLiteral("the disk does not take the rest of the import"));
 }
 
@@ -397,7 +396,7 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
     rules.removeCreation(creation.localId);
 
     // Until then a crash repeats the import, which changes nothing.
-    co_await m_services.storage.savePendingCreations(scope);
+    co_await m_services.storage.save(scope);
     if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);
     else

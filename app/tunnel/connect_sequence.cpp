@@ -81,7 +81,8 @@ Task<std::optional<ConnectResult>> ConnectSequence::switchNode(TunnelMode mode, 
                 .arg(jsonText(result->targetActivated)));
     else if (mode == TunnelMode::tun && co_await m_services.tunSwap.run(request))
         result = ConnectResult{.targetActivated = true};
-    if (result && result->targetActivated) {
+    // A disconnect may have ended it meanwhile.
+    if (result && result->targetActivated && m_services.control.state().effectiveNode) {
         m_services.control.reconnectAttempts = 0;
         m_services.coreStart.identify(*m_services.control.state().effectiveNode);
         m_services.startWatching();

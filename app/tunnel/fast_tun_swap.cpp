@@ -54,8 +54,11 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
     Json target;
     Json current;
     try {
-        if (!isPossible() || co_await m_services.nodeRoutes.chainExit(outboundChainCapabilities(
-                                 m_services.capabilities.runtimeCapabilities(false))))
+        if (!isPossible())
+            co_return false;
+        current = outboundOf(*m_services.control.state().activeNode); // gone when a disconnect comes between
+        if (co_await m_services.nodeRoutes.chainExit(
+                outboundChainCapabilities(m_services.capabilities.runtimeCapabilities(false))))
             co_return false;
         if (co_await m_services.hosts.entryPoolInvolved(request.node)) {
             log(QStringLiteral(
@@ -66,7 +69,6 @@ Task<bool> FastTunSwap::run(ConnectRequest request) {
         if (!plan)
             co_return false;
         target = outboundOf(plan->targetNode);
-        current = outboundOf(*m_services.control.state().activeNode);
     } catch (const std::exception&) {
         log(QStringLiteral("fast TUN preparation failed: ") + errorTypeName(std::current_exception()));
         co_return false;

@@ -150,7 +150,7 @@ TEST_F(ShopTest, AnOrderThatIsPaidInTheListIsNotTakenForTheNextPurchase) {
 TEST_F(ShopTest, TellsAPaymentAsFailedOnlyWhenItCannotComeAnyMore) {
     auto client = startSignedIn();
     const QString order = client->buy(1).orderId;
-    for (const char* kind : {"lost", "tampered", "status"}) {
+    for (const char* kind : {"lost", "tampered", "strange", "status"}) {
         fault(kind, "plan.pay");
         const OrderPayment payment = await(client->purchases.pay(order, 1, 1));
         EXPECT_TRUE(payment.failure) << kind;
@@ -198,6 +198,11 @@ TEST_F(ShopTest, AnOrderThatNeverLeftThisMachineIsNone) {
     EXPECT_EQ(client->buy(1).stage, none);
     EXPECT_TRUE(client->storedFences().is_null());
     client->airport.setConfig(profile);
+    fault("strange", "plan.order"); // which the core refuses too, but after it was made
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    change("change_shop", {{"orders", nlohmann::json::object()}});
+    pass(10min);
 
     // A repeat may not have left it, but the first one has.
     client->http.isOffline = false;

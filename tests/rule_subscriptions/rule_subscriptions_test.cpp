@@ -714,6 +714,34 @@ TEST_F(RuleSubscriptionsTest, FromAFileStayWhenTheDiskRefusesWhatComesNext) {
     EXPECT_EQ(inForce().size(), 2);
 }
 
+TEST_F(RuleSubscriptionsTest, FromAFileBecomeOneGroupAlthoughTheDiskWasFullThen) {
+    const Completer<> answering;
+    service.hold = answering.task();
+    const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                                      entries(list({"a.example", "b.example"}))));
+    std::map<QString, QByteArray> kept;
+    for (const QString& file : {folder.filePath(QStringLiteral("preferences.json")),
+                                waiting().filePath(waiting().entryList(QDir::Files).first())}) {
+        kept[file] = readFile(file);
+        ASSERT_TRUE(refuseFile(file));
+    }
+    service.hold.reset();
+    answering.complete();
+    const QString mine = await(imported.syncDone)->id;
+    settle();
+    for (const auto& [file, content] : kept) {
+        QDir(file).removeRecursively();
+        writeFileDurably(file, content);
+    }
+    edit(mine, {.remove = {QStringLiteral("a.example")}});
+    settle();
+    start();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(names(), list({"mine"}));
+    EXPECT_EQ(inForce(), list({"proxy domain:b.example"}));
+}
+
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
     const Completer<> answering;
     service.hold = answering.task();

@@ -257,16 +257,20 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
 
 // It has ended for the user before the core answers.
 TEST_F(InPlaceSwitchTest, ALateAnswerBringsNoEndedConnectionBack) {
-    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    core.delays["vlk_transactional_egress_switch"] = 9s;
-    const Task<ConnectResult> connecting = startConnecting(morvane("Bergen"));
-    clock.advance(1s);
-    EXPECT_TRUE(finish(service->disconnect()));
-    ASSERT_FALSE(connecting.isFinished());
-    EXPECT_FALSE(finish(connecting).targetActivated);
-    clock.advance(10s);
-    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
-    EXPECT_FALSE(service->state().activeNode);
+    for (const char* call : {"vlk_transactional_egress_switch", "vlk_transactional_egress_ack"}) {
+        SCOPED_TRACE(call);
+        ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+        core.delays = {{call, 9s}};
+        const Task<ConnectResult> connecting = startConnecting(morvane("Bergen"));
+        clock.advance(1s);
+        EXPECT_TRUE(finish(service->disconnect()));
+        ASSERT_FALSE(connecting.isFinished());
+        EXPECT_FALSE(finish(connecting).targetActivated);
+        EXPECT_EQ(killSwitch.node, QStringLiteral("Oslo")) << "there is no node any more";
+        clock.advance(10s);
+        EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+        EXPECT_FALSE(service->state().activeNode);
+    }
 }
 
 TEST_F(InPlaceSwitchTest, BelievesNoAnswerOfAnotherForm) {

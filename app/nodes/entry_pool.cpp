@@ -222,7 +222,7 @@ Task<> EntryPool::runRefresh(QString reason) {
                 .arg(reason, redactSensitiveText(std::current_exception())));
         co_return;
     }
-    if (isCurrent(run) && co_await accept(std::move(answer), isPaged, reason))
+    if (isCurrent(run) && co_await accept(std::move(answer), isPaged, reason) && isCurrent(run))
         co_await store(run);
 }
 

@@ -171,6 +171,19 @@ TEST_F(EntryPoolTest, KeepsTheListForItsAccountAlone) {
     EXPECT_EQ(await(afterwards.rewriteForConnect(node)).server(), QStringLiteral("node.example"));
 }
 
+TEST_F(EntryPoolTest, StoresNothingForWhoSignsOutAsTheListArrives) {
+    EntryPool::Services own = services;
+    std::function<void()> signOut;
+    own.log = [&](const QString& line) {
+        if (line.contains(QStringLiteral("candidate set")))
+            post(signOut);
+    };
+    EntryPool mine(own);
+    signOut = [&] { mine.leaveAccount().detach(); };
+    await(mine.requestRefresh(QStringLiteral("subscription")));
+    EXPECT_FALSE(await(storage.containsKey(storedNames::entryPoolSnapshot)));
+}
+
 TEST_F(EntryPoolTest, DropsAListThatTheServiceHasWithdrawn) {
     await(pool.requestRefresh(QStringLiteral("subscription")));
     ASSERT_EQ(address(), "192.0.2.1");

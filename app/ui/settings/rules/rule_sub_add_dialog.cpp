@@ -257,7 +257,8 @@ ScopedTask RuleSubAddDialog::preview() {
     m_preview.reset();
     try {
         m_preview = co_await m_services.rules.preview(m_url);
-        m_defaultAction = m_preview->recommendedAction.value_or(m_defaultAction);
+        if (std::exchange(m_previewedUrl, m_url) != m_url) // else the user may have chosen another
+            m_defaultAction = m_preview->recommendedAction.value_or(m_defaultAction);
         showPreview();
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();

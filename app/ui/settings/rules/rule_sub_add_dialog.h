@@ -42,6 +42,7 @@ private:
     QWidget* m_step = nullptr;
     QString m_url;
     QString m_name;
+    QString m_previewedUrl;
     RuleAction m_defaultAction = RuleAction::direct;
     std::optional<RulePreview> m_preview; // none where the service has no previews
     Timer m_closeTimer;

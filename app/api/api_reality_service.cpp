@@ -42,13 +42,14 @@ ApiRealityService::ApiRealityService(QString builtInDocument, QString airportId,
 // --- The document ---
 
 Task<> ApiRealityService::loadTransportDocument() {
-    if (!m_loading)
-        m_loading = loadOnce();
+    // Without a core there was no document: it may be there by now.
+    if (!m_loading || (m_loading->isFinished() && !m_current))
+        m_loading = load();
     return *m_loading;
 }
 
 // A document that cannot be read is as good as none.
-Task<> ApiRealityService::loadOnce() {
+Task<> ApiRealityService::load() {
     try {
         const Json builtIn =
             parseJsonOrThrow(decodeBase64(m_builtInDocument.toLatin1()).value_or(QByteArray()));

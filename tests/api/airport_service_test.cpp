@@ -27,6 +27,15 @@ TEST_F(AirportServiceTest, TakesTheConfigurationAndTheContract) {
     EXPECT_EQ(start.airport.current()->providerV3Contract, Json({{"bare", 1}}));
 }
 
+TEST_F(AirportServiceTest, DecidesOnTheContractOnceTheCoreIsThere) {
+    isCoreGood = false;
+    Start start(*this);
+    EXPECT_FALSE(finish(start.subject.ensureConfig()));
+    isCoreGood = true;
+    await(start.subject.ensureContract());
+    EXPECT_EQ((*start.airport.current()->providerApiSelection)["decision"], "use_v3");
+}
+
 TEST_F(AirportServiceTest, AsksTheNextAddressWhenOneFails) {
     const std::function<HttpResponse(const HttpRequest&)> failures[] = {
         noNetwork,

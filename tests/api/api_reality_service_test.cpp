@@ -25,7 +25,7 @@ Json payload(int revision = 1) {
 
 struct FakeCore : CoreApiTransport {
     Task<bool> verify(Json signedPayload) override {
-        co_return signedPayload["signature"] == Json({'s', 'i', 'g', 'n', 'e', 'd'});
+        co_return isLoaded&& signedPayload["signature"] == Json({'s', 'i', 'g', 'n', 'e', 'd'});
     }
     Task<std::optional<Answer>> request(Json request, QByteArray body) override {
         if (request["path"].get<QString>().endsWith(u".json")) {
@@ -49,6 +49,7 @@ struct FakeCore : CoreApiTransport {
     std::vector<Json> requests;
     QByteArrayList bodies;
     std::deque<std::optional<Answer>> answers;
+    bool isLoaded = true;
     bool isSilent = false;
     Completer<> silence;                // ends with the test
     Clock* timeForConnecting = nullptr; // all that a request has is used up
@@ -164,6 +165,9 @@ TEST(ApiTransportDocument, NamesTheFirstFault) {
 
 TEST_F(ApiRealityServiceTest, CarriesRequestsThroughTheCore) {
     start(payload());
+    core.isLoaded = false;
+    EXPECT_EQ(get(), "direct");
+    core.isLoaded = true;
     addresses[QStringLiteral("one.example")] = {
         QStringLiteral("1.1.1.1"), QStringLiteral("::1"),     QStringLiteral("1.1.1.3"),
         QStringLiteral("1.1.1.4"), QStringLiteral("1.1.1.5"),

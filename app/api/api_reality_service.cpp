@@ -131,7 +131,8 @@ Task<> ApiRealityService::refreshTransportDocument() {
 
     if (isAccepted) {
         m_refreshFailures = 0;
-        m_nextRefresh = m_clock.steady() + 6h;
+        const std::chrono::seconds inForce(m_current->expiresAt - unixSeconds(m_clock.now()));
+        m_nextRefresh = m_clock.steady() + std::clamp<std::chrono::seconds>(inForce, 30s, 6h);
         co_return;
     }
     // Not all clients at the same moment

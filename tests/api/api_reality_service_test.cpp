@@ -303,8 +303,14 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
     EXPECT_TRUE(refreshAfter(61s, signedDocument(disabled)));
     EXPECT_EQ(changes, 1);
     EXPECT_FALSE(refreshAfter(6h - 1s, {}));
-    EXPECT_TRUE(refreshAfter(1s, signedDocument(payload(3))));
-    EXPECT_EQ(changes, 2);
+    Json brief = payload(3);
+    brief["expires_at"] = unixSeconds(clock.now()) + 601;
+    EXPECT_TRUE(refreshAfter(1s, signedDocument(brief)));
+    EXPECT_EQ(get(), "core");
+    clock.advance(600s);
+    direct.document = signedDocument(payload(4));
+    EXPECT_EQ(get(), "core") << "the next one is there when the last expires";
+    EXPECT_EQ(changes, 3);
 
     // Documents come through the core where the last one names a way.
     EXPECT_EQ(core.documentRequest["max_response_bytes"], 100'000);

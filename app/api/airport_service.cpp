@@ -125,8 +125,11 @@ Task<AirportService::Outcome> AirportService::bootstrapOnce(Attempt attempt) {
 
 Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapClient::Result result) {
     if (isCurrent(attempt)) {
-        const std::optional<Json> contract =
-            co_await m_bootstrap.fetchContract(result.origin, attempt.airportId);
+        std::optional<Json> contract = co_await m_bootstrap.fetchContract(result.origin, attempt.airportId);
+        // This address may not have it, and without it nobody could buy anything.
+        if (!contract)
+            if (const std::optional<Stored> known = co_await readCache())
+                contract = known->profile.providerV3Contract;
         if (!contract)
             log(QStringLiteral("V3 client contract unavailable; mutations stay unnegotiated"));
         result.profile = co_await withSelection(std::move(result.profile), contract);

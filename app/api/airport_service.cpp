@@ -51,7 +51,7 @@ AirportService::AirportService(std::optional<ClientBootstrapTransportMode> trans
 
 Task<AirportService::Outcome> AirportService::ensureConfig() {
     // Whoever begins a start anew must not have to wait for a silent service again.
-    if (m_isServedFromCache && m_airport.serviceOrigin())
+    if (m_airport.serviceOrigin())
         co_return std::nullopt;
     const Task<Outcome> asking = reload();
     // A silent service holds nobody up for longer who has a configuration on the disk. It is asked on.

@@ -186,6 +186,9 @@ TEST_F(AirportServiceTest, AsksOnceForAllWhoWaitAndDisturbsNobodyWhenNothingIsNe
     EXPECT_EQ(service.requests.size(), 2U); // the document and the contract
     EXPECT_FALSE(finish(start.subject.reload()));
     EXPECT_EQ(start.airport.generation(), 1U);
+    // The check at the start runs again when a later step took too long.
+    answer = noNetwork;
+    EXPECT_FALSE(finish(start.subject.ensureConfig()));
 }
 
 TEST_F(AirportServiceTest, FindsAnotherAddressWhenTheServicesOwnDies) {

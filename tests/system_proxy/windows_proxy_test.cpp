@@ -391,6 +391,19 @@ TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {
     expectOwnSettings();
 }
 
+// Else it would refuse every kind of connection, and would not end.
+TEST_F(WindowsProxyTest, ANetworkThatCannotBeReadHoldsUpNobodyWhoHasNoRecord) {
+    for (const char* server : {"10.0.0.5:3128", "127.0.0.1:21081"}) {
+        windows.userSets({std::nullopt, 3, QLatin1StringView(server), {}, {}});
+        failCalls(QStringLiteral("read connection LAN"));
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
+        EXPECT_EQ(value(ProxyServer).trimmedText(),
+                  own.server == QLatin1StringView(server) ? own.server : QString());
+        windows.onCall = nullptr;
+    }
+}
+
 TEST_F(WindowsProxyTest, WhatCannotBeCalledIsDoneByPrograms) {
     windows.onCall = [](const QString&) { throw WindowsWinInetException(QStringLiteral("missing")); };
     computer.commands.answer = [](const Command&) {

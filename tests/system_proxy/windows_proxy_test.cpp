@@ -138,6 +138,23 @@ TEST_F(WindowsProxyTest, ADiskThatTakesNothingKeepsNobodyFromHisSettings) {
     EXPECT_TRUE(run.preferences.keys().isEmpty());
 }
 
+TEST_F(WindowsProxyTest, ARecordThatStaysUndoesNothingLater) {
+    {
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        const QString copy = computer.recordCopyPath();
+        ASSERT_TRUE(QFile::remove(copy) && QDir().mkpath(copy)); // which cannot be removed as a file
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        expectOwnSettings();
+    }
+    Config withoutScript = own;
+    withoutScript.flags = 3;
+    windows.userSets(withoutScript);
+    ProxiedComputer::Run next(computer);
+    EXPECT_EQ(computer.failureOf(next.proxy.recover({})), QString());
+    EXPECT_EQ(windows.machine.network.toJson(), withoutScript.toJson());
+}
+
 TEST_F(WindowsProxyTest, VerificationLooksThreeTimesAndNamesWhatDiffers) {
     int looks = 0;
     windows.onCall = [&](const QString& call) {

@@ -108,9 +108,11 @@ Task<Json> BootstrapClient::fetch(QString origin, std::string_view path, QString
     request.timeLimit = limit;
     request.largestAnswer = largestDocument;
     request.followsRedirects = false;
+    const Task<HttpResponse> sending = m_http.send(std::move(request));
+    sending.ignoreFailure(); // after the limit
     std::optional<HttpResponse> response;
     try {
-        response = co_await waitAtMost(m_clock, m_http.send(std::move(request)), limit);
+        response = co_await waitAtMost(m_clock, sending, limit);
     } catch (const HttpAnswerTooLarge& failure) {
         checkStatus(failure.status, false);
         throw ClientBootstrapException(Failure::responseTooLarge);

@@ -48,6 +48,11 @@ bool refusesKey(std::int64_t code) {
     return code == invalidKey || code == expiredKey;
 }
 
+// What the service says of this client, it says at each of its addresses. Of keys, key operations tell.
+bool isOfClient(std::int64_t code) {
+    return refusesKey(code) || code == requestRepeated || code == tooManyRequests || code == deviceLimit;
+}
+
 QString prefixOf(std::int64_t code) {
     switch (code) {
     case invalidKey:
@@ -277,8 +282,8 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
         if (!call->isRepeatable)
             m_refusals[actionOf(call->request)] = answer.refusedBy + QStringList(answer.baseUrl);
-        // Nobody vouches for it, and another address may know better. Of keys, key operations tell.
-        if (!m_services.isLegacy && !refusesKey(code))
+        // Nobody vouches for it, and another address may know better.
+        if (!m_services.isLegacy && !isOfClient(code))
             call->reports->failed(answer.baseUrl);
         if (code == requestRepeated)
             log(QStringLiteral(

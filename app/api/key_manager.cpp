@@ -44,7 +44,9 @@ Task<bool> KeyManager::replaceNow(QString refusedKeyId) {
         }
         if (m_replacements == mostReplacementsPerMinute)
             co_return false;
-        if (co_await waitAtMost(m_clock, m_ensureKey(true), longestReplacement)) {
+        const Task<IdentityKey> replacing = m_ensureKey(true);
+        replacing.ignoreFailure(); // after the limit
+        if (co_await waitAtMost(m_clock, replacing, longestReplacement)) {
             ++m_replacements;
             co_return true;
         }

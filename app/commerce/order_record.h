@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/json.h"
+#include "commerce/plan_record.h"
 
 #include <QDateTime>
 #include <algorithm>
@@ -33,6 +34,11 @@ struct OrderRecord {
     }
     // Not of another plan, as far as it tells.
     bool mayBeOf(std::optional<std::int64_t> plan) const { return !planId || !plan || planId == plan; }
+    bool mayBeFor(QStringView otherPeriod) const {
+        const QString own = periodKey(period);
+        const QString other = periodKey(otherPeriod);
+        return own.isEmpty() || other.isEmpty() || own == other;
+    }
     // None when `createdAt` cannot be read.
     std::optional<QDateTime> creationTime() const;
 };

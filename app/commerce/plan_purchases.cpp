@@ -15,7 +15,6 @@ using Step = PlanPurchase::Step;
 namespace {
 
 const QString orderAction = QStringLiteral("plan.order");
-constexpr int stillAtWork = 4091;
 
 std::int64_t unixMilliseconds(std::chrono::system_clock::time_point time) {
     return std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
@@ -82,25 +81,13 @@ bool isRefusalOfService(const std::exception_ptr& failure) {
     return refusal && isSealedRefusal(*refusal);
 }
 
-// The service may still carry out what has failed like this.
-bool mayBeUnderWay(const std::exception_ptr& failure) {
-    const auto* refusal = errorAs<EncryptedHttpException>(failure);
-    return errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
-           (refusal && (refusal->httpStatus || refusal->code() == stillAtWork)) ||
-           (failure && isUncertainOutcome(failure));
-}
-
-// The change has not left this machine: else its outcome would be unknown.
+// The change has not left this machine: else its outcome would be uncertain.
 bool isUnsent(const std::exception_ptr& failure) {
-    return failure && isNetworkFailure(failure) && !errorAs<HttpOutcomeUnknown>(failure);
+    return failure && !isUncertainOutcome(failure) &&
+           (isNetworkFailure(failure) || errorAs<ProviderV3ContractIncompatibility>(failure));
 }
 
 } // namespace
-
-bool isUncertainOutcome(const std::exception_ptr& failure) {
-    const QString text = errorText(failure);
-    return text.contains(u"操作结果未知") || text.contains(u"请勿重复提交");
-}
 
 PlanPurchases::PlanPurchases(Services services)
     : m_services(std::move(services))
@@ -158,7 +145,8 @@ Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
     }
     if (failure) {
         // They came from another computer. What they guard is an open order, if anything.
-        if (co_await canCancel() != false && std::ranges::any_of(co_await listOrders(), &OrderRecord::isOpen))
+        if (co_await canCancel() != false &&
+            std::ranges::any_of(co_await listOrders(scope), &OrderRecord::isOpen))
             std::rethrow_exception(failure);
         log("Unreadable submission fences set aside", failure);
         co_await m_fences.setAside();
@@ -196,7 +184,7 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
         }
     }
     const std::int64_t askedAt = now();
-    const Orders orders = co_await listOrders();
+    const Orders orders = co_await listOrders(scope);
     if (const OrderRecord* own = findOwn(orders, scope.planId, fence)) {
         if (!own->isNamed(fence.orderId)) {
             fence.orderId = own->tradeNo;
@@ -219,7 +207,9 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
 // Whoever knew of the order before has had his time to pay it.
 Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, OrderRecord order,
                                            bool isKnown) {
-    PlanPurchase purchase{.stage = Stage::ordered, .orderId = fence.orderId};
+    PlanPurchase purchase{.stage = Stage::ordered};
+    if (order.mayBeFor(fence.period))
+        purchase.orderId = fence.orderId;
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
     if (order.isPaid())
@@ -249,7 +239,9 @@ Task<std::optional<bool>> PlanPurchases::canCancel() {
     return m_services.commerce.isPanelCapabilityOn(QStringLiteral("order_cancel"));
 }
 
-Task<PlanPurchases::Orders> PlanPurchases::listOrders() {
+// Fails when somebody else has signed in meanwhile, whose orders say nothing about this purchase.
+Task<PlanPurchases::Orders> PlanPurchases::listOrders(Scope scope) {
+    scope.request.ensureCurrent();
     std::optional<Orders> orders = co_await m_services.commerce.fetchOrders();
     if (!orders)
         throw FormatError(QStringLiteral("order.list returned no list"));
@@ -279,7 +271,9 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
     const std::int64_t askedAt = now();
     std::optional<PlanOrderFence> former = co_await readFence(scope);
     if (former) {
-        const PlanPurchase purchase = co_await resolve(scope, *former);
+        PlanPurchase purchase = co_await resolve(scope, *former);
+        if (!former->isSameWish(wish))
+            purchase.orderId.clear();
         if (purchase.stage != Stage::none)
             co_return purchase;
         former = co_await m_fences.read(scope.key);
@@ -295,11 +289,11 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
     }
     former->createdAtUnixMs = now();
     co_await m_fences.update(scope.key, *former);
-    PlanPurchase purchase = co_await order(scope, choice, *former, co_await ordersBefore());
+    PlanPurchase purchase = co_await order(scope, choice, *former, co_await ordersBefore(scope));
     // The service does not take it again, and may have carried out this repeat: a list of ten minutes later
     // tells.
     if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure) &&
-        errorAs<EncryptedHttpException>(purchase.failure)->code() != stillAtWork)
+        errorAs<EncryptedHttpException>(purchase.failure)->code() != EncryptedHttpException::stillAtWork)
         co_await forgetOperation(scope, *former);
     co_return purchase;
 }
@@ -312,7 +306,7 @@ Task<PlanPurchase> PlanPurchases::orderNew(Scope scope, PlanChoice choice, PlanO
             co_return notBought(Step::coupon, std::current_exception());
         }
     }
-    const std::optional<Orders> before = co_await ordersBefore();
+    const std::optional<Orders> before = co_await ordersBefore(scope);
     if (before) {
         fence.knownOrders.emplace();
         for (const OrderRecord& order : *before)
@@ -330,9 +324,9 @@ Task<PlanPurchase> PlanPurchases::orderNew(Scope scope, PlanChoice choice, PlanO
 }
 
 // None when the service does not tell; that prevents no purchase.
-Task<std::optional<PlanPurchases::Orders>> PlanPurchases::ordersBefore() {
+Task<std::optional<PlanPurchases::Orders>> PlanPurchases::ordersBefore(Scope scope) {
     try {
-        co_return co_await listOrders();
+        co_return co_await listOrders(scope);
     } catch (const std::exception&) {
         log("Orders before the purchase are not known", std::current_exception());
     }
@@ -377,22 +371,22 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
         co_return co_await resolve(scope, fence);
     PlanPurchase purchase{.stage = Stage::ordered,
                           .orderId = reply.orderId,
-                          .amountDue = reply.fullPrice,
+                          .amountDue = made.totalAmount ? *made.totalAmount / 100 : reply.fullPrice,
                           .balance = reply.balance ? reply.balance : choice.balance,
                           .needsRecharge = reply.needsRecharge,
                           .methods = reply.methods};
-    if (made.totalAmount) {
-        const double total = *made.totalAmount / 100;
-        // The full price may be that of a new order, while the service goes on with a dearer one of before.
-        purchase.amountDue =
-            fence.couponCode.isEmpty() ? std::max(total, reply.fullPrice.value_or(0)) : total;
-    }
     if (!purchase.amountDue && reply.balance && reply.rechargeAmount.value_or(0) > 0)
         purchase.amountDue = *reply.balance + *reply.rechargeAmount;
-    if (!purchase.amountDue)
+    if (!purchase.amountDue) { // the page where it is paid tells, but nothing is taken from the balance
         purchase.amountDue = choice.price;
+        purchase.balance.reset();
+    }
+    // The service may go on with an order of before.
+    if (!made.mayBeFor(fence.period))
+        co_return PlanPurchase{.stage = Stage::ordered};
     constexpr double halfACoin = 0.005;
-    const bool isAgreed = purchase.doesBalanceSuffice() && *purchase.amountDue < choice.price + halfACoin;
+    const double dearest = std::max(*purchase.amountDue, reply.fullPrice.value_or(0));
+    const bool isAgreed = purchase.doesBalanceSuffice() && dearest < choice.price + halfACoin;
     if (isAgreed && scope.request.isCurrent()) {
         purchase.payment = co_await pay(purchase.orderId, scope.planId, balanceMethod);
         if (purchase.payment->isPaid == true)
@@ -464,7 +458,7 @@ Task<OrderPayment> PlanPurchases::payNow(QString orderId, std::optional<std::int
     }
     // Also after a failure, which may be that of the answer alone.
     payment.isPaid = co_await askPaid(orderId, planId);
-    if (payment.isPaid == false && mayBeUnderWay(payment.failure))
+    if (payment.isPaid == false && isUncertainOutcome(payment.failure))
         payment.isPaid.reset();
     co_return payment;
 }

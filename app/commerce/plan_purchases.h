@@ -40,7 +40,7 @@ struct PlanPurchase {
     std::exception_ptr failure; // why it went no further
     Step failedStep = Step::fence;
 
-    // Of the order that was made now.
+    // Of an order that can be paid right away; the user looks at any other one in his orders first.
     QString orderId;
     std::optional<double> amountDue;
     std::optional<double> balance;
@@ -116,12 +116,12 @@ private:
     Task<PlanPurchase> conclude(Scope scope, PlanOrderFence fence, OrderRecord order, bool isKnown);
     Task<bool> canRepeat(Scope scope, PlanOrderFence fence);
     Task<std::optional<bool>> canCancel();
-    Task<Orders> listOrders();
+    Task<Orders> listOrders(Scope scope);
 
     // A press on Buy
     Task<PlanPurchase> buyNow(Scope scope, PlanChoice choice, PlanOrderFence wish);
     Task<PlanPurchase> orderNew(Scope scope, PlanChoice choice, PlanOrderFence fence);
-    Task<std::optional<Orders>> ordersBefore();
+    Task<std::optional<Orders>> ordersBefore(Scope scope);
     PlanPurchase notBought(PlanPurchase::Step step, std::exception_ptr failure) const;
     Task<PlanPurchase> order(Scope scope, PlanChoice choice, PlanOrderFence fence,
                              std::optional<Orders> before);
@@ -145,8 +145,5 @@ private:
     std::set<QString> m_told;
     Stream<QString> m_paid;
 };
-
-// Whether the service has, or may have, carried out what it seems to refuse.
-bool isUncertainOutcome(const std::exception_ptr& failure);
 
 } // namespace vossik

@@ -85,6 +85,14 @@ std::optional<PlanRecord> readPlanLeniently(const Json& plan) {
 
 } // namespace
 
+QString periodKey(QStringView name) {
+    const QString wanted = trimmed(name).toLower();
+    for (const PeriodNames& period : periodNames)
+        if (wanted == QLatin1StringView(period.key) || wanted == QLatin1StringView(period.shortKey))
+            return QString::fromLatin1(period.key);
+    return wanted == u"one_time" ? QStringLiteral("onetime_price") : QString();
+}
+
 std::int64_t PlanRecord::priceOf(QStringView period) const {
     const auto found = std::ranges::find(periods, period, &PlanPeriod::key);
     return found == periods.end() ? 0 : found->price;

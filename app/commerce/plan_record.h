@@ -17,6 +17,9 @@ inline const QString monthPeriod = QStringLiteral("month_price");
 // Of a plan that is sold for one length alone.
 inline const QString fixedPeriod = QStringLiteral("fixed_shop");
 
+// The key of a period that some services call "month" instead; empty for a name that nobody knows.
+QString periodKey(QStringView name);
+
 struct PlanRecord {
     std::int64_t id = 0;
     QString name;

@@ -19,7 +19,6 @@ QString CodedError::text() const {
 }
 
 bool EncryptedHttpException::settles(const QString& operationId, std::int64_t createdAt) const {
-    constexpr int stillAtWork = 4091;
     return isBusinessError && !isIntegrityFailure && code() != stillAtWork && operationReceipt &&
            textOf(member(*operationReceipt, "state")) == u"completed" &&
            textOf(member(*operationReceipt, "id")) == operationId &&

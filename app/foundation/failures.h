@@ -42,6 +42,9 @@ public:
     using CodedError::CodedError;
     QString typeName() const override { return QStringLiteral("EncryptedHttpException"); }
 
+    // The code of a refusal while the service is busy with the same operation.
+    static constexpr std::int64_t stillAtWork = 4091;
+
     // Whether the service is done with this operation, so that a repeat would only get the same refusal.
     bool settles(const QString& operationId, std::int64_t createdAt) const;
 

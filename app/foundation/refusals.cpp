@@ -13,11 +13,17 @@ bool endsSession(const EncryptedHttpException& error) {
            (error.code() == 2002 || error.code() == SessionEnd::deviceRefused || error.code() == 3003);
 }
 
-bool isOutcomeUnknown(const std::exception_ptr& failure) {
-    constexpr int stillAtWork = 4091;
+bool isUncertainOutcome(const std::exception_ptr& failure) {
+    const QString text = errorText(failure);
+    if (text.contains(u"操作结果未知") || text.contains(u"请勿重复提交"))
+        return true;
+    // A status comes from a gateway, which may have passed the request on.
     if (const auto* refusal = errorAs<EncryptedHttpException>(failure))
-        return refusal->httpStatus.value_or(0) >= 500 || refusal->code() == stillAtWork ||
+        return refusal->httpStatus || refusal->code() == EncryptedHttpException::stillAtWork ||
                refusal->isIntegrityFailure || refusal->isClockFailure;
+    // The core also refuses answers, to what has been carried out.
+    if (const auto* refusal = errorAs<ProviderV3ContractIncompatibility>(failure))
+        return refusal->message() != u"client_v3_action_unsupported";
     return errorAs<HttpOutcomeUnknown>(failure) || errorAs<ApiRealityRequestUncertain>(failure) ||
            errorAs<RequestScopeChanged>(failure) || errorAs<SessionGenerationChanged>(failure);
 }

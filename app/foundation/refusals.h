@@ -11,8 +11,9 @@ bool isSealedRefusal(const EncryptedHttpException& error);
 // The service no longer takes this session or this device.
 bool endsSession(const EncryptedHttpException& error);
 
-// Whether a change that failed like this may have been carried out all the same.
-bool isOutcomeUnknown(const std::exception_ptr& failure);
+// Whether a change that failed like this may have been carried out all the same, or still be. All else that
+// fails has not left this machine, or is the service's refusal.
+bool isUncertainOutcome(const std::exception_ptr& failure);
 
 // What the service said when it ended the session.
 struct SessionEnd {

@@ -22,6 +22,12 @@ bool isFinal(std::optional<std::int64_t> code, ClientIdentityOperationKind kind)
                     (*code == 2002 && kind == ClientIdentityOperationKind::refreshKey));
 }
 
+// No service remembers operations for ever. One from a clock that was wrong may lie in the future.
+bool isOutdated(const PendingKeyOperation& operation, std::int64_t now) {
+    constexpr std::int64_t day = 24 * 60 * 60;
+    return std::abs(now - operation.createdAt) > day;
+}
+
 bool isSame(const KeyOperationRequest& a, const KeyOperationRequest& b) {
     return a.kind == b.kind && a.scope == b.scope && a.accountOwner == b.accountOwner &&
            (a.kind == ClientIdentityOperationKind::registerKey || a.currentKey == b.currentKey);
@@ -68,7 +74,7 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
 
     const std::optional<std::int64_t> code = intOf(member(answer, "code"));
     if (code != 0) {
-        if (isFinal(code, operation.request.kind))
+        if (isFinal(code, operation.request.kind) || isOutdated(operation, unixSeconds(m_clock.now())))
             co_await clearIfSame(operation);
         throw KeyOperationRejected(code);
     }

@@ -4,6 +4,7 @@
 #include "base/async/flow.h"
 #include "base/fake_address.h"
 #include "base/text.h"
+#include "proxy_config/node_settings.h"
 
 #include <QNetworkDatagram>
 #include <QNetworkProxy>
@@ -41,6 +42,21 @@ struct Race {
             race->first.complete(std::nullopt);
     }
 };
+
+// What is dialled by its address still has to be asked for its name.
+void keepName(Json& stream, const Json& name) {
+    const auto fill = [&stream](const char* block, const char* member, const Json& value) {
+        Json& present = stream[block][member];
+        if (isBlankValue(&present))
+            present = value;
+    };
+    const auto security = textOf(member(stream, "sc"));
+    if (security == u"tls" || security == u"reality")
+        fill(security == u"tls" ? "ts" : "rs", "sn", name);
+    for (const char* transport : {"ws", "ht", "xhttpSettings"})
+        if (stream.contains(transport))
+            fill(transport, "host", transport == std::string_view("ht") ? Json::array({name}) : name);
+}
 
 } // namespace
 
@@ -151,16 +167,21 @@ Json substituteAddresses(Json configuration, const std::map<QString, QString>& a
     const auto server = configuration.find("s");
     if (server == configuration.end() || !server->is_object())
         return configuration;
-    if (const auto address = addressOf(*server, "address"))
-        (*server)["address"] = *address;
+    Json replacedName;
+    const auto replace = [&](Json& object, const char* name) {
+        if (const auto address = addressOf(object, name); address && address != textOf(&object[name]))
+            replacedName = std::exchange(object[name], *address);
+    };
+    replace(*server, "address");
     if (const auto list = server->find("vn"); list != server->end() && list->is_array())
         for (Json& entry : *list)
-            if (const auto address = addressOf(entry, "a"))
-                entry["a"] = *address;
+            replace(entry, "a");
     if (const auto endpoint = server->find("endpoint"); endpoint != server->end())
         if (const auto address = addressOf(*endpoint, "domain");
             address && asText(member(*endpoint, "ip")).value_or(QString()).isEmpty())
             (*endpoint)["ip"] = *address;
+    if (!replacedName.is_null())
+        keepName(configuration["ss"], replacedName);
     return configuration;
 }
 

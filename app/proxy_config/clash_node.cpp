@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
+#include "proxy_config/stream_settings.h"
 
 namespace vossik {
 
@@ -138,7 +139,7 @@ void readVmess(ServerNodeFields& node, const Json& map) {
     node.alterId = textOr(map, {"alterId", "aid"}, QStringLiteral("0"));
     node.network = vmessNetwork(map);
     putTransportKeys(node.settings, map);
-    if (isFlagTrue(map, "tls") || textOf(member(map, "tls")) == u"tls")
+    if (isTlsWanted(map))
         node.settings["tls"] = "tls";
     putPresent(node.settings, "sni", firstMember(map, {"sni", "servername"}));
 }
@@ -193,7 +194,8 @@ void readWireguard(ServerNodeFields& node, const Json& map) {
     settings["secretKey"] = *node.credential;
     settings["publicKey"] = textOr(map, {"public-key", "publicKey"}, QString());
     settings["endpoint"] = node.server + u':' + QString::number(node.port);
-    settings["address"] = textOr(map, {"ip", "address"}, QStringLiteral("10.0.0.1/32"));
+    settings["address"] =
+        joinHostValue(firstMember(map, {"ip", "address"})).value_or(QStringLiteral("10.0.0.1/32"));
     settings["mtu"] = asInt(member(map, "mtu")).value_or(1420);
     if (const Json* reserved = firstMember(map, {"reserved"}))
         settings["reserved"] = reserved->is_array() ? *reserved : Json();

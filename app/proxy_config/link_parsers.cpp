@@ -5,6 +5,7 @@
 #include "proxy_config/node_settings.h"
 #include "proxy_config/own_link_parsers.h"
 #include "proxy_config/share_link.h"
+#include "proxy_config/stream_settings.h"
 #include "proxy_config/subscription_url.h"
 
 namespace vossik {
@@ -59,6 +60,8 @@ std::optional<ServerNode> readLegacyShadowsocks(const ShareLink& link, const QSt
         return std::nullopt;
     ServerNodeFields fields = link.fields(QStringLiteral("shadowsocks"));
     fields.server = decoded.mid(at + 1, colon - at - 1);
+    if (fields.server.startsWith(u'[') && fields.server.endsWith(u']'))
+        fields.server = fields.server.sliced(1, fields.server.size() - 2);
     fields.port = parseInteger(QStringView(decoded).sliced(colon + 1)).value_or(0);
     return shadowsocksNode(std::move(fields), *account);
 }
@@ -218,8 +221,9 @@ std::optional<ServerNode> fromLinkWireGuard(const QString& text) {
     Json& settings = link->settings;
     settings["privateKey"] = link->user();
     settings["secretKey"] = link->user();
-    const Json* publicKey = link->find({"publicKey", "public_key", "peer"});
-    settings["publicKey"] = publicKey ? *publicKey : Json();
+    settings["publicKey"] = Json();
+    if (const auto publicKey = link->text({"publicKey", "public_key", "peer"}))
+        settings["publicKey"] = QString(*publicKey).replace(u' ', u'+'); // base64, where a "+" is no blank
     settings["endpoint"] = link->host() + u':' + QString::number(link->port());
     settings["address"] = link->textOr({"address", "ip"}, QStringLiteral("10.0.0.1/32"));
     settings["mtu"] = asInt(link->find({"mtu"})).value_or(1420);
@@ -273,13 +277,18 @@ ServerNode fromLinkVmess(const QString& link) {
         serviceName = path;
 
     Json settings = body;
-    putFilled(settings, "host", joinHostValue(member(body, "host")));
+    if (const auto host = joinHostValue(member(body, "host")))
+        settings["host"] = *host;
+    else
+        settings.erase("host"); // an empty list, which no outbound takes
     putFilled(settings, "path", path);
     putFilled(settings, "serviceName", serviceName);
     putFilled(settings, "mode", text({"mode"}));
     putGiven(settings, "multiMode", parseTruthy(text({"multiMode", "multi_mode"})));
     putGiven(settings, "sni", text({"sni"}));
     putGiven(settings, "fp", text({"fp"}));
+    if (isTlsWanted(body))
+        settings["tls"] = "tls";
     // The outbound takes a list as it is.
     if (const Json* alpn = firstMember(body, {"alpn"}); alpn && !alpn->is_array())
         settings["alpn"] = textForm(*alpn);

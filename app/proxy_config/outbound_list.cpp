@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "proxy_config/node_settings.h"
 #include "proxy_config/socket_options.h"
+#include "proxy_config/stream_settings.h"
 
 #include <QHostAddress>
 
@@ -81,10 +82,9 @@ bool isChainSafe(const ServerNode& node) {
 }
 
 QString impliedServerName(const ServerNode& node, const QString& host) {
-    const QStringList hosts = isAnyOf(node.type(), {u"trojan", u"vless"})
-                                  ? splitList(textOf(member(node.settings(), "host")).value_or(QString()))
-                                  : QStringList();
-    return hosts.value(0, host);
+    if (node.type() != u"trojan" && (node.type() != u"vless" || normalizedSecurity(node) != u"reality"))
+        return host;
+    return splitList(textOf(member(node.settings(), "host")).value_or(QString())).value(0, host);
 }
 
 ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,
@@ -100,8 +100,7 @@ ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& n
     const QString network = settingOr(node, "network", node.network()).value_or(QString()).toLower();
     const QString security = settingOr(node, "security", node.method()).value_or(QString()).toLower();
     const bool isTls =
-        isAnyOf(security, {u"tls", u"reality"}) || isFlagTrue(settings, "tls") ||
-        textOf(member(settings, "tls")) == u"tls" ||
+        isAnyOf(security, {u"tls", u"reality"}) || isTlsWanted(settings) ||
         isAnyOf(node.type(), {u"trojan", u"vless", u"vmess", u"hysteria2", u"tuic", u"anytls"});
     if (isTls && isBlankValue(member(settings, "sni")) && isBlankValue(member(settings, "serverName")))
         settings["sni"] = impliedServerName(node, host);

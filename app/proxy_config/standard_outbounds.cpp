@@ -108,7 +108,7 @@ Json buildVlessOutbound(const ServerNode& node) {
 
     const TransportSettings transport(settings);
     const auto headerType = textSetting(settings, "headerType");
-    const auto security = textSetting(settings, "security");
+    const QString security = wantedSecurity(settings);
     const QString network = networkOf(node);
     Json stream;
     stream["n"] = network;
@@ -123,8 +123,7 @@ Json buildVlessOutbound(const ServerNode& node) {
         stream["sc"] = "reality";
         stream["rs"] = realitySettings(settings, name && !name->isEmpty() ? name : transport.host,
                                        realityAlpn(settings));
-    } else if (security == u"tls" || isFlagTrue(settings, "tls") ||
-               textOf(member(settings, "tls")) == u"tls") {
+    } else if (security == u"tls" || isTlsWanted(settings)) {
         stream["sc"] = "tls";
         putGiven(stream, "ts", checkedTls(settings));
     }
@@ -139,7 +138,7 @@ Json buildTrojanOutbound(const ServerNode& node) {
     const Json& settings = node.settings();
     const TransportSettings transport(settings);
     const auto headerType = textSetting(settings, "headerType");
-    const bool isReality = textSetting(settings, "security") == u"reality";
+    const bool isReality = wantedSecurity(settings) == u"reality";
     const QString network = networkOf(node);
     Json stream;
     stream["n"] = network;
@@ -230,27 +229,19 @@ Json buildWireguardOutbound(const ServerNode& node) {
         throw FormatError(
             QStringLiteral("wireguard outbound: publicKey missing for node \"%1\"").arg(node.name()));
 
-    QStringList addresses;
-    const Json* address = member(settings, "address");
-    if (address && address->is_array()) {
-        for (const Json& element : *address)
-            addresses += textForm(element);
-    } else {
-        addresses += textOf(address).value_or(QStringLiteral("10.0.0.1/32"));
-    }
-
     Json peer;
     peer["ep"] = node.server() + u':' + QString::number(node.port());
     peer["pk"] = publicKey;
     if (const auto keepAlive = integerSetting(settings, "keepAlive"); keepAlive > 0)
         peer["ka"] = *keepAlive;
-    putGiven(peer, "aip", alpnList(member(settings, "allowedIPs")));
+    putGiven(peer, "aip", listedTexts(member(settings, "allowedIPs")));
 
     Json outbound;
     outbound["c"] = "a6";
     Json& tunnel = outbound["s"];
     tunnel["sk"] = privateKey;
-    tunnel["a"] = addresses;
+    tunnel["a"] =
+        listedTexts(member(settings, "address")).value_or(QStringList(QStringLiteral("10.0.0.1/32")));
     tunnel["pr"] = Json::array({peer});
     tunnel["mt"] = integerSetting(settings, "mtu").value_or(1420);
     if (isFlagTrue(settings, "shareTunnel"))

@@ -1,6 +1,7 @@
 #include "proxy_config/stream_settings.h"
 
 #include "base/error.h"
+#include "base/text.h"
 #include "proxy_config/node_settings.h"
 #include "proxy_config/socket_options.h"
 
@@ -53,6 +54,16 @@ void putTransport(Json& stream, const QString& network, const TransportSettings&
     }
 }
 
+QString wantedSecurity(const Json& settings) {
+    const QString security = trimmed(textSetting(settings, "security").value_or(QString())).toLower();
+    return security == u"xtls" ? QStringLiteral("tls") : security;
+}
+
+bool isTlsWanted(const Json& settings) {
+    const QString tls = trimmed(asText(member(settings, "tls")).value_or(QString())).toLower();
+    return tls == u"tls" || parseTruthy(tls).value_or(false);
+}
+
 bool isInsecure(const Json& settings) {
     return isFlagTrue(settings, "allowInsecure") || isFlagTrue(settings, "skip-cert-verify");
 }
@@ -96,7 +107,7 @@ Json realitySettings(const Json& settings, const std::optional<QString>& serverN
 
 void putSecurity(Json& stream, const ServerNode& node, const QString& protocol) {
     const Json& settings = node.settings();
-    const bool isReality = textSetting(settings, "security") == u"reality";
+    const bool isReality = wantedSecurity(settings) == u"reality";
     if (isReality)
         requireRealityPublicKey(node, protocol);
     const auto serverName = textSetting(settings, "sni");

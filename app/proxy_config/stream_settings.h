@@ -22,6 +22,10 @@ QString networkOf(const ServerNode& node);
 // Writes the block of a transport other than plain TCP.
 void putTransport(Json& stream, const QString& network, const TransportSettings& transport);
 
+// What the setting "security" asks for, in lower case. "xtls", an older name, is "tls".
+QString wantedSecurity(const Json& settings);
+// Whether the setting "tls" asks for it, as a flag or in words.
+bool isTlsWanted(const Json& settings);
 // Whether the node asks for the server's certificate to go unchecked.
 bool isInsecure(const Json& settings);
 

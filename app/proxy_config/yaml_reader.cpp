@@ -34,6 +34,19 @@ Json plainScalar(const std::string& text) {
     return text;
 }
 
+// The library takes every "?" between "{}" or "[]" for the mark of a key, also one within a text. This byte,
+// which no UTF-8 holds, stands for those.
+constexpr char questionInText = '\xFF';
+
+void markQuestionsInTexts(std::string& text) {
+    bool isAtLineStart = true;
+    for (char& c : text) {
+        if (c == '?' && !isAtLineStart)
+            c = questionInText;
+        isAtLineStart = c == '\n' || (isAtLineStart && (c == ' ' || c == '-'));
+    }
+}
+
 // Puts the values together as the parser meets them.
 class ValueBuilder : public YAML::EventHandler {
 public:
@@ -49,9 +62,11 @@ public:
     void OnDocumentEnd() override {}
     void OnNull(const YAML::Mark&, YAML::anchor_t anchor) override { addScalar(anchor, Json()); }
     void OnScalar(const YAML::Mark&, const std::string& tag, YAML::anchor_t anchor,
-                  const std::string& text) override {
+                  const std::string& marked) override {
+        std::string text = marked;
+        std::ranges::replace(text, questionInText, '?');
         m_bytes += text.size();
-        addScalar(anchor, tag == "?" ? plainScalar(text) : Json(text));
+        addScalar(anchor, tag == "?" ? plainScalar(text) : Json(std::move(text)));
     }
     void OnAlias(const YAML::Mark& mark, YAML::anchor_t anchor) override {
         const auto found = m_anchors.find(anchor);
@@ -212,7 +227,9 @@ QString withoutSurrogateEscapes(QStringView text) {
 } // namespace
 
 YamlDocument readYaml(QStringView text, JsonLimits limits) {
-    std::istringstream stream(withoutSurrogateEscapes(text).toStdString());
+    std::string marked = withoutSurrogateEscapes(text).toStdString();
+    markQuestionsInTexts(marked);
+    std::istringstream stream(std::move(marked));
     ValueBuilder builder(limits);
     YamlDocument document;
     try {

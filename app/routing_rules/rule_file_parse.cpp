@@ -55,9 +55,10 @@ QStringView unwrapYamlItem(QStringView line, QString& unescaped) {
     return unescaped;
 }
 
-// The action that the line itself names.
+// The action that the line itself names, behind its type and its value.
 std::optional<RuleAction> lineAction(QStringView line) {
-    for (qsizetype comma = line.lastIndexOf(u','); comma >= 0; comma = line.lastIndexOf(u',')) {
+    const qsizetype value = line.indexOf(u',');
+    for (qsizetype comma = line.lastIndexOf(u','); comma > value; comma = line.lastIndexOf(u',')) {
         const QStringView part = trimmedView(line.mid(comma + 1));
         if (part.compare(u"no-resolve", Qt::CaseInsensitive) != 0)
             return ruleActionOf(part);
@@ -153,8 +154,9 @@ private:
 RuleFileParseResult parseRuleFileText(QStringView content, RuleAction defaultAction) {
     if (content.size() > maximumRuleFileSize)
         throw RuleRefusal(u"文件超过 5 MiB", u"Rule file exceeds the 5 MiB local limit");
-    RuleFileParse parser(defaultAction, std::min(content.count(u'\n') + 1, maximumEntries));
-    for (const QStringView line : content.tokenize(u'\n'))
+    const QChar lineEnd = content.contains(u'\n') ? u'\n' : u'\r';
+    RuleFileParse parser(defaultAction, std::min(content.count(lineEnd) + 1, maximumEntries));
+    for (const QStringView line : content.tokenize(lineEnd))
         parser.addLine(line);
     return parser.finish();
 }

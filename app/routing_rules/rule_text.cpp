@@ -7,13 +7,14 @@
 #include <QRegularExpression>
 #include <QSet>
 #include <QStringBuilder>
+#include <QUrl>
 #include <algorithm>
 
 namespace vossik {
 
 namespace {
 
-enum class ValueForm { text, geoTag, address, unused };
+enum class ValueForm { text, name, geoTag, address, unused };
 
 struct RuleForm {
     QStringView name;
@@ -23,8 +24,8 @@ struct RuleForm {
 };
 
 constexpr RuleForm matchForms[] = {
-    {u"domain", u"domain:", RuleKind::domain, ValueForm::text},
-    {u"full", u"full:", RuleKind::domain, ValueForm::text},
+    {u"domain", u"domain:", RuleKind::domain, ValueForm::name},
+    {u"full", u"full:", RuleKind::domain, ValueForm::name},
     {u"keyword", u"keyword:", RuleKind::domain, ValueForm::text},
     {u"regexp", u"regexp:", RuleKind::domain, ValueForm::text},
     {u"geosite", u"geosite:", RuleKind::domain, ValueForm::geoTag},
@@ -144,6 +145,8 @@ bool fits(ValueForm form, QStringView value) {
     switch (form) {
     case ValueForm::text:
         return !value.isEmpty();
+    case ValueForm::name: // an action behind a comma would become part of it
+        return !value.isEmpty() && !value.contains(u',');
     case ValueForm::geoTag:
         return isGeoTag(value);
     case ValueForm::address:
@@ -188,17 +191,34 @@ QString escapedForRegexp(QStringView text) {
     return escaped;
 }
 
-// The core knows no "*" in names: a label "*" becomes an expression for exactly one label. "+." before a name
-// means the name and all below it, which is what "domain:" does.
-QString withWildcardsExpanded(const QString& rule) {
-    if (rule.startsWith(u"domain:+."))
-        return withWildcardsExpanded(u"domain:" % QStringView(rule).mid(9));
+// As connections have it: a name in other letters than Latin ones goes over the wire as "xn--…".
+QString wireForm(QStringView name) {
+    if (std::ranges::all_of(name, [](QChar c) { return c.unicode() < 0x80; }))
+        return name.toString();
+    const QByteArray ascii = QUrl::toAce(name.toString());
+    return ascii.isEmpty() ? name.toString() : QString::fromLatin1(ascii);
+}
+
+// The core compares names as they are, and knows no "*" in them: a label "*" becomes an expression for
+// exactly one label. "+." or "." before a name means the name and all below it, which is what "domain:" does.
+QString nameForCore(const QString& rule) {
     const bool isDomain = rule.startsWith(u"domain:");
-    if (!rule.contains(u'*') || !(isDomain || rule.startsWith(u"full:")))
+    if (!isDomain && !rule.startsWith(u"full:"))
         return rule;
+    const QStringView prefix = QStringView(rule).first(rule.indexOf(u':') + 1);
+    QStringView name = QStringView(rule).sliced(prefix.size());
+    for (const QStringView start : {u"+.", u"."})
+        if (isDomain && name.startsWith(start))
+            name = name.sliced(start.size());
+    if (name.endsWith(u'.'))
+        name.chop(1);
+    if (name.isEmpty())
+        return rule;
+    if (!name.contains(u'*'))
+        return prefix % wireForm(name);
     QStringList labels;
-    for (const QStringView label : QStringView(rule).mid(rule.indexOf(u':') + 1).split(u'.'))
-        labels += label == u"*" ? QStringLiteral("[^.]+") : escapedForRegexp(label);
+    for (const QStringView label : name.split(u'.'))
+        labels += label == u"*" ? QStringLiteral("[^.]+") : escapedForRegexp(wireForm(label).toLower());
     const QStringView start = isDomain ? u"regexp:^(?:[^.]+\\.)*" : u"regexp:^";
     return start % labels.join(QStringLiteral("\\.")) % u'$';
 }
@@ -300,7 +320,7 @@ ParsedRuleSet RoutingRulesParse::parseRules(const RuleTextList& lines, const QSt
         if (!rule)
             continue;
         if (rule->kind == RuleKind::domain)
-            rule->text = withWildcardsExpanded(rule->text);
+            rule->text = nameForCore(rule->text);
         if (!isFitForCore(*rule)) {
             ++stats.unfit;
             continue;

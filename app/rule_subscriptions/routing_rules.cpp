@@ -95,6 +95,15 @@ Task<std::optional<RoutingRulesPack>> RoutingRules::refresh(bool isForced) {
     co_return co_await m_refresh->task;
 }
 
+Task<> RoutingRules::renew() {
+    co_await ensureLoaded();
+    if (isRefreshing(currentScope()))
+        co_await m_refresh->task.end();
+    if (m_rules)
+        m_rules->pack.fetchedAt = {};
+    co_await refresh(false);
+}
+
 bool RoutingRules::isRefreshing(const RoutingRulesScope& scope) const {
     return m_refresh && m_refresh->scope == scope && !m_refresh->task.isFinished();
 }

@@ -40,6 +40,9 @@ public:
     // Gives the newest rules that can be had; never fails. Asks the service when they are older than an hour
     // or `isForced`. Callers side by side share one request.
     Task<std::optional<RoutingRulesPack>> refresh(bool isForced);
+    // The service has other rules from now on. An answer that is on its way may lack them, and whoever
+    // connects after a failure asks again.
+    Task<> renew();
     // For a connection that is about to be made: what there is, and a refresh in the background. Waits 3 s at
     // most, and only for a first refresh that is under way.
     Task<std::optional<RoutingRulesPack>> rulesForConnect();

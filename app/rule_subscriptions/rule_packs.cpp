@@ -54,9 +54,10 @@ static Task<QByteArray> encoded(RoutingRulesPack pack) {
     return workOnRules(count, [pack = std::move(pack)] { return pack.encodeBinary(); });
 }
 
-const EditableSnapshot* RulePacks::snapshotOf(const QString& subscriptionId) const {
-    const auto found = m_services.state.snapshots.find(subscriptionId);
-    return found == m_services.state.snapshots.end() ? nullptr : &found->second;
+const EditableSnapshot* RulePacks::snapshotOf(const RuleScope& scope, const QString& subscriptionId) const {
+    const std::map<QString, EditableSnapshot>& snapshots = m_services.state.rules(scope).snapshots;
+    const auto found = snapshots.find(subscriptionId);
+    return found == snapshots.end() ? nullptr : &found->second;
 }
 
 // Edits that the service has confirmed since are in its new pack alone. Null when there is none.
@@ -81,7 +82,7 @@ Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription 
                                               std::chrono::nanoseconds end) {
     const AirportRules& rules = m_services.state.rules(scope);
     EditableSnapshot snapshot{.subscription = subscription};
-    const EditableSnapshot* known = snapshotOf(subscription.id);
+    const EditableSnapshot* known = snapshotOf(scope, subscription.id);
     if (known && known->subscription.sha256 == subscription.sha256)
         snapshot = {subscription, known->pack, known->edits, {}};
     // While edits are on their way the service has a new pack after each of them; this one has them all. It
@@ -107,7 +108,7 @@ Task<EditableSnapshot> RulePacks::loadCurrent(RuleScope scope, RuleSubscription 
 // From the disk if the newest are there, or else from the service.
 Task<RoutingRulesPack> RulePacks::load(RuleScope scope, RuleSubscription subscription,
                                        std::chrono::nanoseconds end) {
-    std::optional<EditableSnapshot> kept = co_await m_services.storage.readPack(subscription);
+    std::optional<EditableSnapshot> kept = co_await m_services.storage.readPack(scope, subscription);
     scope.ensureCurrent();
     if (kept && kept->subscription.sha256 == subscription.sha256) {
         co_await dropConfirmedEdits(scope, subscription);
@@ -115,7 +116,8 @@ Task<RoutingRulesPack> RulePacks::load(RuleScope scope, RuleSubscription subscri
     }
     if (kept) {
         log(QStringLiteral("cached blob sha mismatch for %1, re-downloading").arg(subscription.id));
-        m_services.state.snapshots.try_emplace(subscription.id, *std::move(kept)); // to fall back on
+        m_services.state.rules(scope).snapshots.try_emplace(subscription.id,
+                                                            *std::move(kept)); // to fall back on
     }
 
     const Task<RoutingRulesPack> fetching = fetch(scope, subscription);
@@ -131,7 +133,7 @@ Task<std::optional<EditableSnapshot>> RulePacks::fallBack(RuleScope scope, RuleS
                                                           std::exception_ptr failure) {
     const QString trouble = QStringLiteral("materialization failed for %1 (%2): %3; ")
                                 .arg(subscription.id, subscription.name, errorText(failure));
-    if (const EditableSnapshot* known = snapshotOf(subscription.id)) {
+    if (const EditableSnapshot* known = snapshotOf(scope, subscription.id)) {
         EditableSnapshot lastGood = co_await applyPendingMutations(scope, *known);
         if (lastGood.isBlocking() || !subscription.isBlocking()) {
             log(trouble + QStringLiteral("retaining last-known-good sha=") + lastGood.subscription.sha256);
@@ -149,7 +151,7 @@ Task<std::optional<EditableSnapshot>> RulePacks::fallBack(RuleScope scope, RuleS
 }
 
 Task<> RulePacks::layEditsOver(RuleScope scope, QString subscriptionId, QString successor) {
-    if (const EditableSnapshot* known = snapshotOf(subscriptionId)) {
+    if (const EditableSnapshot* known = snapshotOf(scope, subscriptionId)) {
         EditableSnapshot snapshot = *known;
         snapshot.successor = successor;
         co_await applyPendingMutations(scope, std::move(snapshot));
@@ -174,7 +176,7 @@ Task<EditableSnapshot> RulePacks::applyPendingMutations(RuleScope scope, Editabl
             });
     scope.ensureCurrent();
     // For the next time; of two that were made side by side, the one with more edits.
-    EditableSnapshot& kept = m_services.state.snapshots[snapshot.subscription.id];
+    EditableSnapshot& kept = m_services.state.rules(scope).snapshots[snapshot.subscription.id];
     if (kept.subscription.sha256 != snapshot.subscription.sha256 ||
         kept.edits.size() <= snapshot.edits.size())
         kept = snapshot;
@@ -287,19 +289,20 @@ Task<> RulePacks::dropConfirmedEdits(RuleScope scope, RuleSubscription subscript
         return edit.isConfirmed && edit.subscriptionId == subscription.id;
     };
     if (!newerOf(rules, subscription) && rules.mutations.removeIf(isKept) > 0)
-        co_await m_services.storage.savePendingMutations(scope, rules.mutations);
+        co_await m_services.storage.save(scope);
 }
 
-Task<> RulePacks::keepOwn(RuleScope scope, QString subscriptionId) {
-    if (const EditableSnapshot* known = snapshotOf(subscriptionId)) {
-        const EditableSnapshot own = *known;
+Task<> RulePacks::keepOwn(RuleScope scope, QString localId, QString subscriptionId) {
+    if (const EditableSnapshot* known = snapshotOf(scope, localId)) {
+        EditableSnapshot own = *known;
+        own.subscription.id = subscriptionId;
         co_await m_services.storage.savePack(scope, own.subscription, co_await encoded(own.pack));
     }
 }
 
-void RulePacks::forget(const QString& subscriptionId) {
-    m_services.state.snapshots.erase(subscriptionId);
-    m_services.storage.removePack(subscriptionId).detach();
+void RulePacks::forget(const RuleScope& scope, const QString& subscriptionId) {
+    m_services.state.rules(scope).snapshots.erase(subscriptionId);
+    m_services.storage.removePack(scope, subscriptionId).detach();
 }
 
 } // namespace vossik

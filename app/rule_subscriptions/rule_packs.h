@@ -52,12 +52,12 @@ public:
     // pack with this digest has them too.
     Task<> layEditsOver(RuleScope scope, QString subscriptionId, QString successor);
 
-    // Has the rules that are ready for this subscription on the disk until the service's pack takes their
-    // place.
-    Task<> keepOwn(RuleScope scope, QString subscriptionId);
+    // Has the rules of an import on the disk for the group that it becomes, until the service's pack takes
+    // their place.
+    Task<> keepOwn(RuleScope scope, QString localId, QString subscriptionId);
 
     // Of a subscription that is gone.
-    void forget(const QString& subscriptionId);
+    void forget(const RuleScope& scope, const QString& subscriptionId);
 
 private:
     struct Batch {
@@ -85,7 +85,7 @@ private:
     Task<RoutingRulesPack> fetchAllEntries(RuleScope scope, QString subscriptionId);
     Task<RoutingRulesPack> materializeEntries(RuleScope scope, QList<RuleEntry> entries);
 
-    const EditableSnapshot* snapshotOf(const QString& subscriptionId) const;
+    const EditableSnapshot* snapshotOf(const RuleScope& scope, const QString& subscriptionId) const;
     void setLocalError(const RuleScope& scope, const QString& subscriptionId,
                        std::optional<LocalRuleTrouble> trouble);
     void log(const QString& line) const { m_services.log(QStringLiteral("[RuleSubscriptions] ") + line); }

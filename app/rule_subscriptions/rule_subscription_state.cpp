@@ -123,6 +123,7 @@ void AirportRules::removeMutation(const QString& operationId) {
 void AirportRules::removeCreation(const QString& localId) {
     creations.removeIf([&localId](const PendingRuleCreation& known) { return known.localId == localId; });
     syncStates.erase(localId);
+    snapshots.erase(localId);
     removeSubscription(localId);
 }
 
@@ -140,7 +141,6 @@ void RuleSubscriptionState::reset() {
     m_turns.clear();
     airports.clear();
     isLoaded = false;
-    snapshots.clear();
     for (const auto& [operation, waiter] : std::exchange(waiting, {}))
         waiter.complete(std::nullopt);
     changes.emit({});

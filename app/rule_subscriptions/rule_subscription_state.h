@@ -46,6 +46,18 @@ private:
     RequestScope m_request;
 };
 
+// The rules of one subscription, ready for the core.
+struct EditableSnapshot {
+    RuleSubscription subscription;
+    RoutingRulesPack pack;
+    QSet<QString> edits; // the operations that the pack has
+    QString successor;   // the digest of the service's pack once it had confirmed the latest of them
+
+    bool isBlocking() const {
+        return subscription.isBlocking() || !pack.blockDomains.isEmpty() || !pack.blockIps.isEmpty();
+    }
+};
+
 struct AirportRules {
     // As the service has them, in its order, and the imports that it does not have yet.
     RuleSubscriptionList subscriptions;
@@ -59,6 +71,7 @@ struct AirportRules {
     // The rest is known in memory alone.
     std::map<QString, CreationSyncState> syncStates; // of creations that were tried, by their local ids
     QSet<QString> sending; // the subscriptions and imports that are on their way to the service
+    std::map<QString, EditableSnapshot> snapshots; // by the subscriptions' ids
     // What the user wants and the service has not confirmed yet
     struct Switch {
         bool isOn;
@@ -86,18 +99,6 @@ struct AirportRules {
     void removeMutation(const QString& operationId);
     // And what stands for it in the list.
     void removeCreation(const QString& localId);
-};
-
-// The rules of one subscription, ready for the core.
-struct EditableSnapshot {
-    RuleSubscription subscription;
-    RoutingRulesPack pack;
-    QSet<QString> edits; // the operations that the pack has
-    QString successor;   // the digest of the service's pack once it had confirmed the latest of them
-
-    bool isBlocking() const {
-        return subscription.isBlocking() || !pack.blockDomains.isEmpty() || !pack.blockIps.isEmpty();
-    }
 };
 
 // What has become of an edit or an import at the service: the subscription as it is there. None: the
@@ -131,8 +132,7 @@ public:
     }
 
     std::map<QString, AirportRules> airports;
-    bool isLoaded = false;                         // from the disk, for this account
-    std::map<QString, EditableSnapshot> snapshots; // by the subscriptions' ids
+    bool isLoaded = false; // from the disk, for this account
     // Who waits for an operation to reach the service.
     std::map<QString, Completer<OperationOutcome>> waiting;
     Stream<std::monostate> changes; // of anything that is shown

@@ -35,13 +35,26 @@ QString fileName(const QString& operationId) {
     return CryptoService::sha256Text(operationId.toUtf8()) + QStringLiteral(".json");
 }
 
-QString packFileName(const QString& subscriptionId) {
-    return CryptoService::sha256Text(subscriptionId.toUtf8()) + QStringLiteral(".rlrb");
+// Two airports may have subscriptions of the same id.
+QString packFileName(const QString& airport, const QString& subscriptionId) {
+    return CryptoService::sha256Text((airport + u'\n' + subscriptionId).toUtf8()) + QStringLiteral(".rlrb");
 }
 
 // Of the subscription that a pack was made for.
 QString recordFileOf(const QString& packFile) {
     return packFile + QStringLiteral(".json");
+}
+
+// Older versions left the airport out of the name, so that one file served two.
+void takeFormerPack(const QDir& folder, const QString& file, const RuleSubscription& subscription,
+                    bool isIdShared) {
+    const QString former = CryptoService::sha256Text(subscription.id.toUtf8()) + QStringLiteral(".rlrb");
+    QFile pack(folder.filePath(former));
+    if (!pack.open(QFile::ReadOnly) ||
+        (isIdShared && CryptoService::sha256Text(pack.readAll()) != subscription.sha256))
+        return;
+    QFile::rename(folder.filePath(recordFileOf(former)), folder.filePath(recordFileOf(file)));
+    pack.rename(folder.filePath(file));
 }
 
 void removeFilesExcept(const QSet<QString>& names, const QString& path) {
@@ -76,14 +89,19 @@ public:
         , m_pendingFolder(std::move(pendingFolder)) {
         for (const auto& [key, text] : m_texts)
             read(key, text);
-        QSet<QString> packs;
+        QHash<QString, int> uses;
         for (auto& [airport, rules] : airports) {
             addImports(rules);
-            for (const RuleSubscription& subscription : rules.subscriptions) {
-                const QString file = packFileName(subscription.id);
-                packs += {file, recordFileOf(file)};
-            }
+            for (const RuleSubscription& subscription : rules.subscriptions)
+                ++uses[subscription.id];
         }
+        QSet<QString> packs;
+        for (const auto& [airport, rules] : airports)
+            for (const RuleSubscription& subscription : rules.subscriptions) {
+                const QString file = packFileName(airport, subscription.id);
+                packs += {file, recordFileOf(file)};
+                takeFormerPack(packFolder, file, subscription, uses[subscription.id] > 1);
+            }
         removeFilesExcept(m_pendingFiles, m_pendingFolder);
         removeFilesExcept(packs, packFolder);
     }
@@ -220,9 +238,10 @@ Task<bool> allOf(std::vector<Task<bool>> writes) {
 
 } // namespace
 
-RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder,
-                                                 LogLine log)
+RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, RuleSubscriptionState& state,
+                                                 const QString& supportFolder, LogLine log)
     : m_preferences(preferences)
+    , m_state(state)
     , m_pendingFolder(supportFolder + QStringLiteral("/rule_sub_pending"))
     , m_packFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
     , m_log(std::move(log)) {}
@@ -279,12 +298,12 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
 
 // --- Saving ---
 
-Task<bool> RuleSubscriptionStorage::save(RuleScope scope, std::function<Task<>()> step, QString trouble) {
+Task<bool> RuleSubscriptionStorage::run(RuleScope scope, std::function<Task<>()> step, QString trouble) {
     return m_steps.add(
-        [this, scope, step = std::move(step), trouble] { return saveNow(scope, step, trouble); });
+        [this, scope, step = std::move(step), trouble] { return runNow(scope, step, trouble); });
 }
 
-Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<>()> step, QString trouble) {
+Task<bool> RuleSubscriptionStorage::runNow(RuleScope scope, std::function<Task<>()> step, QString trouble) {
     try {
         scope.ensureSameAccount();
         co_await step();
@@ -297,68 +316,70 @@ Task<bool> RuleSubscriptionStorage::saveNow(RuleScope scope, std::function<Task<
     co_return false;
 }
 
-Task<> RuleSubscriptionStorage::write(RuleScope scope, QString key, QString text) {
+Task<> RuleSubscriptionStorage::write(RuleScope scope, std::map<QString, QString> texts) {
     scope.ensureSameAccount();
     // All at once: the file never holds one account's rules under the name of another.
     std::vector<Task<bool>> writes = removeOthersData(scope.accountId());
     if (!scope.accountId().isEmpty())
         writes.push_back(m_preferences.write(ownerKey, scope.accountId()));
-    writes.push_back(text.isEmpty() ? m_preferences.remove(key) : m_preferences.write(key, text));
+    for (const auto& [key, text] : texts)
+        writes.push_back(text.isEmpty() ? m_preferences.remove(key) : m_preferences.write(key, text));
     if (!co_await allOf(std::move(writes)))
         throw SystemError(QStringLiteral("the preferences do not take the change"));
 }
 
-Task<bool> RuleSubscriptionStorage::saveMetadata(RuleScope scope, RuleSubscriptionList subscriptions) {
-    return save(scope, [this, scope, text = textOfAll(subscriptions)] {
-        return write(scope, subscriptionsKey + scope.airportId(), text);
+Task<bool> RuleSubscriptionStorage::saveDefaultGroups(RuleScope scope) {
+    return run(scope, [this, scope] {
+        const AirportRules& rules = m_state.airports[scope.airportId()];
+        return write(scope, {{defaultGroupsKey + scope.airportId(),
+                              textOfAll(rules.defaultGroups.value_or(RuleSubscriptionList()))}});
     });
 }
 
-Task<bool> RuleSubscriptionStorage::saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups) {
-    return save(scope, [this, scope, text = textOfAll(groups)] {
-        return write(scope, defaultGroupsKey + scope.airportId(), text);
-    });
+Task<bool> RuleSubscriptionStorage::save(RuleScope scope, Addition add) {
+    return run(scope, [this, scope, add = std::move(add)] { return saveNow(scope, add); });
 }
 
-// A record is on the disk before its name, and goes after it.
-template <class Record>
-Task<> RuleSubscriptionStorage::saveRecords(RuleScope scope, QString key, QList<Record> records) {
-    const QStringList former = namedIn(m_preferences.value(key));
-    QList<Record> added;
-    QStringList operations;
-    for (const Record& record : records) {
-        operations += record.operationId;
-        if (!former.contains(record.operationId))
-            added += record;
-    }
-    if (!added.isEmpty())
-        co_await onWorker([folder = m_pendingFolder, added] {
-            for (const Record& record : added)
-                writeRecord(folder, record);
+// A record is on the disk before its name, and goes after it. An import and the group that it becomes change
+// places in one write.
+Task<> RuleSubscriptionStorage::saveNow(RuleScope scope, Addition add) {
+    const QString airport = scope.airportId();
+    AirportRules rules = m_state.airports[airport];
+    if (add)
+        add(rules);
+    const QStringList former = namedIn(m_preferences.value(mutationsKey + airport)) +
+                               namedIn(m_preferences.value(creationsKey + airport));
+    QStringList present;
+    const auto takeNames = [&](auto& records) {
+        QStringList names;
+        for (const auto& record : records)
+            names += record.operationId;
+        records.removeIf([&former](const auto& record) { return former.contains(record.operationId); });
+        present += names;
+        return names.isEmpty() ? QString() : jsonText(Json(names));
+    };
+    const std::map<QString, QString> texts = {{mutationsKey + airport, takeNames(rules.mutations)},
+                                              {creationsKey + airport, takeNames(rules.creations)},
+                                              {subscriptionsKey + airport, textOfAll(rules.subscriptions)}};
+    if (!rules.mutations.isEmpty() || !rules.creations.isEmpty())
+        co_await onWorker([folder = m_pendingFolder, edits = rules.mutations, imports = rules.creations] {
+            for (const PendingRuleMutation& edit : edits)
+                writeRecord(folder, edit);
+            for (const PendingRuleCreation& import : imports)
+                writeRecord(folder, import);
         });
-    co_await write(scope, key, operations.isEmpty() ? QString() : jsonText(Json(operations)));
+    co_await write(scope, texts);
+    scope.ensureSameAccount();
+    if (add)
+        add(m_state.airports[airport]);
     for (const QString& operation : former)
-        if (!operations.contains(operation))
+        if (!present.contains(operation))
             QFile::remove(m_pendingFolder + u'/' + fileName(operation));
-}
-
-Task<bool> RuleSubscriptionStorage::savePendingMutations(RuleScope scope,
-                                                         QList<PendingRuleMutation> mutations) {
-    return save(scope, [this, scope, mutations = std::move(mutations)] {
-        return saveRecords(scope, mutationsKey + scope.airportId(), mutations);
-    });
-}
-
-Task<bool> RuleSubscriptionStorage::savePendingCreations(RuleScope scope,
-                                                         QList<PendingRuleCreation> creations) {
-    return save(scope, [this, scope, creations = std::move(creations)] {
-        return saveRecords(scope, creationsKey + scope.airportId(), creations);
-    });
 }
 
 template <class Record>
 Task<bool> RuleSubscriptionStorage::rewriteRecord(RuleScope scope, Record record) {
-    return save(scope, [folder = m_pendingFolder, record = std::move(record)] {
+    return run(scope, [folder = m_pendingFolder, record = std::move(record)] {
         return onWorker([folder, record] { writeRecord(folder, record); });
     });
 }
@@ -373,15 +394,15 @@ Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation
 
 // --- Packs ---
 
-QString RuleSubscriptionStorage::packFile(const QString& subscriptionId) const {
-    return m_packFolder + u'/' + packFileName(subscriptionId);
+QString RuleSubscriptionStorage::packFile(const RuleScope& scope, const QString& subscriptionId) const {
+    return m_packFolder + u'/' + packFileName(scope.airportId(), subscriptionId);
 }
 
 Task<bool> RuleSubscriptionStorage::savePack(RuleScope scope, RuleSubscription subscription,
                                              QByteArray bytes) {
-    return save(
+    return run(
         scope,
-        [file = packFile(subscription.id), subscription, bytes = std::move(bytes)] {
+        [file = packFile(scope, subscription.id), subscription, bytes = std::move(bytes)] {
             return onWorker([file, subscription, bytes] {
                 RuleSubscription record = subscription;
                 record.sha256 = CryptoService::sha256Text(bytes);
@@ -392,8 +413,10 @@ Task<bool> RuleSubscriptionStorage::savePack(RuleScope scope, RuleSubscription s
         QStringLiteral("blob cache write failed for ") + subscription.id);
 }
 
-Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleSubscription subscription) {
-    return onWorker([file = packFile(subscription.id), subscription]() -> std::optional<EditableSnapshot> {
+Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleScope scope,
+                                                                        RuleSubscription subscription) {
+    const QString file = packFile(scope, subscription.id);
+    return onWorker([file, subscription]() -> std::optional<EditableSnapshot> {
         if (!QFileInfo::exists(file))
             return std::nullopt;
         try {
@@ -415,8 +438,8 @@ Task<std::optional<EditableSnapshot>> RuleSubscriptionStorage::readPack(RuleSubs
     });
 }
 
-Task<> RuleSubscriptionStorage::removePack(QString subscriptionId) {
-    return m_steps.add([file = packFile(subscriptionId)] {
+Task<> RuleSubscriptionStorage::removePack(RuleScope scope, QString subscriptionId) {
+    return m_steps.add([file = packFile(scope, subscriptionId)] {
         return onWorker([file] {
             QFile::remove(file);
             QFile::remove(recordFileOf(file));
@@ -431,11 +454,12 @@ Task<> RuleSubscriptionStorage::clear() {
 }
 
 Task<> RuleSubscriptionStorage::clearNow() {
-    const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
     const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, packs = m_packFolder] {
         const bool isPendingGone = QDir(pending).removeRecursively();
         return QDir(packs).removeRecursively() && isPendingGone;
     });
+    co_await m_preferences.open(); // or nobody knows the keys
+    const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
     if (!areKeysGone || !areFilesGone)
         throw StateError(QStringLiteral("Failed to clear account-owned rule data"));
 }

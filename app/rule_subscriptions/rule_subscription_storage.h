@@ -11,17 +11,19 @@ namespace vossik {
 // Everything happens in the order in which it was asked for.
 class RuleSubscriptionStorage {
 public:
-    RuleSubscriptionStorage(PreferencesStore& preferences, const QString& supportFolder, LogLine log);
+    RuleSubscriptionStorage(PreferencesStore& preferences, RuleSubscriptionState& state,
+                            const QString& supportFolder, LogLine log);
 
     // By airports. What belongs to another account, or cannot be understood, is removed. Fails when something
     // cannot be read.
     Task<std::map<QString, AirportRules>> load(RuleScope scope);
 
-    // These never fail. The answer tells whether the disk has it; if not, the reason is logged.
-    Task<bool> saveMetadata(RuleScope scope, RuleSubscriptionList subscriptions);
-    Task<bool> saveDefaultGroups(RuleScope scope, RuleSubscriptionList groups);
-    Task<bool> savePendingMutations(RuleScope scope, QList<PendingRuleMutation> mutations);
-    Task<bool> savePendingCreations(RuleScope scope, QList<PendingRuleCreation> creations);
+    // These never fail. The answer tells whether the disk has it; if not, the reason is logged. They save
+    // what the state holds by then.
+    Task<bool> saveDefaultGroups(RuleScope scope);
+    // The subscriptions and what waits for the service. The state gets what is added once the disk has it.
+    using Addition = std::function<void(AirportRules&)>;
+    Task<bool> save(RuleScope scope, Addition add = {});
     // For those that were saved already and have changed since.
     Task<bool> rewrite(RuleScope scope, PendingRuleMutation mutation);
     Task<bool> rewrite(RuleScope scope, PendingRuleCreation creation);
@@ -29,8 +31,8 @@ public:
     // The bytes of a pack, and the subscription as it was when it had them.
     Task<bool> savePack(RuleScope scope, RuleSubscription subscription, QByteArray bytes);
     // The last one that was saved, which may be older than the subscription. None when it is damaged.
-    Task<std::optional<EditableSnapshot>> readPack(RuleSubscription subscription);
-    Task<> removePack(QString subscriptionId);
+    Task<std::optional<EditableSnapshot>> readPack(RuleScope scope, RuleSubscription subscription);
+    Task<> removePack(RuleScope scope, QString subscriptionId);
 
     // Fails when something cannot be removed.
     Task<> clear();
@@ -38,20 +40,20 @@ public:
 private:
     Task<std::map<QString, AirportRules>> loadNow(RuleScope scope);
     // `trouble` is for the log.
-    Task<bool> save(RuleScope scope, std::function<Task<>()> step,
-                    QString trouble = QStringLiteral("cannot write"));
-    Task<bool> saveNow(RuleScope scope, std::function<Task<>()> step, QString trouble);
-    template <class Record>
-    Task<> saveRecords(RuleScope scope, QString key, QList<Record> records);
+    Task<bool> run(RuleScope scope, std::function<Task<>()> step,
+                   QString trouble = QStringLiteral("cannot write"));
+    Task<bool> runNow(RuleScope scope, std::function<Task<>()> step, QString trouble);
+    Task<> saveNow(RuleScope scope, Addition add);
     template <class Record>
     Task<bool> rewriteRecord(RuleScope scope, Record record);
-    Task<> write(RuleScope scope, QString key, QString text);
-    QString packFile(const QString& subscriptionId) const;
+    Task<> write(RuleScope scope, std::map<QString, QString> texts); // by their keys; an empty one removes
+    QString packFile(const RuleScope& scope, const QString& subscriptionId) const;
     Task<> clearNow();
     std::vector<Task<bool>> removeOthersData(const QString& accountId);
     std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);
 
     PreferencesStore& m_preferences;
+    RuleSubscriptionState& m_state;
     const QString m_pendingFolder;
     const QString m_packFolder;
     const LogLine m_log;

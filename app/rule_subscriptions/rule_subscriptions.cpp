@@ -12,7 +12,7 @@ RuleSubscriptions::RuleSubscriptions(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
     , m_state(m_services.session, m_services.airport, m_services.accountId)
-    , m_storage(m_services.preferences, m_services.supportFolder, m_services.log)
+    , m_storage(m_services.preferences, m_state, m_services.supportFolder, m_services.log)
     , m_api(m_services.calls)
     , m_packs({.state = m_state,
                .storage = m_storage,
@@ -94,6 +94,13 @@ Task<> RuleSubscriptions::refresh() {
     co_await refreshing;
 }
 
+Task<> RuleSubscriptions::sendRest() {
+    const RuleScope scope = co_await ready();
+    m_sync.sendAll(scope);
+    if (!m_state.rules(scope).sending.isEmpty()) // each under this lock, in its turn
+        co_await m_state.withAirportLock(scope, [] { return afterOthers(); });
+}
+
 Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
     const std::exception_ptr failure =
         co_await m_state.withAirportLock(scope, [this, scope] { return refreshMetadata(scope); }).failure();
@@ -111,7 +118,7 @@ Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
         m_withoutRules.insert(scope.airportId());
         m_state.rules(scope).defaultGroups = RuleSubscriptionList();
         m_state.changes.emit({});
-        co_await m_storage.saveDefaultGroups(scope, {});
+        co_await m_storage.saveDefaultGroups(scope);
         scope.ensureCurrent();
     } else if (m_withoutRules.remove(scope.airportId())) {
         m_state.changes.emit({});
@@ -144,7 +151,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
     rules.defaultGroups = std::move(metadata.defaultGroups);
     rules.quota =
         RuleQuotaStats{.maxEntries = metadata.maxEntries, .maxSubscriptions = metadata.maxSubscriptions};
-    const Task<bool> saved = m_storage.saveDefaultGroups(scope, *rules.defaultGroups);
+    const Task<bool> saved = m_storage.saveDefaultGroups(scope);
     co_await keepSubscriptions(scope);
     co_await saved;
     scope.ensureCurrent();
@@ -152,7 +159,7 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
 
 Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {
     m_state.changes.emit({});
-    co_await m_storage.saveMetadata(scope, m_state.rules(scope).subscriptions);
+    co_await m_storage.save(scope);
     scope.ensureCurrent();
 }
 
@@ -310,7 +317,7 @@ Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
     m_state.rules(scope).removeSubscription(id);
     co_await m_sync.forget(scope, id);
     scope.ensureCurrent();
-    m_packs.forget(id);
+    m_packs.forget(scope, id);
     co_await keepSubscriptions(scope);
     log(QStringLiteral("removed %1 for airport=%2").arg(id, scope.airportId()));
 }
@@ -339,6 +346,8 @@ Task<RuleSubscription> RuleSubscriptions::forkNow(RuleScope scope, QString id) {
 
 Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change,
                                  std::function<void(AirportRules&)> endWish) {
+    m_state.changes.emit({});
+    applyRules();
     const std::exception_ptr failure = co_await m_state.withAirportLock(scope, change).failure();
     endWish(m_state.airports[scope.airportId()]); // also when the user has left it meanwhile
     m_state.changes.emit({});
@@ -350,7 +359,6 @@ Task<> RuleSubscriptions::fulfil(RuleScope scope, std::function<Task<>()> change
 Task<> RuleSubscriptions::reorder(QStringList ids) {
     const RuleScope scope = co_await ready();
     m_state.rules(scope).order = ids;
-    m_state.changes.emit({});
     co_await fulfil(
         scope, [this, scope, ids] { return reorderNow(scope, ids); },
         [ids](AirportRules& rules) {
@@ -390,17 +398,10 @@ static bool isLatest(const AirportRules& rules, const QString& id, AirportRules:
     return latest != rules.switches.end() && latest->second.request == wanted.request;
 }
 
-// The airport's rules depend on the groups that are switched on, and come later than the answer.
-static Task<> tellAfter(Task<> refresh, Stream<std::monostate>& changes) {
-    co_await refresh.end(); // a failed one may still know which groups are on
-    changes.emit({});
-}
-
 Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     const RuleScope scope = co_await ready();
     const AirportRules::Switch wanted{isEnabled, ++m_switches};
     m_state.rules(scope).switches.insert_or_assign(id, wanted);
-    m_state.changes.emit({});
     const std::exception_ptr failure =
         co_await fulfil(
             scope, [this, scope, id, wanted] { return setEnabledNow(scope, id, wanted); },
@@ -414,7 +415,7 @@ Task<> RuleSubscriptions::setEnabled(QString id, bool isEnabled) {
     if (failure && (isRefusal(failure) || !present || present->isEnabled != isEnabled))
         std::rethrow_exception(failure);
     if (failure && present->isAirportDefault())
-        tellAfter(m_services.refreshAirportRules(), m_rulesChanged).detach();
+        m_services.refreshAirportRules().detach();
 }
 
 Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRules::Switch wanted) {
@@ -427,8 +428,8 @@ Task<> RuleSubscriptions::setEnabledNow(RuleScope scope, QString id, AirportRule
         for (RuleSubscription& group : groups)
             if (group.id == id)
                 group.isEnabled = wanted.isOn;
-        co_await m_storage.saveDefaultGroups(scope, groups);
-        tellAfter(m_services.refreshAirportRules(), m_rulesChanged).detach();
+        co_await m_storage.saveDefaultGroups(scope);
+        m_services.refreshAirportRules().detach();
         co_return;
     }
     const RuleSubscription answer = co_await answerTo(scope, m_api.setEnabled(id, wanted.isOn));
@@ -482,15 +483,19 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntries(QString subscrip
     });
 }
 
+static void ensureEditable(const AirportRules& rules, const QString& id) {
+    const RuleSubscription* known = findSubscription(rules.subscriptions, id);
+    if (!known || !known->isEditable())
+        throw RuleRefusal(u"此规则订阅在本机不可用，请刷新后重试",
+                          u"Routing rule subscription is not available locally");
+}
+
 Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope scope, QString subscriptionId,
                                                                    RuleEntryMutation changes) {
     if (m_state.rules(scope).pendingCreationFor(subscriptionId))
         throw RuleRefusal(u"此本地文件正在同步到云端，完成后才能编辑",
                           u"Cloud sync must finish before editing this local file");
-    const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
-    if (!known || !known->isEditable())
-        throw RuleRefusal(u"此规则订阅在本机不可用，请刷新后重试",
-                          u"Routing rule subscription is not available locally");
+    ensureEditable(m_state.rules(scope), subscriptionId);
     const PendingRuleMutation* local = m_state.rules(scope).localEditOf(subscriptionId);
     const RuleEntryMutation earlierLocal = local ? local->changes : RuleEntryMutation();
     const DividedEdit edit = co_await workOnRules(
@@ -499,6 +504,7 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope sco
             return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
         });
     const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
+    ensureEditable(m_state.rules(scope), subscriptionId); // it may have been removed meanwhile
     m_state.changes.emit({});
     applyRules();
     co_return LocalMutationResult{.syncDone = synced,

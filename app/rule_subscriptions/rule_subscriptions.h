@@ -85,6 +85,8 @@ public:
 
     // Asks for the list, and sends what waits.
     Task<> refresh();
+    // Ends when all that waits has been tried once.
+    Task<> sendRest();
     // Lets the service read the sources again, of all subscriptions without identifiers. Gives those with
     // something new.
     Task<QSet<QString>> refreshSelected(QStringList ids);
@@ -143,8 +145,8 @@ private:
                                   QString previewId);
     Task<> removeNow(RuleScope scope, QString id);
     Task<RuleSubscription> forkNow(RuleScope scope, QString id);
-    // For what is shown as the user wants it before the service has it: the wish ends with the change,
-    // whatever comes of it.
+    // For what is shown and in force as the user wants it before the service has it: the wish ends with the
+    // change, whatever comes of it.
     Task<> fulfil(RuleScope scope, std::function<Task<>()> change,
                   std::function<void(AirportRules&)> endWish);
     Task<> reorderNow(RuleScope scope, QStringList ids);

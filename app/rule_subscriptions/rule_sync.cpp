@@ -79,46 +79,42 @@ Task<OperationOutcome> RuleSync::outcomeOf(const QString& operationId) {
 Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
                                            PendingRuleMutation local) {
     const QString id = queued.subscriptionId;
-    AirportRules& rules = m_services.state.rules(scope);
-    QList<PendingRuleMutation> former;
-    if (const PendingRuleMutation* known = rules.localEditOf(id)) {
-        former += *known;
-        rules.removeMutation(former.first().operationId);
-    }
-    for (const PendingRuleMutation& edit : {queued, local})
-        if (edit.changes.count() > 0)
-            rules.mutations += edit;
-    Task<OperationOutcome> outcome = outcomeOf(queued.operationId);
-    if (!co_await m_services.storage.savePendingMutations(scope, rules.mutations)) {
-        AirportRules& present = m_services.state.rules(scope);
+    const auto put = [id, queued, local](AirportRules& rules) {
+        if (!findSubscription(rules.subscriptions, id))
+            return; // removed meanwhile
+        rules.mutations.removeIf([&id](const PendingRuleMutation& former) {
+            return former.isLocal && former.subscriptionId == id;
+        });
         for (const PendingRuleMutation& edit : {queued, local})
-            present.removeMutation(edit.operationId);
-        present.mutations += former;
+            if (edit.changes.count() > 0)
+                rules.mutations += edit;
+    };
+    Task<OperationOutcome> outcome = outcomeOf(queued.operationId);
+    if (!co_await m_services.storage.save(scope, put)) {
         m_services.state.settle(queued.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the change"));
     }
-    if (queued.changes.count() > 0)
+    const RuleSubscription* subscription = findSubscription(m_services.state.rules(scope).subscriptions, id);
+    if (subscription && queued.changes.count() > 0)
         send(scope, id);
     else
-        m_services.state.settle(queued.operationId,
-                                copyOf(findSubscription(m_services.state.rules(scope).subscriptions, id)));
+        m_services.state.settle(queued.operationId, copyOf(subscription));
     co_return outcome;
 }
 
 Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleCreation creation,
                                            EditableSnapshot snapshot) {
-    AirportRules& rules = m_services.state.rules(scope);
-    rules.creations += creation;
-    rules.put(snapshot.subscription);
-    m_services.state.snapshots[creation.localId] = std::move(snapshot);
+    const auto put = [creation, snapshot](AirportRules& rules) {
+        rules.creations += creation;
+        rules.put(snapshot.subscription);
+        rules.snapshots[creation.localId] = snapshot;
+    };
     Task<OperationOutcome> outcome = outcomeOf(creation.operationId);
-    if (!co_await m_services.storage.savePendingCreations(scope, rules.creations)) {
-        m_services.state.rules(scope).removeCreation(creation.localId);
-        m_services.state.snapshots.erase(creation.localId);
+    if (!co_await m_services.storage.save(scope, put)) {
         m_services.state.settle(creation.operationId, std::nullopt);
         throw SystemError(QStringLiteral("the disk does not take the rules"));
     }
-    co_await m_services.storage.saveMetadata(scope, m_services.state.rules(scope).subscriptions);
+    scope.ensureCurrent();
     send(scope, creation.localId);
     co_return outcome;
 }
@@ -128,14 +124,13 @@ Task<> RuleSync::remove(RuleScope scope, QString localId) {
     const PendingRuleCreation creation = *rules.pendingCreationFor(localId);
     const std::optional<RuleSubscription> removed = copyOf(findSubscription(rules.subscriptions, localId));
     rules.removeCreation(localId);
-    if (!co_await m_services.storage.savePendingCreations(scope, rules.creations)) {
+    if (!co_await m_services.storage.save(scope)) {
         AirportRules& present = m_services.state.rules(scope);
         present.creations += creation;
         if (removed)
             present.put(*removed);
         throw SystemError(QStringLiteral("the disk does not take the change"));
     }
-    m_services.state.snapshots.erase(localId);
     m_services.state.settle(creation.operationId, std::nullopt);
 }
 
@@ -145,7 +140,7 @@ Task<> RuleSync::forget(RuleScope scope, QString subscriptionId) {
         m_services.state.settle(edit.operationId, std::nullopt);
         rules.removeMutation(edit.operationId);
     }
-    co_await m_services.storage.savePendingMutations(scope, rules.mutations);
+    co_await m_services.storage.save(scope);
 }
 
 // The answer to an import may have been lost. Whoever then finds its group listed may change it before the
@@ -255,7 +250,7 @@ Task<bool> RuleSync::joinEdits(RuleScope scope, QString subscriptionId) {
         m_services.state.settle(edit.operationId, std::nullopt);
     }
     // If the disk keeps the single ones, they lead to the same rules.
-    co_await m_services.storage.savePendingMutations(scope, rules.mutations);
+    co_await m_services.storage.save(scope);
     co_return true;
 }
 
@@ -272,8 +267,7 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     std::ranges::replace(rules.mutations, mutation.operationId, mutation, &PendingRuleMutation::operationId);
     // The disk learns first that its pack is not the newest. If it does not learn of the edit, this is sent
     // again, and the service knows it by its identifier.
-    if (co_await m_services.storage.saveMetadata(scope, rules.subscriptions) &&
-        m_services.state.rules(scope).mutations.contains(mutation))
+    if (co_await m_services.storage.save(scope) && m_services.state.rules(scope).mutations.contains(mutation))
         co_await m_services.storage.rewrite(scope, mutation);
     m_services.state.settle(mutation.operationId, std::move(outcome));
     m_services.state.changes.emit({});
@@ -312,6 +306,8 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
         co_await workOnRules(creation.localEntries.size(),
                              [creation = *accepted, id = answer.id] { return remainderOf(creation, id); });
     co_await keep(scope, rest);
+    if (!findSubscription(m_services.state.rules(scope).subscriptions, answer.id))
+        co_await m_services.packs.keepOwn(scope, creation.localId, answer.id);
     if (m_services.state.rules(scope).pendingCreationFor(creation.localId)) {
         co_await settleCreation(scope, *accepted, answer, rest);
     } else {
@@ -325,12 +321,13 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
 Task<> RuleSync::keep(RuleScope scope, QList<PendingRuleMutation> edits) {
     if (edits.isEmpty())
         co_return;
-    AirportRules& rules = m_services.state.rules(scope);
-    for (const PendingRuleMutation& edit : edits) {
-        rules.removeMutation(edit.operationId); // an earlier try may have come so far
-        rules.mutations += edit;
-    }
-    if (!co_await m_services.storage.savePendingMutations(scope, rules.mutations))
+    const auto put = [edits](AirportRules& rules) {
+        for (const PendingRuleMutation& edit : edits) {
+            rules.removeMutation(edit.operationId); // an earlier try may have come so far
+            rules.mutations += edit;
+        }
+    };
+    if (!co_await m_services.storage.save(scope, put))
         throw SystemError(QStringLiteral("the disk does not take the rest of the import"));
 }
 
@@ -373,8 +370,7 @@ Task<std::optional<PendingRuleCreation>> RuleSync::negotiateCreation(RuleScope s
     *known = creation;
     if (const auto* row = findSubscription(rules->subscriptions, creation.localId))
         subscription.priority = row->priority;
-    if (const auto snapshot = m_services.state.snapshots.find(creation.localId);
-        snapshot != m_services.state.snapshots.end())
+    if (const auto snapshot = rules->snapshots.find(creation.localId); snapshot != rules->snapshots.end())
         snapshot->second.subscription = subscription;
     rules->put(subscription);
     co_await m_services.storage.rewrite(scope, creation);
@@ -386,25 +382,21 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
                                 QList<PendingRuleMutation> rest) {
     AirportRules& rules = m_services.state.rules(scope);
     const auto* known = findSubscription(rules.subscriptions, answer.id);
-    const bool isNew = !known;
     const RuleSubscription subscription =
         known ? *known : findSubscription(rules.subscriptions, creation.localId)->replacedBy(answer);
     rules.put(subscription, creation.localId);
-    if (auto snapshot = m_services.state.snapshots.extract(creation.localId)) {
+    if (auto snapshot = rules.snapshots.extract(creation.localId)) {
         snapshot.key() = answer.id;
         // It still counts as older than what the service has, which therefore is fetched and kept.
         snapshot.mapped().subscription.id = answer.id;
         for (const PendingRuleMutation& edit : rest)
             snapshot.mapped().edits.insert(edit.operationId);
-        m_services.state.snapshots.insert(std::move(snapshot));
+        rules.snapshots.insert(std::move(snapshot));
     }
     rules.removeCreation(creation.localId);
 
-    if (isNew)
-        co_await m_services.packs.keepOwn(scope, answer.id);
-    // The import goes last: until then a crash repeats it, which changes nothing.
-    if (co_await m_services.storage.saveMetadata(scope, m_services.state.rules(scope).subscriptions))
-        co_await m_services.storage.savePendingCreations(scope, m_services.state.rules(scope).creations);
+    // Until then a crash repeats the import, which changes nothing.
+    co_await m_services.storage.save(scope);
     if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);
     else

@@ -307,6 +307,10 @@ Task<bool> AuthGate::logout() {
                             u"then try again."}});
         co_return false;
     }
+    // With the account, this device forgets what the service does not have.
+    const Task<> sending = m_services.rules.subscriptions.sendRest();
+    sending.ignoreFailure();
+    co_await LimitedAwaiter(m_services.clock, sending, 3s);
     co_return co_await signOut();
 }
 

@@ -43,8 +43,8 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
             .arg(request.node.name(), addressOf(request.node),
                  control.state().isRunning ? QStringLiteral("true") : QStringLiteral("false"),
                  storedText(control.state().activeTunnelMode)));
-    // A core that has died before anybody noticed is cleaned up by the admission.
-    if (control.state().isRunning && !m_services.core.reportsRunning())
+    // A core that has died before anybody noticed, or is just dying, is cleaned up by the admission.
+    if (control.state().isRunning && !m_services.cleanup.isPending() && !m_services.admission.isClear())
         co_await holdTraffic(mode);
     if (!co_await m_services.admission.admit(mode))
         co_return ConnectResult{};
@@ -153,6 +153,9 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
         co_await m_services.configuration.buildConnectConfiguration(node, request.connectionSessionId,
                                                                     std::move(rules));
 
+    // Another program may have been quicker, and the core need not tell.
+    if (!areFree(m_choices.ports))
+        co_return ConnectResult{};
     if (!co_await m_services.coreStart.start(node, configuration, request.wish) ||
         !co_await m_services.coreStart.obeyService(node))
         co_return ConnectResult{.isOvertaken = !request.wish.isWanted()};
@@ -240,6 +243,10 @@ bool ConnectSequence::areNewPortsFree() {
         return true; // there is nothing left to keep
     QList<int> ports = m_services.around.settings.current().localProxyPorts();
     ports.removeIf([this](int port) { return m_choices.ports.contains(port); });
+    return areFree(ports);
+}
+
+bool ConnectSequence::areFree(const QList<int>& ports) {
     const QList<int> occupied = findOccupied(ports);
     if (!occupied.isEmpty())
         tellOccupied(occupied);
@@ -270,8 +277,7 @@ Task<bool> ConnectSequence::lockPorts() {
     log(QStringLiteral("connect(): checking ports socks=%1 http=%2")
             .arg(socksText(settings))
             .arg(settings.localHttpPort));
-    QList<int> occupied = findOccupied(settings.localProxyPorts());
-    if (!occupied.isEmpty()) {
+    if (!findOccupied(settings.localProxyPorts()).isEmpty()) {
         if (m_services.core.reportsRunning()) {
             log(QStringLiteral("Port pre-check failed and kernel still reports running — reclaiming orphaned "
                                "engine to release bound listener ports"));
@@ -281,12 +287,9 @@ Task<bool> ConnectSequence::lockPorts() {
             log(QStringLiteral("Port pre-check failed, waiting 1s for release..."));
             co_await m_services.around.clock.sleep(seconds(1));
         }
-        occupied = findOccupied(settings.localProxyPorts());
     }
-    if (!occupied.isEmpty()) {
-        tellOccupied(occupied);
+    if (!areFree(settings.localProxyPorts()))
         co_return false;
-    }
     m_services.control.change([&settings](ConnectionState& state) {
         state.socksPort = settings.localSocksPort;
         state.httpPort = settings.localHttpPort;

@@ -51,6 +51,8 @@ private:
     void subscribeKestrilFromSubscription();
     bool areNewPortsFree();
     Task<bool> lockPorts();
+    // Else the state's last error tells it.
+    bool areFree(const QList<int>& ports);
     QList<int> findOccupied(QList<int> ports) const;
     void tellOccupied(const QList<int>& ports);
     Task<std::optional<TunStart::Preparation>> prepareEffectiveNode(TunnelMode mode, ServerNode node);

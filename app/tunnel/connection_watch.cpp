@@ -1,5 +1,6 @@
 #include "tunnel/connection_watch.h"
 
+#include "base/local_listener.h"
 #include "tunnel/fast_tun_swap.h"
 
 namespace vossik {
@@ -14,8 +15,10 @@ void ConnectionWatch::start() {
     stop();
     m_services.liveness.reset();
     m_timer = m_services.around.clock.every(seconds(30), [this] {
-        if (checkUnexpectedStop())
-            m_services.liveness.tick();
+        if (!checkUnexpectedStop())
+            return;
+        m_services.liveness.tick();
+        checkListener().detach();
     });
     // It holds a thread for good, so only who needs it starts it.
     if (m_services.control.state().isTunActive && m_services.around.core.functions().hasTunHealthWait &&
@@ -60,6 +63,19 @@ bool ConnectionWatch::checkUnexpectedStop() {
         m_services.recovery.recoverCore(QStringLiteral("tun_data_plane_failed"), failure);
     }
     return !failure;
+}
+
+// A core that takes no connections any more does not tell. Programs go through a TUN without it.
+Task<> ConnectionWatch::checkListener() {
+    const ConnectionState& state = m_services.control.state();
+    const auto connection = state.connectedSince;
+    for (int tries = 0; tries < 3; ++tries)
+        if (state.isTunActive || co_await takesConnections(m_services.around.clock, state.httpPort))
+            co_return;
+    if (state.connectedSince != connection || !checkUnexpectedStop())
+        co_return;
+    m_services.around.log(QStringLiteral("[NativeCore] Core takes no connections any more"));
+    m_services.recovery.recoverCore(QStringLiteral("vlk_state_stopped"), std::nullopt);
 }
 
 std::optional<QString> ConnectionWatch::tunFailure() const {

@@ -27,6 +27,7 @@ public:
 private:
     // True when all is well. Begins the recovery when it is not.
     bool checkUnexpectedStop();
+    Task<> checkListener();
     std::optional<QString> tunFailure() const;
     Task<> followFaults();
 

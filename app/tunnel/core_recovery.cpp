@@ -150,7 +150,7 @@ void CoreRecovery::holdTraffic(TunnelMode lostMode) {
 // The system may be wrong about it, so one attempt a minute goes without.
 Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
     for (int waited = 0; waited < 60 && wanted.request.wish.isWanted(); ++waited) {
-        m_services.hold.guardPorts(); // the core may have died only now
+        m_services.hold.guardPorts();
         if (m_services.around.isOnline())
             co_return true;
         co_await m_services.around.clock.sleep(seconds(1));
@@ -159,7 +159,10 @@ Task<bool> CoreRecovery::awaitNetwork(Wanted wanted) {
 }
 
 Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
-    co_await m_services.around.clock.sleep(delay);
+    for (seconds left = delay; left > seconds(0) && wanted.request.wish.isWanted(); --left) {
+        m_services.hold.guardPorts(); // the core may have died only now
+        co_await m_services.around.clock.sleep(seconds(1));
+    }
     if (!wanted.request.wish.isWanted() || !co_await m_services.cleanup.join() ||
         !wanted.request.wish.isWanted())
         co_return false;

@@ -9,6 +9,8 @@ class StartAdmission {
 public:
     StartAdmission(ConnectionControl& control, CoreRuntime& core, ConnectionCleanup& cleanup, LogLine log);
 
+    // Whether a connect can begin at once.
+    bool isClear() const { return look(m_core.lifecycleState()).isClear; }
     // Begins a clean-up where one is due and waits for it. When that takes too long, the state's last error
     // tells it.
     Task<bool> admit(TunnelMode requestedMode);

@@ -243,6 +243,9 @@ Async<WebReply> Backend::query(WebRequest request) {
             co_await waitForChange(call);
         }
         answer = business(0, "", perform(call));
+        if (m_faults.take({"strange"}, reply.subject)) {
+            answer = encode({{"v", 3}});
+        }
     } catch (const Refusal& refusal) {
         answer = business(refusal.code, refusal.message, Json::object(), receipt);
     }

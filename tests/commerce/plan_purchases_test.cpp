@@ -147,6 +147,38 @@ TEST_F(ShopTest, AnOrderThatIsPaidInTheListIsNotTakenForTheNextPurchase) {
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
 }
 
+TEST_F(ShopTest, TellsAPaymentAsFailedOnlyWhenItCannotComeAnyMore) {
+    auto client = startSignedIn();
+    const QString order = client->buy(1).orderId;
+    for (const char* kind : {"lost", "tampered", "strange", "status"}) {
+        fault(kind, "plan.pay");
+        const OrderPayment payment = await(client->purchases.pay(order, 1, 1));
+        EXPECT_TRUE(payment.failure) << kind;
+        EXPECT_EQ(payment.isPaid, std::nullopt) << kind;
+    }
+    EXPECT_EQ(await(client->purchases.pay(order, 1, balanceMethod)).isPaid, false); // there is none
+}
+
+// The service sets up what the former user has paid, and another one of the same plan signs in.
+TEST_F(ShopTest, AsksNobodyElseHowAnOrderStands) {
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    nlohmann::json orders = shop().at("orders");
+    orders.begin()->update({{"status", 1}});
+    nlohmann::json other = *orders.begin();
+    other.update({{"trade_no", "T2"}, {"email", "second@example.com"}, {"status", 3}});
+    orders["T2"] = other;
+    change("change_shop", {{"orders", orders}});
+    const Json fences = client->storedFences();
+    const Task<PlanPurchase> former = client->purchases.restore(1);
+    client->waitUntilQuiet();
+    await(client->auth.logout());
+    login(*client, QStringLiteral("second@example.com"));
+    clock.advance(2s);
+    EXPECT_EQ(await(former).stage, unknown);
+    EXPECT_EQ(client->storedFences(), fences);
+}
+
 TEST_F(ShopTest, AnOrderThatNeverLeftThisMachineIsNone) {
     auto client = startSignedIn();
     client->http.isOffline = true;
@@ -155,6 +187,22 @@ TEST_F(ShopTest, AnOrderThatNeverLeftThisMachineIsNone) {
     EXPECT_EQ(errorTypeName(purchase.failure), QStringLiteral("RhttpNetworkException"));
     EXPECT_TRUE(client->storedFences().is_null());
     EXPECT_FALSE(client->preferences.contains(QStringLiteral("secure_security_client_mutation_operations")));
+
+    // Nor is one that the service does not offer.
+    client->http.isOffline = false;
+    await(client->api.request(QStringLiteral("coupon.check"), {{"code", "WELCOME"}, {"pid", 1}}));
+    const AirportProfile profile = *client->airport.current();
+    AirportProfile closed = profile;
+    (*closed.providerApiSelection)["identity_mutations"] = Json::array();
+    client->airport.setConfig(closed);
+    EXPECT_EQ(client->buy(1).stage, none);
+    EXPECT_TRUE(client->storedFences().is_null());
+    client->airport.setConfig(profile);
+    fault("strange", "plan.order"); // which the core refuses too, but after it was made
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    change("change_shop", {{"orders", nlohmann::json::object()}});
+    pass(10min);
 
     // A repeat may not have left it, but the first one has.
     client->http.isOffline = false;
@@ -256,22 +304,66 @@ TEST_F(ShopTest, WithoutAFullPriceTheOrderTellsIt) {
     EXPECT_EQ(report().at("state").at("accounts").at("first@example.com").at("balance"), 3500);
 }
 
-TEST_F(ShopTest, TakesNoMoreFromTheBalanceThanTheUserSaw) {
-    change("change_account", {{"balance", 5000}});
-    // The service goes on with a dearer order from elsewhere, and names the price of a new one.
-    change("change_shop", {{"open_order", "T1"},
-                           {"orders",
-                            {{"T1",
-                              {{"trade_no", "T1"},
-                               {"email", "first@example.com"},
-                               {"plan_id", 1},
-                               {"total_amount", 3000},
-                               {"status", 0}}}}}});
-    fault("status", "order.detail", -1); // the list tells it too
+// The service may go on with an order from elsewhere in place of a new one.
+TEST_F(ShopTest, PaysFromTheBalanceOnlyWhatTheUserSaw) {
+    const struct {
+        const char* name;
+        int total;
+        const char* period;
+        int balance;
+        std::optional<double> due;
+        int payments;
+    } cases[] = {
+        {"dearer", 3000, nullptr, 5000, 30, 0},
+        {"cheaper, as one with a credit for the former plan", 500, "month", 1000, 5, 1},
+        {"for another time, to be looked at in the orders", 1000, "quarter_price", 5000, {}, 0},
+    };
     auto client = startSignedIn();
-    const PlanPurchase purchase = client->buy(1);
-    EXPECT_EQ(purchase.stage, ordered);
-    EXPECT_EQ(purchase.amountDue, 30);
+    for (const auto& [name, total, period, balance, due, payments] : cases) {
+        change("change_account", {{"balance", balance}});
+        change("change_shop", {{"open_order", "T1"},
+                               {"payments", nlohmann::json::array()},
+                               {"orders",
+                                {{"T1",
+                                  {{"trade_no", "T1"},
+                                   {"email", "first@example.com"},
+                                   {"plan_id", 1},
+                                   {"period", period ? nlohmann::json(period) : nlohmann::json()},
+                                   {"total_amount", total},
+                                   {"status", 0}}}}}});
+        fault("status", "order.detail"); // the list tells it too
+        const PlanPurchase purchase = client->buy(1);
+        EXPECT_EQ(purchase.stage, payments ? PlanPurchase::Stage::paid : ordered) << name;
+        EXPECT_EQ(purchase.amountDue, due) << name;
+        EXPECT_EQ(purchase.orderId.isEmpty(), !due) << name;
+        EXPECT_EQ(shop().at("payments").size(), payments) << name;
+        change("change_shop", {{"orders", nlohmann::json::object()}});
+        pass(10min);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << name;
+    }
+
+    // An order that came late is for the time that he chose then.
+    change("change_shop", {{"open_order", ""}});
+    fault("lost", "plan.order");
+    EXPECT_EQ(client->buy(1).stage, unknown);
+    const PlanChoice other{.planId = 1, .period = QStringLiteral("quarter_price"), .price = 40};
+    const PlanPurchase late = await(client->purchases.buy(other));
+    EXPECT_EQ(late.stage, ordered);
+    EXPECT_TRUE(late.orderId.isEmpty());
+    change("change_shop", {{"orders", nlohmann::json::object()}});
+    pass(10min);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+
+    // Nobody tells what the order costs, and the page shows an old price.
+    nlohmann::json plans = shop().at("plans");
+    plans[0]["month_price"] = 3000;
+    change("change_shop", {{"hides_price", true}, {"plans", plans}});
+    fault("status", "order.detail");
+    const PlanPurchase untold = client->buy(1);
+    EXPECT_EQ(untold.stage, ordered);
+    EXPECT_EQ(untold.amountDue, 15);
+    EXPECT_FALSE(untold.orderId.isEmpty());
+    EXPECT_FALSE(untold.doesBalanceSuffice());
     EXPECT_EQ(shop().at("payments").size(), 0);
 }
 

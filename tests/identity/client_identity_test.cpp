@@ -134,6 +134,22 @@ TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
     }
 }
 
+TEST_F(ClientIdentityTest, BeginsAnewWhenTheServiceNoLongerTakesAnOldOperation) {
+    const auto now = clock.now();
+    for (const auto madeAt : {now - std::chrono::days(60), now + std::chrono::days(400)}) {
+        clock.setNow(madeAt);
+        const auto client = start(madeAt < now ? 1 : 2);
+        service.losesAnswer = true;
+        EXPECT_THROW(await(client->identity.ensureIdentityKey()), RhttpNetworkException);
+        clock.setNow(now);
+        service.refusals = {4100};
+        EXPECT_THROW(await(client->identity.ensureIdentityKey()), KeyOperationRejected);
+        const QString former = service.requests.back().operation();
+        await(client->identity.ensureIdentityKey(true));
+        EXPECT_NE(service.requests.back().operation(), former);
+    }
+}
+
 TEST_F(ClientIdentityTest, AsksAgainWhenAnOldAnswerBringsAnExpiredKey) {
     service.losesAnswer = true;
     EXPECT_THROW(await(start()->identity.ensureIdentityKey()), RhttpNetworkException);

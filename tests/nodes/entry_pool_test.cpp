@@ -221,7 +221,7 @@ TEST(EntryAddress, KeepsTheNameThatANodeHasAtItsOwnAddress) {
     const ServerNode node({.name = QStringLiteral("Oslo"),
                            .server = QStringLiteral("node.example"),
                            .port = 443,
-                           .type = QStringLiteral("vless"),
+                           .type = QStringLiteral("trojan"),
                            .settings = {{"host", "cdn.example"}}});
     const ServerNode dialled = rewriteNode(node, {.addr = QStringLiteral("192.0.2.1")});
     EXPECT_EQ(textOf(member(dialled.settings(), "sni")), QStringLiteral("cdn.example"));

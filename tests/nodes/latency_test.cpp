@@ -120,6 +120,34 @@ TEST_F(NodeLatencyTest, DialsNodesAtTheirRealAddresses) {
         << "the tunnel would reach it";
 }
 
+TEST(SubstituteAddresses, KeepsTheNamesThatTheServerIsAskedFor) {
+    const struct {
+        const char* network;
+        Json settings;
+        const char16_t* stream;
+    } cases[] = {
+        {"ws", {{"tls", true}}, uR"({"n":"ws","ws":{"pa":"/","host":"h"},"sc":"tls","ts":{"sn":"h"}})"},
+        {"h2",
+         {{"security", "reality"}, {"pbk", "k"}},
+         uR"({"n":"h2","ht":{"host":["h"]},"sc":"reality","rs":{"pk":"k","ais":false,"sh":false,"sn":"h"}})"},
+        {"xhttp",
+         {{"tls", true}, {"sni", "a"}, {"host", "b"}},
+         uR"({"n":"xhttp","xhttpSettings":{"path":"/","host":"b"},"sc":"tls","ts":{"sn":"a"}})"},
+        {"tcp", Json::object(), uR"({"n":"tcp","tc":{"hdr":{"tp":"none"}}})"},
+    };
+    for (const auto& c : cases) {
+        const ServerNode node({.server = QStringLiteral("h"),
+                               .port = 443,
+                               .type = QStringLiteral("vless"),
+                               .network = QString::fromLatin1(c.network),
+                               .settings = c.settings});
+        const Json dialled =
+            substituteAddresses(node.toProxyConfig(), {{QStringLiteral("h"), QStringLiteral("203.0.113.7")}});
+        EXPECT_EQ(dialled["s"]["vn"][0]["a"], "203.0.113.7");
+        EXPECT_EQ(jsonText(dialled["ss"]), QString::fromUtf16(c.stream));
+    }
+}
+
 TEST_F(NodeLatencyTest, ChoosesTheFastestNode) {
     const QList<ServerNode> nodes{nodeAt(QStringLiteral("a")), nodeAt(QStringLiteral("b")),
                                   nodeAt(QStringLiteral("c"))};

@@ -66,8 +66,8 @@ TEST(ShareLinks, GiveTheNodesOfThePublicSchemes) {
         {u"wg://k/+=@h/p@q"_qs, u"wireguard wireguard h 51820 k/+= - - "
                                 u"{\"privateKey\":\"k/+=\",\"secretKey\":\"k/+=\",\"publicKey\":null,"
                                 u"\"endpoint\":\"h:51820\",\"address\":\"10.0.0.1/32\",\"mtu\":1420}"},
-        {u"wireguard://k@h:1?peer=q&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
-         u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q\","
+        {u"wireguard://k@h:1?peer=q+/=&mtu=x&reserved=1, 2,y&keepAlive=z&allowed_ips="_qs,
+         u"wireguard wireguard h 1 k - - {\"privateKey\":\"k\",\"secretKey\":\"k\",\"publicKey\":\"q+/=\","
          u"\"endpoint\":\"h:1\",\"address\":\"10.0.0.1/"
          u"32\",\"mtu\":1420,\"reserved\":[1,2,0],\"allowedIPs\":\"\","
          u"\"keepAlive\":0}"},
@@ -99,6 +99,8 @@ TEST(ShareLinks, GiveShadowsocksNodesOfBothForms) {
     expect(legacy + u"?tvCaps=[\"a\"]"_qs, u"shadowsocks shadowsocks "_qs + server + u" 0 p:w m -"_qs);
     expect(legacy + u"?other=1"_qs, {});
     expect(legacy + u"#N @1"_qs, u"shadowsocks N @1 "_qs + server + u" 0 p:w m -"_qs);
+    expect(u"ss://"_qs + base64(u"m:p:w@[2001:db8::1]:8"_qs),
+           u"shadowsocks shadowsocks 2001:db8::1 8 p:w m -"_qs);
     expect(u"ss://"_qs + base64(u"no account"_qs), {});
 }
 
@@ -110,8 +112,8 @@ TEST(ShareLinks, GiveVmessNodes) {
          u"vmess Unknown h 8 u auto grpc {\"net\":\"grpc\",\"path\":\"/p\",\"host\":\"a,b\",\"port\":\"8\","
          u"\"add\":\"h\",\"id\":\"u\",\"tvCaps\":[\"a\"],\"alpn\":[\"h2\"],\"multiMode\":true,\"fp\":\"7\","
          u"\"serviceName\":\"/p\"}"},
-        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\"}"_qs),
-         u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\"}"},
+        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":true,\"host\":[]}"_qs),
+         u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":\"tls\"}"},
         {link(u"[]"_qs), u""},
     });
     EXPECT_EQ(failureOf([] { fromLinkVmess(u"vmess://!"_qs); }),

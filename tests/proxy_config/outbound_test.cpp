@@ -58,6 +58,9 @@ TEST(Outbound, HasTheExactTextOfItsProtocol) {
          uR"({"publicKey":"b","keepAlive":25,"allowedIPs":"0.0.0.0/0, ::/0","reserved":[1,2]})",
          uR"({"c":"a6","s":{"sk":"secret","a":["10.0.0.1/32"],)"
          uR"("pr":[{"ep":"h:443","pk":"b","ka":25,"aip":["0.0.0.0/0","::/0"]}],"mt":1420,"rv":[1,2]}})"},
+        {u"wireguard", nullptr, uR"({"publicKey":"b","address":"172.16.0.2/32, 2001:db8::2/128"})",
+         uR"({"c":"a6","s":{"sk":"secret","a":["172.16.0.2/32","2001:db8::2/128"],)"
+         uR"("pr":[{"ep":"h:443","pk":"b"}],"mt":1420}})"},
         {u"tuic", nullptr, uR"({"uuid":"u","allowInsecure":true,"hr":1})",
          uR"({"c":"a7","s":{"sv":[{"a":"h","p":443,"ui":"u","pw":"","cc":"cubic","ur":"native"}]},)"
          uR"("ss":{"sc":"tls","ts":{"sn":"h","al":["h3"],"ais":true,"handshakeRace":1}}})"},
@@ -76,6 +79,26 @@ TEST(Outbound, HasTheExactTextOfItsProtocol) {
         const auto network = c.network ? std::optional(QString::fromUtf16(c.network)) : std::nullopt;
         const ServerNode node = makeNode(QString::fromUtf16(c.type), QString::fromUtf16(c.settings), network);
         EXPECT_EQ(jsonText(node.toOutbound()), QString::fromUtf16(c.expected));
+    }
+}
+
+TEST(Outbound, OfVlessIsNeverInTheClearWhereTheNodeAsksForMore) {
+    const struct {
+        const char16_t* settings;
+        const char* security;
+    } cases[] = {
+        {uR"({"security":"TLS"})", "tls"},
+        {uR"({"security":"xtls"})", "tls"},
+        {uR"({"security":" Reality","pbk":"k"})", "reality"},
+        {uR"({"tls":"true"})", "tls"},
+        {uR"({"tls":1,"security":"auto"})", "tls"},
+        {uR"({"tls":"false","security":"none"})", nullptr},
+    };
+    for (const auto& c : cases) {
+        const Json outbound = makeNode(u"vless"_qs, QString::fromUtf16(c.settings)).toOutbound();
+        const Json* security = member(outbound["ss"], "sc");
+        EXPECT_EQ(security ? *security : Json(), c.security ? Json(c.security) : Json())
+            << QString::fromUtf16(c.settings).toStdString();
     }
 }
 
@@ -227,11 +250,18 @@ TEST(DialAddress, ReplacesTheServerAndKeepsItsName) {
 
 TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
     ResolvedBypassRegistry registry;
-    for (const char16_t* type : {u"trojan", u"vless"}) {
-        const ServerNode node =
-            makeNode(QString::fromUtf16(type), uR"({"sni":"","host":"cdn.test, other"})"_qs);
+    const struct {
+        const char16_t* type;
+        const char16_t* security;
+        const char* name;
+    } cases[] = {
+        {u"trojan", u"tls", "cdn.test"}, {u"vless", u"reality", "cdn.test"}, {u"vless", u"tls", "h"}};
+    for (const auto& c : cases) {
+        const ServerNode node = makeNode(
+            QString::fromUtf16(c.type),
+            uR"({"sni":"","host":"cdn.test, other","security":"%1"})"_qs.arg(QString::fromUtf16(c.security)));
         const ServerNode dialled = withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
-        EXPECT_EQ(dialled.settings()["sni"], "cdn.test");
+        EXPECT_EQ(dialled.settings()["sni"], c.name);
     }
 }
 

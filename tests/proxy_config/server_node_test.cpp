@@ -34,9 +34,9 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
              R"("ws-opts":{"path":"","headers":{"Host":"x"}},"h2-opts":{"path":"/h"},"alpn":["h2","h3"]})"),
          u"vmess s 1 u auto 0 ws", uR"({"tls":"tls","alpn":"h2,h3","host":"x"})"},
         {QStringLiteral(
-             R"({"type":"vmess","server":"s","port":1,"xhttp-opts":{"host":["a"," "],"mode":"auto"},)"
+             R"({"type":"vmess","server":"s","port":1,"tls":"yes","xhttp-opts":{"host":["a"," "],"mode":"auto"},)"
              R"("splithttp-opts":{"path":"/s"}})"),
-         u"vmess s 1 - auto 0 splithttp", uR"({"host":"a","mode":"auto"})"},
+         u"vmess s 1 - auto 0 splithttp", uR"({"tls":"tls","host":"a","mode":"auto"})"},
         {QStringLiteral(R"({"type":"trojan","server":"s","port":1,"password":"p","pbk":"old",)"
                         R"("reality-opts":{"public-key":"k","short-id":5}})"),
          u"trojan s 1 p - - tcp", uR"({"pbk":"k","sni":"s","security":"reality","sid":5})"},
@@ -53,6 +53,9 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
          u"wireguard s 1 k - - -",
          uR"({"reserved":null,"privateKey":"k","secretKey":"k","publicKey":"","endpoint":"s:1",)"
          uR"("address":"10.0.0.1/32","mtu":1420})"},
+        {QStringLiteral(
+             R"({"type":"wireguard","privateKey":"k","publicKey":"b","address":["a/32","b/128"]})"),
+         u"wireguard  0 k - - -", uR"({"address":"a/32,b/128","secretKey":"k","endpoint":":0","mtu":1420})"},
         {QStringLiteral(R"({"type":"tuic","server":"s","port":1,"uuid":"u","token":"t"})"),
          u"tuic s 1 u - - -",
          uR"({"password":"t","congestion_control":"cubic","udp_relay_mode":"native","sni":"s"})"},

@@ -52,6 +52,14 @@ TEST(SubscriptionContent, LosesNoNodeToWhatStandsBesideIt) {
                     u"  - '{\"type\":\"ss\",\"name\":\"\\ud83c\"}'\n"_qs)
                   .names,
               u"\U0001F1ED\\ud83c \uFFFD ");
+    // Question marks that are no marks of a key, beside one that is.
+    const auto nodes = parseProxiesDocument(
+        u"? long\n: 1\nproxies: [{type: ss, name: Up ? Yes?, ws-opts: {path: /ws?ed=2048}, x: \"a, ? b\"}]"_qs,
+        [](const QString&) {});
+    ASSERT_EQ(nodes.size(), 1);
+    EXPECT_EQ(nodes[0].name(), u"Up ? Yes?");
+    EXPECT_TRUE(
+        jsonText(nodes[0].settings()).endsWith(u"\"ws-opts\":{\"path\":\"/ws?ed=2048\"},\"x\":\"a, ? b\"}"));
     const Parsed cut = parse(u"proxies:\n  - {type: ss, name: A}\n  - [secret\n"_qs);
     EXPECT_EQ(
         cut.log,
@@ -75,14 +83,15 @@ TEST(SubscriptionContent, MergesWhatEntriesShare) {
 TEST(SubscriptionContent, KeepsTextsOfDigits) {
     const auto nodes = parseProxiesDocument(
         u"proxies: [{type: vless, reality-opts: {public-key: k, short-id: 12}}, {type: hysteria2, auth: 12},"
-        u" {type: morvane, ticket: 12}, {type: tarrick, tls: {shortId: 12}, tarrick: {user_id_hex: 12, key_handle: 12}}]"_qs,
+        u" {type: morvane, ticket: 12}, {type: tarrick, tls: {shortId: 12, _tarrick_short_id_hex: 12}, tarrick: {user_id_hex: 12, key_handle: 12}}]"_qs,
         [](const QString&) {});
     ASSERT_EQ(nodes.size(), 4);
     EXPECT_EQ(nodes[0].settings()["sid"], "12");
     EXPECT_EQ(nodes[1].settings()["auth"], "12");
     EXPECT_EQ(nodes[2].settings()["ticket"], "12");
     EXPECT_EQ(jsonText(nodes[3].settings()["tls"]) + jsonText(nodes[3].settings()["tarrick"]),
-              u"{\"shortId\":\"12\"}{\"user_id_hex\":\"12\",\"key_handle\":\"12\"}");
+              u"{\"shortId\":\"12\",\"_tarrick_short_id_hex\":\"12\"}{\"user_id_hex\":\"12\",\"key_handle\":"
+              u"\"12\"}");
 }
 
 TEST(SubscriptionContent, KeepsWhatLooksLikeANumber) {

@@ -44,6 +44,25 @@ TEST_F(RoutingRulesTest, AreAskedForOnceAnHourAndOnceForAllWhoWait) {
     EXPECT_EQ(queries(), 3);
 }
 
+TEST_F(RoutingRulesTest, AreAskedForAgainWhenTheyChangeDuringAnAnswerOrAFailure) {
+    offer("1", "a.example");
+    const Completer<> arriving;
+    http.wait = arriving.task();
+    const Task<std::optional<RoutingRulesPack>> former = rules->refresh(true);
+    runUntil([this] { return http.requests.size() == 1; });
+    const Task<> renewing = rules->renew();
+    settle();
+    arriving.complete();
+    await(renewing);
+    EXPECT_EQ(queries(), 2);
+
+    http.answer.status = 503;
+    offer("2", "b.example");
+    await(rules->renew());
+    http.answer.status = 200;
+    EXPECT_EQ(refresh(false), "b.example");
+}
+
 TEST_F(RoutingRulesTest, AreToldOnlyWhenTheyAreOthers) {
     int changes = 0;
     const Subscription watch = rules->observe([&] { ++changes; });

@@ -1,4 +1,5 @@
 #include "base/files.h"
+#include "foundation/crypto.h"
 #include "tests/rule_subscriptions/rules_bench.h"
 #include "tests/support/refused_file.h"
 
@@ -22,6 +23,13 @@ protected:
     QFileInfoList packFiles() const {
         return QDir(folder.filePath(QStringLiteral("rule_sub_blobs")))
             .entryInfoList({QStringLiteral("*.rlrb")}, QDir::Files);
+    }
+    // As older versions had it, which left the airport out of the name.
+    void renameForOlderVersions(const QFileInfo& pack, const QString& subscriptionId) {
+        const QString former = pack.path() + u'/' + CryptoService::sha256Text(subscriptionId.toUtf8());
+        EXPECT_TRUE(QFile::rename(pack.filePath(), former + QStringLiteral(".rlrb")));
+        EXPECT_TRUE(
+            QFile::rename(pack.filePath() + QStringLiteral(".json"), former + QStringLiteral(".rlrb.json")));
     }
     bool refuseWrites() { return refuseFile(folder.filePath(QStringLiteral("preferences.json"))); }
 };
@@ -136,6 +144,7 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     enterAirport("AP1");
     service.isOffline = true;
     EXPECT_EQ(names(), list({"first"}));
+    start(); // nobody has read them yet
     await(rules->leaveAccount());
     EXPECT_EQ(names(), QStringList());
     EXPECT_EQ(storedKeys(), QStringList());
@@ -144,13 +153,59 @@ TEST_F(RuleSubscriptionsTest, OfBothAirportsStayWhenTheUserGoesFromOneToTheOther
     EXPECT_EQ(names(), QStringList());
 }
 
+TEST_F(RuleSubscriptionsTest, OfTwoAirportsNeverStandInForEachOther) {
+    const auto rulesAt = [this](const char* airport) {
+        enterAirport(airport);
+        const Task<QList<EditableSnapshot>> loading = rules->enabledRules();
+        return failureOf(loading) == u"none" ? inForce() : QStringList();
+    };
+    const QStringList first = list({"block full:b.example", "proxy domain:a.example"});
+    const QStringList second = list({"proxy domain:c.example"});
+    const QString id = add("https://lists.example/a");
+    settle();
+    const QString firstPack = packFiles().first().filePath();
+    service.state = {};
+    enterAirport("AP2");
+    ASSERT_EQ(add("https://lists.example/b"), id); // each service counts its own
+    settle();
+    service.isOffline = true;
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(rulesAt("AP1"), first);
+        EXPECT_EQ(rulesAt("AP2"), second);
+        start();
+    }
+
+    // Older versions had the pack of the airport where the user was last.
+    QFile::remove(firstPack);
+    renameForOlderVersions(packFiles().first(), id);
+    for (int run = 0; run < 2; ++run) {
+        start();
+        EXPECT_EQ(rulesAt("AP1"), QStringList());
+        EXPECT_EQ(rulesAt("AP2"), second);
+    }
+}
+
+TEST_F(RuleSubscriptionsTest, OfAnEarlierDayAreFoundUnderTheFileNamesOfOlderVersions) {
+    const QString id = add("https://lists.example/b");
+    settle();
+    service.sources["https://lists.example/b"] = "new.example\n";
+    service.isPackGone = true;
+    await(rules->refreshSelected({id}));
+    settle();
+    renameForOlderVersions(packFiles().first(), id);
+    for (int run = 0; run < 2; ++run) {
+        start();
+        EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
+    }
+}
+
 TEST_F(RuleSubscriptionsTest, KeepAnEditAlthoughTheUserGoesToAnotherAirport) {
     const QString mine = import({QStringLiteral("mine.example")});
     settle();
     service.isOffline = true;
     const Task<LocalMutationResult> editing =
         rules->mutateLocalEntries(mine, {.add = entries({QStringLiteral("late.example")})});
-    runUntil([&] { return rules->pendingEdits(mine) == 1; });
+    runUntil([&] { return preferences->contains(QStringLiteral("rule_sub_pending_v1__AP1")); });
     enterAirport("AP2");
     EXPECT_THROW(await(editing), RequestScopeChanged);
     start();
@@ -625,6 +680,26 @@ TEST_F(RuleSubscriptionsTest, FromAFileCanBeChangedBeforeTheImportHasItsAnswer) 
     EXPECT_EQ(inForce(), list({"proxy domain:b.example"}));
 }
 
+TEST_F(RuleSubscriptionsTest, ThatTheDiskRefusesNeverReachTheService) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.sent.clear();
+    ASSERT_TRUE(refuseWrites());
+    const auto isRefused = [this](auto change) {
+        runUntil([&] {
+            rules->enabledRules().detach(); // a connection sends whatever waits
+            return change.isFinished();
+        });
+        return failureOf(change).startsWith(QStringLiteral("the disk does not take"));
+    };
+    const QList<RuleEntry> late = entries({QStringLiteral("late.example")});
+    EXPECT_TRUE(isRefused(rules->mutateLocalEntries(mine, {.add = late})));
+    EXPECT_TRUE(isRefused(rules->importRuleFile(QStringLiteral("late"), RuleAction::proxy, late)));
+    settle();
+    EXPECT_EQ(service.count(updateEntries.toUtf8()) + service.count(createGroup.toUtf8()), 0);
+    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+}
+
 TEST_F(RuleSubscriptionsTest, FromAFileStayWhenTheDiskRefusesWhatComesNext) {
     const Completer<> answering;
     service.hold = answering.task();
@@ -637,6 +712,34 @@ TEST_F(RuleSubscriptionsTest, FromAFileStayWhenTheDiskRefusesWhatComesNext) {
     EXPECT_NE(failureOf(rules->remove(local)), QStringLiteral("none"));
     EXPECT_NE(rules->findRuleSubscription(local), std::nullopt);
     EXPECT_EQ(inForce().size(), 2);
+}
+
+TEST_F(RuleSubscriptionsTest, FromAFileBecomeOneGroupAlthoughTheDiskWasFullThen) {
+    const Completer<> answering;
+    service.hold = answering.task();
+    const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                                      entries(list({"a.example", "b.example"}))));
+    std::map<QString, QByteArray> kept;
+    for (const QString& file : {folder.filePath(QStringLiteral("preferences.json")),
+                                waiting().filePath(waiting().entryList(QDir::Files).first())}) {
+        kept[file] = readFile(file);
+        ASSERT_TRUE(refuseFile(file));
+    }
+    service.hold.reset();
+    answering.complete();
+    const QString mine = await(imported.syncDone)->id;
+    settle();
+    for (const auto& [file, content] : kept) {
+        QDir(file).removeRecursively();
+        writeFileDurably(file, content);
+    }
+    edit(mine, {.remove = {QStringLiteral("a.example")}});
+    settle();
+    start();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(names(), list({"mine"}));
+    EXPECT_EQ(inForce(), list({"proxy domain:b.example"}));
 }
 
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
@@ -677,12 +780,18 @@ TEST_F(RuleSubscriptionsTest, ShowASwitchAtOnceAndTakeItBackWhenTheServiceRefuse
     int changes = 0;
     const Subscription watch = rules->observeRules([&] { ++changes; });
     service.refusals[QStringLiteral("user.update_rule_subscription")] = {4213};
+    const Completer<> answer;
+    service.hold = answer.task();
     const Task<> off = rules->setEnabled(id, false);
     EXPECT_FALSE(isOn());
+    settle();
+    EXPECT_EQ(std::exchange(changes, 0), 1) << "a running connection follows what is shown";
+    service.hold.reset();
+    answer.complete();
     EXPECT_NE(failureOf(off), QStringLiteral("none"));
     EXPECT_TRUE(isOn());
     settle();
-    EXPECT_GT(changes, 0); // a connection may have got the rules without them
+    EXPECT_EQ(changes, 1);
 
     // Switched again meanwhile: the last wish counts, and the service gets no more than it needs.
     service.refusals[QStringLiteral("user.update_rule_subscription")] = {4213};
@@ -722,17 +831,11 @@ TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
     const QString ads = QStringLiteral("default:airport_block");
     int changes = 0;
     const Subscription watch = rules->observeRules([&] { ++changes; });
-    const Completer<> refreshing;
-    holdAirport = refreshing.task();
     await(rules->setEnabled(ads, false));
     settle();
     EXPECT_EQ(await(rules->disabledDefaultGroupIds()), QSet<QString>({QStringLiteral("airport_block")}));
     EXPECT_EQ(airportRefreshes, 1);
     EXPECT_GT(changes, 0);
-    changes = 0;
-    refreshing.complete();
-    settle();
-    EXPECT_EQ(changes, 1) << "a running connection gets what has come";
     start();
     service.isOffline = true;
     EXPECT_EQ(await(rules->disabledDefaultGroupIds()).size(), 1);

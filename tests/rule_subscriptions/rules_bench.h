@@ -144,8 +144,7 @@ struct RulesBench {
     }
     Task<> refreshAirport() {
         ++airportRefreshes;
-        if (holdAirport)
-            co_await *holdAirport;
+        co_return;
     }
 
     QString add(const char* url, const char* name = "list") {
@@ -205,7 +204,6 @@ struct RulesBench {
     RuleService service;
     int reports = 0;
     int airportRefreshes = 0;
-    std::optional<Task<>> holdAirport;
     RuleBlobDownloads downloads{{.http = service,
                                  .airport = airport,
                                  .session = session,

@@ -278,6 +278,25 @@ TEST_F(AuthGateTest, TellsOfTheLastConnectionsBeforeTheSignOut) {
     EXPECT_EQ(service.control({{"report", true}})["state"]["flows"].size(), 1u);
 }
 
+TEST_F(AuthGateTest, SendsTheUsersRulesBeforeTheSignOut) {
+    start();
+    signIn();
+    const auto rules = [this]() -> RuleSubscriptions& { return client->services.rules.subscriptions; };
+    fail("user.create_rule_subscription_from_entries");
+    await(rules().importRuleFile(QStringLiteral("Bank"), RuleAction::direct,
+                                 {{QStringLiteral("bank.example"), RuleAction::direct}}));
+    client->finishRequests();
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    const Task<bool> leaving = gate().logout();
+    passTimeUntil([&] { return leaving.isFinished(); });
+    EXPECT_TRUE(rules().shown().subscriptions.isEmpty());
+    signIn();
+    await(rules().refresh());
+    ASSERT_EQ(rules().shown().subscriptions.size(), 1);
+    EXPECT_EQ(rules().shown().subscriptions.first().name, u"Bank");
+}
+
 TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
     start();
     signIn();

@@ -45,6 +45,13 @@ TEST_F(ClientServicesTest, LeaveAnAddressThatTellsTheConfigurationAlone) {
         EXPECT_TRUE(await(services.account.session.userInfo()).is_object());
         clock.advance(std::chrono::seconds(30));
     }
+    for (const int code : {1003, 2003, 3001}) { // too much of this client, wherever it asks
+        service.control({{"fault", "plain_error"}, {"code", code}, {"for", "user.info"}});
+        EXPECT_THROW(await(services.account.session.userInfo()), Error);
+        client->finishRequests();
+        EXPECT_EQ(services.road.airport.serviceOrigin(), addresses[1]) << code;
+        clock.advance(std::chrono::seconds(30));
+    }
 }
 
 TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {

@@ -46,6 +46,22 @@ TEST_F(ConnectTest, RefusesPortsThatOthersHold) {
     EXPECT_TRUE(connect()) << "the port is free again";
 }
 
+// The core believes that it runs.
+TEST_F(ConnectTest, NeverTakesAnotherProgramForTheCore) {
+    const Completer<> fetched;
+    rules.obstacle = fetched.task();
+    const Task<ConnectResult> connecting = service->connect(request());
+    clock.advance(5s);
+    const auto http = occupy(httpPort, QHostAddress::LocalHost);
+    const auto socks = occupy(socksPort, QHostAddress::LocalHost);
+    control({{"calls", {{"vlk_begin", {{"result", 0}}}, {"vlk_state", {{"result", 1}}}}}});
+    fetched.complete();
+    EXPECT_FALSE(finish(connecting).targetActivated);
+    EXPECT_TRUE(lastError().startsWith(QStringLiteral("Local proxy port already in use: ")));
+    EXPECT_EQ(system.applied, 0);
+    control(Json::object());
+}
+
 TEST_F(ConnectTest, TellsWhyTheCoreDoesNotStart) {
     struct Case {
         Json script;

@@ -174,22 +174,46 @@ TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     EXPECT_TRUE(canListen(httpPort + 2));
 }
 
-TEST_F(RecoveryTest, LetsNobodyElseHaveThePortsOfACoreThatDiesWithoutANetwork) {
+TEST_F(RecoveryTest, LetsNobodyElseHaveThePortsOfACoreThatDiesDuringARecovery) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
-    ASSERT_TRUE(connect());
-    const Subscription loss = service->observe([this](const ConnectionState& state) {
-        if (state.isHoldingTraffic)
-            isOnline = false;
-    });
-    liveness = dead;
-    for (int seconds = 0; isOnline && seconds < 300; ++seconds)
+    for (const bool hasNetwork : {false, true}) {
+        liveness = alive;
+        isOnline = true;
+        ASSERT_TRUE(connect());
+        const Subscription loss = service->observe([this, hasNetwork](const ConnectionState& state) {
+            if (state.isHoldingTraffic)
+                isOnline = hasNetwork;
+        });
+        liveness = dead;
+        while (!service->state().isHoldingTraffic)
+            clock.advance(100ms);
+        EXPECT_TRUE(core.functions().vlk_state() == 1);
+        killEngine();
         clock.advance(1s);
-    EXPECT_TRUE(core.functions().vlk_state() == 1);
-    killEngine();
-    clock.advance(2s);
-    ASSERT_TRUE(service->state().isHoldingTraffic);
-    for (const int port : {httpPort, socksPort})
-        EXPECT_NE(tryToBind("127.0.0.1", port), 0);
+        ASSERT_TRUE(service->state().isHoldingTraffic);
+        for (const int port : {httpPort, socksPort})
+            EXPECT_NE(tryToBind("127.0.0.1", port), 0) << hasNetwork;
+    }
+}
+
+// As far as the core itself can tell, all is well.
+TEST_F(RecoveryTest, GetsACoreBackThatTakesNoConnections) {
+    for (const TunnelMode mode : {TunnelMode::systemProxy, TunnelMode::proxyOnly}) {
+        use(mode);
+        ASSERT_TRUE(connect());
+        clock.advance(2min);
+        EXPECT_EQ(attempts(), 0);
+        killEngine();
+        control({{"calls", {{"vlk_state", {{"result", 1}}}, {"vlk_lifecycle_state", {{"result", 2}}}}}});
+        for (int seconds = 0; attempts() == 0 && seconds < 65; ++seconds)
+            clock.advance(1s);
+        control(Json::object());
+        clock.advance(10s);
+        EXPECT_EQ(attempts(), 1);
+        EXPECT_TRUE(isListening(httpPort));
+        EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+        lines.clear();
+    }
 }
 
 // The tunnel goes with the core: what is left to block is what uses the system's proxy.
@@ -257,6 +281,10 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
     }
     control(Json::object());
     ASSERT_TRUE(connect());
+    control({{"calls", {{"vlk_lifecycle_state", {{"results", {3, 0}}}}}}});
+    ASSERT_TRUE(connect("Bergen"));
+    EXPECT_EQ(system.givenBack, 0) << "while the core was ending by itself";
+    control(Json::object());
     // The core listens anew on other ports.
     const int starts = calls("vlk_begin");
     std::swap(httpPort, socksPort);

@@ -42,7 +42,9 @@ Task<> SecurityInitializer::findLegacyAirport() {
     const std::chrono::nanoseconds begin = m_services.clock.steady();
     std::optional<AirportSource::Outcome> found;
     try {
-        found = co_await waitAtMost(m_services.clock, m_services.airport.ensureConfig(), 8s);
+        const Task<AirportSource::Outcome> finding = m_services.airport.ensureConfig();
+        finding.ignoreFailure(); // after the limit
+        found = co_await waitAtMost(m_services.clock, finding, 8s);
     } catch (const std::exception&) {
         mark("security.airport.error", begin,
              QStringLiteral(" error=") + errorText(std::current_exception()));

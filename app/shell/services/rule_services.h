@@ -57,14 +57,13 @@ public:
          .accountId = [this] { return m_account.session.accountId(); },
          .isLegacy = m_road.isLegacy,
          .supportFolder = m_place.supportFolder,
-         .refreshAirportRules = [this] { return refreshAirportRules(); },
+         .refreshAirportRules = [this] { return routing.renew(); },
          .reportDegraded = [this](const std::exception_ptr& failure) { reportDegraded(failure); },
          .clock = m_storage.clock,
          .log = m_storage.log}};
 
 private:
     Task<QString> readKeyId() { co_return (co_await m_road.keys.getMasterKey()).id; }
-    Task<> refreshAirportRules() { co_await routing.refresh(true); }
     void reportDegraded(const std::exception_ptr& failure) {
         const QString context = QStringLiteral("rule-metadata-degraded");
         m_reports.events

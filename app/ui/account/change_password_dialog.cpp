@@ -17,7 +17,7 @@ static const UiText title(u"修改密码", u"Change Password");
 
 // Empty when the service has told that the password stays. It carries out the same change only once.
 static UiText unansweredChange(const std::exception_ptr& failure) {
-    if (isOutcomeUnknown(failure))
+    if (isUncertainOutcome(failure))
         return {u"服务器没有应答，密码可能已经修改。请用相同的密码再次确认，重复操作是安全的",
                 u"The service did not answer, so your password may have changed already. Confirm the "
                 u"same change again: that is safe."};

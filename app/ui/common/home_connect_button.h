@@ -31,6 +31,7 @@ public:
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
+    void mouseDoubleClickEvent(QMouseEvent*) override {} // would undo at once what its first press did
     void paintEvent(QPaintEvent* event) override;
     void retranslate(const AppLocalizations& strings) override;
     // Keeps the keyboard's place while it works, for what the user does next.

@@ -4,7 +4,9 @@
 #include "ui/common/system_look.h"
 
 #include <QApplication>
+#include <QMouseEvent>
 #include <QVBoxLayout>
+#include <QWindow>
 
 namespace vossik {
 
@@ -36,7 +38,7 @@ RootApp::RootApp(SettingsService& settings, AirportConfig& airport, BrandingStor
         showTheme();
         showLanguage();
     });
-    window()->installEventFilter(this);
+    qApp->installEventFilter(this);
 }
 
 RootApp::~RootApp() = default;
@@ -76,11 +78,29 @@ void RootApp::showLanguage() {
     showInLocale(*window(), locale);
 }
 
-bool RootApp::eventFilter(QObject*, QEvent* event) {
-    // A window inside the runner's does not hear of every change of the system's look.
-    if (event->type() == QEvent::ThemeChange || event->type() == QEvent::WindowActivate)
-        showTheme();
+// Who presses twice by habit means what he has seen. What his first press has brought to that place, such as
+// the button that pays, must not take the second one.
+bool RootApp::isForWhatWasThere(const QMouseEvent& press) {
+    QWidget* const met = window()->childAt(press.position().toPoint());
+    const auto pause = press.timestamp() - m_press.time;
+    const QPointF way = press.globalPosition() - m_press.place;
+    const bool isRepeated = pause < quint64(QApplication::doubleClickInterval()) &&
+                            way.manhattanLength() < QApplication::startDragDistance();
+    m_press.place = press.globalPosition();
+    m_press.time = press.timestamp();
+    if (isRepeated && met != m_press.met)
+        return true;
+    m_press.met = met;
     return false;
+}
+
+bool RootApp::eventFilter(QObject* watched, QEvent* event) {
+    const QEvent::Type type = event->type();
+    // A window inside the runner's does not hear of every change of the system's look.
+    if (watched == window() && (type == QEvent::ThemeChange || type == QEvent::WindowActivate))
+        showTheme();
+    return (type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick) &&
+           watched == window()->windowHandle() && isForWhatWasThere(*static_cast<QMouseEvent*>(event));
 }
 
 } // namespace vossik

@@ -8,6 +8,8 @@
 #include "ui/common/branding.h"
 #include "ui/common/toolkit_texts.h"
 
+#include <QPointer>
+
 namespace vossik {
 
 // Its window title is the client's name. The application has its style from here on.
@@ -26,6 +28,13 @@ protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
+    struct Press {
+        QPointer<QWidget> met;
+        QPointF place;
+        quint64 time = 0;
+    };
+
+    bool isForWhatWasThere(const QMouseEvent& press);
     std::shared_ptr<const AppTheme> currentTheme();
     void showTheme();
     void showLanguage();
@@ -35,6 +44,7 @@ private:
     ThemeCache m_themes;
     AppStyle* m_style; // the application owns it
     QWidget* m_screen = nullptr;
+    Press m_press; // the last one
     QString m_language;
     std::unique_ptr<ToolkitTexts> m_toolkitTexts;
     Subscription m_settingsChange;

@@ -47,8 +47,7 @@ void TextLabel::setTextStyle(const TextStyle& style) {
     m_style = style;
     m_color = style.color;
     setFont(appFont(style));
-    updateGeometry();
-    update();
+    measureAnew();
 }
 
 void TextLabel::setColor(PaletteColor color) {
@@ -66,6 +65,11 @@ void TextLabel::setSelectable() {
 void TextLabel::setMaximumLines(int lines) {
     m_maximumLines = lines;
     setWordWrap(lines != 1);
+    measureAnew();
+}
+
+void TextLabel::measureAnew() {
+    m_extents.clear();
     updateGeometry();
     update();
 }
@@ -99,7 +103,12 @@ bool TextLabel::event(QEvent* event) {
     return QLabel::event(event);
 }
 
-void TextLabel::paintEvent(QPaintEvent*) {
+void TextLabel::changeEvent(QEvent* event) {
+    m_extents.clear(); // the font or the direction may be another one
+    QLabel::changeEvent(event);
+}
+
+void TextLabel::paintEvent(QPaintEvent* event) {
     QColor color = readableShade(m_color(appPaletteOf(this)), backgroundBehind(this));
     if (!isEnabled())
         color.setAlphaF(color.alphaF() * 0.5f);
@@ -116,7 +125,9 @@ void TextLabel::paintEvent(QPaintEvent*) {
     }
     QPainter painter(this);
     painter.setPen(color);
-    layout.draw(&painter, origin(size), selections);
+    // Letters may reach out of their line.
+    const QRect seen = event->rect().adjusted(0, -m_style.size, 0, m_style.size);
+    layout.draw(&painter, origin(size), selections, seen);
 }
 
 QPoint TextLabel::origin(const QSize& text) const {
@@ -126,8 +137,13 @@ QPoint TextLabel::origin(const QSize& text) const {
 }
 
 TextLabel::Extent TextLabel::extent(int width) const {
+    constexpr qsizetype mostKept = 8; // while the window is resized there is no end of them
+    if (const auto known = m_extents.constFind(width); known != m_extents.cend())
+        return *known;
+    if (m_extents.size() == mostKept)
+        m_extents.clear();
     QTextLayout layout;
-    return layOut(layout, width);
+    return *m_extents.insert(width, layOut(layout, width));
 }
 
 TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
@@ -139,6 +155,7 @@ TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
     QTextOption option(QStyle::visualAlignment(layoutDirection(), alignment()));
     option.setTextDirection(directionOf(content, layoutDirection()));
     option.setWrapMode(m_maximumLines == 1 ? QTextOption::NoWrap : QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setCacheEnabled(true); // else what is drawn is shaped once more
     layout.setText(content);
     layout.setFont(font());
     layout.setTextOption(option);
@@ -174,8 +191,9 @@ TextLabel::Extent TextLabel::layOut(QTextLayout& layout, int width) const {
     if (last > 0 && isTall) {
         const QFontMetricsF metrics(font(), this);
         const auto letters = [&](const QTextLine& line) {
-            const QRectF ink =
-                metrics.tightBoundingRect(layout.text().mid(line.textStart(), line.textLength()));
+            // Of a line without end, some letters tell enough.
+            const int length = std::min(line.textLength(), 1'000);
+            const QRectF ink = metrics.tightBoundingRect(layout.text().mid(line.textStart(), length));
             return ink.isEmpty() ? QRectF() : ink.translated(0, line.y() + line.ascent());
         };
         const double above = std::max(-letters(layout.lineAt(0)).top(), 0.0);

@@ -35,6 +35,7 @@ public:
 
 protected:
     bool event(QEvent* event) override;
+    void changeEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
@@ -51,6 +52,7 @@ private:
     };
     Extent layOut(QTextLayout& layout, int width) const;
     Extent extent(int width) const;
+    void measureAnew();
     QPoint origin(const QSize& text) const;
     int positionAt(const QPoint& point) const;
     void select(int from, int to);
@@ -62,7 +64,11 @@ private:
     bool m_isSelectable = false;
     int m_selectionStart = 0;
     int m_selectionEnd = 0;
-    FollowingText m_text{this, [this](const QString& text) { QLabel::setText(text); }};
+    mutable QHash<int, Extent> m_extents; // by width; layouts ask for the same ones again and again
+    FollowingText m_text{this, [this](const QString& text) {
+                             m_extents.clear(); // its size is asked for at once
+                             QLabel::setText(text);
+                         }};
 };
 
 // Text in the middle, on as many lines as it takes.

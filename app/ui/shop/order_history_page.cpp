@@ -263,7 +263,7 @@ ScopedTask OrderHistoryPage::startOrderCancellation(QString tradeNo) {
         const UiText doubt(
             u"请求结果尚未确认，请先刷新核对操作结果，避免重复提交",
             u"The service has not confirmed this. Check whether it was done before you try again.");
-        const bool isDoubtful = isOutcomeUnknown(std::current_exception());
+        const bool isDoubtful = isUncertainOutcome(std::current_exception());
         showFailure(this, std::current_exception(), u"order-cancel", isDoubtful ? doubt : UiText());
     }
 }

@@ -34,18 +34,15 @@ QString formatOrderDate(const OrderRecord& order) {
 
 UiText periodLabel(QStringView key) {
     static const std::pair<QStringView, UiText> names[] = {
-        {u"month", &AppLocalizations::periodMonthly},
-        {u"quarter", &AppLocalizations::periodQuarterly},
-        {u"half_year", &AppLocalizations::periodHalfYearly},
-        {u"year", &AppLocalizations::periodYearly},
-        {u"two_year", &AppLocalizations::periodTwoYears},
-        {u"three_year", &AppLocalizations::periodThreeYears},
-        {u"onetime", &AppLocalizations::periodOneTime},
-        {u"one_time", &AppLocalizations::periodOneTime},
+        {u"month_price", &AppLocalizations::periodMonthly},
+        {u"quarter_price", &AppLocalizations::periodQuarterly},
+        {u"half_year_price", &AppLocalizations::periodHalfYearly},
+        {u"year_price", &AppLocalizations::periodYearly},
+        {u"two_year_price", &AppLocalizations::periodTwoYears},
+        {u"three_year_price", &AppLocalizations::periodThreeYears},
+        {u"onetime_price", &AppLocalizations::periodOneTime},
     };
-    QString name = trimmed(key).toLower();
-    if (name.endsWith(u"_price"))
-        name.chop(6);
+    const QString name = periodKey(key);
     for (const auto& [known, text] : names)
         if (known == name)
             return text;

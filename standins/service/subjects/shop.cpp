@@ -106,7 +106,7 @@ Json orderPlan(const Call& call) {
         throw Refusal{4007, "该套餐已售罄"};
     }
     const std::string coupon = textOf(call.parameters, "coupon");
-    const int64_t amount = coupon.empty() ? price : price * (100 - discount(call, coupon)) / 100;
+    const int64_t reduced = coupon.empty() ? price : price * (100 - discount(call, coupon)) / 100;
 
     Json& orders = shop(call.backend)["orders"];
     const std::string attempt = textOf(call.parameters, "operation_id");
@@ -127,12 +127,13 @@ Json orderPlan(const Call& call) {
                       {"plan_id", plan["id"]},
                       {"plan_name", plan["name"]},
                       {"period", period},
-                      {"total_amount", amount},
+                      {"total_amount", reduced},
                       {"status", 0},
                       {"created_at", call.backend.now()}};
     }
     shop(call.backend)["newest"] = id;
     const int64_t balance = numberOf(call.user(), "balance");
+    const int64_t amount = numberOf(orders[id], "total_amount");
     if (flagOf(shop(call.backend), "pays_at_once") && balance >= amount) {
         payFromBalance(call.backend, orders[id]);
         return {{"oid", id}, {"paid", true}};

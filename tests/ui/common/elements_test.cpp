@@ -15,9 +15,17 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QMouseEvent>
 #include <QScrollBar>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
+
+// Of the toolkit's own tests: events as the display would send them.
+QT_BEGIN_NAMESPACE
+Q_GUI_EXPORT void qt_handleMouseEvent(QWindow* window, const QPointF& local, const QPointF& global,
+                                      Qt::MouseButtons state, Qt::MouseButton button, QEvent::Type type,
+                                      Qt::KeyboardModifiers modifiers, int timestamp);
+QT_END_NAMESPACE
 
 using namespace vossik;
 using namespace std::chrono_literals;
@@ -180,6 +188,15 @@ TEST(HomeConnectButton, CanBePressedExceptWhileItWorks) {
         EXPECT_EQ(button.isEnabled(), c.isEnabled) << c.label;
         EXPECT_EQ(window.focusWidget(), &button) << "the next press would hit another element";
     }
+
+    int presses = 0;
+    QObject::connect(&button, &QPushButton::clicked, [&presses] { ++presses; });
+    for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease, QEvent::MouseButtonDblClick,
+                            QEvent::MouseButtonRelease}) {
+        QMouseEvent event(type, {9, 9}, button.mapToGlobal(QPointF(9, 9)), Qt::LeftButton, {}, {});
+        QCoreApplication::sendEvent(&button, &event);
+    }
+    EXPECT_EQ(presses, 1) << "a double click would connect and disconnect";
 }
 
 TEST(VerificationCodeField, OffersACodeOnlyWhenOneCanBeSent) {
@@ -342,6 +359,43 @@ TEST(RootApp, FollowsSettingsAndBranding) {
     airport.setConfig(profile);
     EXPECT_EQ(root.windowTitle(), QStringLiteral("Blue"));
     await(settings.setLanguage(QStringLiteral("en")));
+}
+
+TEST(RootApp, LeavesASecondPressToWhatTheFirstOneMet) {
+    const QTemporaryDir folder;
+    PreferencesStore preferences(folder.filePath(QStringLiteral("preferences.json")), [](const QString&) {});
+    FakeClock clock;
+    SettingsService settings(preferences, clock, [](const QString&) {}, [](const QString&) {});
+    AirportConfig airport;
+    BrandingStore store;
+    RootApp root(settings, airport, store);
+    root.resize(400, 300);
+    auto* buy = new QPushButton;
+    int bought = 0, paid = 0;
+    QObject::connect(buy, &QPushButton::clicked, &root, [&] {
+        ++bought;
+        auto* pay = new QPushButton(buy->parentWidget());
+        QObject::connect(pay, &QPushButton::clicked, &root, [&paid] { ++paid; });
+        pay->setGeometry(buy->geometry());
+        pay->show();
+    });
+    root.setScreen(buy);
+    root.show();
+    int time = 0;
+    const auto click = [&root, &time](int pause) {
+        time += pause;
+        for (const auto& [buttons, type] : {std::pair(Qt::LeftButton, QEvent::MouseButtonPress),
+                                            {Qt::NoButton, QEvent::MouseButtonRelease}})
+            qt_handleMouseEvent(root.windowHandle(), {200, 150}, root.mapToGlobal(QPointF(200, 150)), buttons,
+                                Qt::LeftButton, type, {}, time);
+    };
+    click(10'000);
+    click(150);
+    click(150);
+    EXPECT_EQ(bought, 1);
+    EXPECT_EQ(paid, 0);
+    click(1'000);
+    EXPECT_EQ(paid, 1);
 }
 
 TEST(UiText, FollowsTheLanguageOfItsWindow) {

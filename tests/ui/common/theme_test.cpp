@@ -147,6 +147,26 @@ TEST(TextLabel, HoldsWhateverTextComesFromOutside) {
     }
 }
 
+TEST(TextLabel, IsMeasuredAnewWhenItChanges) {
+    const auto measure = [](const TextLabel& label) {
+        return std::tuple(label.sizeHint().width(), label.sizeHint().height(), label.heightForWidth(150));
+    };
+    const TextStyle style{20, 400, 1.5}, larger{40, 400, 1.2};
+    const QString text = QStringLiteral("one two three four five six seven eight nine ten"),
+                  other = text + text;
+    TextLabel label(style, text);
+    std::set seen{measure(label)};
+    const auto differs = [&] { return seen.insert(measure(label)).second; };
+    label.setText(other);
+    EXPECT_TRUE(differs());
+    label.setMaximumLines(0);
+    EXPECT_TRUE(differs());
+    label.setTextStyle(larger);
+    EXPECT_TRUE(differs());
+    label.setFont(appFont(style));
+    EXPECT_TRUE(differs());
+}
+
 TEST(Layout, FollowsTheMainWindow) {
     QWidget window;
     auto* dialog = new QDialog(&window);

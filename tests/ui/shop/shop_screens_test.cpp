@@ -113,6 +113,16 @@ TEST_F(ShopScreensTest, PaysFromTheBalanceWithOneOfTwoPresses) {
     EXPECT_EQ(shop().at("payments").size(), 1);
 }
 
+TEST_F(ShopScreensTest, TellsWhoHasLeftThatHisBalanceWasUsed) {
+    change("change_account", {{"balance", 5000}});
+    checkout(1500);
+    button(QStringLiteral("checkout_submit"))->click();
+    page.reset();
+    client->waitUntilQuiet();
+    EXPECT_EQ(shop().at("payments").size(), 1);
+    EXPECT_TRUE(shows("your plan is now active"));
+}
+
 TEST_F(ShopScreensTest, TakesNoMoreFromTheBalanceThanThePageSaid) {
     change("change_account", {{"balance", 5000}});
     checkout(1000); // an old price

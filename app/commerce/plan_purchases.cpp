@@ -377,8 +377,12 @@ Task<PlanPurchase> PlanPurchases::order(Scope scope, PlanChoice choice, PlanOrde
                           .methods = reply.methods};
     if (!purchase.amountDue && reply.balance && reply.rechargeAmount.value_or(0) > 0)
         purchase.amountDue = *reply.balance + *reply.rechargeAmount;
+    if (!purchase.amountDue) { // the page where it is paid tells, but nothing is taken from the balance
+        purchase.amountDue = choice.price;
+        purchase.balance.reset();
+    }
     // The service may go on with an order of before.
-    if (!purchase.amountDue || !made.mayBeFor(fence.period))
+    if (!made.mayBeFor(fence.period))
         co_return PlanPurchase{.stage = Stage::ordered};
     constexpr double halfACoin = 0.005;
     const double dearest = std::max(*purchase.amountDue, reply.fullPrice.value_or(0));

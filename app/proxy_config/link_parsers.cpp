@@ -60,6 +60,8 @@ std::optional<ServerNode> readLegacyShadowsocks(const ShareLink& link, const QSt
         return std::nullopt;
     ServerNodeFields fields = link.fields(QStringLiteral("shadowsocks"));
     fields.server = decoded.mid(at + 1, colon - at - 1);
+    if (fields.server.startsWith(u'[') && fields.server.endsWith(u']'))
+        fields.server = fields.server.sliced(1, fields.server.size() - 2);
     fields.port = parseInteger(QStringView(decoded).sliced(colon + 1)).value_or(0);
     return shadowsocksNode(std::move(fields), *account);
 }
@@ -275,7 +277,10 @@ ServerNode fromLinkVmess(const QString& link) {
         serviceName = path;
 
     Json settings = body;
-    putFilled(settings, "host", joinHostValue(member(body, "host")));
+    if (const auto host = joinHostValue(member(body, "host")))
+        settings["host"] = *host;
+    else
+        settings.erase("host"); // an empty list, which no outbound takes
     putFilled(settings, "path", path);
     putFilled(settings, "serviceName", serviceName);
     putFilled(settings, "mode", text({"mode"}));

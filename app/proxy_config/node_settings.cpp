@@ -59,7 +59,7 @@ QStringList splitList(QStringView text) {
     return pieces;
 }
 
-std::optional<QStringList> alpnList(const Json* value) {
+std::optional<QStringList> listedTexts(const Json* value) {
     QStringList pieces;
     if (value && value->is_array()) {
         for (const Json& element : *value) {
@@ -77,7 +77,7 @@ std::optional<QStringList> alpnList(const Json* value) {
 std::optional<QString> joinHostValue(const Json* value) {
     if (!value || !value->is_array())
         return readOptionalText(value);
-    const auto hosts = alpnList(value);
+    const auto hosts = listedTexts(value);
     if (!hosts)
         return std::nullopt;
     return hosts->join(u',');

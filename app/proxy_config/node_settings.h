@@ -24,8 +24,12 @@ bool isBlankValue(const Json* value);
 // The pieces between the commas, trimmed, without empty ones.
 QStringList splitList(QStringView text);
 // The elements of a list, or the pieces of a text, trimmed, without empty ones; none when nothing is left.
-std::optional<QStringList> alpnList(const Json* value);
-// The same joined by ","; a text is only trimmed.
+std::optional<QStringList> listedTexts(const Json* value);
+// The same for the protocols that a node offers under TLS.
+inline std::optional<QStringList> alpnList(const Json* value) {
+    return listedTexts(value);
+}
+// The listed texts joined by ","; a text is only trimmed.
 std::optional<QString> joinHostValue(const Json* value);
 
 // Write a member only when there is something to write.

@@ -26,7 +26,7 @@ std::optional<Json> readRaceOption(const std::optional<Json>& value) {
 // A JSON list, or texts between commas.
 std::optional<QStringList> readPathList(const ShareLink& link, ShareLink::Names names) {
     const auto list = link.json(names);
-    return alpnList(list && list->is_array() ? &*list : link.find(names));
+    return listedTexts(list && list->is_array() ? &*list : link.find(names));
 }
 
 std::optional<Json> structuredJson(const ShareLink& link, ShareLink::Names names) {

@@ -234,13 +234,14 @@ Json buildWireguardOutbound(const ServerNode& node) {
     peer["pk"] = publicKey;
     if (const auto keepAlive = integerSetting(settings, "keepAlive"); keepAlive > 0)
         peer["ka"] = *keepAlive;
-    putGiven(peer, "aip", alpnList(member(settings, "allowedIPs")));
+    putGiven(peer, "aip", listedTexts(member(settings, "allowedIPs")));
 
     Json outbound;
     outbound["c"] = "a6";
     Json& tunnel = outbound["s"];
     tunnel["sk"] = privateKey;
-    tunnel["a"] = alpnList(member(settings, "address")).value_or(QStringList(QStringLiteral("10.0.0.1/32")));
+    tunnel["a"] =
+        listedTexts(member(settings, "address")).value_or(QStringList(QStringLiteral("10.0.0.1/32")));
     tunnel["pr"] = Json::array({peer});
     tunnel["mt"] = integerSetting(settings, "mtu").value_or(1420);
     if (isFlagTrue(settings, "shareTunnel"))

@@ -21,7 +21,7 @@ void restoreTexts(Json& entry) {
     restore(entry, {"sid", "auth", "ticket", "obfs-password"});
     for (const char* name : {"reality-opts", "realityOpts", "tls", "tarrick"})
         if (const auto inner = entry.find(name); inner != entry.end() && inner->is_object())
-            restore(*inner, {"short-id", "shortId", "user_id_hex", "key_handle"});
+            restore(*inner, {"short-id", "shortId", "_tarrick_short_id_hex", "user_id_hex", "key_handle"});
 }
 
 QList<ServerNode> nodesIn(YamlDocument& document, const LogLine& print) {

@@ -55,9 +55,10 @@ QStringView unwrapYamlItem(QStringView line, QString& unescaped) {
     return unescaped;
 }
 
-// The action that the line itself names.
+// The action that the line itself names, behind its type and its value.
 std::optional<RuleAction> lineAction(QStringView line) {
-    for (qsizetype comma = line.lastIndexOf(u','); comma >= 0; comma = line.lastIndexOf(u',')) {
+    const qsizetype value = line.indexOf(u',');
+    for (qsizetype comma = line.lastIndexOf(u','); comma > value; comma = line.lastIndexOf(u',')) {
         const QStringView part = trimmedView(line.mid(comma + 1));
         if (part.compare(u"no-resolve", Qt::CaseInsensitive) != 0)
             return ruleActionOf(part);

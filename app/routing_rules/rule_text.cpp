@@ -14,7 +14,7 @@ namespace vossik {
 
 namespace {
 
-enum class ValueForm { text, geoTag, address, unused };
+enum class ValueForm { text, name, geoTag, address, unused };
 
 struct RuleForm {
     QStringView name;
@@ -24,8 +24,8 @@ struct RuleForm {
 };
 
 constexpr RuleForm matchForms[] = {
-    {u"domain", u"domain:", RuleKind::domain, ValueForm::text},
-    {u"full", u"full:", RuleKind::domain, ValueForm::text},
+    {u"domain", u"domain:", RuleKind::domain, ValueForm::name},
+    {u"full", u"full:", RuleKind::domain, ValueForm::name},
     {u"keyword", u"keyword:", RuleKind::domain, ValueForm::text},
     {u"regexp", u"regexp:", RuleKind::domain, ValueForm::text},
     {u"geosite", u"geosite:", RuleKind::domain, ValueForm::geoTag},
@@ -145,6 +145,8 @@ bool fits(ValueForm form, QStringView value) {
     switch (form) {
     case ValueForm::text:
         return !value.isEmpty();
+    case ValueForm::name: // an action behind a comma would become part of it
+        return !value.isEmpty() && !value.contains(u',');
     case ValueForm::geoTag:
         return isGeoTag(value);
     case ValueForm::address:

@@ -483,15 +483,19 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntries(QString subscrip
     });
 }
 
+static void ensureEditable(const AirportRules& rules, const QString& id) {
+    const RuleSubscription* known = findSubscription(rules.subscriptions, id);
+    if (!known || !known->isEditable())
+        throw RuleRefusal(u"此规则订阅在本机不可用，请刷新后重试",
+                          u"Routing rule subscription is not available locally");
+}
+
 Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope scope, QString subscriptionId,
                                                                    RuleEntryMutation changes) {
     if (m_state.rules(scope).pendingCreationFor(subscriptionId))
         throw RuleRefusal(u"此本地文件正在同步到云端，完成后才能编辑",
                           u"Cloud sync must finish before editing this local file");
-    const RuleSubscription* known = findSubscription(m_state.rules(scope).subscriptions, subscriptionId);
-    if (!known || !known->isEditable())
-        throw RuleRefusal(u"此规则订阅在本机不可用，请刷新后重试",
-                          u"Routing rule subscription is not available locally");
+    ensureEditable(m_state.rules(scope), subscriptionId);
     const PendingRuleMutation* local = m_state.rules(scope).localEditOf(subscriptionId);
     const RuleEntryMutation earlierLocal = local ? local->changes : RuleEntryMutation();
     const DividedEdit edit = co_await workOnRules(
@@ -500,6 +504,7 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope sco
             return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
         });
     const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
+    ensureEditable(m_state.rules(scope), subscriptionId); // it may have been removed meanwhile
     m_state.changes.emit({});
     applyRules();
     co_return LocalMutationResult{.syncDone = synced,

@@ -359,7 +359,11 @@ TEST_F(ShopTest, PaysFromTheBalanceOnlyWhatTheUserSaw) {
     plans[0]["month_price"] = 3000;
     change("change_shop", {{"hides_price", true}, {"plans", plans}});
     fault("status", "order.detail");
-    EXPECT_EQ(client->buy(1).stage, ordered);
+    const PlanPurchase untold = client->buy(1);
+    EXPECT_EQ(untold.stage, ordered);
+    EXPECT_EQ(untold.amountDue, 15);
+    EXPECT_FALSE(untold.orderId.isEmpty());
+    EXPECT_FALSE(untold.doesBalanceSuffice());
     EXPECT_EQ(shop().at("payments").size(), 0);
 }
 

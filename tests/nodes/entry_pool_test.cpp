@@ -83,7 +83,6 @@ struct EntryPoolTest : testing::Test {
                             .coreVersion = {}});
     }
     Task<ProbeOutcome> probe() { co_return answer; }
-    static Task<std::shared_ptr<const void>> open() { co_return nullptr; }
 
     const TaskLife life;
     const ServerNode node = *fromLinkTrojan(QStringLiteral("trojan://secret@node.example:443#Oslo"));
@@ -106,7 +105,6 @@ struct EntryPoolTest : testing::Test {
                                        .session = session,
                                        .accountId = [this] { return account; },
                                        .probe = [this](const ServerNode&) { return probe(); },
-                                       .openTunnel = [](const QStringList&) { return open(); },
                                        .clock = clock,
                                        .log = log,
                                        .journal = [](const QString&, const QString&) {}};
@@ -169,6 +167,19 @@ TEST_F(EntryPoolTest, KeepsTheListForItsAccountAlone) {
     await(accountBound.leaveAccount());
     EntryPool afterwards(services);
     EXPECT_EQ(await(afterwards.rewriteForConnect(node)).server(), QStringLiteral("node.example"));
+}
+
+TEST_F(EntryPoolTest, StoresNothingForWhoSignsOutAsTheListArrives) {
+    EntryPool::Services own = services;
+    std::function<void()> signOut;
+    own.log = [&](const QString& line) {
+        if (line.contains(QStringLiteral("candidate set")))
+            post(signOut);
+    };
+    EntryPool mine(own);
+    signOut = [&] { mine.leaveAccount().detach(); };
+    await(mine.requestRefresh(QStringLiteral("subscription")));
+    EXPECT_FALSE(await(storage.containsKey(storedNames::entryPoolSnapshot)));
 }
 
 TEST_F(EntryPoolTest, DropsAListThatTheServiceHasWithdrawn) {

@@ -99,6 +99,8 @@ TEST(ShareLinks, GiveShadowsocksNodesOfBothForms) {
     expect(legacy + u"?tvCaps=[\"a\"]"_qs, u"shadowsocks shadowsocks "_qs + server + u" 0 p:w m -"_qs);
     expect(legacy + u"?other=1"_qs, {});
     expect(legacy + u"#N @1"_qs, u"shadowsocks N @1 "_qs + server + u" 0 p:w m -"_qs);
+    expect(u"ss://"_qs + base64(u"m:p:w@[2001:db8::1]:8"_qs),
+           u"shadowsocks shadowsocks 2001:db8::1 8 p:w m -"_qs);
     expect(u"ss://"_qs + base64(u"no account"_qs), {});
 }
 
@@ -110,7 +112,7 @@ TEST(ShareLinks, GiveVmessNodes) {
          u"vmess Unknown h 8 u auto grpc {\"net\":\"grpc\",\"path\":\"/p\",\"host\":\"a,b\",\"port\":\"8\","
          u"\"add\":\"h\",\"id\":\"u\",\"tvCaps\":[\"a\"],\"alpn\":[\"h2\"],\"multiMode\":true,\"fp\":\"7\","
          u"\"serviceName\":\"/p\"}"},
-        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":true}"_qs),
+        {link(u"{\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":true,\"host\":[]}"_qs),
          u"vmess Unknown  0 - none h2 {\"net\":\"HTTP\",\"scy\":\"none\",\"tls\":\"tls\"}"},
         {link(u"[]"_qs), u""},
     });

@@ -83,14 +83,15 @@ TEST(SubscriptionContent, MergesWhatEntriesShare) {
 TEST(SubscriptionContent, KeepsTextsOfDigits) {
     const auto nodes = parseProxiesDocument(
         u"proxies: [{type: vless, reality-opts: {public-key: k, short-id: 12}}, {type: hysteria2, auth: 12},"
-        u" {type: morvane, ticket: 12}, {type: tarrick, tls: {shortId: 12}, tarrick: {user_id_hex: 12, key_handle: 12}}]"_qs,
+        u" {type: morvane, ticket: 12}, {type: tarrick, tls: {shortId: 12, _tarrick_short_id_hex: 12}, tarrick: {user_id_hex: 12, key_handle: 12}}]"_qs,
         [](const QString&) {});
     ASSERT_EQ(nodes.size(), 4);
     EXPECT_EQ(nodes[0].settings()["sid"], "12");
     EXPECT_EQ(nodes[1].settings()["auth"], "12");
     EXPECT_EQ(nodes[2].settings()["ticket"], "12");
     EXPECT_EQ(jsonText(nodes[3].settings()["tls"]) + jsonText(nodes[3].settings()["tarrick"]),
-              u"{\"shortId\":\"12\"}{\"user_id_hex\":\"12\",\"key_handle\":\"12\"}");
+              u"{\"shortId\":\"12\",\"_tarrick_short_id_hex\":\"12\"}{\"user_id_hex\":\"12\",\"key_handle\":"
+              u"\"12\"}");
 }
 
 TEST(SubscriptionContent, KeepsWhatLooksLikeANumber) {

@@ -24,6 +24,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
                                          "DOMAIN-SUFFIX,example.test # once more\n"
                                          "keyword:a b\n"
                                          "'regexp:it''s'\n"
+                                         "DOMAIN-KEYWORD,direct\n"
                                          "MATCH,DIRECT\n") +
                               longLine,
                           RuleAction::proxy);
@@ -36,9 +37,10 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
         entry("domain:example.test", RuleAction::proxy),  entry("domain:+.example.test", RuleAction::proxy),
         entry("10.0.0.0/8", RuleAction::direct),          entry("domain:*.example.test", RuleAction::proxy),
         entry("domain:.example.test", RuleAction::block), entry("full:ads.test", RuleAction::block),
-        entry("keyword:a b", RuleAction::proxy),          entry("regexp:it's", RuleAction::proxy)};
+        entry("keyword:a b", RuleAction::proxy),          entry("regexp:it's", RuleAction::proxy),
+        entry("keyword:direct", RuleAction::proxy)};
     expected.uploadableEntries = {expected.entries[0], expected.entries[2], expected.entries[5],
-                                  expected.entries[7]};
+                                  expected.entries[7], expected.entries[8]};
     expected.rejectedLines = {QStringLiteral("example.test,"), longLine.first(157) + QStringLiteral("...")};
     expected.serverRejectedLines = {{QStringLiteral("keyword:a b"), {LocalOnlyCause::spaceInKeyword, {}}}};
     expected.skippedLines = 3;

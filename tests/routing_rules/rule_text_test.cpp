@@ -48,6 +48,7 @@ TEST(RuleText, EveryDialectBecomesAMatchForm) {
         {"*.example.test", "regexp:^(?:[^.]+\\.)*[^.]+\\.example\\.test$", ""},
         {"full:*.a-b*.test", "regexp:^[^.]+\\.a-b\\*\\.test$", ""},
         {"+.example.test", "domain:example.test", ""},
+        {"domain:+.", "domain:+.", ""},
         // As connections have the name
         {"DOMAIN-SUFFIX,.example.test.", "domain:example.test", ""},
         {"例子.测试\u200B", "domain:xn--fsqu00a.xn--0zwm56d", ""},
@@ -74,7 +75,8 @@ TEST(RuleText, WhatIsNoRuleIsRejectedAndNeverReadAsSomethingElse) {
          {QStringLiteral("IP-CIDR,10.0.0.0/33,DIRECT"), QStringLiteral("IP-CIDR6,2001:db8::/129"),
           QStringLiteral("IP-CIDR,example.test"), QStringLiteral("10.0.0.0/8/8"),
           QStringLiteral("10.0.0.0/ 8"), QStringLiteral("256.1.1.1"), QStringLiteral("geosite:bad tag"),
-          QStringLiteral("GEOSITE,a@b@c"), QStringLiteral("domain:"), QStringLiteral("DOMAIN,,DIRECT"),
+          QStringLiteral("GEOSITE,a@b@c"), QStringLiteral("domain:"), QStringLiteral("domain:a.test,REJECT"),
+          QStringLiteral("full:a.test,DIRECT"), QStringLiteral("DOMAIN,,DIRECT"),
           QStringLiteral("AND,((DOMAIN,a)),DIRECT"), QStringLiteral("ab"), QStringLiteral("a.test."),
           QStringLiteral("https://a.test"), longName}) {
         const Parsed parsed = parse({line});

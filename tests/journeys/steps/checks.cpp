@@ -102,9 +102,9 @@ void RandomLife::checkPayments(const nlohmann::json& service) {
                           shop.at("orders").at(m_orderToPay).at("status") == 0;
     Json& known = m_memory["payments" + std::string(m_airport.id)];
     if (isTold && !std::exchange(m_isToldOfPayment, isTold)) {
-        expect(!isUnpaid && payments > (known.is_null() ? 0 : known.get<std::size_t>()),
-               QStringLiteral("he is told of a payment that he has not made"));
-        known = payments;
+        const std::size_t told = known.is_null() ? 0 : known.get<std::size_t>();
+        expect(!isUnpaid && payments > told, QStringLiteral("he is told of a payment that he has not made"));
+        known = told + 1; // of some he hears only later
     }
     m_isToldOfPayment = isTold;
 }
@@ -262,6 +262,8 @@ void RandomLife::checkWayToNetwork() {
     while (gate.state().screen == AuthGate::Screen::issue);
     if (!connectForSure())
         return;
+    buyWithoutAnswer();
+    buyAgain();
     checkTraffic();
     check();
     checkAgreement();
@@ -304,7 +306,7 @@ void RandomLife::checkSharing() {
     tell(QStringLiteral("he shares his connection for a moment"));
     SettingsService& settings = services().storage.settings;
     await(services().tunnel.coreService.lanProxyCreds().save(QStringLiteral("guest"),
-                                                             think(QStringLiteral("lan_"))));
+                                                             QStringLiteral("guest_secret")));
     for (const bool isShared : {true, false}) {
         await(settings.setLanProxyEnabled(isShared));
         services().connection.controller.restartToApplyProxyPorts().detach();
@@ -453,11 +455,17 @@ void RandomLife::checkService(const nlohmann::json& service) {
         messages += std::size_t(std::ranges::count(conversation.at("messages"), nlohmann::json("user"),
                                                    [](const auto& message) { return message.at("role"); }));
     expectOnce("messages", messages);
-    std::map<std::string, int> unpaid;
-    for (const auto& [id, order] : orders.items())
-        if (order.at("status") == 0 && isMadeHere(order) &&
-            ++unpaid[order.at("email").get<std::string>() + order.at("plan_id").dump()] > 1)
-            expect(false, QStringLiteral("a plan was ordered twice: ") + QString::fromStdString(id));
+    std::set<std::string> open;                      // by account and plan
+    for (const auto& [id, order] : orders.items()) { // the oldest first
+        if (!isMadeHere(order))
+            continue;
+        const std::string wish = order.at("email").get<std::string>() + order.at("plan_id").dump();
+        expect(!open.contains(wish),
+               QStringLiteral("a plan was ordered again while an order of it was open: ") +
+                   QString::fromStdString(id));
+        if (order.at("status") == 0)
+            open.insert(wish);
+    }
 }
 
 // Neither on the disk nor in what the support gets to see.

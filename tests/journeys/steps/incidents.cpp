@@ -29,6 +29,8 @@ RandomLife::Incidents RandomLife::faultsOfService() {
     add("answers come twice", {{"fault", "replayed"}}, 3);
     add("answers are slow", {{"fault", "slow"}, {"ms", 100}}, 10);
     add("the service is too busy", {{"fault", "business"}, {"code", 5000}, {"message", "busy"}}, 4);
+    add("the service refuses in clear", {{"fault", "plain_error"}, {"code", 2002}, {"message", "no"}}, 4);
+    add("the service sends elsewhere", {{"fault", "status"}, {"status", 302}}, 4);
     add("the service never answers", {{"fault", "slow"}, {"ms", 3'600'000}}, -1);
     Incident& silence = faults.back();
     silence.begin = [this, begin = silence.begin] {
@@ -129,7 +131,16 @@ RandomLife::Incidents RandomLife::troublesOfComputer() {
     const auto shiftClock = [this](std::chrono::seconds error) {
         m_clock.setNow(m_clock.now() + error - std::exchange(m_clockError, error));
     };
-    return {{"the disk is full", [this] { m_disk->setFull(true); }, [this] { m_disk->setFull(false); }},
+    return {{"another address brings a new configuration",
+             [this] {
+                 AirportConfig& airport = services().road.airport;
+                 if (!airport.serviceOrigin())
+                     return;
+                 AirportProfile profile = *airport.current();
+                 profile.airportName += u'.';
+                 airport.acceptConfig(profile, *airport.serviceOrigin());
+             }},
+            {"the disk is full", [this] { m_disk->setFull(true); }, [this] { m_disk->setFull(false); }},
             {"the clock is wrong",
              [this, shiftClock] {
                  constexpr std::chrono::seconds errors[] = {-2h, 2h, 72h, -960h, 43'800h};
@@ -436,7 +447,14 @@ QString RandomLife::installedProgram() {
 // --- When ---
 
 void RandomLife::meetIncident() {
-    const std::size_t index = m_random.below(m_incidents.size());
+    constexpr std::string_view serious[] = {"answers get lost", "the service never answers",
+                                            "the disk is full", "the network is gone",
+                                            "the core dies",    "the core dies, and does not start again",
+                                            "a node is down",   "the nodes keep silent"};
+    std::vector<std::size_t> chances;
+    for (std::size_t i = 0; i < m_incidents.size(); ++i)
+        chances.insert(chances.end(), std::ranges::count(serious, m_incidents[i].story) > 0 ? 5 : 1, i);
+    const std::size_t index = chances[m_random.below(chances.size())];
     const Incident& incident = m_incidents[index];
     if (m_running.contains(index))
         return;

@@ -118,7 +118,9 @@ void RandomLife::start() {
     m_clock.setNow(
         std::chrono::system_clock::time_point(std::chrono::seconds(m_memory["time"].get<qint64>())));
     m_disk.emplace(home, m_random.below(1'000'000), [this](FrailDisk::End how) { saveRegistry(how); });
-    m_client = std::make_unique<WholeClient>(home, m_clock, m_service, QStringList(), installedProgram());
+    const QString furtherAddress = QStringLiteral("https://localhost:%1").arg(m_port);
+    m_client = std::make_unique<WholeClient>(home, m_clock, m_service, QStringList(furtherAddress),
+                                             installedProgram());
     m_client->fakes.windowManager.ready.complete();
     FakeWindowsSettings& windows = m_client->windowsSettings;
     if (m_memory.contains("registry")) {
@@ -153,11 +155,20 @@ void RandomLife::start() {
         presses[QString::fromStdString(name)] = count;
     m_user.emplace(*window, m_random,
                    RandomUser::Mind{.think = [this](const QString& field) { return think(field); },
-                                    .tell = [this](const QString& story) { tell(story); }},
+                                    .tell = [this](const QString& story) { tell(story); },
+                                    .wait =
+                                        [this] {
+                                            if (m_isHasty)
+                                                return false;
+                                            rest();
+                                            lookIntoBrowser();
+                                            return true;
+                                        }},
                    presses);
     rest();
     checkFacts();
     keepPortsFree();
+    buyAgain();
     check();
 }
 
@@ -172,7 +183,7 @@ void RandomLife::takeStep() {
     endIncidents(m_step);
     keepPortsFree();
     const auto end =
-        !m_isLong && m_random.below(20) == 0
+        !m_isLong && m_random.below(12) == 0
             ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)
             : std::nullopt;
     const bool isSudden = m_random.below(2) == 0;
@@ -185,8 +196,8 @@ void RandomLife::takeStep() {
         m_disk->end(*end);
     }
     // He does not always wait.
-    const bool isHasty = !end && m_random.below(3) == 0;
-    if (end || isHasty || m_stepsUnderWay > 0) {
+    m_isHasty = !end && m_random.below(3) == 0;
+    if (end || m_isHasty || m_stepsUnderWay > 0) {
         m_memory["under way"] = ++m_stepsUnderWay;
         remember();
     }
@@ -209,7 +220,7 @@ void RandomLife::takeStep() {
     FakeWindowManager& window = m_client->fakes.windowManager;
     if (window.preventClose && window.calls.removeAll(QStringLiteral("close")) > 0)
         window.events.emit(WindowEvent::Close);
-    if (isHasty) {
+    if (m_isHasty) {
         for (auto turns = m_random.below(50); turns > 0; --turns)
             QCoreApplication::processEvents();
         return;
@@ -221,17 +232,22 @@ void RandomLife::takeStep() {
     lookIntoBrowser();
 }
 
-// While the service is away: this computer alone has it when the client ends.
+// This computer alone has it when the client ends: the service's answers do not come.
 void RandomLife::changeWhatHeKeeps() {
     if (!m_client->startup->gate().isSignedIn() || !isResting())
         return;
-    tell(QStringLiteral("he turns switches and writes a rule, and the service does not answer"));
+    tell(
+        QStringLiteral("he buys a plan, turns switches and writes a rule, and hears nothing of the service"));
+    buyWithoutAnswer();
     m_service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
     SettingsService& settings = services().storage.settings;
-    for (const auto turn : {&SettingsService::setAutoConnect, &SettingsService::setKillSwitch,
-                            &SettingsService::setNotifications, &SettingsService::setAllowIntranetDns,
-                            &SettingsService::setUdpFailLoud, &SettingsService::setSocksProxyEnabled})
-        await((settings.*turn)(m_random.below(2) == 0));
+    const Settings former = settings.current();
+    await(settings.setAutoConnect(!former.autoConnect));
+    await(settings.setKillSwitch(!former.killSwitch));
+    await(settings.setNotifications(!former.notifications));
+    await(settings.setAllowIntranetDns(!former.allowIntranetDns));
+    await(settings.setUdpFailLoud(!former.udpFailLoud.value_or(false)));
+    await(settings.setSocksProxyEnabled(!former.enableSocksProxy));
     RuleSubscriptions& rules = services().rules.subscriptions;
     const RuleEntry rule{QStringLiteral("step%1.example.com").arg(m_step), RuleAction::proxy};
     const RuleSubscriptionList groups = rules.shown().subscriptions;
@@ -246,6 +262,31 @@ void RandomLife::changeWhatHeKeeps() {
     }
     rest();
     check();
+}
+
+void RandomLife::buy(int plan) {
+    const Task<PlanPurchase> purchase = services().commerce.purchases.buy(
+        {.planId = plan, .period = QStringLiteral("month_price"), .price = 30.5});
+    while (!purchase.isFinished())
+        passTime();
+}
+
+void RandomLife::buyWithoutAnswer() {
+    const int plan = 1 + int(m_random.below(2));
+    m_memory["bought"] = {{"plan", plan}, {"account", m_memory["account"]}};
+    m_service.control({{"fault", "lost"}, {"for", "plan.order"}, {"times", 2}});
+    buy(plan);
+}
+
+// He does not know whether his order has arrived. It must stay one.
+void RandomLife::buyAgain() {
+    const Json bought = std::exchange(m_memory["bought"], Json());
+    if (bought.is_null() || !m_client->startup->gate().isSignedIn() ||
+        bought["account"] != m_memory["account"])
+        return;
+    tell(QStringLiteral("he buys the plan again"));
+    buy(bought["plan"]);
+    pay(askService().at("shop").value("newest", ""));
 }
 
 // What the client has opened there.
@@ -394,16 +435,20 @@ void RandomLife::passTime() {
 
 void RandomLife::rest() {
     constexpr int longest = 600;
+    const ConnectionState& core = services().tunnel.coreService.state();
     int halfSeconds = 0;
+    // A lost connection may not come back while something is wrong, and he does not wait for it.
+    const auto isHopeless = [&] {
+        return halfSeconds >= 20 && core.autoReconnectPending && !m_running.empty();
+    };
     do
         passTime();
-    while ((++halfSeconds < 3 || !isResting()) && halfSeconds < longest);
+    while ((++halfSeconds < 3 || !isResting()) && halfSeconds < longest && !isHopeless());
     awaitAnswers();
     // Notices would go in real time, and the story would be another one each time.
     for (const auto* notice : m_client->view.root().window()->findChildren<FeedbackToast*>())
         for (QTimer* end : notice->findChildren<QTimer*>())
             end->stop();
-    const ConnectionState& core = services().tunnel.coreService.state();
     expect(halfSeconds < longest || core.autoReconnectPending,
            QStringLiteral("nothing comes to rest: screen %1, phase %2, clean-up %3, %4")
                .arg(int(m_client->startup->gate().state().screen))

@@ -62,6 +62,9 @@ private:
     void quit();
     [[noreturn]] void finish();
     void changeWhatHeKeeps();
+    void buy(int plan);
+    void buyWithoutAnswer();
+    void buyAgain();
     void lookIntoBrowser();
     void pay(const std::string& order);
     QString think(const QString& field);
@@ -116,6 +119,7 @@ private:
     int m_step = 0;
     int m_stepsUnderWay = 0; // since all was at rest
     bool m_isLong = false;   // nothing but the user ends it
+    bool m_isHasty = false;  // he does not wait for what he has pressed
     SeededRandom m_random;
     Json m_memory; // what was confirmed to the user, and how his computer is
     const Airport& m_airport;

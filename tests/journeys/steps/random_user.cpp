@@ -43,9 +43,11 @@ QString kindOf(const QWidget& widget) {
 using Errand = std::vector<const char*>;
 const Errand errands[] = {
     {"sidebar_nav_connect", "home_connect_button"},
+    {"sidebar_nav_connect", "home_connect_button"},
     {"sidebar_nav_connect", "home_selected_route", "node_card_"},
     {"sidebar_nav_connect", "route_mode_"},
     {"sidebar_nav_subscription", "plan_store_card_", "checkout_submit", "payment_method_", "payment_verify"},
+    {"sidebar_nav_subscription", "plan_store_card_", "checkout_submit"},
     {"sidebar_nav_subscription", "subscription_view_orders", "order_pay_", "payment_method_",
      "payment_verify"},
     {"sidebar_settings", "settings_toggle_"},
@@ -76,6 +78,14 @@ void RandomUser::act() {
         const Errand& next = errands[m_random.below(std::size(errands))];
         m_errand.assign(next.begin(), next.end());
     }
+    std::size_t left = 0;
+    do {
+        left = m_errand.size();
+        pressSomething();
+    } while (!m_errand.empty() && m_errand.size() < left && m_mind.wait());
+}
+
+void RandomUser::pressSomething() {
     for (QWidget* widget : whatCanBePressed())
         if (reach(*widget))
             return press(*widget);

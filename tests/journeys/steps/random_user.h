@@ -13,16 +13,18 @@ public:
     struct Mind {
         std::function<QString(const QString& field)> think; // of a text to type there
         std::function<void(const QString& story)> tell;     // what he is about to do
+        std::function<bool()> wait; // for the page that he has opened; false when he has no time now
     };
     // Of each kind; 0 for what he has only seen.
     using Presses = QHash<QString, int>;
     RandomUser(QWidget& window, RandomSource& random, Mind mind, Presses presses);
 
-    // Does one thing.
+    // Does one thing; for what he has come for, he goes from page to page.
     void act();
     const Presses& presses() const { return m_presses; }
 
 private:
+    void pressSomething();
     void pressKey();
     void chooseInMenu();
     void press(QWidget& widget);

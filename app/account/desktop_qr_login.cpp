@@ -345,7 +345,7 @@ Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, Step st
         (isInit ? QStringLiteral("Couldn't generate the QR code.")
                 : QStringLiteral("Couldn't check whether the login was confirmed.")) +
             englishReason);
-    if (code == 1001) {
+    if (refusesKey(code)) {
         const bool isReplaced = co_await m_services.actions.replaceKey();
         QrLoginFailure recovery =
             isReplaced ? failure(u"设备密钥已重新验证，请重新生成二维码",

@@ -44,10 +44,6 @@ std::int64_t plainCodeOf(const Json& answer) {
     return intOf(member(answer, "code")).value_or(0);
 }
 
-bool refusesKey(std::int64_t code) {
-    return code == invalidKey || code == expiredKey;
-}
-
 // What the service says of this client, it says at each of its addresses. Of keys, key operations tell.
 bool isOfClient(std::int64_t code) {
     return refusesKey(code) || code == requestRepeated || code == tooManyRequests || code == deviceLimit;
@@ -468,6 +464,10 @@ void EncryptedHttpClient::noteEntryPoolVersion(const HttpResponse& response) {
 std::optional<FailoverSummary> EncryptedHttpClient::lastFailoverSummary() const {
     return m_lastFailover && m_services.clock.now() - m_lastFailover->recordedAt < 60s ? m_lastFailover
                                                                                        : std::nullopt;
+}
+
+bool refusesKey(std::int64_t code) {
+    return code == invalidKey || code == expiredKey;
 }
 
 bool isNetworkFailure(const std::exception_ptr& failure) {

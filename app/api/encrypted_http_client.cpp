@@ -192,6 +192,13 @@ bool isLong(const Json& request) {
     return action && (action->isLong() || action->action.ends_with("_image"));
 }
 
+// Before the service answers, where it shall tell as soon as there is news.
+std::chrono::milliseconds waitAtService(const Json& request) {
+    const Json* parameters = member(request, "p");
+    return std::chrono::milliseconds(
+        intOf(parameters ? member(*parameters, "wait_ms") : nullptr).value_or(0));
+}
+
 } // namespace
 
 EncryptedHttpClient::EncryptedHttpClient(Services services)
@@ -399,16 +406,17 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, S
                                                               IdentityKey key, HttpHeaders headers) {
     const QString url = baseUrl + call->path;
     const RequestDeadline deadline(m_services.clock, isLong(call->request) ? longestUpload : longestRequest);
+    const std::chrono::milliseconds wait = waitAtService(call->request);
     std::optional<HttpResponse> sent;
     try {
-        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), false);
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer() + wait, false);
     } catch (const ApiRealityRequestUncertain&) {
         if (!call->isRepeatable || deadline.hasPassed())
             throw;
     }
     // The core's way has failed.
     if (!sent)
-        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), true);
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer() + wait, true);
     HttpResponse response = *std::move(sent);
     log(QStringLiteral("%1 query %2 -> %3, status=%4")
             .arg(versionOf(call->path), actionOf(call->request), redactSensitiveText(url))

@@ -273,6 +273,11 @@ TEST_F(ApiServiceTest, SendsAReadAnewAndDirectlyWhenTheCoresWayHasFailed) {
     EXPECT_EQ(service.requests[1].timeLimit, 15s);
     EXPECT_THROW(road.ask(passwordChange), ApiRealityRequestUncertain);
     EXPECT_EQ(service.requests.size(), 3U);
+
+    // The service itself waits before it answers this one.
+    road.ask(QStringLiteral("user.entitlement.watch"), {{"wait_ms", 12'000}});
+    EXPECT_EQ(service.requests[3].timeLimit, 32s);
+    EXPECT_EQ(service.requests[4].timeLimit, 27s);
 }
 
 TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {

@@ -104,11 +104,6 @@ DesktopQrLoginStatusKind outcomeOf(const QString& status) {
                          QStringLiteral("Unknown state of the desktop login: ") + status);
 }
 
-// The service no longer takes this operation, so the next attempt must be a new one.
-bool isUsedUp(std::int64_t code) {
-    return code == 4090 || code == 4100;
-}
-
 } // namespace
 
 DesktopQrLogin::DesktopQrLogin(Services services)

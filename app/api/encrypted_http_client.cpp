@@ -478,6 +478,10 @@ bool refusesKey(std::int64_t code) {
     return code == invalidKey || code == expiredKey;
 }
 
+bool isUsedUp(std::int64_t code) {
+    return code == 4090 || code == 4100;
+}
+
 bool isNetworkFailure(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);

@@ -419,6 +419,7 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
         {[](const Json& request) { return failure(4091, request); }, false},
         {[](const Json& request) { return failure(2001, request, "open"); }, false},
         {[](const Json&) { return Json{{"v", 2}, {"c", 5}, {"m", ""}, {"d", Json::object()}}; }, false},
+        {[](const Json&) { return Json{{"v", 2}, {"c", 4100}, {"m", ""}, {"d", Json::object()}}; }, true},
     };
     std::size_t left = 0;
     for (const auto& [answer, isSettled] : cases) {
@@ -427,6 +428,8 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
         left += !isSettled;
         EXPECT_EQ(road.unresolved(), left);
     }
+    EXPECT_EQ(road.codeOf(QStringLiteral("plan.order")), 4100);
+    EXPECT_EQ(road.unresolved(), ++left) << "the order may be there, and is looked for";
     // A heartbeat may be lost, and is not written down.
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
     EXPECT_ANY_THROW(road.ask(QStringLiteral("device.heartbeat")));

@@ -146,7 +146,7 @@ Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
     if (failure) {
         // They came from another computer. What they guard is an open order, if anything.
         if (co_await canCancel() != false &&
-            std::ranges::any_of(co_await listOrders(scope), &OrderRecord::isOpen))
+            std::ranges::any_of((co_await listOrders(scope)).value_or(Orders()), &OrderRecord::isOpen))
             std::rethrow_exception(failure);
         log("Unreadable submission fences set aside", failure);
         co_await m_fences.setAside();
@@ -184,7 +184,7 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
         }
     }
     const std::int64_t askedAt = now();
-    const Orders orders = co_await listOrders(scope);
+    const Orders orders = (co_await listOrders(scope)).value_or(Orders());
     if (const OrderRecord* own = findOwn(orders, scope.planId, fence)) {
         if (!own->isNamed(fence.orderId)) {
             fence.orderId = own->tradeNo;
@@ -240,12 +240,9 @@ Task<std::optional<bool>> PlanPurchases::canCancel() {
 }
 
 // Fails when somebody else has signed in meanwhile, whose orders say nothing about this purchase.
-Task<PlanPurchases::Orders> PlanPurchases::listOrders(Scope scope) {
+Task<std::optional<PlanPurchases::Orders>> PlanPurchases::listOrders(Scope scope) {
     scope.request.ensureCurrent();
-    std::optional<Orders> orders = co_await m_services.commerce.fetchOrders();
-    if (!orders)
-        throw FormatError(QStringLiteral("order.list returned no list"));
-    co_return *std::move(orders);
+    return m_services.commerce.fetchOrders();
 }
 
 // --- A press on Buy ---

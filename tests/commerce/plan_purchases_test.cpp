@@ -96,6 +96,7 @@ TEST_F(ShopTest, ARefusedOrderLeavesTheWayFree) {
 }
 
 TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {
+    change("change_shop", {{"hides_empty_list", true}});
     auto client = startSignedIn();
     fault("status", "plan.order"); // it never came to the shop
     EXPECT_EQ(client->buy(1).stage, unknown);

@@ -101,6 +101,16 @@ TEST_F(ShopScreensTest, TheCheckoutTellsWhatIsToPay) {
     EXPECT_TRUE(shows("--"));
 }
 
+TEST_F(ShopScreensTest, SellsNothingBeforeItKnowsTheBalance) {
+    change("change_account", {{"balance", 5000}});
+    const CheckoutPage page(services(),
+                            {.id = 1, .name = QStringLiteral("Standard"), .periods = {{monthPeriod, 1500}}},
+                            {}, &window);
+    const QPushButton* submit = button(QStringLiteral("checkout_submit"));
+    runUntil([submit] { return submit->isEnabled(); });
+    EXPECT_EQ(submit->text(), QStringLiteral("Pay with balance"));
+}
+
 TEST_F(ShopScreensTest, PaysFromTheBalanceWithOneOfTwoPresses) {
     change("change_account", {{"balance", 5000}});
     checkout(1500);

@@ -449,6 +449,16 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     EXPECT_EQ(await(former).stage, PlanPurchase::Stage::paid);
 }
 
+TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
+    service.control({{"event", "change_capabilities"}, {"set", nullptr}});
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    service.control({{"fault", "business"}, {"for", "system.caps"}, {"code", 4001}, {"message", "what?"}});
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+}
+
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {
     auto client = startSignedIn();
     EXPECT_EQ(errorMessageOf(client->buy(1, QString(513, u'a')).failure), QStringLiteral("coupon code"));

@@ -276,6 +276,17 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     EXPECT_FALSE(button(pay));
 }
 
+TEST_F(ShopScreensTest, CallsNoOrderCancelledThatMayBePaid) {
+    EXPECT_EQ(client->buy(1).stage, PlanPurchase::Stage::ordered);
+    nlohmann::json orders = shop().at("orders");
+    for (const nlohmann::json& status : {nlohmann::json("refunding"), nlohmann::json(nullptr)}) {
+        orders.begin()->update({{"status", status}});
+        change("change_shop", {{"orders", orders}});
+        show<OrderHistoryPage>(services());
+        EXPECT_TRUE(shows("Unknown")) << status;
+    }
+}
+
 TEST_F(ShopScreensTest, ShowsOrdersOfManyYears) {
     constexpr int count = 60;
     nlohmann::json orders;

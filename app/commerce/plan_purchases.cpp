@@ -287,10 +287,9 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
     former->createdAtUnixMs = now();
     co_await m_fences.update(scope.key, *former);
     PlanPurchase purchase = co_await order(scope, choice, *former, co_await ordersBefore(scope));
-    // The service does not take it again, and may have carried out this repeat: a list of ten minutes later
-    // tells.
-    if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure) &&
-        errorAs<EncryptedHttpException>(purchase.failure)->code() != EncryptedHttpException::stillAtWork)
+    // The service does not take it again, or is stuck with it, and may have carried out this repeat: a list
+    // of ten minutes later tells.
+    if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure))
         co_await forgetOperation(scope, *former);
     co_return purchase;
 }

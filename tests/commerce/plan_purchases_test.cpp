@@ -122,18 +122,25 @@ TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {
 // The service may have carried out what it refuses to tell.
 TEST_F(ShopTest, ARepeatOfUnknownOutcomeWaitsLikeAFirstOrder) {
     auto client = startSignedIn();
-    fault("status", "plan.order");
-    EXPECT_EQ(client->buy(1).stage, unknown);
-    pass(10min);
-    service.control(
-        {{"fault", "business"}, {"for", "plan.order"}, {"code", 1003}, {"message", "操作结果未知"}});
-    EXPECT_EQ(client->buy(1).stage, unknown);
-    EXPECT_FALSE(client->storedFences().is_null());
-    EXPECT_EQ(client->buy(1).stage, unknown) << "it may still come";
-    EXPECT_EQ(shop().at("orders").size(), 0);
-    pass(10min);
-    EXPECT_EQ(client->buy(1).stage, ordered);
-    EXPECT_EQ(shop().at("orders").size(), 1);
+    const auto attempt = [&client] { return client->storedFences().at("records").front().at("attempt_id"); };
+    for (const auto& [code, message] : {std::pair(1003, "操作结果未知"), std::pair(4091, "busy for ever")}) {
+        fault("status", "plan.order");
+        EXPECT_EQ(client->buy(1).stage, unknown);
+        const Json first = attempt();
+        pass(10min);
+        service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", code}, {"message", message}});
+        EXPECT_EQ(client->buy(1).stage, unknown);
+        EXPECT_EQ(attempt(), first);
+        EXPECT_EQ(client->buy(1).stage, unknown) << "it may still come";
+        EXPECT_EQ(shop().at("orders").size(), 0);
+        pass(10min);
+        EXPECT_EQ(client->buy(1).stage, ordered);
+        EXPECT_NE(attempt(), first);
+        EXPECT_EQ(shop().at("orders").size(), 1);
+        service.control({{"event", "pay_order"}});
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, PlanPurchase::Stage::paid);
+        change("change_shop", {{"orders", nlohmann::json::object()}});
+    }
 }
 
 // The page of an uncertain order leads there.

@@ -208,15 +208,16 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
 Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, OrderRecord order,
                                            bool isKnown) {
     PlanPurchase purchase{.stage = Stage::ordered};
-    if (order.mayBeFor(fence.period))
+    const bool isStateKnown = order.status && order.status != OrderStatus::other;
+    if (isStateKnown && order.mayBeFor(fence.period))
         purchase.orderId = fence.orderId;
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
     if (order.isPaid())
         purchase.stage = Stage::paid;
-    else if (!order.status || order.status == OrderStatus::processing)
+    else if (order.status == OrderStatus::processing)
         purchase.stage = Stage::unknown;
-    else if (order.isSettled() || (order.status == OrderStatus::other && !isOnItsWay(fence, now())) ||
+    else if (order.isSettled() || (!isStateKnown && !isOnItsWay(fence, now())) ||
              (isKnown && co_await canCancel() == false)) // an unpaid one would block its plan for ever
         purchase.stage = Stage::none;
     if (purchase.stage == Stage::paid || purchase.stage == Stage::none)

@@ -394,14 +394,19 @@ TEST_F(ShopTest, AnOrderThatTheServiceNoLongerHasEndsItsWish) {
     pass(10min);
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
 
-    // Or when it calls the order something that nobody knows.
-    EXPECT_EQ(client->buy(1).stage, ordered);
-    nlohmann::json orders = shop().at("orders");
-    orders.begin()->update({{"status", "expired"}});
-    change("change_shop", {{"orders", orders}});
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
-    pass(10min);
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+    // Or when it calls the order something that nobody knows, which may be paid, or nothing.
+    for (const nlohmann::json& status : {nlohmann::json("expired"), nlohmann::json(nullptr)}) {
+        EXPECT_EQ(client->buy(1).stage, ordered);
+        nlohmann::json orders = shop().at("orders");
+        orders.begin()->update({{"status", status}});
+        change("change_shop", {{"orders", orders}});
+        const PlanPurchase purchase = await(client->purchases.restore(1));
+        EXPECT_EQ(purchase.stage, ordered);
+        EXPECT_TRUE(purchase.orderId.isEmpty()) << "nobody pays that again";
+        pass(10min);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << status;
+        change("change_shop", {{"orders", nlohmann::json::object()}});
+    }
 }
 
 TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {

@@ -15,6 +15,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QClipboard>
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QTemporaryDir>
@@ -227,6 +228,18 @@ TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
     EXPECT_EQ(window.focusWidget(), &password->editor());
     press(&password->editor(), Qt::Key_Return);
     EXPECT_EQ(submitted, 1);
+}
+
+TEST(FormTextField, TakesAPastedTextWithoutItsLineEnds) {
+    const std::initializer_list<std::pair<QString, QString>> cases{
+        {QStringLiteral("N3w secret \n"), QStringLiteral("N3w secret ")},
+        {QStringLiteral("\r\na.com\r\nb.com"), QStringLiteral("a.com b.com")}};
+    for (const auto& [pasted, text] : cases) {
+        PasswordField field;
+        QGuiApplication::clipboard()->setText(pasted);
+        field.editor().paste();
+        EXPECT_EQ(field.text(), text);
+    }
 }
 
 TEST(TrafficSpeedText, ShowsWhatFlows) {

@@ -4,7 +4,7 @@
 #include "ui/common/notices.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/system_look.h"
-#include "ui/common/text_label.h"
+#include "ui/common/text_fields.h"
 #include "ui/common/title_bar.h"
 #include "ui/common/toolkit_texts.h"
 
@@ -130,7 +130,11 @@ void DialogBarrier::keyPressEvent(QKeyEvent* event) {
 }
 
 void DialogBarrier::mousePressEvent(QMouseEvent* event) {
-    if (m_isDismissible && m_dialog && !m_dialog->geometry().contains(event->pos()))
+    if (!m_isDismissible || !m_dialog || m_dialog->geometry().contains(event->pos()))
+        return;
+    // A press that went astray must not take what the user has typed.
+    const QList<FormTextField*> fields = m_dialog->findChildren<FormTextField*>();
+    if (std::ranges::none_of(fields, [](const FormTextField* field) { return field->editor().isModified(); }))
         close();
 }
 

@@ -104,6 +104,30 @@ TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {
     EXPECT_EQ(window.focusWidget(), second);
 }
 
+TEST(Dialogs, KeepWhatIsTypedWhenAPressGoesAstray) {
+    QWidget window;
+    window.resize(800, 600);
+    window.show();
+    const auto pressBeside = [&window] {
+        auto* barrier = window.findChild<DialogBarrier*>();
+        QMouseEvent event(QEvent::MouseButtonPress, {1, 1}, barrier->mapToGlobal(QPointF(1, 1)),
+                          Qt::LeftButton, {}, {});
+        QCoreApplication::sendEvent(barrier, &event);
+        return barrier->isHidden();
+    };
+    for (const bool isTyped : {true, false}) {
+        auto* surface = new DialogSurface;
+        auto* field = new FormTextField(QStringLiteral("Address"));
+        surface->content().addWidget(field);
+        showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
+        field->setText(QStringLiteral("1.1.1.1"));
+        if (isTyped)
+            field->editor().insert(QStringLiteral("2"));
+        EXPECT_EQ(pressBeside(), !isTyped);
+        delete window.findChild<DialogBarrier*>();
+    }
+}
+
 TEST(ScrollColumn, ShowsWhatTheKeyboardReachesFromOutside) {
     QWidget window;
     auto* column = new ScrollColumn(&window);

@@ -14,6 +14,7 @@
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QScrollBar>
+#include <QTimer>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -293,6 +294,11 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
     connect(cancel, &QPushButton::clicked, this, [close] { close(false); });
     connect(confirm, &QPushButton::clicked, this, [close] { close(true); });
     column->addWidget(new DialogButtons({cancel, confirm}));
+    if (question.isFromOutside) {
+        // The second press of a double click on a web page must not answer for him.
+        confirm->setEnabled(false);
+        QTimer::singleShot(std::chrono::seconds(1), confirm, [confirm] { confirm->setEnabled(true); });
+    }
 }
 
 Task<bool> showConfirmDialog(const QWidget* context, Question question) {

@@ -94,6 +94,7 @@ void ThemeColorCard::take() {
 void ThemeColorCard::setColor(const QColor& color) {
     m_color = color;
     m_input->setText(colorText(color));
+    m_input->editor().setModified(true);
 }
 
 void ThemeColorCard::reset() {

@@ -34,6 +34,7 @@ public:
 
     struct Result {
         bool hasChainExit = false;
+        bool hasSocks = false;
         QString text;
         QList<UserRuleGroup> userGroups; // whose rules it has
     };

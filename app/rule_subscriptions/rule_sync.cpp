@@ -261,6 +261,7 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     if (const auto* known = findSubscription(rules.subscriptions, mutation.subscriptionId)) {
         outcome = known->updatedBy(answer);
         outcome->id = mutation.subscriptionId;
+        outcome->sha256 = answer.sha256; // the former pack does not have the edit, also when this is empty
         rules.put(*outcome);
     }
     mutation.isConfirmed = true;

@@ -457,6 +457,20 @@ TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheirPa
     EXPECT_EQ(inForce(), expected);
 }
 
+TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheServiceNamedNoPack) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.answers[updateEntries] = Json::object();
+    for (const char* host : {"first.example", "second.example"}) {
+        edit(mine, {.add = entries({QString::fromLatin1(host)}, RuleAction::block)});
+        settle();
+    }
+    service.isOffline = true;
+    start();
+    EXPECT_EQ(inForce(), list({"block domain:first.example", "block domain:second.example",
+                               "proxy domain:mine.example"}));
+}
+
 TEST_F(RuleSubscriptionsTest, KeepAConfirmedEditAlthoughTheNextIsConfirmedWhileItsPackComesIn) {
     const QString mine = import({QStringLiteral("mine.example")});
     inForce();

@@ -442,10 +442,16 @@ Task<> ConnectionController::reviewAdopted() {
     const ConnectionState& core = m_around.core.state();
     if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
         co_return;
+    tellOfNotice();
     if (!m_around.core.followsSettings() || core.routeMode != m_around.routeMode.current())
         co_await connectNode(*node, ConnectOrigin::client);
     else if (core.standsInForTun)
         tellOfMissingTun();
+}
+
+void ConnectionController::tellOfNotice() {
+    if (const std::optional<QString> notice = m_around.tunnel.takeNotice())
+        m_display.notify(Notice::warning, successNotice(*notice));
 }
 
 void ConnectionController::tellOfMissingTun() {
@@ -501,8 +507,7 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
-    if (outcome.message)
-        m_display.notify(Notice::warning, successNotice(*outcome.message));
+    tellOfNotice();
     if (core.standsInForTun)
         tellOfMissingTun();
     m_around.fetchPolicies().detach();

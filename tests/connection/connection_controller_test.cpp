@@ -961,6 +961,18 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
 }
 
+TEST_F(ConnectionControllerTest, TellsOfRulesWithoutEffectAtTheStartToo) {
+    rules.pack = RoutingRulesPack{.version = QStringLiteral("1"),
+                                  .proxyDomains = {QStringLiteral("regexp:(?<!www)\\.example\\.test$")}};
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    finish(startClient());
+    clock.advance(1s);
+    EXPECT_EQ(shown().status, connected);
+    ASSERT_EQ(view.notices.size(), 1);
+    EXPECT_TRUE(view.notices[0].startsWith(QStringLiteral("The core cannot read these rules")));
+}
+
 TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
     const auto withPrice = [](int price) {
         return ServerNode({.name = QStringLiteral("Oslo"),

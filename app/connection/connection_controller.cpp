@@ -436,6 +436,7 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
 
 // The client has got back a lost connection, or has connected at its start, by the settings of that moment.
 Task<> ConnectionController::reviewAdopted() {
+    m_around.routeMode.refresh();
     co_await afterOthers();
     co_await m_around.routeMode.probe();
     const std::optional<ServerNode> node = m_around.tunnel.lastConnectedNode();
@@ -504,7 +505,6 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.sessions.promote(attempt->session,
                               {.reason = QStringLiteral("connected"), .switched = outcome.switched},
                               QStringLiteral("replaced_by_new_session"));
-    m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
     tellOfNotice();

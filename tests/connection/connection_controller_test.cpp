@@ -523,9 +523,15 @@ TEST_F(ConnectionControllerTest, StaysConnectedWhereANewPortIsTaken) {
     EXPECT_TRUE(isListening(httpPort));
     EXPECT_FALSE(hasLine("disconnect() requested"));
 
+    await(routeMode.choose(RouteMode::global));
+    finish(controller->connectNode(node()));
+    EXPECT_EQ(routeMode.current(), RouteMode::rule) << "as the traffic still goes";
+
     other.close();
     finish(controller->restartToApplyProxyPorts());
     EXPECT_EQ(system.ourPort, settings.current().localHttpPort);
+    finish(controller->toggleConnection());
+    EXPECT_EQ(routeMode.current(), RouteMode::global) << "the next connection takes his choice";
 }
 
 class WithoutCoreTest : public ConnectionBench {

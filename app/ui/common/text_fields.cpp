@@ -29,6 +29,17 @@ static void makeTransparent(QWidget* editor) {
     editor->setPalette(palette);
 }
 
+// Who pastes a password from a table brings the end of its line along, and would never see it.
+MaskedTextField::MaskedTextField(QWidget* parent)
+    : QLineEdit(parent) {
+    connect(this, &QLineEdit::textEdited, this, [this](QString text) {
+        if (text.removeIf([](QChar c) { return c.category() == QChar::Other_Control; }) != this->text()) {
+            setText(text);
+            setModified(true);
+        }
+    });
+}
+
 // What lies within the outline that the field draws.
 class FieldInside : public QWidget, public Backdrop {
 public:
@@ -182,7 +193,7 @@ void FormTextField::paintEvent(QPaintEvent*) {
 
 SearchField::SearchField(const UiText& hint, QWidget* parent)
     : QWidget(parent)
-    , m_editor(new QLineEdit)
+    , m_editor(new MaskedTextField)
     , m_clear(new AppButton(Icon::close, {u"清除", u"Clear"}))
     , m_hint(this, [this](const QString& text) {
         m_editor->setPlaceholderText(text);

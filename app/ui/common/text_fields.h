@@ -12,12 +12,12 @@ class QHBoxLayout;
 
 namespace vossik {
 
-// A line of text that can be shown as dots.
+// A line of text that can be shown as dots. Line ends and other characters that no key types stay out of it.
 class MaskedTextField : public QLineEdit {
     Q_OBJECT
 
 public:
-    using QLineEdit::QLineEdit;
+    explicit MaskedTextField(QWidget* parent = nullptr);
 
     void setObscured(bool isObscured) { setEchoMode(isObscured ? Password : Normal); }
 };

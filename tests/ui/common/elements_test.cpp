@@ -15,6 +15,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QClipboard>
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QTemporaryDir>
@@ -266,6 +267,14 @@ TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
     EXPECT_EQ(window.focusWidget(), &password->editor());
     press(&password->editor(), Qt::Key_Return);
     EXPECT_EQ(submitted, 1);
+}
+
+TEST(FormTextField, LeavesOutWhatNobodySees) {
+    FormTextField field(QStringLiteral("Password"));
+    QGuiApplication::clipboard()->setText(QStringLiteral("pass word\r\n"));
+    field.editor().paste();
+    EXPECT_EQ(field.text(), u"pass word");
+    EXPECT_TRUE(field.editor().isModified());
 }
 
 TEST(TrafficSpeedText, ShowsWhatFlows) {

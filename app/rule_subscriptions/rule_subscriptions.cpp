@@ -282,8 +282,20 @@ Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAct
 
 Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
                                                  QString name, QString previewId) {
-    const RuleSubscription added =
-        co_await answerTo(scope, m_api.addRuleSubscription(url, defaultAction, name, previewId));
+    const RuleSubscriptionList known = m_state.rules(scope).subscriptions;
+    const Task<RuleSubscription> answer =
+        answerTo(scope, m_api.addRuleSubscription(url, defaultAction, name, previewId));
+    const std::exception_ptr failure = co_await answer.failure();
+    scope.ensureCurrent();
+    // The service may have made it although its answer was lost.
+    const RuleSubscriptionList& listed = m_state.rules(scope).subscriptions;
+    const auto made = std::ranges::find_if(listed, [&](const RuleSubscription& subscription) {
+        return subscription.url == url && subscription.name == name &&
+               !findSubscription(known, subscription.id);
+    });
+    if (failure && made == listed.end())
+        std::rethrow_exception(failure);
+    const RuleSubscription added = failure ? *made : co_await answer;
     if (added.id.isEmpty())
         throw StateError(QStringLiteral("add_rule_subscription returned empty id"));
     m_state.rules(scope).put(added);

@@ -112,6 +112,12 @@ TEST_F(NodeLatencyTest, DialsNodesAtTheirRealAddresses) {
     await(test.runBatch(nodes));
     EXPECT_EQ(nodes[0].probeResults().latencyMs, 5);
     EXPECT_EQ(opened, QStringList(QStringLiteral("203.0.113.7")));
+    opened.clear();
+    EXPECT_TRUE(await(test.probeBesideTunnel(nodes[0])).success);
+    EXPECT_EQ(opened, QStringList(QStringLiteral("203.0.113.7")));
+    probe = [](auto...) { return success(5); };
+    EXPECT_FALSE(await(test.probeBesideTunnel(nodeAt(QStringLiteral("unknown.example.com")))).success)
+        << "the tunnel would reach it";
 }
 
 TEST(SubstituteAddresses, KeepsTheNamesThatTheServerIsAskedFor) {

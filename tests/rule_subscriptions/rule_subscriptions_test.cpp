@@ -413,6 +413,7 @@ TEST_F(RuleSubscriptionsTest, AreThoseOfTheServiceAlthoughAnEditIsRefused) {
 }
 
 TEST_F(RuleSubscriptionsTest, AreAskedForWhenNobodyKnowsWhetherAChangeWasMade) {
+    service.lostAnswers.insert(QStringLiteral("user.add_rule_subscription"));
     const QString id = add("https://lists.example/b", "plain");
     settle();
     EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));

@@ -29,17 +29,6 @@ static void makeTransparent(QWidget* editor) {
     editor->setPalette(palette);
 }
 
-// Who pastes a password from a table brings the end of its line along, and would never see it.
-MaskedTextField::MaskedTextField(QWidget* parent)
-    : QLineEdit(parent) {
-    connect(this, &QLineEdit::textEdited, this, [this](QString text) {
-        if (text.removeIf([](QChar c) { return c.category() == QChar::Other_Control; }) != this->text()) {
-            setText(text);
-            setModified(true);
-        }
-    });
-}
-
 // What lies within the outline that the field draws.
 class FieldInside : public QWidget, public Backdrop {
 public:
@@ -106,6 +95,10 @@ FormTextField::FormTextField(Icon icon, const UiText& label, QWidget* parent)
 
 int FormTextField::textStart() const {
     return beforeText - 2 + (m_icon == Icon::none ? 0 : iconSize + afterIcon);
+}
+
+QString FormTextField::text() const {
+    return m_editor->text().replace(u'\r', u'\n').split(u'\n', Qt::SkipEmptyParts).join(u' ');
 }
 
 void FormTextField::setMessage(const UiText& message, bool isWrong) {
@@ -193,7 +186,7 @@ void FormTextField::paintEvent(QPaintEvent*) {
 
 SearchField::SearchField(const UiText& hint, QWidget* parent)
     : QWidget(parent)
-    , m_editor(new MaskedTextField)
+    , m_editor(new QLineEdit)
     , m_clear(new AppButton(Icon::close, {u"清除", u"Clear"}))
     , m_hint(this, [this](const QString& text) {
         m_editor->setPlaceholderText(text);

@@ -12,12 +12,12 @@ class QHBoxLayout;
 
 namespace vossik {
 
-// A line of text that can be shown as dots. Line ends and other characters that no key types stay out of it.
+// A line of text that can be shown as dots.
 class MaskedTextField : public QLineEdit {
     Q_OBJECT
 
 public:
-    explicit MaskedTextField(QWidget* parent = nullptr);
+    using QLineEdit::QLineEdit;
 
     void setObscured(bool isObscured) { setEchoMode(isObscured ? Password : Normal); }
 };
@@ -34,7 +34,8 @@ public:
         : FormTextField(Icon::none, label, parent) {}
 
     MaskedTextField& editor() const { return *m_editor; }
-    QString text() const { return m_editor->text(); }
+    // What was pasted has no line ends here; behind dots nobody would see them.
+    QString text() const;
     void setText(const QString& text) { m_editor->setText(text); }
     void setLabel(const UiText& label) { m_label.set(label); }
     // An example of what belongs here, shown while the field is empty and has the keyboard.

@@ -109,11 +109,13 @@ void RandomLife::live(int firstStep, int lastStep) {
 
 void RandomLife::start() {
     tell(QStringLiteral("the client starts"));
-    m_isLong = m_random.below(6) == 0;
+    m_quietUntil = m_random.below(6) == 0 ? m_step + 40 : 0;
     const QString home = path("client");
     FrailDisk::comeBack(home);
     QDir().mkpath(home);
-    if (m_random.below(6) == 0)
+    // Some starts do not get far.
+    const bool isCutShort = m_memory.contains("facts") && m_random.below(4) == 0;
+    if (!isCutShort && m_random.below(5) == 0)
         damageFile();
     m_clock.setNow(
         std::chrono::system_clock::time_point(std::chrono::seconds(m_memory["time"].get<qint64>())));
@@ -145,6 +147,9 @@ void RandomLife::start() {
             incident.end();
     if (m_random.below(3) == 0)
         meetIncident();
+    const FrailDisk::End end = someEnd();
+    if (isCutShort)
+        endSoon(end);
     m_client->start();
     QWidget* const window = m_client->view.root().window();
     window->resize(1000, 720);
@@ -166,6 +171,8 @@ void RandomLife::start() {
                                         }},
                    presses);
     rest();
+    if (isCutShort)
+        m_disk->end(end);
     checkFacts();
     keepPortsFree();
     buyAgain();
@@ -183,9 +190,7 @@ void RandomLife::takeStep() {
     endIncidents(m_step);
     keepPortsFree();
     const auto end =
-        !m_isLong && m_random.below(12) == 0
-            ? std::optional(m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower)
-            : std::nullopt;
+        m_step >= m_quietUntil && m_random.below(12) == 0 ? std::optional(someEnd()) : std::nullopt;
     const bool isSudden = m_random.below(2) == 0;
     if (end && !isSudden && m_stepsUnderWay == 0)
         changeWhatHeKeeps();
@@ -201,11 +206,8 @@ void RandomLife::takeStep() {
         m_memory["under way"] = ++m_stepsUnderWay;
         remember();
     }
-    if (end) {
-        const int flush = 1 + int(m_random.below(10));
-        tell(QStringLiteral("the process will end at flush %1").arg(flush));
-        m_disk->endAtFlush(flush, *end);
-    }
+    if (end)
+        endSoon(*end);
     const auto screen = m_client->startup->gate().state().screen;
     if (m_random.below(6) == 0)
         meetIncident();
@@ -230,6 +232,16 @@ void RandomLife::takeStep() {
     if (end)
         m_disk->end(*end);
     lookIntoBrowser();
+}
+
+FrailDisk::End RandomLife::someEnd() {
+    return m_random.below(2) == 0 ? FrailDisk::End::killed : FrailDisk::End::withoutPower;
+}
+
+void RandomLife::endSoon(FrailDisk::End how) {
+    const int flush = 1 + int(m_random.below(10));
+    tell(QStringLiteral("the process will end at flush %1").arg(flush));
+    m_disk->endAtFlush(flush, how);
 }
 
 // This computer alone has it when the client ends: the service's answers do not come.

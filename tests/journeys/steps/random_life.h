@@ -57,6 +57,8 @@ private:
 
     void start();
     void takeStep();
+    FrailDisk::End someEnd();
+    void endSoon(FrailDisk::End how);
     void keepPortsFree();
     void signIn();
     void quit();
@@ -118,7 +120,7 @@ private:
     const int m_port;
     int m_step = 0;
     int m_stepsUnderWay = 0; // since all was at rest
-    bool m_isLong = false;   // nothing but the user ends it
+    int m_quietUntil = 0;    // before that step nothing but the user ends it
     bool m_isHasty = false;  // he does not wait for what he has pressed
     SeededRandom m_random;
     Json m_memory; // what was confirmed to the user, and how his computer is

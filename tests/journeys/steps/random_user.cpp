@@ -181,8 +181,10 @@ void RandomUser::type(QWidget& editor, const QString& name) {
         area->selectAll();
         area->insertPlainText(text);
     }
-    if (isSubmitted)
-        m_person.press(Qt::Key_Return, QStringLiteral("\r"));
+    if (!isSubmitted)
+        return;
+    m_person.press(Qt::Key_Return, QStringLiteral("\r"));
+    m_errand.clear(); // that was it
 }
 
 void RandomUser::pressKey() {

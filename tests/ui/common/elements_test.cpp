@@ -269,12 +269,16 @@ TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
     EXPECT_EQ(submitted, 1);
 }
 
-TEST(FormTextField, LeavesOutWhatNobodySees) {
-    FormTextField field(QStringLiteral("Password"));
-    QGuiApplication::clipboard()->setText(QStringLiteral("pass word\r\n"));
-    field.editor().paste();
-    EXPECT_EQ(field.text(), u"pass word");
-    EXPECT_TRUE(field.editor().isModified());
+TEST(FormTextField, TakesAPastedTextWithoutItsLineEnds) {
+    const std::initializer_list<std::pair<QString, QString>> cases{
+        {QStringLiteral("N3w secret \n"), QStringLiteral("N3w secret ")},
+        {QStringLiteral("\r\na.com\r\nb.com"), QStringLiteral("a.com b.com")}};
+    for (const auto& [pasted, text] : cases) {
+        PasswordField field;
+        QGuiApplication::clipboard()->setText(pasted);
+        field.editor().paste();
+        EXPECT_EQ(field.text(), text);
+    }
 }
 
 TEST(TrafficSpeedText, ShowsWhatFlows) {

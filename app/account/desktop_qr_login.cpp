@@ -104,11 +104,6 @@ DesktopQrLoginStatusKind outcomeOf(const QString& status) {
                          QStringLiteral("Unknown state of the desktop login: ") + status);
 }
 
-// The service no longer takes this operation, so the next attempt must be a new one.
-bool isUsedUp(std::int64_t code) {
-    return code == 4090 || code == 4100;
-}
-
 } // namespace
 
 DesktopQrLogin::DesktopQrLogin(Services services)
@@ -345,7 +340,7 @@ Task<QrLoginFailure> DesktopQrLogin::describe(std::exception_ptr thrown, Step st
         (isInit ? QStringLiteral("Couldn't generate the QR code.")
                 : QStringLiteral("Couldn't check whether the login was confirmed.")) +
             englishReason);
-    if (code == 1001) {
+    if (refusesKey(code)) {
         const bool isReplaced = co_await m_services.actions.replaceKey();
         QrLoginFailure recovery =
             isReplaced ? failure(u"设备密钥已重新验证，请重新生成二维码",

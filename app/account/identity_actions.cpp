@@ -147,7 +147,7 @@ Task<Json> IdentityActions::perform(QString action, Json parameters, RequestScop
             refusal = error;
         }
         current.ensureCurrent();
-        if (refusal->code() == 1001 && !isRepeat) {
+        if (refusesKey(refusal->code()) && !isRepeat) {
             if (co_await replaceKey() && (co_await m_identity.ensureIdentityKey()).id != attempt.key.id)
                 continue;
         } else if (isFinal(*refusal) ||

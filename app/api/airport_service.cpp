@@ -51,7 +51,7 @@ AirportService::AirportService(std::optional<ClientBootstrapTransportMode> trans
 
 Task<AirportService::Outcome> AirportService::ensureConfig() {
     // Whoever begins a start anew must not have to wait for a silent service again.
-    if (m_isServedFromCache && m_airport.serviceOrigin())
+    if (m_airport.serviceOrigin())
         co_return std::nullopt;
     const Task<Outcome> asking = reload();
     // A silent service holds nobody up for longer who has a configuration on the disk. It is asked on.
@@ -125,8 +125,11 @@ Task<AirportService::Outcome> AirportService::bootstrapOnce(Attempt attempt) {
 
 Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapClient::Result result) {
     if (isCurrent(attempt)) {
-        const std::optional<Json> contract =
-            co_await m_bootstrap.fetchContract(result.origin, attempt.airportId);
+        std::optional<Json> contract = co_await m_bootstrap.fetchContract(result.origin, attempt.airportId);
+        // This address may not have it, and without it nobody could buy anything.
+        if (!contract)
+            if (const std::optional<Stored> known = co_await readCache())
+                contract = known->profile.providerV3Contract;
         if (!contract)
             log(QStringLiteral("V3 client contract unavailable; mutations stay unnegotiated"));
         result.profile = co_await withSelection(std::move(result.profile), contract);

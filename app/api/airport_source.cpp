@@ -36,7 +36,9 @@ Task<AirportProfile> AirportSource::withSelection(AirportProfile profile, std::o
         log(QStringLiteral("V3 client contract published: provider_api=") +
             textOf(member(selection, "decision")).value_or(QString()));
         profile.providerV3Contract = std::move(contract);
-        profile.providerApiSelection = std::move(selection);
+        // Without a core nothing is decided: the next change asks again.
+        if (textOf(member(selection, "reason_code")) != u"provider_v3_core_contract_unavailable")
+            profile.providerApiSelection = std::move(selection);
     } catch (const Error& failure) {
         log(QStringLiteral("V3 client contract enrichment skipped: ") + failure.typeName());
     }

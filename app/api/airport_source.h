@@ -20,7 +20,7 @@ public:
     // Another airport than the one that the client was built for, if one was chosen. Comes before all else.
     Task<> restoreRuntimeAirportId();
 
-    // As reload(), unless the configuration from the disk had to do: then it does.
+    // As reload(), unless there is a configuration.
     virtual Task<Outcome> ensureConfig() = 0;
     // Asks the service. The present configuration stays unless the service itself takes it away.
     virtual Task<Outcome> reload() = 0;

@@ -42,13 +42,14 @@ ApiRealityService::ApiRealityService(QString builtInDocument, QString airportId,
 // --- The document ---
 
 Task<> ApiRealityService::loadTransportDocument() {
-    if (!m_loading)
-        m_loading = loadOnce();
+    // Without a core there was no document: it may be there by now.
+    if (!m_loading || (m_loading->isFinished() && !m_current))
+        m_loading = load();
     return *m_loading;
 }
 
 // A document that cannot be read is as good as none.
-Task<> ApiRealityService::loadOnce() {
+Task<> ApiRealityService::load() {
     try {
         const Json builtIn =
             parseJsonOrThrow(decodeBase64(m_builtInDocument.toLatin1()).value_or(QByteArray()));
@@ -130,7 +131,8 @@ Task<> ApiRealityService::refreshTransportDocument() {
 
     if (isAccepted) {
         m_refreshFailures = 0;
-        m_nextRefresh = m_clock.steady() + 6h;
+        const std::chrono::seconds inForce(m_current->expiresAt - unixSeconds(m_clock.now()));
+        m_nextRefresh = m_clock.steady() + std::clamp<std::chrono::seconds>(inForce, 30s, 6h);
         co_return;
     }
     // Not all clients at the same moment

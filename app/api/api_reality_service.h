@@ -35,7 +35,7 @@ private:
     using Document = std::shared_ptr<const ApiTransportDocument>;
 
     Task<> loadTransportDocument();
-    Task<> loadOnce();
+    Task<> load();
     Task<bool> acceptSignedDocument(Json signedDocument, bool isFromNetwork);
 
     void refreshIfDue();

@@ -2,6 +2,7 @@
 
 #include "base/async/worker.h"
 #include "foundation/identifiers.h"
+#include "foundation/refusals.h"
 
 namespace vossik {
 
@@ -133,8 +134,11 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     try {
         answer = co_await post(descriptor, std::move(*sent), scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
+        // Each repeat would be refused. An order may be there all the same, and whoever buys looks for it.
+        const bool isOver =
+            isSealedRefusal(failure) && isUsedUp(failure.code()) && descriptor.action != "plan.order";
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
-        if (!failure.settles(mutation.operationId, mutation.createdAt))
+        if (!isOver && !failure.settles(mutation.operationId, mutation.createdAt))
             throw;
         refusal = std::current_exception();
     }

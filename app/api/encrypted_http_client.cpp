@@ -44,10 +44,6 @@ std::int64_t plainCodeOf(const Json& answer) {
     return intOf(member(answer, "code")).value_or(0);
 }
 
-bool refusesKey(std::int64_t code) {
-    return code == invalidKey || code == expiredKey;
-}
-
 // What the service says of this client, it says at each of its addresses. Of keys, key operations tell.
 bool isOfClient(std::int64_t code) {
     return refusesKey(code) || code == requestRepeated || code == tooManyRequests || code == deviceLimit;
@@ -194,6 +190,13 @@ bool isLong(const Json& request) {
     const ActionDescriptor* action = actionDescriptor(key(actionOf(request)));
     // Pictures travel in the messages of older services.
     return action && (action->isLong() || action->action.ends_with("_image"));
+}
+
+// Before the service answers, where it shall tell as soon as there is news.
+std::chrono::milliseconds waitAtService(const Json& request) {
+    const Json* parameters = member(request, "p");
+    return std::chrono::milliseconds(
+        intOf(parameters ? member(*parameters, "wait_ms") : nullptr).value_or(0));
 }
 
 } // namespace
@@ -403,16 +406,17 @@ Task<EncryptedHttpClient::Answer> EncryptedHttpClient::postTo(QString baseUrl, S
                                                               IdentityKey key, HttpHeaders headers) {
     const QString url = baseUrl + call->path;
     const RequestDeadline deadline(m_services.clock, isLong(call->request) ? longestUpload : longestRequest);
+    const std::chrono::milliseconds wait = waitAtService(call->request);
     std::optional<HttpResponse> sent;
     try {
-        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), false);
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer() + wait, false);
     } catch (const ApiRealityRequestUncertain&) {
         if (!call->isRepeatable || deadline.hasPassed())
             throw;
     }
     // The core's way has failed.
     if (!sent)
-        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer(), true);
+        sent = co_await sealAndSend(QUrl(url), call, key, headers, deadline.leftForTimer() + wait, true);
     HttpResponse response = *std::move(sent);
     log(QStringLiteral("%1 query %2 -> %3, status=%4")
             .arg(versionOf(call->path), actionOf(call->request), redactSensitiveText(url))
@@ -468,6 +472,14 @@ void EncryptedHttpClient::noteEntryPoolVersion(const HttpResponse& response) {
 std::optional<FailoverSummary> EncryptedHttpClient::lastFailoverSummary() const {
     return m_lastFailover && m_services.clock.now() - m_lastFailover->recordedAt < 60s ? m_lastFailover
                                                                                        : std::nullopt;
+}
+
+bool refusesKey(std::int64_t code) {
+    return code == invalidKey || code == expiredKey;
+}
+
+bool isUsedUp(std::int64_t code) {
+    return code == 4090 || code == 4100;
 }
 
 bool isNetworkFailure(const std::exception_ptr& failure) {

@@ -110,6 +110,11 @@ private:
     Stream<QString> m_entryPoolVersions;
 };
 
+// Whether a refusal with this code asks for a new key.
+bool refusesKey(std::int64_t code);
+// Whether the service no longer takes the operation, so that the next attempt must be a new one.
+bool isUsedUp(std::int64_t code);
+
 // No connection, or none that lasted: another address may fare better.
 bool isNetworkFailure(const std::exception_ptr& failure);
 bool isDnsFailure(const std::exception_ptr& failure);

@@ -230,7 +230,8 @@ bool BundleFetcher::mayLackSwitch(const Batch& batch) const {
         return true;
     const std::optional<KillSwitchState>& state = batch.answer.killSwitch;
     const bool isKnown = batch.liveByKind.contains(killSwitchKind) || m_account.journaledSwitch();
-    return state ? state->isEngaged && !isKnown : m_account.isKillSwitchConfirmationPending;
+    return state ? state->isEngaged && !isKnown
+                 : batch.answer.envelopes.empty() && m_account.isKillSwitchConfirmationPending;
 }
 
 Json BundleFetcher::request(const BundleCursors& since) const {

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "foundation/refusals.h"
 
 namespace vossik {
 
@@ -84,15 +85,18 @@ Task<std::optional<bool>> CommerceService::isPanelCapabilityOn(QString name) {
         co_return known();
     // After a restart nobody has told them.
     const std::uint64_t generation = m_session.currentGeneration();
-    Json flags;
+    Json flags = Json::object();
     try {
         const Json answer = co_await m_calls.request(QStringLiteral("system.caps"));
-        if (const Json* told = member(answer, "caps"))
+        if (const Json* told = member(answer, "caps"); told && told->is_object())
             flags = *told;
+    } catch (const EncryptedHttpException& failure) {
+        if (!isSealedRefusal(failure)) // else the service knows of none
+            co_return std::nullopt;
     } catch (const std::exception&) {
         co_return std::nullopt;
     }
-    if (!flags.is_object() || generation != m_session.currentGeneration())
+    if (generation != m_session.currentGeneration())
         co_return std::nullopt;
     m_session.addCapabilities(flags);
     co_return known();

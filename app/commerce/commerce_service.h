@@ -37,7 +37,7 @@ public:
     Task<QString> generateInviteCode();
 
     // Whether the account's panel can do something, as a sign-in told it or the service tells now. None when
-    // neither is to be had.
+    // the service cannot be asked.
     Task<std::optional<bool>> isPanelCapabilityOn(QString name);
 
 private:

@@ -146,7 +146,7 @@ Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
     if (failure) {
         // They came from another computer. What they guard is an open order, if anything.
         if (co_await canCancel() != false &&
-            std::ranges::any_of(co_await listOrders(scope), &OrderRecord::isOpen))
+            std::ranges::any_of((co_await listOrders(scope)).value_or(Orders()), &OrderRecord::isOpen))
             std::rethrow_exception(failure);
         log("Unreadable submission fences set aside", failure);
         co_await m_fences.setAside();
@@ -184,7 +184,7 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
         }
     }
     const std::int64_t askedAt = now();
-    const Orders orders = co_await listOrders(scope);
+    const Orders orders = (co_await listOrders(scope)).value_or(Orders());
     if (const OrderRecord* own = findOwn(orders, scope.planId, fence)) {
         if (!own->isNamed(fence.orderId)) {
             fence.orderId = own->tradeNo;
@@ -208,15 +208,16 @@ Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
 Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, OrderRecord order,
                                            bool isKnown) {
     PlanPurchase purchase{.stage = Stage::ordered};
-    if (order.mayBeFor(fence.period))
+    const bool isStateKnown = order.status && order.status != OrderStatus::other;
+    if (isStateKnown && order.mayBeFor(fence.period))
         purchase.orderId = fence.orderId;
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
     if (order.isPaid())
         purchase.stage = Stage::paid;
-    else if (!order.status || order.status == OrderStatus::processing)
+    else if (order.status == OrderStatus::processing)
         purchase.stage = Stage::unknown;
-    else if (order.isSettled() || (order.status == OrderStatus::other && !isOnItsWay(fence, now())) ||
+    else if (order.isSettled() || (!isStateKnown && !isOnItsWay(fence, now())) ||
              (isKnown && co_await canCancel() == false)) // an unpaid one would block its plan for ever
         purchase.stage = Stage::none;
     if (purchase.stage == Stage::paid || purchase.stage == Stage::none)
@@ -240,12 +241,9 @@ Task<std::optional<bool>> PlanPurchases::canCancel() {
 }
 
 // Fails when somebody else has signed in meanwhile, whose orders say nothing about this purchase.
-Task<PlanPurchases::Orders> PlanPurchases::listOrders(Scope scope) {
+Task<std::optional<PlanPurchases::Orders>> PlanPurchases::listOrders(Scope scope) {
     scope.request.ensureCurrent();
-    std::optional<Orders> orders = co_await m_services.commerce.fetchOrders();
-    if (!orders)
-        throw FormatError(QStringLiteral("order.list returned no list"));
-    co_return *std::move(orders);
+    return m_services.commerce.fetchOrders();
 }
 
 // --- A press on Buy ---
@@ -290,10 +288,9 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
     former->createdAtUnixMs = now();
     co_await m_fences.update(scope.key, *former);
     PlanPurchase purchase = co_await order(scope, choice, *former, co_await ordersBefore(scope));
-    // The service does not take it again, and may have carried out this repeat: a list of ten minutes later
-    // tells.
-    if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure) &&
-        errorAs<EncryptedHttpException>(purchase.failure)->code() != EncryptedHttpException::stillAtWork)
+    // The service does not take it again, or is stuck with it, and may have carried out this repeat: a list
+    // of ten minutes later tells.
+    if (purchase.stage == Stage::unknown && !mayStillCome && isRefusalOfService(purchase.failure))
         co_await forgetOperation(scope, *former);
     co_return purchase;
 }

@@ -116,7 +116,8 @@ private:
     Task<PlanPurchase> conclude(Scope scope, PlanOrderFence fence, OrderRecord order, bool isKnown);
     Task<bool> canRepeat(Scope scope, PlanOrderFence fence);
     Task<std::optional<bool>> canCancel();
-    Task<Orders> listOrders(Scope scope);
+    // None when the answer has no list, as that to somebody without orders may be.
+    Task<std::optional<Orders>> listOrders(Scope scope);
 
     // A press on Buy
     Task<PlanPurchase> buyNow(Scope scope, PlanChoice choice, PlanOrderFence wish);

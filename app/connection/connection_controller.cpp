@@ -72,7 +72,9 @@ ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
     , m_dnsChange(m_around.settings.observe(&Settings::customDnsServers,
                                             [this](const auto&) { restartToApplySettings().detach(); }))
     , m_intranetDnsChange(m_around.settings.observe(&Settings::allowIntranetDns,
-                                                    [this](bool) { restartToApplySettings().detach(); })) {
+                                                    [this](bool) { restartToApplySettings().detach(); }))
+    , m_udpChange(m_around.settings.observe(&Settings::udpFailLoud,
+                                            [this](const auto&) { restartToApplySettings().detach(); })) {
     m_display.adopted = [this] { reviewAdopted().detach(); };
 }
 

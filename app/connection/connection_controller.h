@@ -95,6 +95,7 @@ private:
     QString m_refusal; // by the service: its trace identifier
     const Subscription m_dnsChange;
     const Subscription m_intranetDnsChange;
+    const Subscription m_udpChange;
 };
 
 } // namespace vossik

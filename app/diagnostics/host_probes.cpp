@@ -19,6 +19,9 @@ static std::chrono::milliseconds since(const Clock& clock, std::chrono::nanoseco
 }
 
 Task<HostLookup> lookUpHost(Clock& clock, QString host, std::chrono::milliseconds limit) {
+    // The system would look for its name, which may take seconds.
+    if (const QHostAddress address(host); !address.isNull())
+        co_return HostLookup{.addresses = {address.toString()}};
     const std::chrono::nanoseconds start = clock.steady();
     const auto found =
         co_await waitAtMost(clock, onWorker([host] { return QHostInfo::fromName(host); }), limit);

@@ -13,7 +13,7 @@ public:
     // Posts the request ({"v", "a", "p", "s", "t", "o"}) to this path of the airport's service
     // ("/api/v3/client/pre-auth/query"), sealed under this key, with these headers besides the usual ones.
     // Gives the whole opened answer. Fails with what foundation/failures.h lists for the service's API: also
-    // with 1001, for which the sender has a remedy of its own, so that no other key is tried here.
+    // when it refuses the key, for which the sender has a remedy of its own, so that no other is tried here.
     virtual Task<Json> query(QString path, Json request, KeyServer::Headers headers, IdentityKey key) = 0;
 };
 

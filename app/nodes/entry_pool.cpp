@@ -443,7 +443,6 @@ Task<std::optional<QString>> EntryPool::failBack(ServerNode node) {
     for (const EntryPoolMember& entry : m_state.betterMembers(place->pool)) {
         ProbeOutcome result;
         try {
-            const std::shared_ptr<const void> open = co_await m_services.openTunnel({entry.addr});
             result = co_await m_services.probe(rewriteNode(node, entry));
         } catch (const std::exception&) {
             log(QStringLiteral("probe threw (treated inconclusive): ") +

@@ -25,9 +25,8 @@ public:
         AirportConfig& airport;
         const SessionGeneration& session;
         std::function<QString()> accountId;
+        // Beside a running tunnel.
         std::function<Task<ProbeOutcome>(ServerNode)> probe;
-        // Lets these hosts be reached beside a running tunnel for as long as the result is held.
-        std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
         Clock& clock;
         LogLine log;
         JournalLine journal;

@@ -254,10 +254,18 @@ std::optional<ServerNode> LatencyTest::pickBestNode(const QList<ServerNode>& nod
     return degraded == nodes.end() ? std::nullopt : std::optional(*degraded);
 }
 
-Task<ProbeOutcome> LatencyTest::probeLiveness(ServerNode node) {
+Task<ProbeOutcome> LatencyTest::probeBesideTunnel(ServerNode node) {
+    const std::map<QString, QString> addresses = co_await m_services.addresses.resolveCandidates({node});
+    if (addresses.empty())
+        co_return ProbeOutcome();
+    const std::shared_ptr<const void> isOpen = co_await m_services.openTunnel({addresses.begin()->second});
+    co_return co_await probeLiveness(node, addresses);
+}
+
+Task<ProbeOutcome> LatencyTest::probeLiveness(ServerNode node, std::map<QString, QString> addresses) {
     std::optional<ProbeResult> result;
     try {
-        const QString configuration = jsonText(node.toProxyConfig());
+        const QString configuration = jsonText(substituteAddresses(node.toProxyConfig(), addresses));
         if (!co_await m_services.prepareCore())
             co_return ProbeOutcome();
         result =

@@ -47,7 +47,9 @@ public:
     std::optional<ServerNode> pickBestNode(const QList<ServerNode>& nodes) const;
 
     // Never fails.
-    Task<ProbeOutcome> probeLiveness(ServerNode node);
+    Task<ProbeOutcome> probeLiveness(ServerNode node, std::map<QString, QString> addresses = {});
+    // The same beside a running tunnel, through which even a node that is blocked here would answer.
+    Task<ProbeOutcome> probeBesideTunnel(ServerNode node);
 
     // Writes into the node what a probe gave; none is a failure too.
     static void applyResult(const ServerNode& node, const std::optional<ProbeResult>& result,

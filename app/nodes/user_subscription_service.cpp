@@ -66,7 +66,10 @@ Task<> UserSubscriptionService::load() {
     });
     for (const QString& line : lines)
         m_log(line);
-    const std::optional<QString> isEnabled = co_await m_storage.read(storedNames::chainProxyEnabled);
+    const Task<std::optional<QString>> reading = m_storage.read(storedNames::chainProxyEnabled);
+    // One that cannot be read may have been on, and is until the user turns it off.
+    const bool isUnreadable = co_await reading.failure() != nullptr;
+    const std::optional<QString> isEnabled = isUnreadable ? QStringLiteral("true") : co_await reading;
     // Older releases had no switch: an exit that was chosen was used.
     const bool isDecided = isEnabled.has_value();
     const bool isChainEnabled = isDecided ? *isEnabled == u"true" : hasChainExit(subscriptions);

@@ -282,8 +282,20 @@ Task<RuleSubscription> RuleSubscriptions::add(QString url, RuleAction defaultAct
 
 Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, RuleAction defaultAction,
                                                  QString name, QString previewId) {
-    const RuleSubscription added =
-        co_await answerTo(scope, m_api.addRuleSubscription(url, defaultAction, name, previewId));
+    const RuleSubscriptionList known = m_state.rules(scope).subscriptions;
+    const Task<RuleSubscription> answer =
+        answerTo(scope, m_api.addRuleSubscription(url, defaultAction, name, previewId));
+    const std::exception_ptr failure = co_await answer.failure();
+    scope.ensureCurrent();
+    // The service may have made it although its answer was lost.
+    const RuleSubscriptionList& listed = m_state.rules(scope).subscriptions;
+    const auto made = std::ranges::find_if(listed, [&](const RuleSubscription& subscription) {
+        return subscription.url == url && subscription.name == name &&
+               !findSubscription(known, subscription.id);
+    });
+    if (failure && made == listed.end())
+        std::rethrow_exception(failure);
+    const RuleSubscription added = failure ? *made : co_await answer;
     if (added.id.isEmpty())
         throw StateError(QStringLiteral("add_rule_subscription returned empty id"));
     m_state.rules(scope).put(added);
@@ -496,12 +508,13 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope sco
         throw RuleRefusal(u"此本地文件正在同步到云端，完成后才能编辑",
                           u"Cloud sync must finish before editing this local file");
     ensureEditable(m_state.rules(scope), subscriptionId);
-    const PendingRuleMutation* local = m_state.rules(scope).localEditOf(subscriptionId);
-    const RuleEntryMutation earlierLocal = local ? local->changes : RuleEntryMutation();
+    const QList<PendingRuleMutation> earlier = m_state.rules(scope).mutationsOf(subscriptionId);
+    qsizetype count = changes.count();
+    for (const PendingRuleMutation& edit : earlier)
+        count += edit.changes.count();
     const DividedEdit edit = co_await workOnRules(
-        changes.count() + earlierLocal.count(),
-        [airport = scope.airportId(), subscriptionId, changes, earlierLocal, now = m_services.clock.now()] {
-            return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
+        count, [airport = scope.airportId(), subscriptionId, changes, earlier, now = m_services.clock.now()] {
+            return divideEdit(airport, subscriptionId, changes, earlier, now);
         });
     const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
     ensureEditable(m_state.rules(scope), subscriptionId); // it may have been removed meanwhile

@@ -83,7 +83,8 @@ ScopedTask LoginLinks::loginWithQrToken(QuickLoginLink parsed, QString link) {
         &m_window, {.title = {u"确认登录", u"Confirm sign-in"},
                     .message = {u"是否通过此链接登录当前账号？", u"Sign in with this link?"},
                     .confirmLabel = &AppLocalizations::confirm,
-                    .cancelLabel = &AppLocalizations::cancel});
+                    .cancelLabel = &AppLocalizations::cancel,
+                    .isFromOutside = true});
     if (!isConfirmed || m_gate.isLeaving() || hasChanged(before))
         co_return;
     if (parsed.airportId != m_services.road.airport.effectiveAirportId()) {
@@ -140,7 +141,8 @@ ScopedTask LoginLinks::confirmDesktopLoginFromLink(QuickLoginLink parsed, QStrin
         co_await showConfirmDialog(&m_window, {.title = {u"确认登录", u"Confirm sign-in"},
                                                .message = questionFor(parsed),
                                                .confirmLabel = &AppLocalizations::confirm,
-                                               .cancelLabel = &AppLocalizations::cancel});
+                                               .cancelLabel = &AppLocalizations::cancel,
+                                               .isFromOutside = true});
     if (!isConfirmed || m_gate.isLeaving() || hasChanged(before))
         co_return;
     co_await m_services.account.auth.confirmDesktopLogin(parsed.sid, parsed.airportId);

@@ -210,8 +210,11 @@ WinInetConnectionConfig DesktopProxyRecords::formerEntry(const WinInetConnection
 
 Task<bool> DesktopProxyRecords::clear() {
     // First, since it counts only without the others.
-    if (!co_await onWorker([path = m_copyPath] { return !QFile::exists(path) || QFile::remove(path); }))
+    if (!co_await onWorker([path = m_copyPath] { return !QFile::exists(path) || QFile::remove(path); })) {
+        // A restore from it finds nothing of ours, but one that was cut off would be finished.
+        co_await mark(InterruptedWrite::none);
         co_return false;
+    }
     m_copy.clear();
     // Asked for together, so that the disk takes them in one step.
     QList<Task<bool>> removals;

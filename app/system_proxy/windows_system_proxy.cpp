@@ -112,8 +112,19 @@ Task<> WindowsSystemProxy::clearOwnedConnectionBlobs(LocalPorts ports) {
     co_await refreshInternetSettings();
 }
 
+// Where it cannot be read, the registry alone is put right.
+Task<Config> WindowsSystemProxy::readNetwork() {
+    try {
+        co_return co_await readConnection(std::nullopt);
+    } catch (const std::exception&) {
+        m_log(QStringLiteral("[OrmicCore] WinInet read failed, going on with the registry alone: ") +
+              errorText(std::current_exception()));
+    }
+    co_return Config();
+}
+
 Task<bool> WindowsSystemProxy::disableOwnedProxy(LocalPorts ports) {
-    const Config network = co_await readConnection(std::nullopt);
+    const Config network = co_await readNetwork();
     co_await clearOwnedConnectionBlobs(ports);
     const RegistryValueState enable = co_await m_registry.readValue(ProxyEnable);
     const RegistryValueState server = co_await m_registry.readValue(ProxyServer);
@@ -148,7 +159,7 @@ Task<bool> WindowsSystemProxy::disableOwnedProxy(LocalPorts ports) {
 }
 
 Task<> WindowsSystemProxy::removeLeftoverAddress(LocalPorts ports) {
-    const Config network = co_await readConnection(std::nullopt);
+    const Config network = co_await readNetwork();
     if (!(network.flags & Config::proxy) && ProxyServerString::pointsToOwnedProxy(network.server, ports))
         co_await applyConnection(network.withoutProxy());
     const RegistryValueState enable = co_await m_registry.readValue(ProxyEnable);

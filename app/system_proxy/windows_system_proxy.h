@@ -34,6 +34,7 @@ public:
     void stopNotifying() { m_isNotifying = false; }
 
 private:
+    Task<WinInetConnectionConfig> readNetwork();
     Task<> clearOwnedConnectionBlobs(LocalPorts ports);
     Task<> runScript(QString script, QString label);
 

@@ -15,7 +15,8 @@ ConnectConfiguration::Choices ConnectConfiguration::choices() const {
             .exposure =
                 settings.lanProxyEnabled ? std::optional(m_services.lanCredentials.edition()) : std::nullopt,
             .dnsServers = settings.customDnsServers,
-            .allowIntranetDns = settings.allowIntranetDns};
+            .allowIntranetDns = settings.allowIntranetDns,
+            .isUdpStrict = settings.udpFailLoud.value_or(false)};
 }
 
 Task<ConnectConfiguration::Result>

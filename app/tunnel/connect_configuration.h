@@ -28,6 +28,7 @@ public:
         std::optional<std::uint64_t> exposure; // to the local network, under which edition of the credentials
         QStringList dnsServers;
         bool allowIntranetDns = false;
+        bool isUdpStrict = false;
         bool operator==(const Choices&) const = default;
     };
     Choices choices() const;

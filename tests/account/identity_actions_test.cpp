@@ -36,4 +36,15 @@ TEST_F(IdentityActionsTest, TakesAnEmptyAnswerForASignOutButForNoSignIn) {
     }
 }
 
+TEST_F(IdentityActionsTest, SignsInUnderANewKeyWhenTheServiceRefusesTheOld) {
+    service.answers[QStringLiteral("auth.login")] = {
+        {"s", "token"}, {"refresh_credential", "trc_1"}, {"u", {{"id", 7}}}};
+    for (const int code : {1001, 1005}) {
+        const QString key = await(client.identity.ensureIdentityKey()).id;
+        service.refusal = code;
+        run("auth.login");
+        EXPECT_NE(await(client.identity.ensureIdentityKey()).id, key);
+    }
+}
+
 } // namespace vossik

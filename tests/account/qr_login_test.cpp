@@ -136,14 +136,14 @@ TEST_F(QrLoginTest, KeepsAnExpiredCodeOnDisplay) {
 TEST_F(QrLoginTest, RecoversFromARefusedKeyOncePerPanel) {
     const auto client = open();
     const QString code = client->flow.state().content;
-    const auto refuseKey = [&] {
-        service.control({{"fault", "plain_error"}, {"code", 1001}, {"message", "x"}, {"for", "qr.status"}});
+    const auto refuseKey = [&](int code) {
+        service.control({{"fault", "plain_error"}, {"code", code}, {"message", "x"}, {"for", "qr.status"}});
         pass(*client);
     };
-    refuseKey();
+    refuseKey(1001);
     EXPECT_EQ(failureOf(*client), "none");
     EXPECT_FALSE(client->flow.state().content.isEmpty());
-    refuseKey();
+    refuseKey(1005);
     EXPECT_EQ(failureOf(*client), "设备密钥已重新验证，请重新生成二维码");
 }
 

@@ -11,20 +11,36 @@ using AirportServiceTest = AirportTest;
 } // namespace
 
 TEST_F(AirportServiceTest, TakesTheConfigurationAndTheContract) {
+    const QByteArray good = std::exchange(contract, R"({"code":4002,"message":"x"})");
     Start start(*this);
     EXPECT_FALSE(finish(start.subject.ensureConfig()));
+    EXPECT_FALSE(start.airport.current()->providerV3Contract) << "a failure of the service is none";
+    contract = good;
+    EXPECT_FALSE(finish(start.subject.reload()));
     EXPECT_EQ(start.airport.serviceOrigin(), QStringLiteral("https://a.example"));
     EXPECT_EQ(start.airport.current()->providerV3Contract, Json({{"x", 1}}));
     EXPECT_EQ((*start.airport.current()->providerApiSelection)["decision"], "use_v3");
     EXPECT_EQ(FakeService::header(service.requests[0], "X-Airport-ID"), start.airport.effectiveAirportId());
 
-    // A failure of the service is none of its contracts.
-    contract = R"({"code":4002,"message":"x"})";
-    EXPECT_FALSE(finish(start.subject.reload()));
-    EXPECT_FALSE(start.airport.current()->providerV3Contract);
     contract = R"({"bare":1})";
     EXPECT_FALSE(finish(start.subject.reload()));
     EXPECT_EQ(start.airport.current()->providerV3Contract, Json({{"bare", 1}}));
+    // The next address may not have it.
+    contract = "<html>";
+    EXPECT_FALSE(finish(start.subject.reload()));
+    EXPECT_EQ(start.airport.current()->providerV3Contract, Json({{"bare", 1}}));
+    Start nextStart(*this);
+    EXPECT_FALSE(finish(nextStart.subject.ensureConfig()));
+    EXPECT_TRUE(nextStart.airport.current()->providerApiSelection);
+}
+
+TEST_F(AirportServiceTest, DecidesOnTheContractOnceTheCoreIsThere) {
+    isCoreGood = false;
+    Start start(*this);
+    EXPECT_FALSE(finish(start.subject.ensureConfig()));
+    isCoreGood = true;
+    await(start.subject.ensureContract());
+    EXPECT_EQ((*start.airport.current()->providerApiSelection)["decision"], "use_v3");
 }
 
 TEST_F(AirportServiceTest, AsksTheNextAddressWhenOneFails) {
@@ -170,6 +186,9 @@ TEST_F(AirportServiceTest, AsksOnceForAllWhoWaitAndDisturbsNobodyWhenNothingIsNe
     EXPECT_EQ(service.requests.size(), 2U); // the document and the contract
     EXPECT_FALSE(finish(start.subject.reload()));
     EXPECT_EQ(start.airport.generation(), 1U);
+    // The check at the start runs again when a later step took too long.
+    answer = noNetwork;
+    EXPECT_FALSE(finish(start.subject.ensureConfig()));
 }
 
 TEST_F(AirportServiceTest, FindsAnotherAddressWhenTheServicesOwnDies) {

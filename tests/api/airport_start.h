@@ -27,6 +27,9 @@ struct PartlySilent final : HttpClient {
 class AirportTest : public testing::Test {
 protected:
     AirportTest() {
+        core.runner.answer = [this](const Command&) {
+            return CommandResult{.standardOutput = isCoreGood ? "Valid|AB" : ""};
+        };
         service.interfere = [this](const HttpRequest& request) -> std::optional<HttpResponse> {
             if (request.url.path().endsWith(u"contract"))
                 return page(200, contract);
@@ -71,10 +74,11 @@ protected:
 
     QTemporaryDir folder;
     TestClient client{folder};
-    Bridge core;
+    Bridge core{VLKCORE_full, QStringLiteral("AB")}; // loaded when its signature is found good
     FakeService service{client.clock};
     PartlySilent http{service};
     std::function<HttpResponse(const HttpRequest&)> answer = [](const HttpRequest&) { return good(); };
+    bool isCoreGood = true;
     QByteArray contract = R"({"code":0,"data":{"x":1}})";
 };
 

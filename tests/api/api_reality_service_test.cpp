@@ -25,7 +25,7 @@ Json payload(int revision = 1) {
 
 struct FakeCore : CoreApiTransport {
     Task<bool> verify(Json signedPayload) override {
-        co_return signedPayload["signature"] == Json({'s', 'i', 'g', 'n', 'e', 'd'});
+        co_return isLoaded&& signedPayload["signature"] == Json({'s', 'i', 'g', 'n', 'e', 'd'});
     }
     Task<std::optional<Answer>> request(Json request, QByteArray body) override {
         if (request["path"].get<QString>().endsWith(u".json")) {
@@ -49,6 +49,7 @@ struct FakeCore : CoreApiTransport {
     std::vector<Json> requests;
     QByteArrayList bodies;
     std::deque<std::optional<Answer>> answers;
+    bool isLoaded = true;
     bool isSilent = false;
     Completer<> silence;                // ends with the test
     Clock* timeForConnecting = nullptr; // all that a request has is used up
@@ -164,6 +165,9 @@ TEST(ApiTransportDocument, NamesTheFirstFault) {
 
 TEST_F(ApiRealityServiceTest, CarriesRequestsThroughTheCore) {
     start(payload());
+    core.isLoaded = false;
+    EXPECT_EQ(get(), "direct");
+    core.isLoaded = true;
     addresses[QStringLiteral("one.example")] = {
         QStringLiteral("1.1.1.1"), QStringLiteral("::1"),     QStringLiteral("1.1.1.3"),
         QStringLiteral("1.1.1.4"), QStringLiteral("1.1.1.5"),
@@ -299,8 +303,14 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
     EXPECT_TRUE(refreshAfter(61s, signedDocument(disabled)));
     EXPECT_EQ(changes, 1);
     EXPECT_FALSE(refreshAfter(6h - 1s, {}));
-    EXPECT_TRUE(refreshAfter(1s, signedDocument(payload(3))));
-    EXPECT_EQ(changes, 2);
+    Json brief = payload(3);
+    brief["expires_at"] = unixSeconds(clock.now()) + 601;
+    EXPECT_TRUE(refreshAfter(1s, signedDocument(brief)));
+    EXPECT_EQ(get(), "core");
+    clock.advance(600s);
+    direct.document = signedDocument(payload(4));
+    EXPECT_EQ(get(), "core") << "the next one is there when the last expires";
+    EXPECT_EQ(changes, 3);
 
     // Documents come through the core where the last one names a way.
     EXPECT_EQ(core.documentRequest["max_response_bytes"], 100'000);

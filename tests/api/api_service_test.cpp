@@ -273,6 +273,11 @@ TEST_F(ApiServiceTest, SendsAReadAnewAndDirectlyWhenTheCoresWayHasFailed) {
     EXPECT_EQ(service.requests[1].timeLimit, 15s);
     EXPECT_THROW(road.ask(passwordChange), ApiRealityRequestUncertain);
     EXPECT_EQ(service.requests.size(), 3U);
+
+    // The service itself waits before it answers this one.
+    road.ask(QStringLiteral("user.entitlement.watch"), {{"wait_ms", 12'000}});
+    EXPECT_EQ(service.requests[3].timeLimit, 32s);
+    EXPECT_EQ(service.requests[4].timeLimit, 27s);
 }
 
 TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {
@@ -414,6 +419,7 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
         {[](const Json& request) { return failure(4091, request); }, false},
         {[](const Json& request) { return failure(2001, request, "open"); }, false},
         {[](const Json&) { return Json{{"v", 2}, {"c", 5}, {"m", ""}, {"d", Json::object()}}; }, false},
+        {[](const Json&) { return Json{{"v", 2}, {"c", 4100}, {"m", ""}, {"d", Json::object()}}; }, true},
     };
     std::size_t left = 0;
     for (const auto& [answer, isSettled] : cases) {
@@ -422,6 +428,8 @@ TEST_F(ApiServiceTest, ForgetsAChangeOnlyWhenTheServiceIsDoneWithIt) {
         left += !isSettled;
         EXPECT_EQ(road.unresolved(), left);
     }
+    EXPECT_EQ(road.codeOf(QStringLiteral("plan.order")), 4100);
+    EXPECT_EQ(road.unresolved(), ++left) << "the order may be there, and is looked for";
     // A heartbeat may be lost, and is not written down.
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
     EXPECT_ANY_THROW(road.ask(QStringLiteral("device.heartbeat")));

@@ -76,6 +76,7 @@ TEST_F(SecurityInitializerTest, GoesOnWithoutAKeyButNotWithoutAnAirport) {
     EXPECT_EQ(initialize(), std::nullopt);
     EXPECT_TRUE(hasStage("error=Master key must be 32 bytes"));
 
+    start.airport.clearConfig();
     answer = [](const HttpRequest&) { return page(403, "{}"); };
     EXPECT_EQ(initialize(), QStringLiteral("V3 bootstrap failed: airportDisabled"));
     EXPECT_TRUE(hasStage("result=airportDisabled failure=airportInactive"));

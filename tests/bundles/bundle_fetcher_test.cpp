@@ -167,6 +167,16 @@ TEST_F(BundleFetcherTest, AsksAgainForASwitchThatDidNotArrive) {
     EXPECT_EQ(lastRequest()["since_sequence"]["kill_switch"], 0);
 }
 
+TEST_F(BundleFetcherTest, AnAnswerWithPoliciesButNoSwitchEndsTheDoubt) {
+    answer({{"next_since_sequence", {{"kill_switch", 7}}}, {"kill_switch_state", killSwitch(true)}});
+    client->fetch();
+    answer({{"envelopes", {envelope("flow_persona", 8, QStringLiteral("a"))}}}); // an older service
+    client->fetch();
+    const auto asked = calls.sent.size();
+    EXPECT_TRUE(client->mayConnect(QStringLiteral("a:1")));
+    EXPECT_EQ(calls.sent.size(), asked);
+}
+
 TEST_F(BundleFetcherTest, WhatCameForAnotherAccountLeavesNoTrace) {
     publish("flow_persona", "quiet");
     bridge.control({{"calls", {{"vlk_bundle_load_many", {{"delay_ms", 200}}}}}});

@@ -96,6 +96,7 @@ TEST_F(ShopTest, ARefusedOrderLeavesTheWayFree) {
 }
 
 TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {
+    change("change_shop", {{"hides_empty_list", true}});
     auto client = startSignedIn();
     fault("status", "plan.order"); // it never came to the shop
     EXPECT_EQ(client->buy(1).stage, unknown);
@@ -121,18 +122,25 @@ TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {
 // The service may have carried out what it refuses to tell.
 TEST_F(ShopTest, ARepeatOfUnknownOutcomeWaitsLikeAFirstOrder) {
     auto client = startSignedIn();
-    fault("status", "plan.order");
-    EXPECT_EQ(client->buy(1).stage, unknown);
-    pass(10min);
-    service.control(
-        {{"fault", "business"}, {"for", "plan.order"}, {"code", 1003}, {"message", "操作结果未知"}});
-    EXPECT_EQ(client->buy(1).stage, unknown);
-    EXPECT_FALSE(client->storedFences().is_null());
-    EXPECT_EQ(client->buy(1).stage, unknown) << "it may still come";
-    EXPECT_EQ(shop().at("orders").size(), 0);
-    pass(10min);
-    EXPECT_EQ(client->buy(1).stage, ordered);
-    EXPECT_EQ(shop().at("orders").size(), 1);
+    const auto attempt = [&client] { return client->storedFences().at("records").front().at("attempt_id"); };
+    for (const auto& [code, message] : {std::pair(1003, "操作结果未知"), std::pair(4091, "busy for ever")}) {
+        fault("status", "plan.order");
+        EXPECT_EQ(client->buy(1).stage, unknown);
+        const Json first = attempt();
+        pass(10min);
+        service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", code}, {"message", message}});
+        EXPECT_EQ(client->buy(1).stage, unknown);
+        EXPECT_EQ(attempt(), first);
+        EXPECT_EQ(client->buy(1).stage, unknown) << "it may still come";
+        EXPECT_EQ(shop().at("orders").size(), 0);
+        pass(10min);
+        EXPECT_EQ(client->buy(1).stage, ordered);
+        EXPECT_NE(attempt(), first);
+        EXPECT_EQ(shop().at("orders").size(), 1);
+        service.control({{"event", "pay_order"}});
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, PlanPurchase::Stage::paid);
+        change("change_shop", {{"orders", nlohmann::json::object()}});
+    }
 }
 
 // The page of an uncertain order leads there.
@@ -386,14 +394,19 @@ TEST_F(ShopTest, AnOrderThatTheServiceNoLongerHasEndsItsWish) {
     pass(10min);
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
 
-    // Or when it calls the order something that nobody knows.
-    EXPECT_EQ(client->buy(1).stage, ordered);
-    nlohmann::json orders = shop().at("orders");
-    orders.begin()->update({{"status", "expired"}});
-    change("change_shop", {{"orders", orders}});
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
-    pass(10min);
-    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+    // Or when it calls the order something that nobody knows, which may be paid, or nothing.
+    for (const nlohmann::json& status : {nlohmann::json("expired"), nlohmann::json(nullptr)}) {
+        EXPECT_EQ(client->buy(1).stage, ordered);
+        nlohmann::json orders = shop().at("orders");
+        orders.begin()->update({{"status", status}});
+        change("change_shop", {{"orders", orders}});
+        const PlanPurchase purchase = await(client->purchases.restore(1));
+        EXPECT_EQ(purchase.stage, ordered);
+        EXPECT_TRUE(purchase.orderId.isEmpty()) << "nobody pays that again";
+        pass(10min);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << status;
+        change("change_shop", {{"orders", nlohmann::json::object()}});
+    }
 }
 
 TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
@@ -446,6 +459,16 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     change("change_shop", {{"orders", orders}});
     clock.advance(2s);
     EXPECT_EQ(await(former).stage, PlanPurchase::Stage::paid);
+}
+
+TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
+    service.control({{"event", "change_capabilities"}, {"set", nullptr}});
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    service.control({{"fault", "business"}, {"for", "system.caps"}, {"code", 4001}, {"message", "what?"}});
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
 }
 
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {

@@ -55,11 +55,9 @@ protected:
                     .session = session,
                     .accountId = [] { return QStringLiteral("1"); },
                     .probe = [this](ServerNode target) { return probe(std::move(target)); },
-                    .openTunnel = [](const QStringList&) { return open(); },
                     .clock = clock,
                     .log = log,
                     .journal = journal}};
-    static Task<std::shared_ptr<const void>> open() { co_return nullptr; }
 };
 
 TEST_F(BlockedEntryTest, GoesOnUntilOneAnswers) {

@@ -498,6 +498,7 @@ TEST_F(ConnectionControllerTest, BeginsAnewForWhatTheCoreDoesNotTakeOver) {
         {"no longer shared", [&] { share(false); }},
         {"name servers", [&] { await(settings.setCustomDnsServers({QStringLiteral("192.0.2.1")})); }},
         {"names of the intranet", [&] { await(settings.setAllowIntranetDns(true)); }},
+        {"strict UDP", [&] { await(settings.setUdpFailLoud(true)); }},
     };
     finish(controller->toggleConnection());
     for (const Case& c : cases) {

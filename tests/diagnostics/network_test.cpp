@@ -39,6 +39,13 @@ TEST(NetworkTools, NeverHandPingAHostThatReadsAsAnOption) {
     EXPECT_EQ(commands.commands[0].arguments.last(), u"example.com");
 }
 
+TEST(NetworkTools, AskNobodyForTheAddressOfAnAddress) {
+    FakeClock clock;
+    const Task<HostLookup> lookup = lookUpHost(clock, QStringLiteral("192.0.2.1"), 4s);
+    EXPECT_TRUE(lookup.isFinished()) << "the search for its name may take seconds";
+    EXPECT_EQ(await(lookup).addresses, QStringList(QStringLiteral("192.0.2.1")));
+}
+
 TEST(NetworkTools, FindTheAddressThatOthersInTheLocalNetworkCanReach) {
     using Addresses = QList<LocalAddress>;
     const auto at = [](const char16_t* adapter, const char16_t* address) {

@@ -83,7 +83,6 @@ struct EntryPoolTest : testing::Test {
                             .coreVersion = {}});
     }
     Task<ProbeOutcome> probe() { co_return answer; }
-    static Task<std::shared_ptr<const void>> open() { co_return nullptr; }
 
     const TaskLife life;
     const ServerNode node = *fromLinkTrojan(QStringLiteral("trojan://secret@node.example:443#Oslo"));
@@ -106,7 +105,6 @@ struct EntryPoolTest : testing::Test {
                                        .session = session,
                                        .accountId = [this] { return account; },
                                        .probe = [this](const ServerNode&) { return probe(); },
-                                       .openTunnel = [](const QStringList&) { return open(); },
                                        .clock = clock,
                                        .log = log,
                                        .journal = [](const QString&, const QString&) {}};

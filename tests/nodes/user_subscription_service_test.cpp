@@ -119,4 +119,17 @@ TEST_F(UserSubscriptionServiceTest, FindsTheChosenExitAgainOrRefusesToConnect) {
     EXPECT_FALSE(await(client->personal.resolveChainExit(chainingCore)));
 }
 
+TEST_F(UserSubscriptionServiceTest, LetsTheUserTurnOffAChainWhoseSwitchIsUnreadable) {
+    {
+        const auto client = start();
+        await(client->preferences.write(QStringLiteral("secure_chain_proxy_enabled"),
+                                        QStringLiteral("ENCv2:AAAA")));
+        EXPECT_EQ(chainFailure(client->personal, chainingCore), "chain_exit_unavailable")
+            << "it may have been on";
+        EXPECT_TRUE(client->personal.isChainEnabled());
+        await(client->personal.disableChain());
+    }
+    EXPECT_FALSE(await(start()->personal.resolveChainExit(chainingCore)));
+}
+
 } // namespace vossik

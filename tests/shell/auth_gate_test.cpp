@@ -43,11 +43,16 @@ struct AuthGateTest : WholeClientTest {
         for (const char* place : {"/api/v3/client/bootstrap", "user.info", "auth.logout", "device.register"})
             fail(place);
     }
-    void press(const char* text) {
+    QPushButton* buttonNamed(const char* text) {
         for (auto* button : client->view.root().window()->findChildren<QPushButton*>())
             if (button->text() == QLatin1StringView(text))
-                return button->click();
-        ADD_FAILURE() << "no button " << text;
+                return button;
+        throw Error(QStringLiteral("there is no button ") + QLatin1StringView(text));
+    }
+    void press(const char* text) {
+        QPushButton* const button = buttonNamed(text);
+        runUntil([button] { return button->isEnabled(); });
+        button->click();
     }
     bool shows(const char* text) {
         return std::ranges::any_of(
@@ -423,6 +428,7 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     client->fakes.deepLinks.links.emit(link);
     EXPECT_TRUE(shows("Another sign-in is waiting"));
     settle();
+    EXPECT_FALSE(buttonNamed("Confirm")->isEnabled()) << "he may be pressing something else";
     press("Confirm");
     runUntil([this] { return screen() == Screen::shell; });
     client->finishRequests();

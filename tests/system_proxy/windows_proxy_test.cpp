@@ -138,6 +138,23 @@ TEST_F(WindowsProxyTest, ADiskThatTakesNothingKeepsNobodyFromHisSettings) {
     EXPECT_TRUE(run.preferences.keys().isEmpty());
 }
 
+TEST_F(WindowsProxyTest, ARecordThatStaysUndoesNothingLater) {
+    {
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+        const QString copy = computer.recordCopyPath();
+        ASSERT_TRUE(QFile::remove(copy) && QDir().mkpath(copy)); // which cannot be removed as a file
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        expectOwnSettings();
+    }
+    Config withoutScript = own;
+    withoutScript.flags = 3;
+    windows.userSets(withoutScript);
+    ProxiedComputer::Run next(computer);
+    EXPECT_EQ(computer.failureOf(next.proxy.recover({})), QString());
+    EXPECT_EQ(windows.machine.network.toJson(), withoutScript.toJson());
+}
+
 TEST_F(WindowsProxyTest, VerificationLooksThreeTimesAndNamesWhatDiffers) {
     int looks = 0;
     windows.onCall = [&](const QString& call) {
@@ -389,6 +406,19 @@ TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {
     EXPECT_TRUE(computer.hasLogged("proxy_restore_skipped_foreign"));
     EXPECT_TRUE(windows.machine.values.sameAs(before.values));
     expectOwnSettings();
+}
+
+// Else it would refuse every kind of connection, and would not end.
+TEST_F(WindowsProxyTest, ANetworkThatCannotBeReadHoldsUpNobodyWhoHasNoRecord) {
+    for (const char* server : {"10.0.0.5:3128", "127.0.0.1:21081"}) {
+        windows.userSets({std::nullopt, 3, QLatin1StringView(server), {}, {}});
+        failCalls(QStringLiteral("read connection LAN"));
+        ProxiedComputer::Run run(computer);
+        EXPECT_EQ(computer.failureOf(run.proxy.recover({})), QString());
+        EXPECT_EQ(value(ProxyServer).trimmedText(),
+                  own.server == QLatin1StringView(server) ? own.server : QString());
+        windows.onCall = nullptr;
+    }
 }
 
 TEST_F(WindowsProxyTest, WhatCannotBeCalledIsDoneByPrograms) {

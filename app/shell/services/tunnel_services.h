@@ -76,9 +76,7 @@ public:
          .airport = m_road.airport,
          .session = m_road.session,
          .accountId = [this] { return m_account.session.accountId(); },
-         .probe = [this](ServerNode node) { return latencyTest.probeLiveness(std::move(node)); },
-         .openTunnel =
-             [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
+         .probe = [this](ServerNode node) { return latencyTest.probeBesideTunnel(std::move(node)); },
          .clock = m_clock,
          .log = m_log,
          .journal = m_storage.journal}};

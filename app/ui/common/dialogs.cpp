@@ -4,7 +4,7 @@
 #include "ui/common/notices.h"
 #include "ui/common/progress_ring.h"
 #include "ui/common/system_look.h"
-#include "ui/common/text_label.h"
+#include "ui/common/text_fields.h"
 #include "ui/common/title_bar.h"
 #include "ui/common/toolkit_texts.h"
 
@@ -14,6 +14,7 @@
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QScrollBar>
+#include <QTimer>
 #include <QVBoxLayout>
 
 namespace vossik {
@@ -130,7 +131,11 @@ void DialogBarrier::keyPressEvent(QKeyEvent* event) {
 }
 
 void DialogBarrier::mousePressEvent(QMouseEvent* event) {
-    if (m_isDismissible && m_dialog && !m_dialog->geometry().contains(event->pos()))
+    if (!m_isDismissible || !m_dialog || m_dialog->geometry().contains(event->pos()))
+        return;
+    // A press that went astray must not take what the user has typed.
+    const QList<FormTextField*> fields = m_dialog->findChildren<FormTextField*>();
+    if (std::ranges::none_of(fields, [](const FormTextField* field) { return field->editor().isModified(); }))
         close();
 }
 
@@ -289,6 +294,11 @@ ConfirmDialogBody::ConfirmDialogBody(const Question& question, std::function<voi
     connect(cancel, &QPushButton::clicked, this, [close] { close(false); });
     connect(confirm, &QPushButton::clicked, this, [close] { close(true); });
     column->addWidget(new DialogButtons({cancel, confirm}));
+    if (question.isFromOutside) {
+        // The second press of a double click on a web page must not answer for him.
+        confirm->setEnabled(false);
+        QTimer::singleShot(std::chrono::seconds(1), confirm, [confirm] { confirm->setEnabled(true); });
+    }
 }
 
 Task<bool> showConfirmDialog(const QWidget* context, Question question) {

@@ -140,6 +140,7 @@ struct Question {
     UiText confirmLabel;
     UiText cancelLabel;
     bool isDestructive = false; // what is confirmed takes something away
+    bool isFromOutside = false; // the user has not asked for it, and may be pressing something else
 };
 
 class ConfirmDialogBody : public QWidget {

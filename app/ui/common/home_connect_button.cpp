@@ -4,6 +4,7 @@
 #include "ui/common/painted_part.h"
 #include "ui/common/system_look.h"
 
+#include <QMouseEvent>
 #include <QPainter>
 
 namespace vossik {
@@ -57,6 +58,19 @@ void HomeConnectButton::retranslate(const AppLocalizations& strings) {
             : m_state.isDisconnecting ? strings.disconnectingLabel()
             : m_state.isConnected     ? strings.disconnectLabel()
                                       : strings.connect());
+}
+
+// Who presses again and again while it works must not undo what has just come of it.
+bool HomeConnectButton::event(QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick) {
+        constexpr quint64 pause = 1'000; // milliseconds
+        const quint64 time = static_cast<QMouseEvent*>(event)->timestamp();
+        const bool isImpatient = m_vainPress > 0 && time - m_vainPress < pause;
+        m_vainPress = isImpatient || !isEnabled() ? time : 0;
+        if (isImpatient)
+            return true;
+    }
+    return Localized::event(event);
 }
 
 void HomeConnectButton::paintEvent(QPaintEvent*) {

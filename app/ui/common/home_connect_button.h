@@ -31,6 +31,7 @@ public:
     QSize minimumSizeHint() const override { return sizeHint(); }
 
 protected:
+    bool event(QEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent*) override {} // would undo at once what its first press did
     void paintEvent(QPaintEvent* event) override;
     void retranslate(const AppLocalizations& strings) override;
@@ -44,6 +45,7 @@ private:
     bool isRetry() const { return m_state.isDisconnecting && m_state.canRetryCleanup; }
 
     HomeConnectState m_state;
+    quint64 m_vainPress = 0; // when it was last pressed while it worked
     int m_width = 280;
     ShadowLayer* m_glow;
     ProgressRing* m_ring;

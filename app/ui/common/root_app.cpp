@@ -79,19 +79,21 @@ void RootApp::showLanguage() {
 }
 
 // Who presses twice by habit means what he has seen. What his first press has brought to that place, such as
-// the button that pays, must not take the second one.
-bool RootApp::isForWhatWasThere(const QMouseEvent& press) {
-    QWidget* const met = window()->childAt(press.position().toPoint());
+// the button that pays, must not take the second one, nor must what stood below the menu that he chose from.
+bool RootApp::isForWhatWasThere(const QObject* target, const QMouseEvent& press) {
+    const bool isHere = target == window()->windowHandle();
     const auto pause = press.timestamp() - m_press.time;
     const QPointF way = press.globalPosition() - m_press.place;
-    const bool isRepeated = pause < quint64(QApplication::doubleClickInterval()) &&
-                            way.manhattanLength() < QApplication::startDragDistance();
-    m_press.place = press.globalPosition();
+    // One that closes a menu comes again at the same time, for what stands below.
+    const bool isSame = pause == 0 && press.type() == QEvent::MouseButtonPress;
+    const bool isRepeated = !isSame && pause < quint64(QApplication::doubleClickInterval()) &&
+                            way.manhattanLength() < 3 * QApplication::startDragDistance(); // fingers stray
     m_press.time = press.timestamp();
-    if (isRepeated && met != m_press.met)
-        return true;
-    m_press.met = met;
-    return false;
+    if (isHere && isRepeated && window()->childAt((press.position() - way).toPoint()) != m_press.met)
+        return false;
+    m_press.place = press.globalPosition();
+    m_press.met = isHere ? window()->childAt(press.position().toPoint()) : nullptr;
+    return true;
 }
 
 bool RootApp::eventFilter(QObject* watched, QEvent* event) {
@@ -100,7 +102,7 @@ bool RootApp::eventFilter(QObject* watched, QEvent* event) {
     if (watched == window() && (type == QEvent::ThemeChange || type == QEvent::WindowActivate))
         showTheme();
     return (type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick) &&
-           watched == window()->windowHandle() && isForWhatWasThere(*static_cast<QMouseEvent*>(event));
+           watched->isWindowType() && !isForWhatWasThere(watched, *static_cast<QMouseEvent*>(event));
 }
 
 } // namespace vossik

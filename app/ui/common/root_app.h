@@ -34,7 +34,7 @@ private:
         quint64 time = 0;
     };
 
-    bool isForWhatWasThere(const QMouseEvent& press);
+    bool isForWhatWasThere(const QObject* target, const QMouseEvent& press);
     std::shared_ptr<const AppTheme> currentTheme();
     void showTheme();
     void showLanguage();

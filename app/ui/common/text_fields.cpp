@@ -97,6 +97,10 @@ int FormTextField::textStart() const {
     return beforeText - 2 + (m_icon == Icon::none ? 0 : iconSize + afterIcon);
 }
 
+QString FormTextField::text() const {
+    return m_editor->text().replace(u'\r', u'\n').split(u'\n', Qt::SkipEmptyParts).join(u' ');
+}
+
 void FormTextField::setMessage(const UiText& message, bool isWrong) {
     m_message->setText(message);
     m_message->setColor(isWrong ? &AppPalette::danger : &AppPalette::textSecondary);

@@ -34,7 +34,8 @@ public:
         : FormTextField(Icon::none, label, parent) {}
 
     MaskedTextField& editor() const { return *m_editor; }
-    QString text() const { return m_editor->text(); }
+    // What was pasted has no line ends here; behind dots nobody would see them.
+    QString text() const;
     void setText(const QString& text) { m_editor->setText(text); }
     void setLabel(const UiText& label) { m_label.set(label); }
     // An example of what belongs here, shown while the field is empty and has the keyboard.

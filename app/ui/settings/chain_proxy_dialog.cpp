@@ -217,7 +217,7 @@ ScopedTask ChainProxyDialog::import() {
                                 {u"导入失败：链接不可访问、格式无效或未包含支持的节点。",
                                  u"Import failed: the link is unreachable, invalid, or contains no supported "
                                  u"nodes."}));
-    else
+    else if (trimmed(m_link->text()) == link) // else he has typed the next one meanwhile
         m_link->setText({});
 }
 

@@ -93,6 +93,7 @@ void ThemeColorCard::take() {
 
 void ThemeColorCard::setColor(const QColor& color) {
     m_input->setText(colorText(color));
+    m_input->editor().setModified(true);
     take();
 }
 

@@ -197,11 +197,11 @@ void CheckoutPage::refresh() {
                                  : formatAmount(missing));
     for (TextLabel* due : {m_caption, m_figure})
         due->setHidden(m_stage == Stage::paid);
-    m_submit->setText(!m_stage                 ? UiText(&AppLocalizations::loading)
+    m_submit->setText(!isReady()               ? UiText(&AppLocalizations::loading)
                       : m_stage != Stage::none ? UiText(&AppLocalizations::orderHistoryTitle)
                       : suffices               ? UiText(&AppLocalizations::payWithBalance)
                                                : UiText(&AppLocalizations::pay));
-    m_submit->setEnabled(m_stage.has_value());
+    m_submit->setEnabled(isReady());
 }
 
 void CheckoutPage::setStatus(const UiText& text, Tone tone) {
@@ -281,7 +281,7 @@ static Task<PlanPurchase> buyAndTell(QPointer<const QWidget> page, PlanPurchases
 }
 
 ScopedTask CheckoutPage::submit() {
-    if (!m_overlay->isHidden() || !m_stage)
+    if (!m_overlay->isHidden() || !isReady())
         co_return;
     if (m_stage != Stage::none) {
         m_actions.openOrders();

@@ -59,6 +59,7 @@ private:
     QString period() const;
     double amount() const;
     bool doesBalanceSuffice() const { return m_balance && amount() <= *m_balance; }
+    bool isReady() const { return m_stage && (m_stage != PlanPurchase::Stage::none || m_isBalanceLoaded); }
 
     const ShopServices m_services;
     const PlanRecord m_plan;

@@ -25,18 +25,19 @@ struct StatusLook {
 };
 
 StatusLook lookOf(const OrderRecord& order) {
-    switch (order.status.value_or(OrderStatus::cancelled)) {
+    switch (order.status.value_or(OrderStatus::other)) {
     case OrderStatus::pending:
         return {&AppLocalizations::pendingPayment, &AppPalette::warning, Icon::clock};
     case OrderStatus::processing:
         return {&AppLocalizations::activating, &AppPalette::accent, Icon::waiting};
     case OrderStatus::cancelled:
-    case OrderStatus::other:
         return {&AppLocalizations::cancelledLabel, &AppPalette::danger, Icon::failed};
     case OrderStatus::completed:
         return {&AppLocalizations::completed, &AppPalette::success, Icon::success};
     case OrderStatus::discounted:
         return {&AppLocalizations::discounted, &AppPalette::accent, Icon::tag};
+    case OrderStatus::other:
+        return {{u"未知", u"Unknown"}, &AppPalette::textSecondary, Icon::help};
     }
     return {};
 }

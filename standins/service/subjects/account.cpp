@@ -59,6 +59,9 @@ Json removeDevice(const Call& call) {
 
 Json capabilities(const Call& call) {
     Json all = call.backend.state["capabilities"];
+    if (all.is_null()) {
+        return Json::object();
+    }
     all["entitlement_watch"] = {{"schema_version", 1},
                                 {"transport", "long_poll"},
                                 {"default_wait_ms", 12000},
@@ -113,9 +116,13 @@ Json closeAccount(Backend& backend, const Json& command) {
     return Json::object();
 }
 
-// What the airport's panel can do: {"set": {"order_cancel": false}}.
+// What the airport's panel can do: {"set": {"order_cancel": false}}, or null when it tells nothing.
 Json changeCapabilities(Backend& backend, const Json& command) {
-    backend.state["capabilities"].update(command.at("set"));
+    if (command.at("set").is_null()) {
+        backend.state["capabilities"] = nullptr;
+    } else {
+        backend.state["capabilities"].update(command.at("set"));
+    }
     return Json::object();
 }
 

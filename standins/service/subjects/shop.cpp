@@ -3,8 +3,8 @@
 //
 // Events: {"event": "change_shop", "set": {…}} changes any member of the shop: "plans", "coupons" (percent by
 // code), "methods", the address of the "gateway", "pays_at_once", which takes the money with the order,
-// "hides_price", which leaves the full price out of the answer to it, or "open_order", the number of an order
-// that is given in place of a new one.
+// "hides_price", which leaves the full price out of the answer to it, "hides_empty_list", which answers
+// nothing to who has no orders, or "open_order", the number of an order that is given in place of a new one.
 // {"event": "pay_order"} does what a user does at the gateway, for the newest order or "oid".
 #include "backend.h"
 
@@ -162,6 +162,9 @@ Json listOrders(const Call& call) {
         if (textOf(order, "email") == call.account) {
             list.insert(list.begin(), shown(order));
         }
+    }
+    if (list.empty() && flagOf(shop(call.backend), "hides_empty_list")) {
+        return Json::object();
     }
     return {{"items", list}};
 }

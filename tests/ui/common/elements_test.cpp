@@ -15,6 +15,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 
+#include <QClipboard>
 #include <QMouseEvent>
 #include <QScrollBar>
 #include <QTemporaryDir>
@@ -102,6 +103,30 @@ TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {
     second->show();
     press(window.focusWidget(), Qt::Key_Tab);
     EXPECT_EQ(window.focusWidget(), second);
+}
+
+TEST(Dialogs, KeepWhatIsTypedWhenAPressGoesAstray) {
+    QWidget window;
+    window.resize(800, 600);
+    window.show();
+    const auto pressBeside = [&window] {
+        auto* barrier = window.findChild<DialogBarrier*>();
+        QMouseEvent event(QEvent::MouseButtonPress, {1, 1}, barrier->mapToGlobal(QPointF(1, 1)),
+                          Qt::LeftButton, {}, {});
+        QCoreApplication::sendEvent(barrier, &event);
+        return barrier->isHidden();
+    };
+    for (const bool isTyped : {true, false}) {
+        auto* surface = new DialogSurface;
+        auto* field = new FormTextField(QStringLiteral("Address"));
+        surface->content().addWidget(field);
+        showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
+        field->setText(QStringLiteral("1.1.1.1"));
+        if (isTyped)
+            field->editor().insert(QStringLiteral("2"));
+        EXPECT_EQ(pressBeside(), !isTyped);
+        delete window.findChild<DialogBarrier*>();
+    }
 }
 
 TEST(ScrollColumn, ShowsWhatTheKeyboardReachesFromOutside) {
@@ -197,6 +222,21 @@ TEST(HomeConnectButton, CanBePressedExceptWhileItWorks) {
         QCoreApplication::sendEvent(&button, &event);
     }
     EXPECT_EQ(presses, 1) << "a double click would connect and disconnect";
+
+    const auto pressAt = [&button](quint64 time) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, {9, 9}, button.mapToGlobal(QPointF(9, 9)), Qt::LeftButton, {}, {});
+            event.setTimestamp(time);
+            QCoreApplication::sendEvent(&button, &event);
+        }
+    };
+    button.setState({.isConnecting = true});
+    pressAt(10'000);
+    button.setState({.isConnected = true});
+    pressAt(10'600);
+    EXPECT_EQ(presses, 1) << "his impatience ended the connection";
+    pressAt(12'000);
+    EXPECT_EQ(presses, 2);
 }
 
 TEST(VerificationCodeField, OffersACodeOnlyWhenOneCanBeSent) {
@@ -227,6 +267,18 @@ TEST(FormTextField, EnterLeadsToTheNextFieldAndThenSubmits) {
     EXPECT_EQ(window.focusWidget(), &password->editor());
     press(&password->editor(), Qt::Key_Return);
     EXPECT_EQ(submitted, 1);
+}
+
+TEST(FormTextField, TakesAPastedTextWithoutItsLineEnds) {
+    const std::initializer_list<std::pair<QString, QString>> cases{
+        {QStringLiteral("N3w secret \n"), QStringLiteral("N3w secret ")},
+        {QStringLiteral("\r\na.com\r\nb.com"), QStringLiteral("a.com b.com")}};
+    for (const auto& [pasted, text] : cases) {
+        PasswordField field;
+        QGuiApplication::clipboard()->setText(pasted);
+        field.editor().paste();
+        EXPECT_EQ(field.text(), text);
+    }
 }
 
 TEST(TrafficSpeedText, ShowsWhatFlows) {
@@ -382,20 +434,34 @@ TEST(RootApp, LeavesASecondPressToWhatTheFirstOneMet) {
     root.setScreen(buy);
     root.show();
     int time = 0;
-    const auto click = [&root, &time](int pause) {
+    const auto click = [&root, &time](int pause, QPointF place = {200, 150}, QWidget* popup = nullptr) {
+        const QPointF there = root.mapToGlobal(place);
+        QWidget* const window = popup ? popup : &root;
         time += pause;
         for (const auto& [buttons, type] : {std::pair(Qt::LeftButton, QEvent::MouseButtonPress),
                                             {Qt::NoButton, QEvent::MouseButtonRelease}})
-            qt_handleMouseEvent(root.windowHandle(), {200, 150}, root.mapToGlobal(QPointF(200, 150)), buttons,
+            qt_handleMouseEvent(window->windowHandle(), window->mapFromGlobal(there), there, buttons,
                                 Qt::LeftButton, type, {}, time);
     };
     click(10'000);
     click(150);
-    click(150);
+    click(150, {210, 162}); // a finger
     EXPECT_EQ(bought, 1);
     EXPECT_EQ(paid, 0);
     click(1'000);
     EXPECT_EQ(paid, 1);
+    click(150);
+    EXPECT_EQ(paid, 2) << "it was there";
+
+    QPushButton entry;
+    entry.setWindowFlag(Qt::Popup);
+    QObject::connect(&entry, &QPushButton::clicked, &entry, &QWidget::hide);
+    entry.setGeometry(QRect(root.mapToGlobal(QPoint(150, 100)), QSize(100, 100)));
+    entry.show();
+    click(1'000, {200, 150}, &entry);
+    EXPECT_TRUE(entry.isHidden());
+    click(150);
+    EXPECT_EQ(paid, 2) << "a double click in a menu pressed what stood below it";
 }
 
 TEST(UiText, FollowsTheLanguageOfItsWindow) {

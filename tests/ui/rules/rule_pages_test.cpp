@@ -124,7 +124,11 @@ TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210, 4210};
     click("rule_subscription_add_action");
     EXPECT_TRUE(sees("The preview has expired"));
-    click("rule_subscription_retry");
+    click("rule_subscription_back");
+    click("rule_subscription_cancel");
+    click("rule_subscription_add");
+    EXPECT_EQ(find<FormTextField>("rule_subscription_url")->text(), u"https://lists.example/a");
+    click("rule_subscription_preview_action");
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210};
     click("rule_subscription_add_action");
     EXPECT_TRUE(sees("Rules added: 2"));
@@ -274,6 +278,11 @@ TEST_F(RulePagesTest, EditRulesWithoutAService) {
     click("add_rule_confirm");
     EXPECT_TRUE(sees("This rule already exists"));
     click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("b.example,DIRECT"));
+    click("add_rule_confirm");
+    EXPECT_EQ(find<RowList>("rule_entries")->count(), 1);
+    click("add-rule-entry");
+    EXPECT_EQ(find<FormTextField>("add_rule_host")->text(), u"b.example,DIRECT") << "he must type it again";
     type("add_rule_host", QStringLiteral("b.example"));
     click("add_rule_confirm");
     EXPECT_TRUE(sees("1 changes saved locally, awaiting cloud sync. Pending rules are shown below."));

@@ -43,7 +43,14 @@ TEST_F(ChainProxyTest, ChainsOnlyWhatCanBeChained) {
 
     web.answer = "trojan://p@h:1#A\ntuic://u:p@h:2#B";
     import(link);
+    const Completer<> answering;
+    web.hold = answering.task();
     import(link);
+    auto* field = find<FormTextField>(QStringLiteral("chain_proxy_link"));
+    field->setText(QStringLiteral("https://next.example"));
+    answering.complete();
+    settle();
+    EXPECT_EQ(field->text(), u"https://next.example") << "he typed it meanwhile";
     ASSERT_EQ(personalNodes.subscriptions().size(), 1);
     EXPECT_EQ(personalNodes.subscriptions()[0].name, u"nodes.example.com");
     EXPECT_THAT(message(), HasSubstr("2 nodes"));

@@ -16,9 +16,12 @@ namespace vossik {
 
 struct Web final : HttpClient {
     Task<HttpResponse> send(HttpRequest request) override {
+        if (hold)
+            co_await *hold;
         co_return HttpResponse{.status = 200, .body = answer, .url = request.url};
     }
     QByteArray answer;
+    std::optional<Task<>> hold;
 };
 
 class SettingsBench : public testing::Test {

@@ -101,6 +101,16 @@ TEST_F(ShopScreensTest, TheCheckoutTellsWhatIsToPay) {
     EXPECT_TRUE(shows("--"));
 }
 
+TEST_F(ShopScreensTest, SellsNothingBeforeItKnowsTheBalance) {
+    change("change_account", {{"balance", 5000}});
+    const CheckoutPage page(services(),
+                            {.id = 1, .name = QStringLiteral("Standard"), .periods = {{monthPeriod, 1500}}},
+                            {}, &window);
+    const QPushButton* submit = button(QStringLiteral("checkout_submit"));
+    runUntil([submit] { return submit->isEnabled(); });
+    EXPECT_EQ(submit->text(), QStringLiteral("Pay with balance"));
+}
+
 TEST_F(ShopScreensTest, PaysFromTheBalanceWithOneOfTwoPresses) {
     change("change_account", {{"balance", 5000}});
     checkout(1500);
@@ -264,6 +274,17 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     cancelOrder();
     EXPECT_EQ(shop().at("orders").begin()->at("status"), 2);
     EXPECT_FALSE(button(pay));
+}
+
+TEST_F(ShopScreensTest, CallsNoOrderCancelledThatMayBePaid) {
+    EXPECT_EQ(client->buy(1).stage, PlanPurchase::Stage::ordered);
+    nlohmann::json orders = shop().at("orders");
+    for (const nlohmann::json& status : {nlohmann::json("refunding"), nlohmann::json(nullptr)}) {
+        orders.begin()->update({{"status", status}});
+        change("change_shop", {{"orders", orders}});
+        show<OrderHistoryPage>(services());
+        EXPECT_TRUE(shows("Unknown")) << status;
+    }
 }
 
 TEST_F(ShopScreensTest, ShowsOrdersOfManyYears) {

@@ -21,7 +21,7 @@ const UiText alreadyThere(u"规则已存在", u"This rule already exists");
 
 class AddRuleDialog : public DialogSurface {
 public:
-    AddRuleDialog(RuleAction action, const std::function<void(RuleEntry)>& close,
+    AddRuleDialog(const RuleEntry& draft, const std::function<void(RuleEntry)>& close,
                   std::function<void()> cancel) {
         setObjectName(QStringLiteral("add_rule_dialog"));
         setPreferredWidth(520);
@@ -29,11 +29,12 @@ public:
         host->setObjectName(QStringLiteral("add_rule_host"));
         host->setMessage(QStringLiteral("example.com / full:example.com / 10.0.0.0/8 / geosite:cn"));
         host->setInputAction(FormTextField::InputAction::done);
-        ChoiceGroup* choice = actionChoice({u"动作", u"Action"}, action);
+        host->setText(draft.host);
+        ChoiceGroup* choice = actionChoice({u"动作", u"Action"}, draft.action);
         auto* back = new DialogButton(&AppLocalizations::cancel);
         auto* confirm = new DialogButton({u"添加", u"Add"}, true);
         confirm->setObjectName(QStringLiteral("add_rule_confirm"));
-        confirm->setEnabled(false);
+        confirm->setEnabled(!draft.host.isEmpty());
         content().setSpacing(12);
         content().addWidget(new TextLabel(appTextTheme::dialogTitle, addLabel));
         content().addWidget(host);
@@ -48,10 +49,10 @@ public:
     }
 };
 
-Task<std::optional<RuleEntry>> askAddEntry(const QWidget* context, RuleAction action) {
+Task<std::optional<RuleEntry>> askAddEntry(const QWidget* context, RuleEntry draft) {
     using Answer = std::optional<RuleEntry>;
-    const auto answer = co_await showAppDialog<Answer>(context, [action](std::function<void(Answer)> close) {
-        return new AddRuleDialog(action, close, [close] { close(std::nullopt); });
+    const auto answer = co_await showAppDialog<Answer>(context, [&draft](std::function<void(Answer)> close) {
+        return new AddRuleDialog(draft, close, [close] { close(std::nullopt); });
     });
     co_return answer.value_or(std::nullopt);
 }
@@ -64,7 +65,7 @@ LocalRuleEditor::LocalRuleEditor(RuleScreenServices services, const RuleSubscrip
     , m_services(std::move(services))
     , m_subscriptionId(subscription.id)
     , m_entries(m_services.rules, subscription.id, action)
-    , m_newAction(action.value_or(RuleAction::proxy))
+    , m_newEntry{.action = action.value_or(RuleAction::proxy)}
     , m_pending(new Banner(&AppPalette::info, Icon::upload, {}))
     , m_search(new SearchField({u"搜索 host…", u"Search host…"}))
     , m_import(new AppButton(Icon::importFile, {u"导入规则文件", u"Import a rule file"}))
@@ -153,10 +154,10 @@ void LocalRuleEditor::showPending() {
 // --- One entry ---
 
 ScopedTask LocalRuleEditor::addEntry() {
-    const std::optional<RuleEntry> entry = co_await askAddEntry(this, m_newAction);
+    const std::optional<RuleEntry> entry = co_await askAddEntry(this, m_newEntry);
     if (!entry)
         co_return;
-    m_newAction = entry->action;
+    m_newEntry = {.action = entry->action};
     if (const RuleEntry* found = m_entries.findEntryByKey(entry->host)) {
         const RuleEntry known = *found;
         if (known.action == entry->action) {
@@ -177,6 +178,7 @@ ScopedTask LocalRuleEditor::addEntry() {
     try {
         follow(co_await m_entries.add(*entry));
     } catch (const std::exception&) {
+        m_newEntry.host = entry->host;
         tellFailure("add entry", std::current_exception(),
                     {u"添加失败,请稍后重试", u"Add failed. Please retry."});
     }

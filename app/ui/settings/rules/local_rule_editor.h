@@ -41,7 +41,7 @@ private:
     RuleScreenServices m_services;
     const QString m_subscriptionId;
     RuleEntryList m_entries;
-    RuleAction m_newAction; // as last chosen
+    RuleEntry m_newEntry; // the next one begins so: with the last action, and what could not be added
     Banner* m_pending;
     SearchField* m_search;
     AppButton* m_import;

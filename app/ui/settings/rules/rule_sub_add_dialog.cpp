@@ -67,9 +67,11 @@ QWidget* breakdown(const ActionBreakdown& actions) {
 
 } // namespace
 
-RuleSubAddDialog::RuleSubAddDialog(RuleScreenServices services, Close close, QWidget* parent)
+RuleSubAddDialog::RuleSubAddDialog(RuleScreenServices services, std::shared_ptr<Draft> draft, Close close,
+                                   QWidget* parent)
     : DialogSurface(parent)
     , m_services(std::move(services))
+    , m_draft(std::move(draft))
     , m_close(std::move(close)) {
     setObjectName(QStringLiteral("add_rule_subscription_dialog"));
     setPreferredWidth(520);
@@ -112,18 +114,19 @@ void RuleSubAddDialog::showForm() {
         field->setText(text);
         return field;
     };
-    auto* url = field({u"URL (必须 https://)", u"URL (must be https://)"}, "rule_subscription_url", m_url);
+    auto* url =
+        field({u"URL (必须 https://)", u"URL (must be https://)"}, "rule_subscription_url", m_draft->url);
     url->setHint(QStringLiteral("https://example.com/rules.list"));
-    auto* name = field({u"名称", u"Name"}, "rule_subscription_name", m_name);
+    auto* name = field({u"名称", u"Name"}, "rule_subscription_name", m_draft->name);
     name->setHint({u"例如: 广告拦截", u"e.g. Ad blocking"});
     name->editor().setMaxLength(64);
     name->setInputAction(FormTextField::InputAction::done);
     AppButton* preview =
         button({u"预览", u"Preview"}, true, "rule_subscription_preview_action", [this] { this->preview(); });
     const auto read = [this, url, name, preview] {
-        m_url = trimmed(url->text());
-        m_name = trimmed(name->text());
-        preview->setEnabled(isValid(m_url, m_name));
+        m_draft->url = trimmed(url->text());
+        m_draft->name = trimmed(name->text());
+        preview->setEnabled(isValid(m_draft->url, m_draft->name));
     };
     for (const FormTextField* input : {url, name})
         connect(&input->editor(), &QLineEdit::textChanged, preview, read);
@@ -220,6 +223,7 @@ void RuleSubAddDialog::showDirectImport() {
 }
 
 void RuleSubAddDialog::showAdded(const RuleSubscription& subscription) {
+    *m_draft = {};
     show("rule_subscription_completed", {u"已添加", u"Added"},
          {new IconLabel(Icon::success, 40, &AppPalette::success),
           paragraph([count = formatCompactCount(subscription.entryCount)](const AppLocalizations& strings) {
@@ -256,7 +260,7 @@ ScopedTask RuleSubAddDialog::preview() {
                 {u"可以随时点击取消。", u"You can cancel at any time."});
     m_preview.reset();
     try {
-        m_preview = co_await m_services.rules.preview(m_url);
+        m_preview = co_await m_services.rules.preview(m_draft->url);
         m_defaultAction = m_preview->recommendedAction.value_or(m_defaultAction);
         showPreview();
     } catch (const std::exception&) {
@@ -288,7 +292,8 @@ ScopedTask RuleSubAddDialog::commit() {
 // A preview that has become too old is made again, once.
 ScopedTaskOf<RuleSubscription> RuleSubAddDialog::add() {
     const auto add = [this] {
-        return m_services.rules.add(m_url, m_defaultAction, m_name, m_preview ? m_preview->id : QString());
+        return m_services.rules.add(m_draft->url, m_defaultAction, m_draft->name,
+                                    m_preview ? m_preview->id : QString());
     };
     try {
         co_return co_await add();
@@ -296,7 +301,7 @@ ScopedTaskOf<RuleSubscription> RuleSubAddDialog::add() {
         if (refusal.code() != rulePreviewExpired || !m_preview)
             throw;
     }
-    m_preview = co_await m_services.rules.preview(m_url);
+    m_preview = co_await m_services.rules.preview(m_draft->url);
     co_return co_await add();
 }
 

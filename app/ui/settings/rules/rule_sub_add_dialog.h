@@ -15,8 +15,14 @@ class RuleSubAddDialog : public DialogSurface {
 
 public:
     using Close = std::function<void(std::optional<RuleSubscription>)>;
+    // What the user has typed and not added.
+    struct Draft {
+        QString url;
+        QString name;
+    };
 
-    RuleSubAddDialog(RuleScreenServices services, Close close, QWidget* parent = nullptr);
+    RuleSubAddDialog(RuleScreenServices services, std::shared_ptr<Draft> draft, Close close,
+                     QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -38,10 +44,9 @@ private:
     ScopedTaskOf<RuleSubscription> add();
 
     RuleScreenServices m_services;
+    const std::shared_ptr<Draft> m_draft;
     const Close m_close;
     QWidget* m_step = nullptr;
-    QString m_url;
-    QString m_name;
     RuleAction m_defaultAction = RuleAction::direct;
     std::optional<RulePreview> m_preview; // none where the service has no previews
     Timer m_closeTimer;

@@ -12,7 +12,6 @@
 #include "ui/common/section_card.h"
 #include "ui/settings/rules/airport_rules_card.h"
 #include "ui/settings/rules/rule_reload_notice.h"
-#include "ui/settings/rules/rule_sub_add_dialog.h"
 #include "ui/settings/rules/rule_subscription_row.h"
 
 #include <QVBoxLayout>
@@ -220,7 +219,7 @@ ScopedTask RuleSubList::refresh() {
 ScopedTask RuleSubList::add() {
     using Answer = std::optional<RuleSubscription>;
     const auto answer = co_await showAppDialog<Answer>(this, [this](std::function<void(Answer)> close) {
-        return new RuleSubAddDialog(m_services, std::move(close));
+        return new RuleSubAddDialog(m_services, m_draft, std::move(close));
     });
     if (const Answer added = answer.value_or(std::nullopt))
         showAppSnackBar(this,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ui/settings/rules/rule_file_chooser.h"
+#include "ui/settings/rules/rule_sub_add_dialog.h"
 
 class QVBoxLayout;
 
@@ -47,6 +48,7 @@ private:
     RuleSubscriptions::Shown m_shown;
     bool m_isLoading = true;
     QSet<QString> m_copyingGroupIds; // the airport's groups
+    const std::shared_ptr<RuleSubAddDialog::Draft> m_draft = std::make_shared<RuleSubAddDialog::Draft>();
     PageColumn* m_page;
     Panel* m_quota;
     TextLabel* m_quotaText;

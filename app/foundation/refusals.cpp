@@ -17,10 +17,11 @@ bool isUncertainOutcome(const std::exception_ptr& failure) {
     const QString text = errorText(failure);
     if (text.contains(u"操作结果未知") || text.contains(u"请勿重复提交"))
         return true;
-    // A status comes from a gateway, which may have passed the request on.
+    // A status comes from a gateway, which may have passed the request on. An answer without a code, which
+    // counts as a negative one, says nothing.
     if (const auto* refusal = errorAs<EncryptedHttpException>(failure))
         return refusal->httpStatus || refusal->code() == EncryptedHttpException::stillAtWork ||
-               refusal->isIntegrityFailure || refusal->isClockFailure;
+               refusal->code() < 0 || refusal->isIntegrityFailure || refusal->isClockFailure;
     // The core also refuses answers, to what has been carried out.
     if (const auto* refusal = errorAs<ProviderV3ContractIncompatibility>(failure))
         return refusal->message() != u"client_v3_action_unsupported";

@@ -172,16 +172,19 @@ Json substituteAddresses(Json configuration, const std::map<QString, QString>& a
         if (const auto address = addressOf(object, name); address && address != textOf(&object[name]))
             replacedName = std::exchange(object[name], *address);
     };
-    replace(*server, "address");
-    if (const auto list = server->find("vn"); list != server->end() && list->is_array())
-        for (Json& entry : *list)
-            replace(entry, "a");
+    for (const char* name : {"address", "a"})
+        replace(*server, name);
+    for (const char* servers : {"vn", "sv"})
+        if (const auto list = server->find(servers); list != server->end() && list->is_array())
+            for (Json& entry : *list)
+                replace(entry, "a");
     if (const auto endpoint = server->find("endpoint"); endpoint != server->end())
         if (const auto address = addressOf(*endpoint, "domain");
             address && asText(member(*endpoint, "ip")).value_or(QString()).isEmpty())
             (*endpoint)["ip"] = *address;
-    if (!replacedName.is_null())
-        keepName(configuration["ss"], replacedName);
+    if (const auto stream = configuration.find("ss");
+        stream != configuration.end() && !replacedName.is_null())
+        keepName(*stream, replacedName);
     return configuration;
 }
 

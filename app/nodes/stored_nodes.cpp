@@ -121,17 +121,14 @@ StoredNodes::StoredNodes(ReadKeyBundle readKeyBundle, SecureStorageService& stor
 Task<std::optional<StoredNodes::Record>> StoredNodes::readNodeCache(FetchScope scope, bool allowExpired) {
     if (m_tried && m_tried->isCurrent())
         co_return std::nullopt;
-    m_tried = scope;
     const std::optional<QString> text = co_await readText();
-    scope.ensureCurrent();
-    if (!text || text->isEmpty())
-        co_return std::nullopt;
     const SubscriptionCacheIdentity owner = cacheIdentity(co_await m_readKeyBundle());
     scope.ensureCurrent();
-    if (!owner.isComplete() || owner.airportId != scope.airportId()) {
-        m_tried.reset();
+    if (!owner.isComplete() || owner.airportId != scope.airportId())
         co_return std::nullopt;
-    }
+    m_tried = scope;
+    if (!text || text->isEmpty())
+        co_return std::nullopt;
 
     const Time now = m_clock.now();
     Reading reading = co_await onWorker([text = *text, owner, now, allowExpired, print = m_print] {

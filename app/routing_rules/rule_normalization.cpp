@@ -132,17 +132,19 @@ QList<RuleEntry> RuleNormalization::applyPlan(const QList<RuleEntry>& entries,
     return kept;
 }
 
-QList<RuleEntry> RuleNormalization::dedupByServiceForm(const QList<RuleEntry>& entries) {
-    QList<RuleEntry> kept;
+QList<RuleEntry> RuleNormalization::dedupByServiceForm(const QList<RuleEntry>& entries,
+                                                       const QList<RuleEntry>& earlier) {
     QSet<QString> seen;
-    for (const RuleEntry& entry : entries) {
+    const auto isNew = [&seen](const RuleEntry& entry) {
         const UploadCheck check = RuleEntryValidator::checkHost(entry.host);
-        const QString& key = check.isUploadable() ? check.serviceForm : entry.host;
-        if (seen.contains(key))
-            continue;
-        seen.insert(key);
-        kept += entry;
-    }
+        const qsizetype known = seen.size();
+        seen.insert(check.isUploadable() ? check.serviceForm : entry.host);
+        return seen.size() > known;
+    };
+    for (const RuleEntry& entry : earlier)
+        isNew(entry);
+    QList<RuleEntry> kept;
+    std::ranges::copy_if(entries, std::back_inserter(kept), isNew);
     return kept;
 }
 

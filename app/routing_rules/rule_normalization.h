@@ -40,8 +40,9 @@ public:
 
     // None when the answer does not agree with the batch in every detail.
     static std::optional<NormalizationPlan> parsePlan(const Json& answer, const QStringList& hosts);
-    // The first entry of each text that the service would store.
-    static QList<RuleEntry> dedupByServiceForm(const QList<RuleEntry>& entries);
+    // The first entry of each text that the service would store, unless an earlier list has it.
+    static QList<RuleEntry> dedupByServiceForm(const QList<RuleEntry>& entries,
+                                               const QList<RuleEntry>& earlier = {});
 
 private:
     void logFallback(const QString& reason);

@@ -26,7 +26,7 @@ struct RuleForm {
 constexpr RuleForm matchForms[] = {
     {u"domain", u"domain:", RuleKind::domain, ValueForm::name},
     {u"full", u"full:", RuleKind::domain, ValueForm::name},
-    {u"keyword", u"keyword:", RuleKind::domain, ValueForm::text},
+    {u"keyword", u"keyword:", RuleKind::domain, ValueForm::name},
     {u"regexp", u"regexp:", RuleKind::domain, ValueForm::text},
     {u"geosite", u"geosite:", RuleKind::domain, ValueForm::geoTag},
     {u"geoip", u"geoip:", RuleKind::ip, ValueForm::geoTag},

@@ -110,7 +110,7 @@ Task<RoutingRulesPack> RulePacks::load(RuleScope scope, RuleSubscription subscri
                                        std::chrono::nanoseconds end) {
     std::optional<EditableSnapshot> kept = co_await m_services.storage.readPack(scope, subscription);
     scope.ensureCurrent();
-    if (kept && kept->subscription.sha256 == subscription.sha256) {
+    if (kept && !subscription.sha256.isEmpty() && kept->subscription.sha256 == subscription.sha256) {
         co_await dropConfirmedEdits(scope, subscription);
         co_return std::move(kept->pack);
     }

@@ -1,22 +1,12 @@
 #include "rule_subscriptions/rule_preparation.h"
 
+#include "routing_rules/rule_normalization.h"
 #include "routing_rules/rule_refusal.h"
 
 namespace vossik {
 
-static QList<RuleEntry> withoutThese(const QList<RuleEntry>& entries, const QList<RuleEntry>& others) {
-    QSet<QString> hosts;
-    for (const RuleEntry& entry : others)
-        hosts.insert(entry.host);
-    QList<RuleEntry> rest;
-    for (const RuleEntry& entry : entries)
-        if (!hosts.contains(entry.host))
-            rest += entry;
-    return rest;
-}
-
 DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
-                       const RuleEntryMutation& changes, const RuleEntryMutation& earlierLocal,
+                       const RuleEntryMutation& changes, const QList<PendingRuleMutation>& earlier,
                        SystemTime now) {
     DividedEdit edit{.report = applyLocalChanges({}, changes, now).report};
     const QList<RuleEntry> added = edit.report.survivingEntries(changes.add);
@@ -27,8 +17,13 @@ DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
     const RuleEntryMutation queued{.add = edit.report.syncableEntries(changes.add),
                                    .remove = removableHosts(changes.remove),
                                    .update = edit.report.syncableEntries(changes.update)};
-    RuleEntryMutation local = withoutRulesOf(earlierLocal, changes);
-    local.add += withoutThese(added, queued.add) + withoutThese(updated, queued.update);
+    RuleEntryMutation local;
+    for (const PendingRuleMutation& former : earlier) // a late import leaves one of its own
+        if (former.isLocal)
+            local = joined(local, former.changes);
+    local = withoutRulesOf(std::move(local), changes);
+    local.add += RuleNormalization::dedupByServiceForm(added, queued.add) +
+                 RuleNormalization::dedupByServiceForm(updated, queued.update);
     const QSet<QString> sentRemovals(queued.remove.begin(), queued.remove.end());
     for (const QString& host : changes.remove)
         if (!sentRemovals.contains(host))

@@ -15,7 +15,7 @@ struct DividedEdit {
 };
 // Fails with a RuleRefusal when this device can use nothing of it.
 DividedEdit divideEdit(const QString& airportId, const QString& subscriptionId,
-                       const RuleEntryMutation& changes, const RuleEntryMutation& earlierLocal,
+                       const RuleEntryMutation& changes, const QList<PendingRuleMutation>& earlier,
                        SystemTime now);
 
 // A file that becomes a group.

@@ -276,9 +276,8 @@ RuleSubscription RuleSubscription::replacedBy(const RuleSubscription& copy) cons
 }
 
 QString RuleSubscription::ruleGroupKey() const {
-    if (defaultGroupId && !defaultGroupId->isEmpty())
-        return *defaultGroupId;
-    return id.startsWith(defaultGroupPrefix) ? id.mid(defaultGroupPrefix.size()) : id;
+    const QString key = defaultGroupId && !defaultGroupId->isEmpty() ? *defaultGroupId : id;
+    return key.startsWith(defaultGroupPrefix) ? key.mid(defaultGroupPrefix.size()) : key;
 }
 
 bool RuleSubscription::isEditable() const {

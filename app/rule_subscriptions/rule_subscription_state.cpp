@@ -84,21 +84,11 @@ const PendingRuleCreation* AirportRules::pendingCreationFor(const QString& local
     return found == creations.end() ? nullptr : &*found;
 }
 
-static const PendingRuleMutation* findMutation(const QList<PendingRuleMutation>& mutations,
-                                               const QString& subscriptionId, bool isLocal) {
+const PendingRuleMutation* AirportRules::firstMutationOf(const QString& subscriptionId) const {
     const auto found = std::ranges::find_if(mutations, [&](const PendingRuleMutation& mutation) {
-        return mutation.subscriptionId == subscriptionId && mutation.isLocal == isLocal &&
-               !mutation.isConfirmed;
+        return mutation.subscriptionId == subscriptionId && !mutation.isLocal && !mutation.isConfirmed;
     });
     return found == mutations.end() ? nullptr : &*found;
-}
-
-const PendingRuleMutation* AirportRules::firstMutationOf(const QString& subscriptionId) const {
-    return findMutation(mutations, subscriptionId, false);
-}
-
-const PendingRuleMutation* AirportRules::localEditOf(const QString& subscriptionId) const {
-    return findMutation(mutations, subscriptionId, true);
 }
 
 void AirportRules::put(RuleSubscription subscription, const QString& formerId) {

@@ -63,8 +63,7 @@ struct AirportRules {
     RuleSubscriptionList subscriptions;
     std::optional<RuleSubscriptionList> defaultGroups; // none while nothing has told of them
     std::optional<RuleQuotaStats> quota;
-    // The oldest first; of each subscription at most one that is local. Those that the service has confirmed
-    // stay until the disk has its new pack.
+    // The oldest first. Those that the service has confirmed stay until the disk has its new pack.
     QList<PendingRuleMutation> mutations;
     QList<PendingRuleCreation> creations;
 
@@ -89,8 +88,6 @@ struct AirportRules {
     const PendingRuleCreation* pendingCreationFor(const QString& localId) const;
     // The next one to send. Null when there is none.
     const PendingRuleMutation* firstMutationOf(const QString& subscriptionId) const;
-    // Null when there is none.
-    const PendingRuleMutation* localEditOf(const QString& subscriptionId) const;
 
     // Puts it in the place of the one that it follows.
     void put(RuleSubscription subscription, const QString& formerId);

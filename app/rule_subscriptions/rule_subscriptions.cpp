@@ -508,12 +508,13 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope sco
         throw RuleRefusal(u"此本地文件正在同步到云端，完成后才能编辑",
                           u"Cloud sync must finish before editing this local file");
     ensureEditable(m_state.rules(scope), subscriptionId);
-    const PendingRuleMutation* local = m_state.rules(scope).localEditOf(subscriptionId);
-    const RuleEntryMutation earlierLocal = local ? local->changes : RuleEntryMutation();
+    const QList<PendingRuleMutation> earlier = m_state.rules(scope).mutationsOf(subscriptionId);
+    qsizetype count = changes.count();
+    for (const PendingRuleMutation& edit : earlier)
+        count += edit.changes.count();
     const DividedEdit edit = co_await workOnRules(
-        changes.count() + earlierLocal.count(),
-        [airport = scope.airportId(), subscriptionId, changes, earlierLocal, now = m_services.clock.now()] {
-            return divideEdit(airport, subscriptionId, changes, earlierLocal, now);
+        count, [airport = scope.airportId(), subscriptionId, changes, earlier, now = m_services.clock.now()] {
+            return divideEdit(airport, subscriptionId, changes, earlier, now);
         });
     const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
     ensureEditable(m_state.rules(scope), subscriptionId); // it may have been removed meanwhile

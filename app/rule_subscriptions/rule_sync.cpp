@@ -34,23 +34,16 @@ void check(const RuleSubscription& answer, const PendingRuleCreation& creation) 
 // What the service did not get of an import: rules that are sent once more, and those that stay here.
 QList<PendingRuleMutation> remainderOf(const PendingRuleCreation& creation, const QString& subscriptionId) {
     QList<PendingRuleMutation> rest;
-    QSet<QString> hosts;
-    const auto add = [&hosts](const QList<RuleEntry>& entries) {
-        for (const RuleEntry& entry : entries)
-            hosts.insert(entry.host);
-    };
-    add(creation.entries);
+    QList<RuleEntry> sent = creation.entries;
     if (const auto geosite = creation.geositeFollowUp(subscriptionId)) {
-        add(geosite->changes.add);
+        sent += geosite->changes.add;
         rest += *geosite;
     }
     PendingRuleMutation local{.operationId = creation.localId,
                               .subscriptionId = subscriptionId,
                               .createdAt = creation.createdAt,
                               .isLocal = true};
-    for (const RuleEntry& entry : creation.localEntries)
-        if (!hosts.contains(entry.host))
-            local.changes.add += entry;
+    local.changes.add = RuleNormalization::dedupByServiceForm(creation.localEntries, sent);
     if (!local.changes.add.isEmpty())
         rest += local;
     return rest;
@@ -261,6 +254,7 @@ Task<> RuleSync::settleMutation(RuleScope scope, PendingRuleMutation mutation, R
     if (const auto* known = findSubscription(rules.subscriptions, mutation.subscriptionId)) {
         outcome = known->updatedBy(answer);
         outcome->id = mutation.subscriptionId;
+        outcome->sha256 = answer.sha256; // the former pack does not have the edit, also when this is empty
         rules.put(*outcome);
     }
     mutation.isConfirmed = true;

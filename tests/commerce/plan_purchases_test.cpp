@@ -87,12 +87,12 @@ TEST_F(ShopTest, ARefusedOrderLeavesTheWayFree) {
     EXPECT_TRUE(client->storedFences().is_null());
 
     // These may have been carried out.
-    for (const auto& [code, message] :
-         {std::pair(4091, "busy"), std::pair(1003, "请求已处理,请勿重复提交")}) {
+    for (const auto& [plan, code, message] :
+         {std::tuple(1, 4091, "busy"), {2, 1003, "请求已处理,请勿重复提交"}, {3, -1, "as without a code"}}) {
         service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", code}, {"message", message}});
-        EXPECT_EQ(client->buy(code).stage, unknown) << message;
+        EXPECT_EQ(client->buy(plan).stage, unknown) << message;
     }
-    EXPECT_EQ(client->storedFences().at("records").size(), 2);
+    EXPECT_EQ(client->storedFences().at("records").size(), 3);
 }
 
 TEST_F(ShopTest, LookingAtAPlanOrdersNothing) {

@@ -122,29 +122,40 @@ TEST_F(NodeLatencyTest, DialsNodesAtTheirRealAddresses) {
 
 TEST(SubstituteAddresses, KeepsTheNamesThatTheServerIsAskedFor) {
     const struct {
+        const char* type;
         const char* network;
         Json settings;
         const char16_t* stream;
     } cases[] = {
-        {"ws", {{"tls", true}}, uR"({"n":"ws","ws":{"pa":"/","host":"h"},"sc":"tls","ts":{"sn":"h"}})"},
-        {"h2",
+        {"vless",
+         "ws",
+         {{"tls", true}},
+         uR"({"n":"ws","ws":{"pa":"/","host":"h"},"sc":"tls","ts":{"sn":"h"}})"},
+        {"vless",
+         "h2",
          {{"security", "reality"}, {"pbk", "k"}},
          uR"({"n":"h2","ht":{"host":["h"]},"sc":"reality","rs":{"pk":"k","ais":false,"sh":false,"sn":"h"}})"},
-        {"xhttp",
+        {"vless",
+         "xhttp",
          {{"tls", true}, {"sni", "a"}, {"host", "b"}},
          uR"({"n":"xhttp","xhttpSettings":{"path":"/","host":"b"},"sc":"tls","ts":{"sn":"a"}})"},
-        {"tcp", Json::object(), uR"({"n":"tcp","tc":{"hdr":{"tp":"none"}}})"},
+        {"vless", "tcp", Json::object(), uR"({"n":"tcp","tc":{"hdr":{"tp":"none"}}})"},
+        {"anytls", "tcp", Json::object(), uR"({"n":"tcp","sc":"tls","ts":{"sn":"h"}})"},
+        {"hysteria2", "tcp", Json::object(),
+         uR"({"n":"hysteria","sc":"tls","hy":{"v":2,"au":"k","cg":"bbr"},"ts":{"sn":"h"}})"},
+        {"shadowsocks", "tcp", Json::object(), u""},
     };
     for (const auto& c : cases) {
         const ServerNode node({.server = QStringLiteral("h"),
                                .port = 443,
-                               .type = QStringLiteral("vless"),
+                               .type = QString::fromLatin1(c.type),
+                               .credential = QStringLiteral("k"),
                                .network = QString::fromLatin1(c.network),
                                .settings = c.settings});
         const Json dialled =
             substituteAddresses(node.toProxyConfig(), {{QStringLiteral("h"), QStringLiteral("203.0.113.7")}});
-        EXPECT_EQ(dialled["s"]["vn"][0]["a"], "203.0.113.7");
-        EXPECT_EQ(jsonText(dialled["ss"]), QString::fromUtf16(c.stream));
+        EXPECT_TRUE(jsonText(dialled["s"]).contains(u"\"203.0.113.7")) << c.type;
+        EXPECT_EQ(dialled.contains("ss") ? jsonText(dialled["ss"]) : QString(), QString::fromUtf16(c.stream));
     }
 }
 

@@ -54,6 +54,8 @@ struct NodesClient {
         co_return Json{{"raw", raw}};
     }
     Task<std::optional<KeyBundle>> readKeyBundle() {
+        if (!isKeyReadable)
+            throw StateError(QStringLiteral("protected storage field unreadable"));
         co_return KeyBundle{.scope = {airport.effectiveAirportId(), QStringLiteral("device")},
                             .accountOwner = QStringLiteral("7"),
                             .sessionToken = token};
@@ -74,6 +76,7 @@ struct NodesClient {
 
     QString raw = nodeLink(QStringLiteral("A"));
     QString token = QStringLiteral("token");
+    bool isKeyReadable = true;
     int calls = 0;
     std::optional<Completer<>> answered; // set: the service answers when it is completed
 

@@ -159,6 +159,18 @@ TEST_F(SubscriptionServiceTest, GivesStoredNodesOnlyToTheSessionTheyBelongTo) {
     EXPECT_EQ(storedNames(), QStringList()); // they were removed
 }
 
+TEST_F(SubscriptionServiceTest, FindsStoredNodesThatCouldNotBeReadAtFirst) {
+    {
+        const auto client = start();
+        await(client->nodes.fetchNodes());
+    }
+    const auto client = start();
+    for (const bool isReadable : {false, true}) {
+        client->isKeyReadable = isReadable;
+        EXPECT_EQ(await(client->nodes.getCachedNodes(true)).size(), isReadable ? 1 : 0);
+    }
+}
+
 TEST_F(SubscriptionServiceTest, CountsNodesAsOldWhenTheClockWasSetBackSince) {
     {
         const auto client = start();

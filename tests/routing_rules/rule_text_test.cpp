@@ -76,9 +76,9 @@ TEST(RuleText, WhatIsNoRuleIsRejectedAndNeverReadAsSomethingElse) {
           QStringLiteral("IP-CIDR,example.test"), QStringLiteral("10.0.0.0/8/8"),
           QStringLiteral("10.0.0.0/ 8"), QStringLiteral("256.1.1.1"), QStringLiteral("geosite:bad tag"),
           QStringLiteral("GEOSITE,a@b@c"), QStringLiteral("domain:"), QStringLiteral("domain:a.test,REJECT"),
-          QStringLiteral("full:a.test,DIRECT"), QStringLiteral("DOMAIN,,DIRECT"),
-          QStringLiteral("AND,((DOMAIN,a)),DIRECT"), QStringLiteral("ab"), QStringLiteral("a.test."),
-          QStringLiteral("https://a.test"), longName}) {
+          QStringLiteral("full:a.test,DIRECT"), QStringLiteral("keyword:ads,REJECT"),
+          QStringLiteral("DOMAIN,,DIRECT"), QStringLiteral("AND,((DOMAIN,a)),DIRECT"), QStringLiteral("ab"),
+          QStringLiteral("a.test."), QStringLiteral("https://a.test"), longName}) {
         const Parsed parsed = parse({line});
         EXPECT_EQ(parsed.domains + parsed.ips, QStringList()) << line.toStdString();
         EXPECT_TRUE(parsed.log.join(u'|').startsWith(u"[RoutingRulesParse] list: accepted=0 rejected=1; "))

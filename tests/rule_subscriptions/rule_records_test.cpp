@@ -62,6 +62,7 @@ TEST(RuleSubscriptionRecord, OfADefaultGroupMayBeABareDescription) {
     EXPECT_EQ(full.sha256, QStringLiteral("ab"));
     EXPECT_EQ(full.actions.proxy, 3);
     EXPECT_TRUE(full.isAirportDefault());
+    EXPECT_EQ(group(R"({"id":"default:airport_proxy"})").ruleGroupKey(), QStringLiteral("airport_proxy"));
 }
 
 TEST(RuleSubscriptionRecord, KeepsWhatAnAnswerLeavesOut) {

@@ -458,6 +458,20 @@ TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheirPa
     EXPECT_EQ(inForce(), expected);
 }
 
+TEST_F(RuleSubscriptionsTest, HaveTheConfirmedEditsAtTheNextStartAlthoughTheServiceNamedNoPack) {
+    const QString mine = import({QStringLiteral("mine.example")});
+    settle();
+    service.answers[updateEntries] = Json::object();
+    for (const char* host : {"first.example", "second.example"}) {
+        edit(mine, {.add = entries({QString::fromLatin1(host)}, RuleAction::block)});
+        settle();
+    }
+    service.isOffline = true;
+    start();
+    EXPECT_EQ(inForce(), list({"block domain:first.example", "block domain:second.example",
+                               "proxy domain:mine.example"}));
+}
+
 TEST_F(RuleSubscriptionsTest, KeepAConfirmedEditAlthoughTheNextIsConfirmedWhileItsPackComesIn) {
     const QString mine = import({QStringLiteral("mine.example")});
     inForce();
@@ -654,6 +668,19 @@ TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLate
     EXPECT_EQ(inForce(), list({"proxy domain:a.example", "proxy keyword:only here"}));
 }
 
+TEST_F(RuleSubscriptionsTest, ThatTheServiceMergesLeaveNothingOnThisDevice) {
+    const QList<RuleEntry> twice = {{QStringLiteral("ads.example"), RuleAction::block},
+                                    {QStringLiteral("domain:+.ads.example"), RuleAction::proxy}};
+    const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct, twice));
+    const QString mine = await(imported.syncDone)->id;
+    settle();
+    EXPECT_EQ(inForce(), list({"block domain:ads.example"}));
+    edit(mine, {.remove = {QStringLiteral("ads.example")}});
+    edit(mine, {.add = twice});
+    settle();
+    EXPECT_EQ(inForce(), list({"block domain:ads.example"}));
+}
+
 TEST_F(RuleSubscriptionsTest, FromAFileStayUntilTheServiceHasAllOfThem) {
     service.lostAnswers.insert(createGroup);
     import(list({"a.example", "b.example"}));
@@ -669,16 +696,21 @@ TEST_F(RuleSubscriptionsTest, FromAFileStayUntilTheServiceHasAllOfThem) {
 
 TEST_F(RuleSubscriptionsTest, FromAFileCanBeChangedBeforeTheImportHasItsAnswer) {
     service.lostAnswers.insert(createGroup);
-    import(list({"a.example", "b.example"}));
+    import(list({"a.example", "b.example", "keyword:of file"}));
     service.refusals[createGroup] = {4213};
     await(rules->refresh());
     settle();
-    edit(rules->shown().subscriptions.last().id, {.remove = {QStringLiteral("a.example")}});
+    const QString mine = rules->shown().subscriptions.last().id;
+    edit(mine,
+         {.add = entries({QStringLiteral("keyword:by hand")}), .remove = {QStringLiteral("a.example")}});
     settle();
     await(rules->refresh());
     settle();
     EXPECT_EQ(names(), list({"mine"}));
-    EXPECT_EQ(inForce(), list({"proxy domain:b.example"}));
+    edit(mine, {.add = entries({QStringLiteral("c.example")})});
+    settle();
+    EXPECT_EQ(inForce(), list({"proxy domain:b.example", "proxy domain:c.example", "proxy keyword:by hand",
+                               "proxy keyword:of file"}));
 }
 
 TEST_F(RuleSubscriptionsTest, ThatTheDiskRefusesNeverReachTheService) {

@@ -276,11 +276,12 @@ void RandomLife::changeWhatHeKeeps() {
     check();
 }
 
-void RandomLife::buy(int plan) {
+PlanPurchase RandomLife::buy(int plan) {
     const Task<PlanPurchase> purchase = services().commerce.purchases.buy(
         {.planId = plan, .period = QStringLiteral("month_price"), .price = 30.5});
     while (!purchase.isFinished())
         passTime();
+    return await(purchase);
 }
 
 void RandomLife::buyWithoutAnswer() {
@@ -290,14 +291,16 @@ void RandomLife::buyWithoutAnswer() {
     buy(plan);
 }
 
-// He does not know whether his order has arrived. It must stay one.
+// He does not know whether his order has arrived. It must stay one, and he can pay it.
 void RandomLife::buyAgain() {
     const Json bought = std::exchange(m_memory["bought"], Json());
     if (bought.is_null() || !m_client->startup->gate().isSignedIn() ||
         bought["account"] != m_memory["account"])
         return;
     tell(QStringLiteral("he buys the plan again"));
-    buy(bought["plan"]);
+    const PlanPurchase purchase = buy(bought["plan"]);
+    expect(!purchase.failure || !m_running.empty() || !m_client->startup->gate().isSignedIn(),
+           QStringLiteral("he cannot buy it: ") + errorText(purchase.failure));
     pay(askService().at("shop").value("newest", ""));
 }
 

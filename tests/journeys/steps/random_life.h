@@ -64,7 +64,7 @@ private:
     void quit();
     [[noreturn]] void finish();
     void changeWhatHeKeeps();
-    void buy(int plan);
+    PlanPurchase buy(int plan);
     void buyWithoutAnswer();
     void buyAgain();
     void lookIntoBrowser();

@@ -65,7 +65,12 @@ public:
         SetWindowTextW(m_window, reinterpret_cast<const wchar_t*>(title.utf16()));
     }
 
-    void show() override { ShowWindow(m_window, SW_SHOW); }
+    void show() override {
+        // The screen that it was on may have gone while it was hidden.
+        if (!isMinimized() && !MonitorFromWindow(m_window, MONITOR_DEFAULTTONULL))
+            center();
+        ShowWindow(m_window, SW_SHOW);
+    }
     void hide() override { ShowWindow(m_window, SW_HIDE); }
     void focus() override { SetForegroundWindow(m_window); }
     void minimize() override { ShowWindow(m_window, SW_MINIMIZE); }

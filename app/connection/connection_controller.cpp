@@ -436,16 +436,23 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
 
 // The client has got back a lost connection, or has connected at its start, by the settings of that moment.
 Task<> ConnectionController::reviewAdopted() {
+    m_around.routeMode.refresh();
     co_await afterOthers();
     co_await m_around.routeMode.probe();
     const std::optional<ServerNode> node = m_around.tunnel.lastConnectedNode();
     const ConnectionState& core = m_around.core.state();
     if (shown().isBusy || shown().status != ShellConnectionState::connected || !node)
         co_return;
+    tellOfNotice();
     if (!m_around.core.followsSettings() || core.routeMode != m_around.routeMode.current())
         co_await connectNode(*node, ConnectOrigin::client);
     else if (core.standsInForTun)
         tellOfMissingTun();
+}
+
+void ConnectionController::tellOfNotice() {
+    if (const std::optional<QString> notice = m_around.tunnel.takeNotice())
+        m_display.notify(Notice::warning, successNotice(*notice));
 }
 
 void ConnectionController::tellOfMissingTun() {
@@ -498,11 +505,9 @@ void ConnectionController::settle(const AttemptPtr& attempt, const ConnectOutcom
     m_around.sessions.promote(attempt->session,
                               {.reason = QStringLiteral("connected"), .switched = outcome.switched},
                               QStringLiteral("replaced_by_new_session"));
-    m_around.routeMode.show(core.effectiveRouteMode);
     m_around.nodes.select(attempt->node);
     m_display.showConnected(connectedText(*attempt->node), attempt->node);
-    if (outcome.message)
-        m_display.notify(Notice::warning, successNotice(*outcome.message));
+    tellOfNotice();
     if (core.standsInForTun)
         tellOfMissingTun();
     m_around.fetchPolicies().detach();

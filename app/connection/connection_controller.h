@@ -82,6 +82,7 @@ private:
     void settle(const AttemptPtr& attempt, const ConnectOutcome& outcome);
     void settleFailure(const AttemptPtr& attempt, const ConnectOutcome& outcome, bool isRetained);
     Task<> reviewAdopted();
+    void tellOfNotice();
     void tellOfMissingTun();
     UiText connectedText(const ServerNode& node);
     void showConnecting(const ServerNode& node);

@@ -102,6 +102,7 @@ void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> nod
     m_node = std::move(node);
     m_sessionId = m_around.core.state().connectionSessionId;
     m_coreConnectedSince = m_around.core.state().connectedSince;
+    m_around.routeMode.show(m_around.core.state().effectiveRouteMode);
     m_lastFailure.reset();
     const auto since = m_shown.connectedSince.value_or(m_around.clock.now());
     change([&](ShownConnection& shown) { shown.connectedSince = since; });
@@ -219,6 +220,7 @@ void ConnectionDisplay::endConnection() {
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
     if (before == disconnected || (before == error && !wasObstructed))
         return;
+    m_around.routeMode.refresh(); // the next connection goes by what he has chosen
     if (wasConnected && isUnasked)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))

@@ -1,6 +1,7 @@
 #include "core_bridge/core_flows.h"
 
 #include "base/text.h"
+#include "foundation/redaction.h"
 
 #include <algorithm>
 
@@ -73,7 +74,7 @@ Json CoreFlows::summarizeRecentFlows(std::optional<std::chrono::system_clock::ti
               "switch_operation_id", "egress_generation_id", "close_unix_ms"}) {
             const Json* const value = member(flow, name);
             if (const std::optional<QString> text = textOf(value))
-                summary[name] = cutCodePoints(*text, longestText);
+                summary[name] = cutCodePoints(redactSensitiveText(*text), longestText);
             else if (value && (value->is_number() || value->is_boolean()))
                 summary[name] = *value;
         }

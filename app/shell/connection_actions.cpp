@@ -106,10 +106,10 @@ Task<> ConnectionActions::runLatencyTest() {
 
 Task<bool> ConnectionActions::connectToNode(ServerNode node) {
     const auto isConnected = [this, node] { return m_services.connection.connectedNode() == node; };
-    if (isConnected())
+    if (isConnected() && !m_services.connection.isBusy()) // else he may be on the way to another one
         co_return true;
     // A connection that stands keeps its node until there is another one.
-    const bool isFirst = !m_services.connection.connectedNode() && !m_services.connection.isBusy();
+    const bool isFirst = !m_services.connection.connectedNode();
     if (isFirst)
         m_services.nodes.select(node);
     co_await m_services.connection.connectNode(node);

@@ -30,11 +30,11 @@ ScopedTask DesktopWindow::open(QString title, std::function<void()> shown) {
                                                          .center = !target,
                                                          .title = std::move(title),
                                                          .titleBarStyle = TitleBarStyle::Hidden});
-    if (!co_await LimitedAwaiter(m_clock, ready, 5s))
-        m_log(QStringLiteral("[Main] the window is not ready after 5s and is shown all the same"));
     if (target && !co_await m_bounds.restorePhysicalBounds(*target) && !m_manager.isVisible() &&
         !m_manager.isMinimized())
         m_manager.center();
+    if (!co_await LimitedAwaiter(m_clock, ready, 5s))
+        m_log(QStringLiteral("[Main] the window is not ready after 5s and is shown all the same"));
     showAndFocusWindow();
     m_events = m_manager.events.listen([this](WindowEvent event) {
         if (event != WindowEvent::Close)

@@ -16,6 +16,12 @@ namespace vossik {
 
 using namespace std::chrono_literals;
 
+// Nothing goes on behind the screen, so the client ends with its window.
+static bool waitsForUser(const AuthGateState& gate) {
+    using enum AuthGate::Screen;
+    return gate.screen == signIn || (gate.screen == issue && !gate.isSlow && !gate.isServerUnreachable);
+}
+
 Startup::Startup(Engine& engine, ClientServices& services)
     : m_engine(engine)
     , m_services(services)
@@ -179,7 +185,7 @@ ScopedTask Startup::initDesktopWindow() {
             mark(QStringLiteral("desktop_window.shown"));
             // The user still sees the client's window go, and its icon stay.
             m_window.onClose([this] {
-                if (m_gate->isSignedIn() && m_services.plugins.tray.isAvailable())
+                if (!waitsForUser(m_gate->state()) && m_services.plugins.tray.isAvailable())
                     m_window.hide().detach();
                 else
                     quit().detach();

@@ -50,7 +50,9 @@ ConnectConfiguration::buildConnectConfiguration(ServerNode node, QString connect
         .h2ProfilesDocument = h2Profiles(service),
         .tlsClientHelloSpecsDocument = tlsClientHelloSpecs(service),
     };
-    co_return Result{exit.has_value(), co_await m_services.proxyConfig.build(std::move(request)), groups};
+    const bool hasSocks = request.inbounds.socksEnabled;
+    co_return Result{exit.has_value(), hasSocks, co_await m_services.proxyConfig.build(std::move(request)),
+                     groups};
 }
 
 RoutingSettings ConnectConfiguration::routing(std::optional<RoutingRulesPack> rules,

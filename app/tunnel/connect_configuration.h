@@ -35,6 +35,7 @@ public:
 
     struct Result {
         bool hasChainExit = false;
+        bool hasSocks = false;
         QString text;
         QList<UserRuleGroup> userGroups; // whose rules it has
     };

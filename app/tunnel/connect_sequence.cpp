@@ -52,7 +52,6 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
         co_await resolveRouteMode(mode, request.routeMode.value_or(control.state().routeMode));
     control.change([routeMode](ConnectionState& state) {
         state.lastErrorMessage.reset();
-        state.systemProxyDegradedError.reset();
         state.lostProxyEntries.clear();
         state.routeMode = routeMode;
     });
@@ -62,8 +61,10 @@ Task<ConnectResult> ConnectSequence::runIn(TunnelMode mode, ConnectRequest reque
         if (canStay)
             if (const auto result = co_await switchNode(mode, request))
                 co_return *result;
-        if (!areNewPortsFree())
+        if (!areNewPortsFree()) {
+            control.set(&ConnectionState::routeMode, control.state().effectiveRouteMode);
             co_return ConnectResult{.switchFailed = true};
+        }
         if (!co_await endPresentConnection(mode))
             co_return ConnectResult{};
     }
@@ -164,7 +165,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     std::optional<Task<bool>> tun;
     if (mode == TunnelMode::tun)
         tun = m_services.tunStart.startNativeDesktopTun(*preparation, request.wish.epoch());
-    const CoreStart::Health health = co_await m_services.coreStart.checkHealth();
+    const CoreStart::Health health = co_await m_services.coreStart.checkHealth(configuration.hasSocks);
     if (tun)
         co_await tun->end();
     if (!health.result.isHealthy) {

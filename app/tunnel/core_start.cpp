@@ -163,9 +163,8 @@ void CoreStart::queryInboundListeners() {
                 .arg(shown.join(QStringLiteral(", "))));
 }
 
-Task<CoreStart::Health> CoreStart::checkHealth() {
+Task<CoreStart::Health> CoreStart::checkHealth(bool hasSocks) {
     const ConnectionState& state = m_services.control.state();
-    const bool hasSocks = m_services.around.settings.current().enableSocksProxy;
     Health health{.required =
                       hasSocks ? QList<int>{state.httpPort, state.socksPort} : QList<int>{state.httpPort},
                   .candidates = localListenerPorts(m_listenerPorts, state.socksPort, state.httpPort)};

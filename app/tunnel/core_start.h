@@ -35,7 +35,7 @@ public:
         QList<int> required; // ports
         QList<int> candidates;
     };
-    Task<Health> checkHealth();
+    Task<Health> checkHealth(bool hasSocks);
     // After a check that failed.
     Task<> giveUp(Health health, ServerNode node);
 

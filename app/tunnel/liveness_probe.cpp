@@ -53,8 +53,11 @@ Task<> LivenessProbe::askFirst(std::shared_ptr<Run> run) {
     ProbeOutcome result;
     for (int failures = 0; failures < 2 && around.clock.steady() - begin < longSilence; ++failures) {
         result = co_await around.probeNode(*m_services.control.state().effectiveNode);
-        if (!isCurrent(run, epoch) || !result.provesFailure() || !around.isOnline() ||
-            advancedSince(before, traffic()))
+        if (!isCurrent(run, epoch))
+            co_return;
+        if (result.success)
+            m_services.control.set(&ConnectionState::isNodeSilent, false);
+        if (!result.provesFailure() || !around.isOnline() || advancedSince(before, traffic()))
             co_return;
     }
     log(QStringLiteral("The node does not answer after the connect"));

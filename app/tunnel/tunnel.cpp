@@ -34,14 +34,14 @@ Task<ConnectOutcome> Tunnel::connect(Request request) {
     if (!result.targetActivated)
         co_return ConnectOutcome{.isFinal = result.switchFailed,
                                  .switched = result.switchOutcome,
-                                 .message = result.message,
                                  .isSuperseded = result.isOvertaken};
 
     noteNode(request.node, !result.switchOutcome).detach(); // the user need not wait for the disk
     m_lastConnectedNode = request.node;
+    m_notice = result.message;
     if (request.wish.isOvertaken())
         co_return ConnectOutcome{.isFinal = true, .isSuperseded = true};
-    co_return ConnectOutcome{.succeeded = true, .switched = result.switchOutcome, .message = result.message};
+    co_return ConnectOutcome{.succeeded = true, .switched = result.switchOutcome};
 }
 
 Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {

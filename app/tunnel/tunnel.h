@@ -12,7 +12,6 @@ struct ConnectOutcome {
     bool succeeded = false;
     bool isFinal = false; // the connection before it stays up
     std::optional<SwitchResult> switched;
-    std::optional<QString> message;
     bool isSuperseded = false; // by another connect, a disconnect or a sign-out
 };
 
@@ -45,6 +44,8 @@ public:
     bool isConnected() const { return m_services.core.state().isRunning; }
     // Of the last connect that ended well.
     const std::optional<ServerNode>& lastConnectedNode() const { return m_lastConnectedNode; }
+    // What the user has to know of it, once.
+    std::optional<QString> takeNotice() { return std::exchange(m_notice, std::nullopt); }
     // A connect to this node may take its time: it waits for others, or changes a connection that works.
     bool isUnlimited(const ServerNode& node, RouteMode routeMode) const;
 
@@ -59,6 +60,7 @@ private:
     // Held by what takes its time: whoever waits for that may take his too.
     const std::shared_ptr<const void> m_patience = std::make_shared<char>();
     std::optional<ServerNode> m_lastConnectedNode;
+    std::optional<QString> m_notice;
 };
 
 } // namespace vossik

@@ -523,9 +523,15 @@ TEST_F(ConnectionControllerTest, StaysConnectedWhereANewPortIsTaken) {
     EXPECT_TRUE(isListening(httpPort));
     EXPECT_FALSE(hasLine("disconnect() requested"));
 
+    await(routeMode.choose(RouteMode::global));
+    finish(controller->connectNode(node()));
+    EXPECT_EQ(routeMode.current(), RouteMode::rule) << "as the traffic still goes";
+
     other.close();
     finish(controller->restartToApplyProxyPorts());
     EXPECT_EQ(system.ourPort, settings.current().localHttpPort);
+    finish(controller->toggleConnection());
+    EXPECT_EQ(routeMode.current(), RouteMode::global) << "the next connection takes his choice";
 }
 
 class WithoutCoreTest : public ConnectionBench {
@@ -959,6 +965,18 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     finish(begun);
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_failed")));
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+}
+
+TEST_F(ConnectionControllerTest, TellsOfRulesWithoutEffectAtTheStartToo) {
+    rules.pack = RoutingRulesPack{.version = QStringLiteral("1"),
+                                  .proxyDomains = {QStringLiteral("regexp:(?<!www)\\.example\\.test$")}};
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    finish(startClient());
+    clock.advance(1s);
+    EXPECT_EQ(shown().status, connected);
+    ASSERT_EQ(view.notices.size(), 1);
+    EXPECT_TRUE(view.notices[0].startsWith(QStringLiteral("The core cannot read these rules")));
 }
 
 TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {

@@ -86,9 +86,14 @@ TEST(CoreFlows, TellReportsNothingOfTheAddresses) {
     CoreFlows flows(bridge.bindings);
     Json list = Json::array();
     for (int i = 0; i < 8; ++i)
-        list.push_back({{"flow_id", std::string(100, 'a')}, {"host", "a.test"}, {"close_unix_ms", i * 1000}});
+        list.push_back({{"flow_id", std::string(100, 'a')},
+                        {"host", "a.test"},
+                        {"last_error", "dial tcp 93.184.216.34:443: timeout"},
+                        {"close_unix_ms", i * 1000}});
     bridge.answer("vlk_query_recent_flows", {{"flows", list}});
-    const Json expected = {{"flow_id", std::string(96, 'a')}, {"close_unix_ms", 0}};
+    const Json expected = {{"flow_id", std::string(96, 'a')},
+                           {"last_error", "dial tcp <ip-redacted>:443: timeout"},
+                           {"close_unix_ms", 0}};
     EXPECT_EQ(flows.summarizeRecentFlows().size(), 4);
     EXPECT_EQ(flows.summarizeRecentFlows().front(), expected);
     EXPECT_EQ(flows.summarizeRecentFlows(std::chrono::system_clock::time_point(6s)).size(), 2);

@@ -100,12 +100,21 @@ TEST_F(AuthGateTest, SaysThatTheServerIsSilentAndLooksForItBehindThat) {
             clock.advance(1s);
         }
     };
+    const auto staysWithoutWindow = [this] {
+        FakeWindowManager& window = client->fakes.windowManager;
+        window.visible = true;
+        window.events.emit(WindowEvent::Close);
+        settle();
+        return !window.visible;
+    };
     runUntil([this] { return client->hasPrinted("security.v3_bootstrap.start"); });
     pass(19s);
     EXPECT_EQ(screen(), Screen::checking);
+    EXPECT_TRUE(staysWithoutWindow());
     pass(1s);
     const AuthGateState silent{.screen = Screen::issue, .isRetryable = true, .isServerUnreachable = true};
     EXPECT_EQ(gate().state(), silent);
+    EXPECT_TRUE(staysWithoutWindow());
     QList<Screen> screens;
     const Subscription change = gate().observe([&](const AuthGateState& state) { screens += state.screen; });
     pass(90s); // in which it begins anew

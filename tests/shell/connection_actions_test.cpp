@@ -98,6 +98,16 @@ TEST_F(ConnectionActionsTest, ConnectsToTheFastestNodeByFreshResultsOnly) {
     EXPECT_GT(probes, before);
 }
 
+TEST_F(ConnectionActionsTest, TakesAnotherNodeWhileItConnects) {
+    connection.isConnecting = true;
+    await(actions.connectToNode(node(QStringLiteral("B"))));
+    EXPECT_EQ(nodes.shown().selected, node(QStringLiteral("B"))) << "also when it fails";
+
+    // Connected to B, and on the way to C.
+    await(actions.connectToNode(node(QStringLiteral("B"))));
+    EXPECT_THAT(connection.connects, ElementsAre(u"B", u"B"));
+}
+
 TEST_F(ConnectionActionsTest, KeepsTheGlobalModeWhereTheCoreHasNoRules) {
     await(settings.setRouteMode(RouteMode::global));
     await(settings.setTunnelMode(TunnelMode::tun));

@@ -146,8 +146,11 @@ TEST_F(StartupTest, StopsWhereNothingIsPrepared) {
     runUntil([this] { return client->hasPrinted("startup_post_frame_prerequisite_failure"); });
     EXPECT_EQ(settledScreen(), AuthGate::Screen::issue);
     clock.advance(10s);
-    EXPECT_TRUE(client->fakes.windowManager.visible);
+    FakeWindowManager& window = client->fakes.windowManager;
+    EXPECT_TRUE(window.visible);
     EXPECT_FALSE(client->hasPrinted("user_subscription.init"));
+    window.events.emit(WindowEvent::Close); // to start the client again, as the screen says
+    passTimeUntil([&] { return window.calls.contains(QStringLiteral("close")); });
 }
 
 } // namespace vossik

@@ -1,7 +1,8 @@
 #include "engine/messenger.h"
-#include "shell/window_bounds.h"
+#include "shell/desktop_window.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
+#include "tests/support/fake_plugins.h"
 
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
@@ -75,6 +76,19 @@ TEST_F(WindowBoundsTest, RemembersWhereTheWindowCameToRest) {
     ASSERT_EQ(target, QRectF(10, 20, 900, 700));
     EXPECT_TRUE(await(bounds.restorePhysicalBounds(*target)));
     EXPECT_EQ(std::get<double>(window["x"]), 10.0);
+}
+
+// The runner shows a window whose picture takes too long, and nobody moves it then.
+TEST_F(WindowBoundsTest, PlacesTheWindowBeforeItsPictureIsThere) {
+    await(preferences.write(QStringLiteral("settings_windows_physical_bounds_v1"),
+                            QStringLiteral(R"({"version":1,"x":500,"y":100,"w":900,"h":700})")));
+    window["visible"] = false;
+    FakeWindowManager manager;
+    DesktopWindow desktop(manager, messenger, preferences, {}, clock, [](const QString&) {});
+    desktop.open({}, [] {}).detach();
+    settle();
+    EXPECT_FALSE(manager.visible);
+    EXPECT_EQ(std::get<double>(window["x"]), 500.0);
 }
 
 TEST_F(WindowBoundsTest, RemembersAMoveRightBeforeTheEnd) {

@@ -18,6 +18,7 @@ struct PlayedConnection final : NodeConnection {
     std::optional<ServerNode> node;
     QStringList connects;
     std::optional<Json> pending;
+    bool isConnecting = false;
 
     Task<> connectNode(ServerNode wanted) override {
         connects += wanted.name();
@@ -25,7 +26,7 @@ struct PlayedConnection final : NodeConnection {
         co_return;
     }
     std::optional<ServerNode> connectedNode() const override { return node; }
-    bool isBusy() const override { return false; }
+    bool isBusy() const override { return isConnecting; }
     Task<std::optional<Json>> takePendingReconnect(std::function<bool()> isWelcome) override {
         co_return isWelcome() ? std::exchange(pending, std::nullopt) : std::nullopt;
     }

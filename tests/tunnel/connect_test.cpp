@@ -131,6 +131,27 @@ TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "the former connection's proxy is gone";
 }
 
+TEST_F(ConnectTest, StaysInItsRouteModeWhenTheChangeIsRefused) {
+    ConnectRequest change = request();
+    change.routeMode = RouteMode::global;
+    ASSERT_TRUE(finish(service->connect(change)).targetActivated);
+    const auto other = occupy(socksPort + 2, QHostAddress::LocalHost);
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(socksPort + 2, httpPort)));
+    change.routeMode = RouteMode::rule;
+    EXPECT_TRUE(finish(service->connect(change)).switchFailed);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_EQ(service->state().routeMode, RouteMode::global) << "the next new rules would go by it";
+}
+
+TEST_F(ConnectTest, WaitsForNoPortThatTheCoreWasNotTold) {
+    ASSERT_TRUE(await(settings.setSocksProxyEnabled(false)));
+    core.delays["vlk_begin"] = 5s;
+    const Task<ConnectResult> connecting = service->connect(request());
+    clock.advance(2s);
+    ASSERT_TRUE(await(settings.setSocksProxyEnabled(true)));
+    EXPECT_TRUE(finish(connecting).targetActivated) << lastError().toStdString();
+}
+
 TEST_F(ConnectTest, IsConnectedWithoutTheSystemsProxyToo) {
     system.failures = 1;
     EXPECT_TRUE(connect());

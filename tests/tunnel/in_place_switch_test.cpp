@@ -73,6 +73,18 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
 }
 
+TEST_F(InPlaceSwitchTest, StillTellsThatTheSystemUsesAnotherProxy) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    system.ourPort.reset(); // another program has set its own
+    clock.advance(65s);
+    ASSERT_TRUE(service->state().systemProxyDegradedError);
+    ASSERT_TRUE(connectTo(morvane("Bergen")).switchOutcome);
+    EXPECT_TRUE(service->state().systemProxyDegradedError);
+    system.ourPort = httpPort;
+    clock.advance(30s);
+    EXPECT_FALSE(service->state().systemProxyDegradedError);
+}
+
 TEST_F(InPlaceSwitchTest, FindsOutThatTheCoreTakesOneOutboundAndNoList) {
     control({{"transactional_egress", {{"enabled", true}}}, {"only_form", {{"outbound", "first"}}}});
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);

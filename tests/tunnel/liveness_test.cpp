@@ -49,6 +49,21 @@ TEST_F(LivenessTest, TellsAtOnceOfADeadNode) {
     EXPECT_FALSE(service->state().isNodeSilent);
 }
 
+TEST_F(LivenessTest, KnowsAtOnceThatARecoveredNodeAnswers) {
+    ASSERT_TRUE(connect());
+    clock.advance(1s);
+    liveness = dead;
+    const Subscription recovery = service->observe([this](const ConnectionState& state) {
+        if (state.autoReconnectPending)
+            liveness = alive;
+    });
+    while (attempts() == 0)
+        clock.advance(1s);
+    clock.advance(5s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_FALSE(service->state().isNodeSilent);
+}
+
 // It takes connections, which the core does not blame on the node.
 TEST_F(LivenessTest, TellsOfANodeThatNeverAnswersButKeepsIt) {
     ASSERT_TRUE(connect());

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "foundation/failures.h"
 #include "ui/common/error_display.h"
+#include "ui/common/latin_digits.h"
 #include "ui/common/notices.h"
 
 #include <QAccessible>
@@ -265,7 +266,7 @@ std::optional<UiText> SignInForm::missing() const {
     const bool isRegistration = m_mode == AuthFormMode::registration;
     const bool setsPassword = !m_newPassword->isHidden();
     const bool needsCode = setsPassword || (isRegistration && features.isEmailVerificationRequired);
-    if (trimmed(m_account->text()).isEmpty())
+    if (account().isEmpty())
         return &AppLocalizations::enterEmailFirst;
     if (needsCode && trimmed(m_code->text()).isEmpty())
         return &AppLocalizations::enterEmailVerificationCode;
@@ -279,9 +280,14 @@ std::optional<UiText> SignInForm::missing() const {
     return std::nullopt;
 }
 
+// Without the marks of its direction that an address may bring along when it is copied, and that nobody sees.
+QString SignInForm::account() const {
+    return trimmed(m_account->text().removeIf([](QChar c) { return c.category() == QChar::Other_Format; }));
+}
+
 Task<bool> SignInForm::send() const {
-    const QString account = trimmed(m_account->text());
-    const QString code = trimmed(m_code->text());
+    const QString account = this->account();
+    const QString code = withLatinDigits(trimmed(m_code->text()));
     switch (m_mode) {
     case AuthFormMode::signIn:
         return signInAndRemember(m_services, account, m_password->text(), m_remember->isChecked());
@@ -344,7 +350,7 @@ ScopedTask SignInForm::submit() {
 }
 
 ScopedTask SignInForm::sendCode() {
-    const QString account = trimmed(m_account->text());
+    const QString account = this->account();
     m_account->setText(account);
     if (account.isEmpty()) {
         showMessage(&AppLocalizations::enterEmailFirst);

@@ -40,6 +40,7 @@ private:
 
     ScopedTask fillIn();
     ScopedTask submit();
+    QString account() const;
     Task<bool> send() const;
     // Says what is missing; none when the form can be sent.
     std::optional<UiText> missing() const;

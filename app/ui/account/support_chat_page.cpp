@@ -19,6 +19,7 @@
 namespace vossik {
 
 constexpr int mostLines = 5;
+constexpr qsizetype longestText = 10'000; // in any script no more than a request takes
 
 static UiText statusText(const QString& status) {
     if (status == u"open")
@@ -95,6 +96,8 @@ void MessageEditor::focusOutEvent(QFocusEvent* event) {
 void MessageEditor::insertFromMimeData(const QMimeData* source) {
     if (source->hasImage())
         Q_EMIT picturePasted();
+    else if (source->text().size() > longestText)
+        Q_EMIT textRefused(); // nobody could send it, and it would hold the window up for seconds
     else
         QPlainTextEdit::insertFromMimeData(source);
 }
@@ -171,6 +174,7 @@ void SupportChatPage::layOutComposer() {
     });
     connect(m_editor, &MessageEditor::submitted, this, &SupportChatPage::sendText);
     connect(m_editor, &MessageEditor::picturePasted, this, &SupportChatPage::pastePicture);
+    connect(m_editor, &MessageEditor::textRefused, this, &SupportChatPage::tellTooLong);
     connect(m_send, &QPushButton::clicked, this, &SupportChatPage::sendText);
     connect(m_pick, &QPushButton::clicked, this, &SupportChatPage::pickPicture);
 }
@@ -246,6 +250,10 @@ ScopedTask SupportChatPage::sendText() {
     m_isSendAwaited = !m_chat.canSend() && m_onItsWay.isEmpty();
     if (!m_chat.canSend() || trimmedView(text).isEmpty())
         co_return;
+    if (text.size() > longestText) {
+        tellTooLong();
+        co_return;
+    }
     m_onItsWay = m_editor->toPlainText();
     const std::exception_ptr failure = co_await m_chat.sendText(text);
     const QString unsent = unsentText();
@@ -296,6 +304,13 @@ ScopedTask SupportChatPage::sendPicture(QByteArray picture) {
 
 ScopedTask SupportChatPage::sendAgain(SupportChatMessage message) {
     tell(co_await m_chat.sendAgain(std::move(message)));
+}
+
+void SupportChatPage::tellTooLong() {
+    showAppSnackBar(this,
+                    {u"一条消息最多 10,000 个字符，请分成几条发送",
+                     u"A message takes at most 10,000 characters. Send your text in several."},
+                    SnackBarKind::warning);
 }
 
 void SupportChatPage::tell(const std::exception_ptr& failure) {

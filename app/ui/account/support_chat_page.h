@@ -29,6 +29,7 @@ Q_SIGNALS:
     void submitted();
     // In place of a text.
     void picturePasted();
+    void textRefused(); // a pasted one that is too long
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
@@ -77,6 +78,7 @@ private:
     ScopedTask pastePicture();
     ScopedTask sendPicture(QByteArray picture);
     ScopedTask sendAgain(SupportChatMessage message);
+    void tellTooLong();
     void tell(const std::exception_ptr& failure);
 
     const Services m_services;

@@ -2,6 +2,7 @@
 
 #include "base/regex.h"
 #include "base/text.h"
+#include "ui/common/latin_digits.h"
 #include "ui/common/text_label.h"
 
 #include <QHostAddress>
@@ -61,7 +62,7 @@ CustomDnsDialog::CustomDnsDialog(SettingsService& settings, std::function<void(b
 ScopedTask CustomDnsDialog::save() {
     QStringList servers;
     for (const FormTextField* field : {m_first, m_second}) {
-        const QString server = trimmed(field->text());
+        const QString server = withLatinDigits(trimmed(field->text()));
         if (server.isEmpty())
             continue;
         if (!isAddress(server)) {

@@ -2,8 +2,8 @@
 
 #include "base/text.h"
 #include "foundation/failures.h"
+#include "ui/common/latin_digits.h"
 #include "ui/common/text_label.h"
-#include "ui/settings/latin_digits.h"
 
 #include <QVBoxLayout>
 

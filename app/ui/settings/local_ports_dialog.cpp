@@ -1,7 +1,7 @@
 #include "ui/settings/local_ports_dialog.h"
 
+#include "ui/common/latin_digits.h"
 #include "ui/common/text_label.h"
-#include "ui/settings/latin_digits.h"
 
 #include <QVBoxLayout>
 

@@ -3,7 +3,7 @@
 #include "base/async/worker.h"
 #include "base/error.h"
 #include "base/text.h"
-#include "ui/settings/latin_digits.h"
+#include "ui/common/latin_digits.h"
 
 #include <numeric>
 

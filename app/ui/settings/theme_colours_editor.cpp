@@ -54,7 +54,7 @@ ThemeColorCard::ThemeColorCard(ThemeColorSlot slot, ThemeColoursEditor::Slot col
     row->addLayout(texts, 1);
     row->addWidget(m_reset, 0, Qt::AlignTop);
 
-    connect(&m_input->editor(), &QLineEdit::textEdited, this, &ThemeColorCard::take);
+    connect(&m_input->editor(), &QLineEdit::textChanged, this, &ThemeColorCard::take);
     connect(m_reset, &QPushButton::clicked, this, &ThemeColorCard::reset);
     setSelected(false);
     if (m_isOwn)
@@ -92,16 +92,16 @@ void ThemeColorCard::take() {
 }
 
 void ThemeColorCard::setColor(const QColor& color) {
+    m_color = color;
     m_input->setText(colorText(color));
     m_input->editor().setModified(true);
-    take();
 }
 
 void ThemeColorCard::reset() {
-    m_isOwn = false;
-    m_isValid = true;
     m_color = m_colors.airportColor;
     m_input->setText(colorText(m_color));
+    m_isOwn = false;
+    m_isValid = true;
     m_input->setMessage({});
     showState();
     Q_EMIT selected();

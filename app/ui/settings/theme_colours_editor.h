@@ -55,7 +55,7 @@ class ThemeColorCard : public Panel {
 public:
     ThemeColorCard(ThemeColorSlot slot, ThemeColoursEditor::Slot colors, QWidget* parent = nullptr);
 
-    // The last valid one.
+    // The last valid one, or that of the sliders.
     const QColor& color() const { return m_color; }
     void setColor(const QColor& color);
     bool isValid() const { return m_isValid; }

@@ -201,6 +201,7 @@ void CheckoutPage::refresh() {
                       : m_stage != Stage::none ? UiText(&AppLocalizations::orderHistoryTitle)
                       : suffices               ? UiText(&AppLocalizations::payWithBalance)
                                                : UiText(&AppLocalizations::pay));
+    m_submit->setAccessibleDescription(m_stage == Stage::none ? m_figure->text() : QString());
     m_submit->setEnabled(isReady());
 }
 

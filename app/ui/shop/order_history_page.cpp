@@ -172,6 +172,9 @@ QWidget* OrderHistoryPage::makeCard(const OrderRecord& order, bool canCancel) {
     payButton->setObjectName(QStringLiteral("order_pay_") + order.tradeNo);
     connect(payButton, &QPushButton::clicked, this, [this, order] { startOrderPayment(order); });
     actions->addWidget(payButton);
+    // Who only hears them must know which order they are about.
+    for (auto* button : buttons->findChildren<AppButton*>())
+        button->setAccessibleDescription(order.planName + u' ' + formatOrderAmount(order.totalAmount));
     column->addWidget(buttons);
     return card;
 }

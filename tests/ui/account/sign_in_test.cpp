@@ -168,7 +168,7 @@ TEST_F(AuthScreenTest, RegistersWithWhatTheAirportAsksFor) {
     open(&api);
     settle();
     press(u"auth_tab_register");
-    part(u"auth_email_field").setText(QStringLiteral(" a@b.c "));
+    part(u"auth_email_field").setText(QStringLiteral("\u202a a@b.c\u202c "));
     part(u"auth_password_field").setText(QStringLiteral(" secret "));
     submit();
     EXPECT_THAT(api.sent, ElementsAre(QStringLiteral("register a@b.c| secret ||")));
@@ -176,7 +176,7 @@ TEST_F(AuthScreenTest, RegistersWithWhatTheAirportAsksFor) {
     setFeatures({.isEmailVerificationRequired = true});
     submit();
     EXPECT_EQ(message(), QStringLiteral("Please enter the verification code sent to your email."));
-    code().setText(QStringLiteral(" 123456"));
+    code().setText(QStringLiteral(" ١23456"));
     submit();
     EXPECT_EQ(api.sent.last(), QStringLiteral("register a@b.c| secret |123456|"));
 

@@ -4,6 +4,9 @@
 #include "ui/common/app_button.h"
 #include "ui/common/notices.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+
 namespace vossik {
 
 using namespace std::chrono_literals;
@@ -77,6 +80,23 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     settle();
     EXPECT_EQ(editor().toPlainText(), QString());
     EXPECT_TRUE(window.findChild<AppButton*>(QStringLiteral("cs_chat_retry_button")));
+}
+
+TEST_F(SupportChatPageTest, KeepsATextThatNoMessageCanHold) {
+    open();
+    const QString text(10'001, u'x');
+    QGuiApplication::clipboard()->setText(text);
+    editor().paste();
+    EXPECT_EQ(editor().toPlainText(), QString()) << "a longer one would hold up the window";
+    editor().setPlainText(text);
+    sendButton().click();
+    settle();
+    EXPECT_TRUE(sent.isEmpty());
+    EXPECT_EQ(editor().toPlainText(), text);
+    editor().setPlainText(text.chopped(1));
+    sendButton().click();
+    settle();
+    EXPECT_EQ(sent.size(), 1);
 }
 
 TEST_F(SupportChatPageTest, ShowsHowTheConversationStands) {

@@ -116,12 +116,16 @@ TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
     type("rule_subscription_url", QStringLiteral(" HTTPS://lists.example/a "));
     EXPECT_TRUE(find<QAbstractButton>("rule_subscription_preview_action")->isEnabled());
     type("rule_subscription_url", QStringLiteral(" https://lists.example/a "));
+    const QString preview = QStringLiteral("user.preview_rule_subscription");
+    service.answers[preview] = service.perform(preview, {{"url", "https://lists.example/a"}});
+    service.answers[preview]["recommended_default_action"] = "PROXY";
     click("rule_subscription_preview_action");
     EXPECT_TRUE(sees("Domain list · 2 entries"));
     EXPECT_TRUE(sees("With an action: 1, without one: 1."));
 
     // A preview that has become too old is made again without a word, but only once.
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210, 4210};
+    click("rule_action_block");
     click("rule_subscription_add_action");
     EXPECT_TRUE(sees("The preview has expired"));
     click("rule_subscription_back");
@@ -132,6 +136,7 @@ TEST_F(RulePagesTest, SubscribeToAnAddressAfterAPreview) {
     service.refusals[QStringLiteral("user.add_rule_subscription")] = {4210};
     click("rule_subscription_add_action");
     EXPECT_TRUE(sees("Rules added: 2"));
+    EXPECT_EQ(lastSent("user.add_rule_subscription")["default_action"], "REJECT") << "as he chose at first";
     clock.advance(1200ms);
     settle();
     EXPECT_FALSE(find("add_rule_subscription_dialog"));
@@ -201,6 +206,13 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     EXPECT_TRUE(pages->goBack());
     EXPECT_TRUE(pages->isAncestorOf(window.focusWidget())) << "no key would lead back from here";
     EXPECT_FALSE(pages->goBack());
+
+    // The service answers, but its source does not.
+    const QString refresh = QStringLiteral("user.refresh_rule_subscriptions");
+    service.answers[refresh] = service.perform(refresh, Json::object());
+    service.answers[refresh]["subscriptions"][0]["last_error"] = "404";
+    click("rule_subscriptions_refresh");
+    EXPECT_TRUE(sees("Refresh failed"));
 
     click("rule_delete_rs-2");
     answer("Delete");

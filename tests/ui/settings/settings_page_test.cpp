@@ -112,7 +112,7 @@ TEST_F(SettingsPageTest, TakesAddressesForNameServers) {
         press(QStringLiteral("custom_dns_save"));
         EXPECT_THAT(textsOf(first), HasSubstr("is not a valid IP address"));
     }
-    type(first, QStringLiteral(" 1.1.1.1 "));
+    type(first, QStringLiteral(" ١.１.1.1 "));
     type(second, QStringLiteral("2606:4700::1111"));
     press(QStringLiteral("custom_dns_save"));
     EXPECT_THAT(textsOf(row), HasSubstr("1.1.1.1, 2606:4700::1111"));

@@ -16,12 +16,11 @@ struct ThemeColoursEditorTest : SettingsBench {
     static QString key(const char* what) {
         return QStringLiteral("personal_theme_color_") + QLatin1String(what);
     }
-    // As the user does it.
     void type(const char* slot, const QString& text) {
         QLineEdit& editor = find<FormTextField>(key("input_") + QLatin1String(slot))->editor();
         editor.selectAll();
-        editor.insert(text);
-        Q_EMIT editor.textEdited(editor.text());
+        QKeyEvent event(QEvent::KeyPress, 0, Qt::NoModifier, text);
+        QCoreApplication::sendEvent(&editor, &event);
     }
     void slide(const char* letter, int value) {
         auto* slider = find<ValueSlider>(key("slider_") + QLatin1String(letter));
@@ -46,6 +45,9 @@ TEST_F(ThemeColoursEditorTest, KeepsTheLastColorWhileTheTextIsNone) {
     type("lightBackground", QStringLiteral("#404040"));
     EXPECT_THAT(textsOf(key("lightBackground")), HasSubstr("Not enough text contrast"));
     EXPECT_FALSE(canApply());
+    for (const char* letter : {"R", "G", "B"})
+        slide(letter, 0);
+    EXPECT_EQ(find<FormTextField>(key("input_lightBackground"))->text(), u"#000000");
     const auto typeOwn = [this](const char* slot) {
         type(slot, find<FormTextField>(key("input_") + QLatin1String(slot))->text());
     };

@@ -95,6 +95,7 @@ TEST_F(ShopScreensTest, TheCheckoutTellsWhatIsToPay) {
         checkout(price);
         EXPECT_TRUE(shows(due));
         EXPECT_EQ(button(QStringLiteral("checkout_submit"))->text(), QString::fromUtf8(label));
+        EXPECT_EQ(button(QStringLiteral("checkout_submit"))->accessibleDescription(), QString::fromUtf8(due));
     }
     fault("status", "user.info", -1);
     checkout(3000);

@@ -159,8 +159,9 @@ QWidget* RuleSubAddDialog::chooseAction(const UiText& title, const UiText& about
     auto* column = new QVBoxLayout(box);
     column->setContentsMargins({});
     column->setSpacing(8);
-    ChoiceGroup* choice = actionChoice(title, m_defaultAction);
-    connect(choice, &ChoiceGroup::chosen, this, [this](int index) { m_defaultAction = RuleAction(index); });
+    ChoiceGroup* choice = actionChoice(title, m_draft->defaultAction);
+    connect(choice, &ChoiceGroup::chosen, this,
+            [this](int index) { m_draft->defaultAction = RuleAction(index); });
     column->addWidget(new TextLabel(appTextTheme::titleSmall, title));
     column->addWidget(paragraph(about));
     column->addWidget(choice);
@@ -261,7 +262,9 @@ ScopedTask RuleSubAddDialog::preview() {
     m_preview.reset();
     try {
         m_preview = co_await m_services.rules.preview(m_draft->url);
-        m_defaultAction = m_preview->recommendedAction.value_or(m_defaultAction);
+        // Of the same address the user may have chosen another action.
+        if (std::exchange(m_draft->previewedUrl, m_draft->url) != m_draft->url)
+            m_draft->defaultAction = m_preview->recommendedAction.value_or(m_draft->defaultAction);
         showPreview();
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
@@ -292,7 +295,7 @@ ScopedTask RuleSubAddDialog::commit() {
 // A preview that has become too old is made again, once.
 ScopedTaskOf<RuleSubscription> RuleSubAddDialog::add() {
     const auto add = [this] {
-        return m_services.rules.add(m_draft->url, m_defaultAction, m_draft->name,
+        return m_services.rules.add(m_draft->url, m_draft->defaultAction, m_draft->name,
                                     m_preview ? m_preview->id : QString());
     };
     try {

@@ -19,6 +19,8 @@ public:
     struct Draft {
         QString url;
         QString name;
+        QString previewedUrl;
+        RuleAction defaultAction = RuleAction::direct; // chosen for it
     };
 
     RuleSubAddDialog(RuleScreenServices services, std::shared_ptr<Draft> draft, Close close,
@@ -47,7 +49,6 @@ private:
     const std::shared_ptr<Draft> m_draft;
     const Close m_close;
     QWidget* m_step = nullptr;
-    RuleAction m_defaultAction = RuleAction::direct;
     std::optional<RulePreview> m_preview; // none where the service has no previews
     Timer m_closeTimer;
     TaskScope m_scope;

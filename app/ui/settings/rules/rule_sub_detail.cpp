@@ -254,7 +254,8 @@ ScopedTask RuleSubDetail::refreshSource(AppButton* button) {
     m_isBusy = true;
     try {
         const QSet<QString> updated = co_await m_services.rules.refreshSelected({m_subscriptionId});
-        tellRefreshed(this, updated.contains(m_subscriptionId));
+        const auto present = m_services.rules.findRuleSubscription(m_subscriptionId);
+        tellRefreshed(this, updated.contains(m_subscriptionId), {present.value_or(RuleSubscription())});
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();
         m_services.log(QStringLiteral("[RuleSubDetail] refresh failed: ") + errorText(failure));

@@ -207,7 +207,7 @@ ScopedTask RuleSubList::refresh() {
         const QSet<QString> updated = co_await m_services.rules.refreshSelected({});
         m_error->hide();
         reloadList();
-        tellRefreshed(this, !updated.isEmpty());
+        tellRefreshed(this, !updated.isEmpty(), m_services.rules.shown().subscriptions);
     } catch (const std::exception&) {
         tellFailure("refresh", std::current_exception(), u"rule-subscription-refresh",
                     {u"刷新失败,请稍后重试", u"Refresh failed. Please retry."});

@@ -167,7 +167,11 @@ void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, 
         showFailure(context, failure, scenario, message);
 }
 
-void tellRefreshed(const QWidget* context, bool isUpdated) {
+void tellRefreshed(const QWidget* context, bool isUpdated, const RuleSubscriptionList& subscriptions) {
+    const auto hasFailed = [](const RuleSubscription& subscription) { return bool(subscription.lastError); };
+    if (!isUpdated && std::ranges::any_of(subscriptions, hasFailed))
+        return showAppSnackBar(context, {u"刷新失败,请稍后重试", u"Refresh failed. Please retry."},
+                               SnackBarKind::error);
     showAppSnackBar(context,
                     isUpdated ? UiText(u"已更新到最新版本", u"Updated to the latest version")
                               : UiText(u"已是最新", u"Already up to date"),

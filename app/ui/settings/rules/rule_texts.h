@@ -46,7 +46,8 @@ UiText localFailureText(const std::exception_ptr& failure, const UiText& otherwi
 void showRuleFailure(const QWidget* context, const std::exception_ptr& failure, QStringView scenario,
                      const UiText& message);
 
-void tellRefreshed(const QWidget* context, bool isUpdated);
+// Whether one of these has got new rules. A source that failed is told only when none has.
+void tellRefreshed(const QWidget* context, bool isUpdated, const RuleSubscriptionList& subscriptions);
 
 // Keeps a button busy, and has it say with what, for as long as it lives.
 class [[nodiscard]] AtWork {

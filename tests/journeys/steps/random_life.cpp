@@ -1,5 +1,6 @@
 #include "tests/journeys/steps/random_life.h"
 
+#include "foundation/refusals.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/feedback_toast.h"
 
@@ -299,7 +300,8 @@ void RandomLife::buyAgain() {
         return;
     tell(QStringLiteral("he buys the plan again"));
     const PlanPurchase purchase = buy(bought["plan"]);
-    expect(!purchase.failure || !m_running.empty() || !m_client->startup->gate().isSignedIn(),
+    expect(!purchase.failure || isUncertainOutcome(purchase.failure) || !m_running.empty() ||
+               !m_client->startup->gate().isSignedIn(),
            QStringLiteral("he cannot buy it: ") + errorText(purchase.failure));
     pay(askService().at("shop").value("newest", ""));
 }

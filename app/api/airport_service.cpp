@@ -126,6 +126,7 @@ Task<AirportService::Outcome> AirportService::bootstrapOnce(Attempt attempt) {
 Task<AirportService::Outcome> AirportService::accept(Attempt attempt, BootstrapClient::Result result) {
     if (isCurrent(attempt)) {
         std::optional<Json> contract = co_await m_bootstrap.fetchContract(result.origin, attempt.airportId);
+        m_isContractKept = !contract;
         // This address may not have it, and without it nobody could buy anything.
         if (!contract)
             if (const std::optional<Stored> known = co_await readCache())
@@ -153,7 +154,7 @@ Task<> AirportService::ensureContract() {
 
 Task<> AirportService::fetchMissingContract() {
     const std::optional<QString> origin = m_airport.serviceOrigin();
-    if (!origin || m_airport.current()->providerApiSelection)
+    if (!origin || (m_airport.current()->providerApiSelection && !std::exchange(m_isContractKept, false)))
         co_return;
     const AirportProfile profile = *m_airport.current();
     const std::uint64_t generation = m_airport.generation();

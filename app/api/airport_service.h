@@ -63,6 +63,7 @@ private:
     std::uint64_t m_bootstrapRequestSeq = 0;
     std::optional<ClientBootstrapFailure> m_lastBootstrapFailure;
     bool m_isServedFromCache = false;
+    bool m_isContractKept = false; // from the disk, since the service did not give it
     Serial m_cacheOpChain;
     std::uint64_t m_cacheOpSeq = 0;
 };

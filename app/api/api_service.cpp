@@ -65,7 +65,7 @@ Task<Json> ApiService::send(EncryptedHttpClient::Call call) {
 
 Task<Json> ApiService::decision() {
     const std::optional<AirportProfile>& profile = m_services.airport.current();
-    if (profile && !profile->providerApiSelection)
+    if (profile)
         co_await m_services.airportService.ensureContract();
     if (profile && profile->providerApiSelection)
         co_return *profile->providerApiSelection;

@@ -218,7 +218,8 @@ Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, Or
     else if (order.status == OrderStatus::processing)
         purchase.stage = Stage::unknown;
     else if (order.isSettled() || (!isStateKnown && !isOnItsWay(fence, now())) ||
-             (isKnown && co_await canCancel() == false)) // an unpaid one would block its plan for ever
+             // An unpaid one would block its plan for ever.
+             (isKnown && isStateKnown && co_await canCancel() == false))
         purchase.stage = Stage::none;
     if (purchase.stage == Stage::paid || purchase.stage == Stage::none)
         co_await clearFence(scope, fence, "Paid order fence clear failed");

@@ -218,9 +218,11 @@ void ConnectionDisplay::endConnection() {
                                         : before == connecting ? QStringLiteral("auto_reconnect_failed")
                                                                : QStringLiteral("disconnected"));
     const bool wasObstructed = std::exchange(m_obstacle, std::nullopt).has_value();
-    if (before == disconnected || (before == error && !wasObstructed))
+    if (before == disconnected)
         return;
     m_around.routeMode.refresh(); // the next connection goes by what he has chosen
+    if (before == error && !wasObstructed)
+        return;
     if (wasConnected && isUnasked)
         tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
                        QStringLiteral("unexpected-disconnect"))

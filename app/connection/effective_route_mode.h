@@ -32,7 +32,7 @@ public:
     void refresh();
     // What the user has chosen holds at once. False when it could not be stored.
     Task<bool> choose(RouteMode mode);
-    // Of a connection that works by another mode than was asked for.
+    // By which the connection works.
     void show(RouteMode mode) { m_current.set(mode); }
 
     // Asks the core; one question at a time. Call it whenever the core's state changes.

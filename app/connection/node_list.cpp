@@ -53,8 +53,8 @@ void NodeList::showInUse(const ServerNode& node) {
     select(listed == nodes.end() ? node : *listed);
 }
 
-void NodeList::setLatency(const ServerNode& node, std::optional<std::int64_t> milliseconds) {
-    node.probeResults() = {.latencyMs = milliseconds.value_or(-1)};
+void NodeList::setLatency(const ServerNode& node, std::int64_t milliseconds) {
+    node.probeResults() = {.latencyMs = milliseconds};
     m_changes.emit(m_shown);
 }
 

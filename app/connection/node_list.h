@@ -31,8 +31,8 @@ public:
     void select(std::optional<ServerNode> node);
     // Selects the node by which the client is connected, as the list has it.
     void showInUse(const ServerNode& node);
-    // As the running connection has measured it; none when the node does not answer.
-    void setLatency(const ServerNode& node, std::optional<std::int64_t> milliseconds);
+    // As the running connection has measured it.
+    void setLatency(const ServerNode& node, std::int64_t milliseconds);
     // Of an account that was left.
     void clear();
 

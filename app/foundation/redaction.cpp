@@ -36,6 +36,7 @@ const TextReplacements& sensitiveTexts() {
         {ignoringCase(uR"re(\b[A-Z0-9._%+\-]+@[A-Z0-9.\-]+\.[A-Z]{2,}\b)re"),
          QStringLiteral("<email-redacted>")},
         {ignoringCase(uR"re(\b(?:\d{1,3}\.){3}\d{1,3}\b)re"), QStringLiteral("<ip-redacted>")},
+        {ignoringCase(uR"re(\[[0-9a-f.]*:[0-9a-f:.]*(?:%\w+)?\](?=:\d))re"), QStringLiteral("<ip-redacted>")},
         // A folder name with blanks is taken whole when a backslash tells where it ends.
         {ignoringCase(uR"re(([A-Z]:\\+Users\\+)[^/\\:"<>|\r\n]+(?=\\))re"), QStringLiteral("\\1<user>")},
         {ignoringCase(uR"re((/Users/|/home/|[A-Z]:\\+Users\\+)[^\s/\\:"<>|]+)re"),

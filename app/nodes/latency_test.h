@@ -24,6 +24,7 @@ public:
         std::function<Task<ServerNode>(ServerNode)> rewriteForProbe;
         // Lets these hosts be reached beside a running tunnel for as long as the result is held.
         std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
+        std::function<bool()> isTunActive = [] { return false; };
         NodeAddresses& addresses;
         const AirportConfig& airport;
         Clock& clock;

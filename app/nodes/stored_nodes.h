@@ -21,7 +21,7 @@ public:
         QString content; // that they were read from
         std::chrono::system_clock::time_point storedAt;
     };
-    // None when there is no record that may be used. The disk is asked once for a session, unless a record
+    // None when there is no record that may be used. The disk is read once for a session, unless a record
     // was only too old. Fails with a cancellation when the scope changes meanwhile.
     Task<std::optional<Record>> readNodeCache(FetchScope scope, bool allowExpired);
     // Nothing is written while nobody is signed in. What was there stays when the scope changes meanwhile.

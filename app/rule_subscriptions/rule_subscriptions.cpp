@@ -97,7 +97,8 @@ Task<> RuleSubscriptions::refresh() {
 Task<> RuleSubscriptions::sendRest() {
     const RuleScope scope = co_await ready();
     m_sync.sendAll(scope);
-    if (!m_state.rules(scope).sending.isEmpty()) // each under this lock, in its turn
+    // Each under this lock, in its turn; one may bring another.
+    while (!m_state.rules(scope).sending.isEmpty())
         co_await m_state.withAirportLock(scope, [] { return afterOthers(); });
 }
 
@@ -516,7 +517,7 @@ Task<LocalMutationResult> RuleSubscriptions::mutateLocalEntriesNow(RuleScope sco
         count, [airport = scope.airportId(), subscriptionId, changes, earlier, now = m_services.clock.now()] {
             return divideEdit(airport, subscriptionId, changes, earlier, now);
         });
-    const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local);
+    const Task<OperationOutcome> synced = co_await m_sync.add(scope, edit.queued, edit.local, earlier);
     ensureEditable(m_state.rules(scope), subscriptionId); // it may have been removed meanwhile
     m_state.changes.emit({});
     applyRules();

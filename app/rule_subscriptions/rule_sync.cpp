@@ -70,13 +70,13 @@ Task<OperationOutcome> RuleSync::outcomeOf(const QString& operationId) {
 }
 
 Task<Task<OperationOutcome>> RuleSync::add(RuleScope scope, PendingRuleMutation queued,
-                                           PendingRuleMutation local) {
+                                           PendingRuleMutation local, QList<PendingRuleMutation> earlier) {
     const QString id = queued.subscriptionId;
-    const auto put = [id, queued, local](AirportRules& rules) {
+    const auto put = [id, queued, local, earlier](AirportRules& rules) {
         if (!findSubscription(rules.subscriptions, id))
             return; // removed meanwhile
-        rules.mutations.removeIf([&id](const PendingRuleMutation& former) {
-            return former.isLocal && former.subscriptionId == id;
+        rules.mutations.removeIf([&earlier](const PendingRuleMutation& former) {
+            return former.isLocal && earlier.contains(former);
         });
         for (const PendingRuleMutation& edit : {queued, local})
             if (edit.changes.count() > 0)

@@ -30,8 +30,10 @@ public:
 
     // These end when the disk has it, and give when the service has it. They fail when the disk refuses, and
     // then nothing has changed.
-    // An edit in two parts, each of which may be empty. What is local takes the place of what was so far.
-    Task<Task<OperationOutcome>> add(RuleScope scope, PendingRuleMutation queued, PendingRuleMutation local);
+    // An edit in two parts, each of which may be empty. What is local takes the place of the earlier ones
+    // that are.
+    Task<Task<OperationOutcome>> add(RuleScope scope, PendingRuleMutation queued, PendingRuleMutation local,
+                                     QList<PendingRuleMutation> earlier);
     Task<Task<OperationOutcome>> add(RuleScope scope, PendingRuleCreation creation,
                                      EditableSnapshot snapshot);
     // An import that the service does not have yet. Fails when the disk refuses, and then it stays.

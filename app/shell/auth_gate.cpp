@@ -311,6 +311,10 @@ Task<bool> AuthGate::logout() {
     const Task<> sending = m_services.rules.subscriptions.sendRest();
     sending.ignoreFailure();
     co_await LimitedAwaiter(m_services.clock, sending, 3s);
+    if (!m_isAuthenticated && !isLeaving()) { // the service has ended the session meanwhile
+        co_await m_services.storage.preferences.remove(signOutBegan);
+        co_return true;
+    }
     co_return co_await signOut();
 }
 

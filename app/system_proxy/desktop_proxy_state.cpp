@@ -87,15 +87,18 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
     const QString server = snapshot.values[InternetSetting::ProxyServer].trimmedText();
     if (ProxyServerString::pointsToOwnedProxy(server, ports))
         m_services.log(QStringLiteral("[OrmicCore] proxy_capture_self_residue port=%1").arg(ports.http));
-    for (WinInetConnectionConfig& config : snapshot.connections)
-        if (config.connection && pointsToOwnedProxy(config, ports))
-            config = m_records.formerEntry(config);
-    snapshot.removeOwnedProxy(ports, m_services.apiUrls());
+    const auto removeOurs = [this, &snapshot](LocalPorts owned) {
+        for (WinInetConnectionConfig& config : snapshot.connections)
+            if (config.connection && pointsToOwnedProxy(config, owned))
+                config = m_records.formerEntry(config);
+        snapshot.removeOwnedProxy(owned, m_services.apiUrls());
+    };
+    removeOurs(ports);
     // A former run may have left its proxy behind at other ports, whose record is lost.
     for (const WinInetConnectionConfig& config : QList(snapshot.connections)) {
         const auto endpoints = ProxyServerString::parseEndpoints(config.server);
         if (BypassList::hasOwnedEntries(config.bypass) && co_await isDead(endpoints))
-            snapshot.removeOwnedProxy({.http = endpoints.first().port}, m_services.apiUrls());
+            removeOurs({.http = endpoints.first().port, .socks = endpoints.first().port});
     }
     co_await m_records.write(std::move(snapshot), ports);
     m_isRecordDone = false;

@@ -29,6 +29,7 @@ TEST(Redaction, LeavesNothingThatIdentifiesOrGrantsAccess) {
         {"monkey=1 keys: 2", "monkey=1 keys: 2"},
         {"to ME@EXAMPLE.COM.", "to <email-redacted>."},
         {"at 999.1.22.3:80", "at <ip-redacted>:80"},
+        {"[12:30:45] dial [2001:db8::1]:443", "[12:30:45] dial <ip-redacted>:443"},
         {R"(in C:\Users\ann\App Data\x)", R"(in C:\Users\<user>\App Data\x)"},
         {R"(in d:\users\Ann Smith\x)", R"(in d:\users\<user>\x)"},
         {R"(in C:\\Users\\Ann Smith\\x)", R"(in C:\\Users\\<user>\\x)"},

@@ -90,6 +90,12 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
         return services.core.outboundRates.rates().value().contains(
             outboundTagForNode(*services.nodes.list.shown().selected));
     });
+    // Whether it still answers is another matter.
+    service.control({{"event", "change_nodes"},
+                     {"name", services.nodes.list.shown().selected->name().toStdString()},
+                     {"set", {{"down", true}}}});
+    passTimeUntil([&] { return services.tunnel.coreService.state().isNodeSilent; });
+    EXPECT_NE(services.nodes.list.shown().selected->probeResults().latencyMs, -1);
     EXPECT_EQ(press().status, ShellConnectionState::disconnected);
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
 }

@@ -19,8 +19,8 @@ QStringList TunnelServices::airportDnsServers() const {
 
 Task<ProbeOutcome> TunnelServices::probeRunningNode(ServerNode node) {
     const ProbeOutcome outcome = co_await latencyTest.probeLiveness(node);
-    if (outcome.success || (outcome.provesFailure() && m_road.isOnline.value()))
-        m_nodes.list.setLatency(node, outcome.rttMs);
+    if (outcome.success)
+        m_nodes.list.setLatency(node, *outcome.rttMs);
     co_return outcome;
 }
 

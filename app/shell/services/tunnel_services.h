@@ -137,6 +137,7 @@ public:
          .rewriteForProbe = [this](ServerNode node) { return entryPool.rewriteForProbe(std::move(node)); },
          .openTunnel =
              [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
+         .isTunActive = [this] { return coreService.state().isTunActive; },
          .addresses = nodeAddresses,
          .airport = m_road.airport,
          .clock = m_clock,
@@ -144,7 +145,7 @@ public:
 
 private:
     QStringList airportDnsServers() const;
-    // What is found out is shown beside the node.
+    // Shows beside the node how fast it is. That it fails says less: it may carry traffic all the same.
     Task<ProbeOutcome> probeRunningNode(ServerNode node);
     Task<std::optional<EgressScope>> egressScope();
 

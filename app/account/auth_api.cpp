@@ -58,6 +58,7 @@ Task<Json> AuthApi::signIn(QString action, Json parameters) {
 }
 
 Task<> AuthApi::sendVerifyCode(QString email) {
+    co_await m_identity.clearTheWay();
     co_await m_calls.request(QStringLiteral("auth.send_verify"), {{"e", email}});
 }
 
@@ -65,6 +66,7 @@ Task<> AuthApi::forgotPassword(QString email, QString emailCode, QString newPass
     Json parameters = {{"e", email}};
     putIfGiven(parameters, "ec", emailCode);
     putIfGiven(parameters, "k", newPassword);
+    co_await m_identity.clearTheWay();
     co_await m_calls.request(QStringLiteral("auth.forget"), parameters);
 }
 

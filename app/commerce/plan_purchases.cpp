@@ -132,7 +132,11 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
     const std::optional<PlanOrderFence> fence = co_await readFence(scope);
     if (!fence)
         co_return PlanPurchase();
-    co_return co_await resolve(scope, *fence);
+    const PlanPurchase purchase = co_await resolve(scope, *fence);
+    // Whoever comes back after a day has seen that it was paid, and wants the plan again.
+    constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
+    const bool isOld = now() - fence->createdAtUnixMs > day;
+    co_return purchase.stage == Stage::paid&& isOld ? PlanPurchase() : purchase;
 }
 
 Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {

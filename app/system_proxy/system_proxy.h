@@ -23,6 +23,12 @@ class DesktopProxyState;
 
 // What was there before is on the disk before anything changes, so that a later run can give it back when
 // this one is killed. All requests run one after the other, in the order in which they came.
+// Programs go through the proxy, but not over some dial-up or VPN connection.
+class ProxyPartlySet : public StateError {
+public:
+    using StateError::StateError;
+};
+
 class SystemProxy {
 public:
     struct Services {
@@ -40,8 +46,8 @@ public:
     explicit SystemProxy(Services services);
     ~SystemProxy();
 
-    // Ends when the settings read back as written, else fails. Then they may be ours in part: `disable` still
-    // has to follow.
+    // Ends when the settings read back as written, else fails, with a ProxyPartlySet where that tells enough.
+    // Then they may be ours in part: `disable` still has to follow.
     Task<> enable(LocalPorts ports);
     // Ends when the user has his settings again. What he changed meanwhile stays. After a failure the next
     // call tries again.

@@ -95,7 +95,7 @@ Task<> WindowsProxySequences::apply(InternetSettingsSnapshot snapshot, LocalPort
     }
     co_await verifyApplied();
     if (isPartial)
-        throw StateError(
+        throw ProxyPartlySet(
             QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
 }
 

@@ -41,6 +41,10 @@ Task<> TrafficHold::closeDirectWay(bool isNew) {
         m_control.proxyPort = port; // also when only a part succeeds
         co_await m_proxy.enable({.http = port, .socks = m_control.state().socksPort});
         co_return;
+    } catch (const ProxyPartlySet& rest) {
+        m_log(QStringLiteral("[NativeCore] Traffic is held, but for some dial-up or VPN entries: ") +
+              rest.text());
+        co_return;
     } catch (const std::exception&) {
         failure = errorText(std::current_exception());
     }

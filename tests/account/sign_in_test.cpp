@@ -154,13 +154,21 @@ TEST_F(SignInTest, GetsANewKeyWhenTheServiceForgotIt) {
     EXPECT_TRUE(await(client->session.userInfo()).contains("email"));
 }
 
-TEST_F(SignInTest, SendsACodeAlthoughASignInIsOpenUnderAForgottenKey) {
-    const auto client = start();
+TEST_F(SignInTest, SendsACodeWhateverIsLeftOfAFormerSignIn) {
+    auto client = start();
     lose("auth.login");
     EXPECT_ANY_THROW(login(*client));
     service.control({{"event", "forget_keys"}});
     await(client->auth.sendVerifyCode(QStringLiteral("first@example.com")));
     EXPECT_EQ(state().at("mail_codes").size(), 1);
+
+    // From another computer, where no key opens it
+    await(client->preferences.write(QStringLiteral("secure_security_client_identity_key_bundle"),
+                                    QStringLiteral("ENCv3:AAAA")));
+    client.reset();
+    client = start();
+    await(client->auth.sendVerifyCode(QStringLiteral("second@example.com")));
+    EXPECT_EQ(state().at("mail_codes").size(), 2);
 }
 
 TEST_F(SignInTest, GoesOnAfterBeingKilledAtAnyMoment) {

@@ -153,6 +153,13 @@ TEST_F(ShopTest, AnOrderThatIsPaidInTheListIsNotTakenForTheNextPurchase) {
     EXPECT_EQ(await(client->purchases.pay(QString::fromStdString(order), 1, balanceMethod)).isPaid, true);
     EXPECT_TRUE(client->storedFences().is_null());
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+
+    // Nor for a renewal, when the payment came after the user had left.
+    change("change_account", {{"balance", 0}});
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    service.control({{"event", "pay_order"}});
+    pass(30 * 24h);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
 }
 
 TEST_F(ShopTest, TellsAPaymentAsFailedOnlyWhenItCannotComeAnyMore) {

@@ -38,6 +38,13 @@ class NoticeHold : public QObject {
 
 } // namespace vossik
 
+// The fonts that Qt keeps to its end: fontconfig holds their parts by offsets, which the check for leaks
+// cannot follow.
+extern "C" const char* __lsan_default_suppressions();
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig";
+}
+
 int main(int argc, char** argv) {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");

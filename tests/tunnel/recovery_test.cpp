@@ -232,6 +232,7 @@ TEST_F(RecoveryTest, HoldsTrafficOfALostTun) {
             clock.advance(100ms);
     };
     const auto isHolding = [this] { return service->state().isHoldingTraffic; };
+    system.isPartly = true; // the direct way is closed all the same
     lose();
     passTimeUntil(isHolding);
     for (int seconds = 0; seconds < 60; ++seconds) {

@@ -48,6 +48,7 @@ public:
     std::optional<int> ourPort;
     int applied = 0;
     int failures = 0;               // so many calls fail, half done
+    bool isPartly = false;          // some VPN entry takes no setting
     std::optional<Task<>> obstacle; // before `enable` gets through
     int givenBack = 0;
 
@@ -57,6 +58,8 @@ public:
             co_await *obstacle;
         ourPort = ports.http;
         co_await fail("The registry is locked\n  by a policy");
+        if (isPartly)
+            throw ProxyPartlySet(QStringLiteral("some entries are as they were"));
     }
     Task<> disable(LocalPorts) override {
         co_await fail("Still locked");

@@ -346,19 +346,16 @@ Task<> SecureStorageService::rememberMasterKey() {
             co_return;
     const std::vector<QByteArray> keys = co_await reducedKeys();
     QStringList copies = {seal(masterRecoveryEntry, masterKey)};
-    const bool hasUuid = !m_machine.firmwareUuid.isEmpty();
     for (const QStringList& parts : reducedParts()) {
-        // The system's name alone binds to no machine, and all names together can be known elsewhere.
-        if (parts.size() > 1 && (!hasUuid || parts.contains(m_machine.firmwareUuid)))
+        // The system's name alone binds to no machine.
+        if (parts.size() > 1)
             copies += sealValue(co_await keyOf(parts), masterRecoveryEntry, masterKey,
                                 m_random.bytes(gcmNonceSize));
     }
-    // Each opens the other, so that whichever is found leads to all. But one may come from a start without
-    // the UUID.
+    // Each opens the other, so that whichever is found leads to all.
     for (const QByteArray& former : formerMasterKeys(keys)) {
         copies += seal(masterRecoveryEntry, base64(former));
-        if (!hasUuid)
-            copies += sealValue(former, masterRecoveryEntry, masterKey, m_random.bytes(gcmNonceSize));
+        copies += sealValue(former, masterRecoveryEntry, masterKey, m_random.bytes(gcmNonceSize));
     }
     copies += known;
     // When the disk refuses, the next start tries again.

@@ -64,7 +64,8 @@ TEST_F(SecureStorageTest, OpensAllFormsAndSealsTheOldOnesAnew) {
 }
 
 TEST_F(SecureStorageTest, KeepsValuesWhenTheMachineChangesItsNames) {
-    const auto with = [](const char* host, const char* profile, bool hasUuid) {
+    store({{key(saltEntry), salt}, {key(tokenEntry), thirdForm}});
+    const auto with = [](const char* host, const char* profile, bool hasUuid = true) {
         MachineFacts facts = machine;
         facts.hostName = QString::fromLatin1(host);
         facts.profileFolder = QString::fromLatin1(profile);
@@ -72,34 +73,24 @@ TEST_F(SecureStorageTest, KeepsValuesWhenTheMachineChangesItsNames) {
             facts.firmwareUuid.clear();
         return facts;
     };
-    struct Move {
+    const struct {
         MachineFacts facts;
         bool isKnown = true;
-    };
-    const std::vector<Move> onOneMachine = {
-        {machine},
-        {with("B", "P", true)},
-        {with("B", "P", false), false}, // so it is for who took the file along and knows the names
-        {with("C", "Q", true)}};
-    const std::vector<Move> withoutUuid = {
-        {with("B", "P", false)},
-        {with("C", "P", false)},
-        {with("D", "Q", false), false}, // two changes at once leave nothing to go by
-        {with("C", "Q", false)}};
+    } moves[] = {{machine},
+                 {with("B", "P")},
+                 {with("B", "P", false)},
+                 {with("C", "P", false)},
+                 {with("D", "Q", false), false}, // two changes at once leave nothing to go by
+                 {with("D", "Q")}};
     // One value is read at every stop, and sealed anew there; the other only at the end.
     const StoredName& other = storedNames::deviceId;
-    for (const auto& moves : {onOneMachine, withoutUuid}) {
-        store(Json::object());
-        for (const Move& move : moves) {
-            TestClient client(folder, move.facts);
-            if (&move == &moves.front()) {
-                await(client.storage.write(token, QStringLiteral("token")));
-                await(client.storage.write(other, QStringLiteral("device")));
-            }
-            EXPECT_EQ(client.read(token).has_value(), move.isKnown) << move.facts.hostName.toStdString();
-            if (&move == &moves.back())
-                EXPECT_EQ(client.read(other), QStringLiteral("device"));
-        }
+    for (const auto& move : moves) {
+        TestClient client(folder, move.facts);
+        EXPECT_EQ(client.read(token).has_value(), move.isKnown) << move.facts.hostName.toStdString();
+        if (&move == std::begin(moves))
+            await(client.storage.write(other, QStringLiteral("device")));
+        if (&move == std::end(moves) - 1)
+            EXPECT_EQ(client.read(other), QStringLiteral("device"));
     }
 }
 

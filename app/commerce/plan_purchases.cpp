@@ -135,8 +135,9 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
     const PlanPurchase purchase = co_await resolve(scope, *fence);
     // Whoever comes back after a day has seen that it was paid, and wants the plan again.
     constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
-    const bool isOld = now() - fence->createdAtUnixMs > day;
-    co_return purchase.stage == Stage::paid&& isOld ? PlanPurchase() : purchase;
+    if (purchase.stage == Stage::paid && now() - fence->createdAtUnixMs > day)
+        co_return PlanPurchase();
+    co_return purchase;
 }
 
 Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
@@ -217,13 +218,13 @@ Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, Or
         purchase.orderId = fence.orderId;
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
+    // One that nobody can pay, or cancel, would block its plan for ever.
     if (order.isPaid())
         purchase.stage = Stage::paid;
     else if (order.status == OrderStatus::processing)
         purchase.stage = Stage::unknown;
-    else if (order.isSettled() || (!isStateKnown && !isOnItsWay(fence, now())) ||
-             // An unpaid one would block its plan for ever.
-             (isKnown && isStateKnown && co_await canCancel() == false))
+    else if (isStateKnown ? order.isSettled() || (isKnown && co_await canCancel() == false)
+                          : !isOnItsWay(fence, now()))
         purchase.stage = Stage::none;
     if (purchase.stage == Stage::paid || purchase.stage == Stage::none)
         co_await clearFence(scope, fence, "Paid order fence clear failed");

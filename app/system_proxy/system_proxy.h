@@ -19,16 +19,16 @@ struct LocalPorts {
 
 VOSSIK_ENUMERATION(SystemProxyState, healthy, mismatch, unknown)
 
-class DesktopProxyState;
-
-// What was there before is on the disk before anything changes, so that a later run can give it back when
-// this one is killed. All requests run one after the other, in the order in which they came.
 // Programs go through the proxy, but not over some dial-up or VPN connection.
 class ProxyPartlySet : public StateError {
 public:
     using StateError::StateError;
 };
 
+class DesktopProxyState;
+
+// What was there before is on the disk before anything changes, so that a later run can give it back when
+// this one is killed. All requests run one after the other, in the order in which they came.
 class SystemProxy {
 public:
     struct Services {

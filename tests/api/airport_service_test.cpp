@@ -32,6 +32,10 @@ TEST_F(AirportServiceTest, TakesTheConfigurationAndTheContract) {
     Start nextStart(*this);
     EXPECT_FALSE(finish(nextStart.subject.ensureConfig()));
     EXPECT_TRUE(nextStart.airport.current()->providerApiSelection);
+    // But it is asked for again before the next change.
+    contract = good;
+    await(nextStart.subject.ensureContract());
+    EXPECT_EQ(nextStart.airport.current()->providerV3Contract, Json({{"x", 1}}));
 }
 
 TEST_F(AirportServiceTest, DecidesOnTheContractOnceTheCoreIsThere) {

@@ -25,7 +25,7 @@ Json payload(int revision = 1) {
 
 struct FakeCore : CoreApiTransport {
     Task<bool> verify(Json signedPayload) override {
-        co_return isLoaded&& signedPayload["signature"] == Json({'s', 'i', 'g', 'n', 'e', 'd'});
+        co_return signedPayload["signature"] == Json({'s', 'i', 'g', 'n', 'e', 'd'}) && isLoaded;
     }
     Task<std::optional<Answer>> request(Json request, QByteArray body) override {
         if (request["path"].get<QString>().endsWith(u".json")) {

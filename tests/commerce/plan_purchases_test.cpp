@@ -476,6 +476,14 @@ TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
     EXPECT_EQ(client->buy(1).stage, ordered);
     service.control({{"fault", "business"}, {"for", "system.caps"}, {"code", 4001}, {"message", "what?"}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, none);
+
+    // But one in a state that nobody knows may be paid.
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    nlohmann::json orders = shop().at("orders");
+    for (nlohmann::json& order : orders)
+        order["status"] = "refunding";
+    change("change_shop", {{"orders", orders}});
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
 }
 
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {

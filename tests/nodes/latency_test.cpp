@@ -43,6 +43,7 @@ struct NodeLatencyTest : testing::Test {
                       .coreLibraryPath = [] { return QString(); },
                       .rewriteForProbe = [](ServerNode node) -> Task<ServerNode> { co_return node; },
                       .openTunnel = [this](QStringList hosts) { return open(std::move(hosts)); },
+                      .isTunActive = [] { return true; },
                       .addresses = addresses,
                       .airport = airport,
                       .clock = clock,
@@ -116,8 +117,9 @@ TEST_F(NodeLatencyTest, DialsNodesAtTheirRealAddresses) {
     EXPECT_TRUE(await(test.probeBesideTunnel(nodes[0])).success);
     EXPECT_EQ(opened, QStringList(QStringLiteral("203.0.113.7")));
     probe = [](auto...) { return success(5); };
-    EXPECT_FALSE(await(test.probeBesideTunnel(nodeAt(QStringLiteral("unknown.example.com")))).success)
-        << "the tunnel would reach it";
+    for (const char* host : {"unknown.example.com", "2001:db8::1"})
+        EXPECT_FALSE(await(test.probeBesideTunnel(nodeAt(QLatin1StringView(host)))).success)
+            << "the tunnel would reach " << host;
 }
 
 TEST(SubstituteAddresses, KeepsTheNamesThatTheServerIsAskedFor) {

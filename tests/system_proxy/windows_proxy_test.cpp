@@ -245,8 +245,9 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
 
 TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGivenBackLater) {
     const Config vpn{QStringLiteral("VPN"), 3, QStringLiteral("10.1.1.1:80"), QStringLiteral("vpn.test"), {}};
-    for (const bool connectsAgain : {false, true}) {
-        SCOPED_TRACE(connectsAgain);
+    constexpr LocalPorts others{.http = 21091, .socks = 21090};
+    for (const std::optional<LocalPorts> next : {std::optional<LocalPorts>(), {LocalPorts()}, {others}}) {
+        SCOPED_TRACE(next ? next->http : 0);
         windows.machine.entries = {vpn};
         ProxiedComputer::Run run(computer);
         EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
@@ -256,9 +257,9 @@ TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGive
         EXPECT_EQ(run.proxy.takeLostEntries(), QStringList(QStringLiteral("VPN")));
         EXPECT_EQ(run.proxy.takeLostEntries(), QStringList());
         windows.onCall = nullptr;
-        if (connectsAgain)
-            EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
-        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+        if (next)
+            EXPECT_EQ(computer.failureOf(run.proxy.enable(*next)), QString());
+        EXPECT_EQ(computer.failureOf(run.proxy.disable(next.value_or(LocalPorts()))), QString());
         EXPECT_EQ(windows.machine.entries[0].toJson(), vpn.toJson());
     }
 }

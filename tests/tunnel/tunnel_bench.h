@@ -72,7 +72,9 @@ public:
     }
     QStringList takeLostEntries() override { return {}; }
     Task<SystemProxyState> observe() override {
-        co_return ourPort ? SystemProxyState::healthy : SystemProxyState::mismatch;
+        co_return !ourPort ? SystemProxyState::mismatch
+        : isPartly         ? SystemProxyState::unknown
+                           : SystemProxyState::healthy;
     }
 
 private:

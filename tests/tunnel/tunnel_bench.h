@@ -161,10 +161,15 @@ class PlayedKillSwitch final : public ServiceKillSwitch {
 public:
     bool isOn = false;
     bool canRecover = true;
-    QString node; // for which the core judges the service's policies
+    std::optional<Task<>> obstacle; // before it has recovered
+    QString node;                   // for which the core judges the service's policies
     void identify(const ServerNode& target, QString) override { node = target.name(); }
     std::shared_ptr<const void> holdBack() override { return {}; }
-    Task<bool> recover() override { co_return canRecover; }
+    Task<bool> recover() override {
+        if (obstacle)
+            co_await *obstacle;
+        co_return canRecover;
+    }
     bool isEngaged() const override { return isOn; }
     std::optional<QString> reason() const override { return QStringLiteral("Wartung"); }
 };

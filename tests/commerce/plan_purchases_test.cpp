@@ -486,6 +486,48 @@ TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
     EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
 }
 
+// Who has paid and does not see his plan yet would pay it again.
+TEST_F(ShopTest, AnOrderThatMayJustBePaidKeepsThePlanAlsoWhereNoneIsCancelled) {
+    service.control({{"event", "change_capabilities"}, {"set", nullptr}});
+    change("change_account", {{"balance", 1000}});
+    auto client = startSignedIn();
+    const QString first = client->buy(1).orderId;
+    EXPECT_EQ(await(client->purchases.pay(first, 1, balanceMethod)).isPaid, false);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << "it was refused";
+    // Also in the orders, after a look at the plan.
+    for (const Json& method : {Json(1), balanceMethod}) {
+        if (method == balanceMethod)
+            fault("status", "plan.pay");
+        EXPECT_NE(await(client->purchases.pay(first, 1, method)).isPaid, false);
+        EXPECT_EQ(await(client->purchases.pay(first, 1, balanceMethod)).isPaid, false);
+        client = start();
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered) << method;
+        EXPECT_EQ(client->buy(1).stage, ordered);
+        EXPECT_EQ(requests("plan.order"), 1);
+        pass(30min);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << "he did not pay";
+    }
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    EXPECT_EQ(shop().at("orders").size(), 2);
+}
+
+// The gateway's page of before has expired, but nothing is taken from the balance twice.
+TEST_F(ShopTest, ALatePaymentGetsAPageOfItsOwn) {
+    auto client = startSignedIn();
+    const QString order = client->buy(1).orderId;
+    change("change_account", {{"balance", 5000}});
+    const auto operations = [this] { return report().at("state").at("operations").size(); };
+    for (const auto& [method, later] : {std::pair(Json(1), 1), {balanceMethod, 0}}) {
+        const auto before = operations();
+        for (const auto& [time, made] : {std::pair(0min, 1), {1min, 1}, {10min, 1 + later}}) {
+            pass(time);
+            fault("lost", "plan.pay");
+            EXPECT_TRUE(await(client->purchases.pay(order, 1, method)).failure);
+            EXPECT_EQ(operations(), before + made) << method << time.count();
+        }
+    }
+}
+
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {
     auto client = startSignedIn();
     EXPECT_EQ(errorMessageOf(client->buy(1, QString(513, u'a')).failure), QStringLiteral("coupon code"));

@@ -302,7 +302,7 @@ ScopedTask CheckoutPage::submit() {
     }
     if (purchase.balance)
         m_balance = purchase.balance;
-    showStage(purchase);
+    showStage(purchase, purchase.failure ? classifyPurchaseError(purchase.failure, {}) : UiText());
     if (purchase.stage == Stage::paid)
         co_await goOn(purchase.orderId, {.isPaid = true});
     else if (purchase.payment)

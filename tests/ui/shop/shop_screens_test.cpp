@@ -219,6 +219,12 @@ TEST_F(ShopScreensTest, TellsARefusalInTheWordsOfTheService) {
     service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", 4007}, {"message", "sold out"}});
     press(QStringLiteral("checkout_submit"));
     EXPECT_TRUE(shows("Purchase failed: sold out"));
+    // Also where nobody can tell whether that is the last word.
+    service.control(
+        {{"fault", "business"}, {"for", "plan.order"}, {"code", 4091}, {"message", "unpaid order"}});
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Order status is uncertain"));
+    EXPECT_TRUE(shows("unpaid order"));
 }
 
 TEST_F(ShopScreensTest, PlansStandSideBySideWhereThereIsRoom) {

@@ -143,9 +143,12 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     try {
         answer = co_await post(descriptor, std::move(*sent), scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
-        // Each repeat would be refused. An order may be there all the same, and whoever buys looks for it.
+        // Each repeat would be refused, also a payment once the money is there: its order tells whether it
+        // was made. An order may be there all the same, and whoever buys looks for it.
         const bool isOver =
-            isSealedRefusal(failure) && isUsedUp(failure.code()) && descriptor.action != "plan.order";
+            isSealedRefusal(failure) &&
+            (descriptor.action == "plan.pay" ? !isUncertainOutcome(std::current_exception())
+                                             : isUsedUp(failure.code()) && descriptor.action != "plan.order");
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
         if (!isOver && !failure.settles(mutation.operationId, mutation.createdAt))
             throw;

@@ -15,6 +15,7 @@ using Step = PlanPurchase::Step;
 namespace {
 
 const QString orderAction = QStringLiteral("plan.order");
+constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
 
 std::int64_t unixMilliseconds(std::chrono::system_clock::time_point time) {
     return std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
@@ -139,7 +140,6 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
         co_return PlanPurchase();
     const PlanPurchase purchase = co_await resolve(scope, *fence);
     // Whoever comes back after a day has seen that it was paid, and wants the plan again.
-    constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
     if (purchase.stage == Stage::paid &&
         now() - std::max(fence->createdAtUnixMs, fence->paymentAtUnixMs) > day)
         co_return PlanPurchase();
@@ -225,11 +225,15 @@ Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, Or
         purchase.orderId = fence.orderId;
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
+    purchase.mayBePaid = isBeingPaid(fence, now());
     // One that nobody can pay, or cancel, would block its plan for ever.
-    const bool isOver = isStateKnown ? order.isSettled() : !isOnItsWay(fence, now());
+    const bool isAtWork = order.status == OrderStatus::processing;
+    const bool isOver = isAtWork       ? now() - fence.createdAtUnixMs > day
+                        : isStateKnown ? order.isSettled()
+                                       : !isOnItsWay(fence, now());
     if (order.isPaid())
         purchase.stage = Stage::paid;
-    else if (order.status == OrderStatus::processing)
+    else if (isAtWork && !isOver)
         purchase.stage = Stage::unknown;
     else if (isOver ||
              (isStateKnown && isKnown && !isBeingPaid(fence, now()) && co_await canCancel() == false))

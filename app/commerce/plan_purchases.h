@@ -42,6 +42,7 @@ struct PlanPurchase {
 
     // Of an order that can be paid right away; the user looks at any other one in his orders first.
     QString orderId;
+    bool mayBePaid = false; // the money may be on its way
     std::optional<double> amountDue;
     std::optional<double> balance;
     bool needsRecharge = false;

@@ -468,6 +468,23 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     EXPECT_EQ(await(former).stage, PlanPurchase::Stage::paid);
 }
 
+TEST_F(ShopTest, AnOrderThatIsSetUpForEverBlocksItsPlanForADay) {
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    nlohmann::json orders = shop().at("orders");
+    orders.begin()->update({{"status", 1}});
+    change("change_shop", {{"orders", orders}});
+    for (const auto& [time, stage] : {std::pair(1h, unknown), {24h, none}}) {
+        pass(time);
+        const Task<PlanPurchase> former = client->purchases.restore(1);
+        for (int asked = 1; asked < 5; ++asked) {
+            client->waitUntilQuiet();
+            clock.advance(2s);
+        }
+        EXPECT_EQ(await(former).stage, stage);
+    }
+}
+
 TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
     service.control({{"event", "change_capabilities"}, {"set", nullptr}});
     auto client = startSignedIn();
@@ -509,6 +526,15 @@ TEST_F(ShopTest, AnOrderThatMayJustBePaidKeepsThePlanAlsoWhereNoneIsCancelled) {
     }
     EXPECT_EQ(client->buy(1).stage, ordered);
     EXPECT_EQ(shop().at("orders").size(), 2);
+}
+
+TEST_F(ShopTest, APaymentThatWasRefusedIsMadeOnceTheMoneyIsThere) {
+    auto client = startSignedIn();
+    const QString order = client->buy(1).orderId;
+    fault("unreceipted", "plan.pay");
+    EXPECT_EQ(await(client->purchases.pay(order, 1, balanceMethod)).isPaid, false);
+    change("change_account", {{"balance", 1500}});
+    EXPECT_EQ(await(client->purchases.pay(order, 1, balanceMethod)).isPaid, true);
 }
 
 // The gateway's page of before has expired, but nothing is taken from the balance twice.

@@ -254,6 +254,8 @@ void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason)
     };
     if (m_stage == Stage::unknown)
         setStatus(withReason(&AppLocalizations::orderStatusUncertain), Tone::error);
+    else if (m_stage == Stage::ordered && purchase.mayBePaid)
+        setStatus(paymentNotArrived, Tone::info);
     else if (m_stage != Stage::none)
         setStatus(withReason(&AppLocalizations::orderCreatedPayInHistory), Tone::info);
     else

@@ -169,6 +169,8 @@ TEST_F(ShopScreensTest, APaymentThatHasNotArrivedIsNoRiddle) {
     EXPECT_TRUE(shows("Your payment has not arrived yet"));
     press(QStringLiteral("checkout_submit"));
     EXPECT_EQ(ordersRequested, 1);
+    checkout(1500);
+    EXPECT_TRUE(shows("Your payment has not arrived yet")) << "nobody is asked to pay again";
 }
 
 TEST_F(ShopScreensTest, AnOrderThatMayExistLeadsToTheOrders) {

@@ -361,7 +361,9 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
     EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
     finish(controller->toggleConnection());
 
-    // A start of the client does the same, also with a core that has no rules for a TUN.
+    // A start of the client does the same, also without the rights of an administrator, and with a core that
+    // has no rules for a TUN.
+    platform.isAdmin = false;
     control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}},
              {"capabilities", {{"routing", {{"tun_rule_routing_supported", false}}}}}});
     await(settings.setAutoConnect(true));
@@ -965,6 +967,21 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     finish(begun);
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_failed")));
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+}
+
+TEST_F(ConnectionControllerTest, WaitsForTheNetworkWhereATunIsToStandAtTheStart) {
+    use(TunnelMode::tun);
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    fetched = {node("Bergen", "bergen.test")};
+    isOnline = false;
+    startClient().detach();
+    clock.advance(20s);
+    isOnline = true;
+    hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
+    clock.advance(20s);
+    EXPECT_EQ(shown().status, connected) << text().toStdString();
+    EXPECT_TRUE(service->state().isTunActive);
 }
 
 TEST_F(ConnectionControllerTest, TellsOfRulesWithoutEffectAtTheStartToo) {

@@ -106,6 +106,17 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     EXPECT_TRUE(gate().isSignedIn());
 }
 
+TEST_F(RootShellTest, FilesTheConnectionOfWhoShutsTheComputerDown) {
+    signIn();
+    press("home_connect_button");
+    passTimeUntil([this] { return isConnected(); });
+    clock.advance(10s);
+    const Task<> ending = client->fakes.windowManager.beforeSessionEnds();
+    runUntil([&ending] { return ending.isFinished(); });
+    EXPECT_TRUE(
+        readFile(folder.filePath(QStringLiteral("shared_preferences.json"))).contains("durationSeconds"));
+}
+
 TEST_F(RootShellTest, ConnectsByOnePressOnceThePlanIsInForceAgain) {
     signIn();
     const auto setExpired = [this](bool isExpired) {

@@ -254,6 +254,8 @@ void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason)
     };
     if (m_stage == Stage::unknown)
         setStatus(withReason(&AppLocalizations::orderStatusUncertain), Tone::error);
+    else if (m_stage == Stage::ordered && purchase.mayBePaid)
+        setStatus(paymentNotArrived, Tone::info);
     else if (m_stage != Stage::none)
         setStatus(withReason(&AppLocalizations::orderCreatedPayInHistory), Tone::info);
     else
@@ -302,7 +304,7 @@ ScopedTask CheckoutPage::submit() {
     }
     if (purchase.balance)
         m_balance = purchase.balance;
-    showStage(purchase);
+    showStage(purchase, purchase.failure ? classifyPurchaseError(purchase.failure, {}) : UiText());
     if (purchase.stage == Stage::paid)
         co_await goOn(purchase.orderId, {.isPaid = true});
     else if (purchase.payment)

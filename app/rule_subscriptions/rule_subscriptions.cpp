@@ -12,7 +12,8 @@ RuleSubscriptions::RuleSubscriptions(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
     , m_state(m_services.session, m_services.airport, m_services.accountId)
-    , m_storage(m_services.preferences, m_state, m_services.supportFolder, m_services.log)
+    , m_storage(m_services.preferences, m_services.secureStorage, m_state, m_services.supportFolder,
+                m_services.log)
     , m_api(m_services.calls)
     , m_packs({.state = m_state,
                .storage = m_storage,
@@ -145,9 +146,16 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
         else if (known->sha256 == subscription.sha256)
             subscription.localError = known->localError;
     }
+    QStringList lost;
     for (const RuleSubscription& known : rules.subscriptions)
         if (rules.pendingCreationFor(known.id) || metadata.unreadable.contains(known.id))
             metadata.subscriptions += known;
+        else if (!findSubscription(metadata.subscriptions, known.id) && rules.firstMutationOf(known.id))
+            lost += known.name;
+    for (const RuleSubscription& known : rules.defaultGroups.value_or(RuleSubscriptionList()))
+        if ((metadata.unreadable.contains(known.id) || metadata.unreadable.contains(known.ruleGroupKey())) &&
+            !findSubscription(metadata.defaultGroups, known.id))
+            metadata.defaultGroups += known;
     rules.subscriptions = std::move(metadata.subscriptions);
     rules.defaultGroups = std::move(metadata.defaultGroups);
     rules.quota =
@@ -156,6 +164,8 @@ Task<> RuleSubscriptions::adopt(RuleScope scope, RuleMetadataResponse metadata) 
     co_await keepSubscriptions(scope);
     co_await saved;
     scope.ensureCurrent();
+    for (const QString& name : lost)
+        m_groupLost.emit(name);
 }
 
 Task<> RuleSubscriptions::keepSubscriptions(RuleScope scope) {

@@ -307,7 +307,7 @@ Task<bool> AuthGate::logout() {
                             u"then try again."}});
         co_return false;
     }
-    // With the account, this device forgets what the service does not have.
+    // What the service does not get now waits until the user comes back.
     const Task<> sending = m_services.rules.subscriptions.sendRest();
     sending.ignoreFailure();
     co_await LimitedAwaiter(m_services.clock, sending, 3s);

@@ -109,6 +109,56 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccount) {
     EXPECT_EQ(names(), QStringList());
 }
 
+TEST_F(RuleSubscriptionsTest, ThatTheServiceDoesNotHaveWaitUntilTheirOwnerSignsInAgain) {
+    const QString mine = import(list({"first.example", "mine.example"}));
+    settle();
+    service.isOffline = true;
+    edit(mine, {.add = entries(list({"late.example", "keyword:only here"}))});
+    edit(mine, {.remove = {QStringLiteral("first.example")}});
+    await(rules->importRuleFile(QStringLiteral("file"), RuleAction::direct,
+                                entries({QStringLiteral("file.example")})));
+    settle();
+    // Killed in the middle, and once more at the next start
+    std::map<QString, QByteArray> kept;
+    for (const QFileInfo& file :
+         waiting().entryInfoList(QDir::Files) +
+             QFileInfoList{QFileInfo(folder.filePath(QStringLiteral("preferences.json")))})
+        kept[file.filePath()] = readFile(file.filePath());
+    await(rules->leaveAccount());
+    EXPECT_FALSE(waiting().exists());
+    waiting().mkpath(QStringLiteral("."));
+    for (const auto& [file, content] : kept)
+        writeFileDurably(file, content);
+    start();
+    await(rules->leaveAccount());
+
+    signIn("bert");
+    const standin::Json ofAnna = std::exchange(service.state, {});
+    service.isOffline = false;
+    service.sent.clear();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(service.sent.size(), 1u) << "asked for the list alone";
+    EXPECT_EQ(inForce(), QStringList());
+    for (const QFileInfo& file : QDir(folder.path()).entryInfoList(QDir::Files))
+        EXPECT_FALSE(readFile(file.filePath()).contains("late.example")) << file.fileName().toStdString();
+
+    await(rules->leaveAccount());
+    signIn("anna");
+    service.state = ofAnna;
+    await(rules->disabledDefaultGroupIds());
+    EXPECT_EQ(rules->pendingEdits(mine), 2);
+    await(rules->refresh());
+    settle();
+    const QStringList expected = list({"proxy domain:file.example", "proxy domain:late.example",
+                                       "proxy domain:mine.example", "proxy keyword:only here"});
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(service.rulesOf(mine), list({"proxy late.example", "proxy mine.example"}));
+    EXPECT_EQ(service.state["groups"].size(), 2u);
+    start();
+    EXPECT_EQ(inForce(), expected);
+}
+
 TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem) {
     add("https://lists.example/a");
     settle();
@@ -629,6 +679,22 @@ TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
     EXPECT_EQ(waitingFiles(), 0);
 }
 
+TEST_F(RuleSubscriptionsTest, TellOfAGroupThatIsGoneWithItsWaitingEdits) {
+    const QString mine = import({QStringLiteral("mine.example")}, "mine");
+    import({QStringLiteral("other.example")}, "other");
+    QStringList lost;
+    const Subscription watch = rules->observeLostGroups([&](const QString& name) { lost += name; });
+    service.isOffline = true;
+    edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    settle();
+    service.isOffline = false;
+    service.state["groups"].clear();
+    for (int time = 0; time < 2; ++time)
+        await(rules->refresh());
+    EXPECT_EQ(names(), QStringList());
+    EXPECT_EQ(lost, list({"mine"}));
+}
+
 // --- Imported files ---
 
 TEST_F(RuleSubscriptionsTest, FromAFileWorkAtOnceAndBecomeAGroupOfTheServiceLater) {
@@ -879,6 +945,18 @@ TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
     edit(copy.id, {.update = entries({QStringLiteral("domain:ads.example")}, RuleAction::direct)});
     EXPECT_EQ(inForce(), list({"direct domain:ads.example"}));
     EXPECT_EQ(rules->shown().defaultGroups.size(), 2);
+}
+
+TEST_F(RuleSubscriptionsTest, OfTheAirportStaySwitchedOffWhenTheirRecordCannotBeRead) {
+    await(rules->refresh());
+    await(rules->setEnabled(QStringLiteral("default:airport_block"), false));
+    for (const Json& record : {Json{{"group_id", "airport_block"}, {"enabled", 0}},
+                               Json{{"id", "default:airport_block"}, {"enabled", 0}}}) {
+        service.answers[QStringLiteral("user.list_rule_subscriptions")] = {
+            {"default_groups", Json::array({record})}};
+        await(rules->refresh());
+        EXPECT_EQ(await(rules->disabledDefaultGroupIds()), QSet<QString>({QStringLiteral("airport_block")}));
+    }
 }
 
 TEST_F(RuleSubscriptionsTest, ComeInTheOrderOfTheUserOrInThatOfTheService) {

@@ -1,6 +1,7 @@
 #include "connection/auto_connect.h"
 
 #include "base/error_as.h"
+#include "base/text.h"
 #include "foundation/failures.h"
 #include "foundation/redaction.h"
 
@@ -49,7 +50,8 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     if (!wish.isWanted())
         co_return superseded;
     const Settings settings = m_services.settings.current();
-    const auto node = std::ranges::find(nodes, settings.lastUsedNode, &ServerNode::name);
+    const auto node = std::ranges::find(nodes, settings.lastUsedNode,
+                                        [](const ServerNode& each) { return trimmed(each.name()); });
     if (node == nodes.end())
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);

@@ -108,7 +108,7 @@ void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> nod
     change([&](ShownConnection& shown) { shown.connectedSince = since; });
     show(ShellConnectionState::connected, std::move(text));
     if (!std::exchange(m_isMeasuring, true))
-        m_traffic.start(since);
+        m_traffic.start(since, m_carried);
 }
 
 void ConnectionDisplay::stopMeasuring() {
@@ -241,7 +241,12 @@ void ConnectionDisplay::endConnection() {
     if (before == error && !wasObstructed)
         return;
     if (wasConnected && isUnasked)
-        tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
+        tellWhenHidden(&AppLocalizations::vpnDisconnected,
+                       m_around.core.state().isHoldingTraffic
+                           ? UiText(u"断网保护已启用。在您重新连接之前，使用系统代理的应用无法上网",
+                                    u"Kill switch active. Until you connect, apps that use the system proxy "
+                                    u"stay offline.")
+                           : UiText(&AppLocalizations::connectionDroppedWhileHidden),
                        QStringLiteral("unexpected-disconnect"))
             .detach();
     change([](ShownConnection& shown) { shown.isBusy = false; });

@@ -14,7 +14,9 @@ static RuleSubscriptionList readList(const Json* list, RuleSubscription (*read)(
         try {
             subscriptions += read(record);
         } catch (const TypeError&) {
-            unreadable += asText(member(record, "id")).value_or(QString());
+            for (const char* id : {"id", "group_id", "default_group_id"})
+                if (const auto text = readOptionalText(member(record, id)))
+                    unreadable += *text;
         }
     return subscriptions;
 }

@@ -21,7 +21,8 @@ struct RuleQuotaStats {
 struct RuleMetadataResponse {
     RuleSubscriptionList subscriptions;
     RuleSubscriptionList defaultGroups;
-    QStringList unreadable; // subscriptions whose records make no sense: what is known of them still holds
+    // The identifiers in records that make no sense: what is known of those groups still holds.
+    QStringList unreadable;
     std::int64_t maxEntries = 500'000;
     std::int64_t maxSubscriptions = 5;
 

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "foundation/crypto.h"
 #include "foundation/failures.h"
+#include "identity/account_identifier.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -64,6 +65,24 @@ void removeFilesExcept(const QSet<QString>& names, const QString& path) {
             QFile::remove(folder.filePath(name));
 }
 
+StoredName leftBy(const QString& accountId) {
+    return storedNames::sealed(QStringLiteral("rule_edits_left_") + accountScopeOf(accountId));
+}
+
+// The stored texts with what the account has left, which is older. Its records stand in the lists themselves
+// until the next save.
+std::map<QString, QString> withLeft(std::map<QString, QString> texts, const QString& left) {
+    const Json lists = parseJson(QStringView(left)).value_or(Json::object());
+    for (const auto& [key, records] : lists.items()) {
+        QString& text = texts[QString::fromStdString(key)];
+        Json all = records;
+        if (const auto present = parseJson(QStringView(text)); present && present->is_array())
+            all.insert(all.end(), present->begin(), present->end());
+        text = jsonText(all);
+    }
+    return texts;
+}
+
 template <class Record>
 void writeRecord(const QString& folder, const Record& record) {
     writeFileDurably(folder + u'/' + fileName(record.operationId), jsonBytes(record.toJson()));
@@ -109,6 +128,19 @@ public:
     std::map<QString, AirportRules> airports;
     std::map<QString, QString> corrected; // by their keys; an empty text removes
     QStringList lines;                    // for the log
+
+    // What only this device has, for `withLeft`. Empty when there is nothing.
+    QString unsent() const {
+        Json lists = Json::object();
+        for (const auto& [airport, rules] : airports) {
+            for (const PendingRuleMutation& edit : rules.mutations)
+                if (!edit.isConfirmed)
+                    lists[vossik::key(mutationsKey + airport)].push_back(edit.toJson());
+            for (const PendingRuleCreation& import : rules.creations)
+                lists[vossik::key(creationsKey + airport)].push_back(import.toJson());
+        }
+        return lists.empty() ? QString() : jsonText(lists);
+    }
 
 private:
     void read(const QString& key, const QString& text) {
@@ -159,6 +191,9 @@ private:
             guarded(key, airport, what, [&] {
                 Record record =
                     Record::fromJson(element.is_string() ? contentOf(textForm(element)) : element);
+                const auto known = std::ranges::find(records, record.operationId, &Record::operationId);
+                if (known != records.end() && !record.operationId.isEmpty())
+                    return; // the client was killed while the account went
                 if constexpr (std::is_same_v<Record, PendingRuleCreation>)
                     if (!record.isReplayable())
                         return;
@@ -238,9 +273,12 @@ Task<bool> allOf(std::vector<Task<bool>> writes) {
 
 } // namespace
 
-RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences, RuleSubscriptionState& state,
-                                                 const QString& supportFolder, LogLine log)
+RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences,
+                                                 SecureStorageService& secureStorage,
+                                                 RuleSubscriptionState& state, const QString& supportFolder,
+                                                 LogLine log)
     : m_preferences(preferences)
+    , m_secureStorage(secureStorage)
     , m_state(state)
     , m_pendingFolder(supportFolder + QStringLiteral("/rule_sub_pending"))
     , m_packFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
@@ -266,6 +304,40 @@ std::vector<Task<bool>> RuleSubscriptionStorage::removeOthersData(const QString&
     return removeKeys(isAccountOwnedRuleKey);
 }
 
+std::map<QString, QString> RuleSubscriptionStorage::storedTexts() const {
+    std::map<QString, QString> texts;
+    for (const QString& key : m_preferences.keys())
+        if (isAccountOwnedRuleKey(key) && key != ownerKey)
+            texts[key] = textOf(m_preferences.value(key)).value_or(QString());
+    return texts;
+}
+
+// Of whoever is stored.
+Task<> RuleSubscriptionStorage::putAside() {
+    const QString owner = textOf(m_preferences.value(ownerKey)).value_or(QString());
+    if (owner.isEmpty())
+        co_return;
+    const std::optional<QString> left = co_await m_secureStorage.read(leftBy(owner));
+    const QString unsent =
+        co_await onWorker([texts = storedTexts(), left, pending = m_pendingFolder, packs = m_packFolder] {
+            return StoredRules(withLeft(texts, left.value_or(QString())), pending, packs).unsent();
+        });
+    if (!unsent.isEmpty())
+        co_await m_secureStorage.write(leftBy(owner), unsent);
+}
+
+Task<> RuleSubscriptionStorage::takeBack(RuleScope scope) {
+    const std::optional<QString> left = co_await m_secureStorage.read(leftBy(scope.accountId()));
+    if (!left)
+        co_return;
+    const std::map<QString, QString> texts =
+        co_await onWorker([texts = storedTexts(), left] { return withLeft(texts, *left); });
+    scope.ensureSameAccount();
+    const Task<> writing = write(scope, texts);
+    m_secureStorage.remove(leftBy(scope.accountId())).ignoreFailure(); // reaches the disk together with it
+    co_await writing;
+}
+
 // --- Loading ---
 
 Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::load(RuleScope scope) {
@@ -277,17 +349,22 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
     scope.ensureCurrent();
     if (scope.accountId().isEmpty() && m_preferences.contains(ownerKey))
         co_return std::map<QString, AirportRules>(); // perhaps of somebody else
+    if (textOf(m_preferences.value(ownerKey)) != scope.accountId())
+        co_await runNow(
+            scope, [this] { return putAside(); }, QStringLiteral("cannot keep the edits of another account"));
+    scope.ensureCurrent();
     if (!co_await allOf(removeOthersData(scope.accountId())))
         co_return std::map<QString, AirportRules>(); // they go before anything of this account is written
+    if (!scope.accountId().isEmpty())
+        co_await runNow(
+            scope, [this, scope] { return takeBack(scope); },
+            QStringLiteral("the edits from before the last sign-out have to wait"));
     scope.ensureCurrent();
 
-    std::map<QString, QString> texts;
-    for (const QString& key : m_preferences.keys())
-        if (isAccountOwnedRuleKey(key) && key != ownerKey)
-            texts[key] = textOf(m_preferences.value(key)).value_or(QString());
-    StoredRules stored = co_await onWorker([texts, pending = m_pendingFolder, packs = m_packFolder] {
-        return StoredRules(texts, pending, packs);
-    });
+    StoredRules stored =
+        co_await onWorker([texts = storedTexts(), pending = m_pendingFolder, packs = m_packFolder] {
+            return StoredRules(texts, pending, packs);
+        });
     scope.ensureCurrent();
     for (const QString& line : stored.lines)
         m_log(QStringLiteral("[RuleSubscriptions] ") + line);
@@ -454,11 +531,12 @@ Task<> RuleSubscriptionStorage::clear() {
 }
 
 Task<> RuleSubscriptionStorage::clearNow() {
+    co_await m_preferences.open(); // or nobody knows the keys
+    co_await putAside();
     const bool areFilesGone = co_await onWorker([pending = m_pendingFolder, packs = m_packFolder] {
         const bool isPendingGone = QDir(pending).removeRecursively();
         return QDir(packs).removeRecursively() && isPendingGone;
     });
-    co_await m_preferences.open(); // or nobody knows the keys
     const bool areKeysGone = co_await allOf(removeKeys(isAccountOwnedRuleKey));
     if (!areKeysGone || !areFilesGone)
         throw StateError(QStringLiteral("Failed to clear account-owned rule data"));

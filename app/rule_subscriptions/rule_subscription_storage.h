@@ -1,9 +1,12 @@
 // The rule subscriptions of the signed-in account on the disk. Lists of them lie among the preferences. The
 // entries that wait for the service may be hundreds of thousands: each record has a file of its own, and the
 // preferences name it. So has the pack of each subscription.
+//
+// When the account goes, all of that goes with it, but for what only this device has: that waits, sealed,
+// until the same account is there again.
 #pragma once
 
-#include "foundation/preferences_store.h"
+#include "foundation/secure_storage.h"
 #include "rule_subscriptions/rule_subscription_state.h"
 
 namespace vossik {
@@ -11,8 +14,8 @@ namespace vossik {
 // Everything happens in the order in which it was asked for.
 class RuleSubscriptionStorage {
 public:
-    RuleSubscriptionStorage(PreferencesStore& preferences, RuleSubscriptionState& state,
-                            const QString& supportFolder, LogLine log);
+    RuleSubscriptionStorage(PreferencesStore& preferences, SecureStorageService& secureStorage,
+                            RuleSubscriptionState& state, const QString& supportFolder, LogLine log);
 
     // By airports. What belongs to another account, or cannot be understood, is removed. Fails when something
     // cannot be read.
@@ -34,7 +37,7 @@ public:
     Task<std::optional<EditableSnapshot>> readPack(RuleScope scope, RuleSubscription subscription);
     Task<> removePack(RuleScope scope, QString subscriptionId);
 
-    // Fails when something cannot be removed.
+    // Fails when something cannot be removed, or cannot be kept for its owner.
     Task<> clear();
 
 private:
@@ -48,11 +51,15 @@ private:
     Task<bool> rewriteRecord(RuleScope scope, Record record);
     Task<> write(RuleScope scope, std::map<QString, QString> texts); // by their keys; an empty one removes
     QString packFile(const RuleScope& scope, const QString& subscriptionId) const;
+    std::map<QString, QString> storedTexts() const; // by their keys
+    Task<> putAside();
+    Task<> takeBack(RuleScope scope);
     Task<> clearNow();
     std::vector<Task<bool>> removeOthersData(const QString& accountId);
     std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);
 
     PreferencesStore& m_preferences;
+    SecureStorageService& m_secureStorage;
     RuleSubscriptionState& m_state;
     const QString m_pendingFolder;
     const QString m_packFolder;

@@ -37,6 +37,7 @@ public:
         ServiceCalls& calls;
         RuleBlobDownloads& downloads;
         PreferencesStore& preferences;
+        SecureStorageService& secureStorage;
         const AirportConfig& airport;
         const SessionGeneration& session;
         std::function<QString()> accountId; // empty while nobody knows it
@@ -71,6 +72,10 @@ public:
     // Told when a running connection should get the rules anew.
     [[nodiscard]] Subscription observeRules(std::function<void()> observer) {
         return m_rulesChanged.listen([observer = std::move(observer)](const auto&) { observer(); });
+    }
+    // Told the name of a group that the service no longer has although edits of it still wait.
+    [[nodiscard]] Subscription observeLostGroups(std::function<void(const QString&)> observer) {
+        return m_groupLost.listen(std::move(observer));
     }
 
     // --- For connections ---
@@ -169,9 +174,11 @@ private:
     RulePacks m_packs;
     RuleSync m_sync;
     Stream<std::monostate> m_rulesChanged;
+    Stream<QString> m_groupLost;
 
     std::optional<Running> m_loading;
     std::optional<Running> m_refresh;
+    std::optional<std::chrono::nanoseconds> m_refreshedAt; // on the steady clock
     Serial m_edits;
     std::uint64_t m_switches = 0;
     bool m_areRulesDue = false;

@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "engine/plugins/window_manager.h"
 #include "foundation/redaction.h"
+#include "l10n/text_parts.h"
 
 namespace vossik {
 
@@ -26,7 +27,11 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .clock = services.clock,
                   .log = services.log,
                   .loadCached = [this] { return m_services.nodes.subscriptions.fastLoad(); },
-                  .fetch = [this] { return m_services.nodes.subscriptions.fetchNodes(true); },
+                  .fetch =
+                      [this] {
+                          m_services.nodes.subscriptions.forgetBackoff();
+                          return m_services.nodes.subscriptions.fetchNodes(true);
+                      },
                   .fetchFailure = [this] { return m_services.nodes.subscriptions.fetchFailure(); },
                   .refreshAirport = [this] { return refreshAirport(); },
                   .reloadAccount = [this] { return account.preloadUserData(); },
@@ -108,6 +113,13 @@ void ShellWork::open() {
                           {u"您的账户目前无法使用，请联系客服",
                            u"Your account may not be used at present. Contact support."}});
         account.refresh().detach();
+    }));
+    m_changes.push_back(m_services.rules.subscriptions.observeLostGroups([this](const QString& name) {
+        notices.emit({SnackBarKind::warning,
+                      filled({u"规则组“%1”在云端已被删除，尚未同步的更改无法再保存",
+                              u"The rule group \"%1\" was deleted in the cloud. Changes to it that were not "
+                              u"synced yet cannot be saved any more."},
+                             name)});
     }));
     m_changes.push_back(m_services.commerce.purchases.observePaid([this](const QString&) {
         m_purchaseRefresh.run([this] { return refreshAfterPurchase(); }).detach();

@@ -43,6 +43,7 @@ struct RulesClient {
                              .calls = client.api,
                              .downloads = downloads,
                              .preferences = client.preferences,
+                             .secureStorage = client.storage,
                              .airport = client.airport,
                              .session = client.generation,
                              .accountId = [] { return QStringLiteral("anna"); },

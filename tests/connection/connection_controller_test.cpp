@@ -739,6 +739,36 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
     EXPECT_EQ(settings.current().connectionHistory.size(), 1);
 }
 
+TEST_F(ConnectionControllerTest, FilesAllThatAConnectionCarriedAlsoWhenItWasLostBetween) {
+    finish(controller->toggleConnection());
+    clock.advance(10s);
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    for (const ShellConnectionState next : {connecting, connected})
+        for (int steps = 0; shown().status != next && steps < 4000; ++steps)
+            clock.advance(25ms);
+    clock.advance(5s);
+    finish(controller->toggleConnection());
+    ASSERT_EQ(settings.current().connectionHistory.size(), 1);
+    EXPECT_GE(settings.current().connectionHistory.first().downloadMb, 2 * (9 + 4));
+}
+
+TEST_F(ConnectionControllerTest, SaysWhetherTheEndOfATunnelLeavesTrafficOpen) {
+    use(TunnelMode::tun);
+    isWindowVisible = false;
+    for (const bool isHeld : {false, true}) {
+        await(settings.setKillSwitch(isHeld));
+        finish(controller->toggleConnection());
+        ASSERT_EQ(shown().status, connected) << text().toStdString();
+        memory = 4LL << 30;
+        clock.advance(3min);
+        ASSERT_EQ(shown().status, disconnected);
+        EXPECT_EQ(service->state().isHoldingTraffic, isHeld);
+        EXPECT_EQ(desktopText.contains(u"stay offline"), isHeld) << desktopText.toStdString();
+        EXPECT_EQ(desktopText.contains(u"no longer protected"), !isHeld);
+        memory = 1 << 20;
+    }
+}
+
 TEST_F(ConnectionControllerTest, TellsOnceThatAnotherProgramHasTakenTheSystemsProxy) {
     finish(controller->toggleConnection());
     isWindowVisible = false;
@@ -1010,6 +1040,16 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     finish(begun);
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_failed")));
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+}
+
+TEST_F(ConnectionControllerTest, ConnectsAtTheStartToANodeWithBlanksAroundItsName) {
+    await(settings.setAutoConnect(true));
+    fetched = {node(), node("%20Bergen%20")};
+    finish(controller->connectNode(fetched.last()));
+    finish(controller->toggleConnection());
+    finish(startClient());
+    ASSERT_EQ(shown().status, connected) << outcomes().last().toStdString();
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral(" Bergen "));
 }
 
 TEST_F(ConnectionControllerTest, WaitsForTheNetworkWhereATunIsToStandAtTheStart) {

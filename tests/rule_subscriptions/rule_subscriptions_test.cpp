@@ -109,6 +109,56 @@ TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccount) {
     EXPECT_EQ(names(), QStringList());
 }
 
+TEST_F(RuleSubscriptionsTest, ThatTheServiceDoesNotHaveWaitUntilTheirOwnerSignsInAgain) {
+    const QString mine = import(list({"first.example", "mine.example"}));
+    settle();
+    service.isOffline = true;
+    edit(mine, {.add = entries(list({"late.example", "keyword:only here"}))});
+    edit(mine, {.remove = {QStringLiteral("first.example")}});
+    await(rules->importRuleFile(QStringLiteral("file"), RuleAction::direct,
+                                entries({QStringLiteral("file.example")})));
+    settle();
+    // Killed in the middle, and once more at the next start
+    std::map<QString, QByteArray> kept;
+    for (const QFileInfo& file :
+         waiting().entryInfoList(QDir::Files) +
+             QFileInfoList{QFileInfo(folder.filePath(QStringLiteral("preferences.json")))})
+        kept[file.filePath()] = readFile(file.filePath());
+    await(rules->leaveAccount());
+    EXPECT_FALSE(waiting().exists());
+    waiting().mkpath(QStringLiteral("."));
+    for (const auto& [file, content] : kept)
+        writeFileDurably(file, content);
+    start();
+    await(rules->leaveAccount());
+
+    signIn("bert");
+    const standin::Json ofAnna = std::exchange(service.state, {});
+    service.isOffline = false;
+    service.sent.clear();
+    await(rules->refresh());
+    settle();
+    EXPECT_EQ(service.sent.size(), 1u) << "asked for the list alone";
+    EXPECT_EQ(inForce(), QStringList());
+    for (const QFileInfo& file : QDir(folder.path()).entryInfoList(QDir::Files))
+        EXPECT_FALSE(readFile(file.filePath()).contains("late.example")) << file.fileName().toStdString();
+
+    await(rules->leaveAccount());
+    signIn("anna");
+    service.state = ofAnna;
+    await(rules->disabledDefaultGroupIds());
+    EXPECT_EQ(rules->pendingEdits(mine), 2);
+    await(rules->refresh());
+    settle();
+    const QStringList expected = list({"proxy domain:file.example", "proxy domain:late.example",
+                                       "proxy domain:mine.example", "proxy keyword:only here"});
+    EXPECT_EQ(inForce(), expected);
+    EXPECT_EQ(service.rulesOf(mine), list({"proxy late.example", "proxy mine.example"}));
+    EXPECT_EQ(service.state["groups"].size(), 2u);
+    start();
+    EXPECT_EQ(inForce(), expected);
+}
+
 TEST_F(RuleSubscriptionsTest, NeverReachAnotherAccountThroughADiskThatKeepsThem) {
     add("https://lists.example/a");
     settle();
@@ -283,6 +333,19 @@ TEST_F(RuleSubscriptionsTest, HoldUpAFirstConnectionOnlyWhenNothingIsKnownOfTheA
     await(rules->ensureReadyForConnect()); // from the disk
 }
 
+TEST_F(RuleSubscriptionsTest, OfOtherDevicesReachAClientThatKeepsRunning) {
+    await(rules->refresh());
+    const QString add = QStringLiteral("user.add_rule_subscription");
+    service.perform(add, {{"url", "https://lists.example/b"}, {"name", "b"}, {"default_action", "PROXY"}});
+    service.sent.clear();
+    EXPECT_EQ(inForce(), QStringList());
+    clock.advance(61min);
+    inForce();
+    settle();
+    EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
+    EXPECT_EQ(service.count("user.list_rule_subscriptions"), 1);
+}
+
 TEST_F(RuleSubscriptionsTest, AreEmptyAtAServiceThatDoesNotKnowThem) {
     for (int time = 0; time < 2; ++time) {
         service.refusals[QStringLiteral("user.list_rule_subscriptions")] = {1004};
@@ -425,6 +488,16 @@ TEST_F(RuleSubscriptionsTest, AreAskedForWhenNobodyKnowsWhetherAChangeWasMade) {
     service.lostAnswers.insert(QStringLiteral("user.fork_default_rule_group"));
     EXPECT_THROW(await(rules->fork(QStringLiteral("airport_block"))), HttpOutcomeUnknown);
     EXPECT_EQ(names().size(), 2);
+    await(rules->setEnabled(id, true));
+    service.sources["https://lists.example/b"] = "new.example\n";
+    service.lostAnswers.insert(QStringLiteral("user.refresh_rule_subscriptions"));
+    settle();
+    int changes = 0;
+    const Subscription watch = rules->observeRules([&] { ++changes; });
+    EXPECT_THROW(await(rules->refreshSelected({id})), HttpOutcomeUnknown);
+    settle();
+    EXPECT_EQ(changes, 1);
+    EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("proxy domain:new.example")));
     service.lostAnswers.insert(QStringLiteral("user.remove_rule_subscription"));
     await(rules->remove(id));
     EXPECT_EQ(names().size(), 1);
@@ -627,6 +700,22 @@ TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
     EXPECT_EQ(service.count("user.update_rule_entries"), 0);
     EXPECT_EQ(inForce(), QStringList());
     EXPECT_EQ(waitingFiles(), 0);
+}
+
+TEST_F(RuleSubscriptionsTest, TellOfAGroupThatIsGoneWithItsWaitingEdits) {
+    const QString mine = import({QStringLiteral("mine.example")}, "mine");
+    import({QStringLiteral("other.example")}, "other");
+    QStringList lost;
+    const Subscription watch = rules->observeLostGroups([&](const QString& name) { lost += name; });
+    service.isOffline = true;
+    edit(mine, {.add = entries({QStringLiteral("late.example")})});
+    settle();
+    service.isOffline = false;
+    service.state["groups"].clear();
+    for (int time = 0; time < 2; ++time)
+        await(rules->refresh());
+    EXPECT_EQ(names(), QStringList());
+    EXPECT_EQ(lost, list({"mine"}));
 }
 
 // --- Imported files ---
@@ -879,6 +968,18 @@ TEST_F(RuleSubscriptionsTest, OfTheAirportCanBeSwitchedOffAndCopied) {
     edit(copy.id, {.update = entries({QStringLiteral("domain:ads.example")}, RuleAction::direct)});
     EXPECT_EQ(inForce(), list({"direct domain:ads.example"}));
     EXPECT_EQ(rules->shown().defaultGroups.size(), 2);
+}
+
+TEST_F(RuleSubscriptionsTest, OfTheAirportStaySwitchedOffWhenTheirRecordCannotBeRead) {
+    await(rules->refresh());
+    await(rules->setEnabled(QStringLiteral("default:airport_block"), false));
+    for (const Json& record : {Json{{"group_id", "airport_block"}, {"enabled", 0}},
+                               Json{{"id", "default:airport_block"}, {"enabled", 0}}}) {
+        service.answers[QStringLiteral("user.list_rule_subscriptions")] = {
+            {"default_groups", Json::array({record})}};
+        await(rules->refresh());
+        EXPECT_EQ(await(rules->disabledDefaultGroupIds()), QSet<QString>({QStringLiteral("airport_block")}));
+    }
 }
 
 TEST_F(RuleSubscriptionsTest, ComeInTheOrderOfTheUserOrInThatOfTheService) {

@@ -6,6 +6,7 @@
 #include "standins/service/rule_groups.h"
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
+#include "tests/support/seeded_random.h"
 
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
@@ -133,6 +134,7 @@ struct RulesBench {
                                                   .calls = service,
                                                   .downloads = downloads,
                                                   .preferences = *preferences,
+                                                  .secureStorage = secureStorage,
                                                   .airport = airport,
                                                   .session = session,
                                                   .accountId = [this] { return accountId; },
@@ -212,6 +214,11 @@ struct RulesBench {
                                  .accessToken = [] { return given(std::optional(QStringLiteral("token"))); },
                                  .serviceAddresses = [] { return QStringList(); },
                                  .log = log}};
+    SeededRandom random{1};
+    PreferencesStore secrets{folder.filePath(QStringLiteral("secrets.json")), log};
+    SecureStorageService secureStorage{secrets, random,
+                                       [] { return given(MachineFacts{.hostName = QStringLiteral("DESK")}); },
+                                       log, [](const QString&, const QString&) {}};
     std::optional<PreferencesStore> preferences;
     std::optional<RuleSubscriptions> rules;
 

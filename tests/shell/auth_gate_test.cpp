@@ -264,7 +264,7 @@ TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     const Completer<bool> down;
     client->services.connection.disconnect = [down] { return down.task(); };
     const Task<bool> leaving = gate().logout();
-    EXPECT_EQ(screen(), Screen::checking);
+    runUntil([this] { return screen() == Screen::checking; });
     clock.advance(12s);
     EXPECT_FALSE(await(leaving));
     EXPECT_EQ(screen(), Screen::shell);
@@ -311,14 +311,45 @@ TEST_F(AuthGateTest, SendsTheUsersRulesBeforeTheSignOut) {
     EXPECT_EQ(rules().shown().subscriptions.first().name, u"Bank");
 }
 
+TEST_F(AuthGateTest, KeepsTheUsersRulesForHimWhenTheServiceHasEndedHisSession) {
+    start();
+    signIn();
+    const auto rules = [this]() -> RuleSubscriptions& { return client->services.rules.subscriptions; };
+    const auto entry = [](const char* host) {
+        return QList<RuleEntry>{{QString::fromLatin1(host), RuleAction::direct}};
+    };
+    fail("user.create_rule_subscription_from_entries");
+    await(rules().importRuleFile(QStringLiteral("Bank"), RuleAction::direct, entry("bank.example")));
+    client->finishRequests();
+    EXPECT_TRUE(await(gate().leaveEndedSession({})));
+    EXPECT_TRUE(rules().shown().subscriptions.isEmpty());
+    service.control({{"clear_faults", true}});
+    signIn();
+    await(rules().refresh());
+    await(rules().sendRest());
+    ASSERT_EQ(rules().shown().subscriptions.size(), 1);
+    const QString id = rules().shown().subscriptions.first().id;
+    EXPECT_FALSE(isLocalRuleFile(id)) << "the service has it";
+
+    // Another device takes it away while an edit waits here.
+    fail("user.update_rule_entries");
+    await(rules().mutateLocalEntries(id, {.add = entry("late.example")}));
+    client->finishRequests();
+    await(client->services.road.api.request(QStringLiteral("user.remove_rule_subscription"), {{"id", id}}));
+    await(rules().refresh());
+    EXPECT_TRUE(shows("\"Bank\" was deleted"));
+}
+
 TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
     start();
     signIn();
     const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
     const QByteArray stored = readFile(path);
     ASSERT_TRUE(refuseFile(path));
+    const std::uint64_t epoch = client->services.tunnel.epoch.current();
     EXPECT_FALSE(await(gate().logout()));
     EXPECT_EQ(screen(), Screen::shell);
+    EXPECT_EQ(client->services.tunnel.epoch.current(), epoch) << "his connection is looked after as before";
     EXPECT_TRUE(shows("nothing can be written"));
 
     ASSERT_TRUE(QDir(path).removeRecursively());

@@ -140,6 +140,33 @@ TEST_F(RootShellTest, ConnectsByOnePressOnceThePlanIsInForceAgain) {
     EXPECT_TRUE(isConnected());
 }
 
+TEST_F(RootShellTest, AsksForNodesOnTheUsersReturnAlthoughTheServiceHadTooManyRequests) {
+    service.control({{"fault", "status"}, {"for", "user.sub"}, {"status", 429}, {"times", -1}});
+    signIn();
+    const ShownNodes& nodes = client->services.nodes.list.shown();
+    EXPECT_FALSE(nodes.loadError.isEmpty());
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    auto& window = client->fakes.windowManager.lifecycleState;
+    window.set(LifecycleState::Hidden);
+    window.set(LifecycleState::Resumed);
+    client->finishRequests();
+    EXPECT_TRUE(nodes.selected);
+}
+
+TEST_F(RootShellTest, TakesUpNewAddressesOfTheNodesAtEachStart) {
+    signIn();
+    const ServerNode former = client->services.nodes.list.shown().selected.value();
+    service.control({{"event", "change_nodes"},
+                     {"name", former.name().toStdString()},
+                     {"set", {{"address", "127.0.0.20"}}}});
+    makeClient().start();
+    const ShownNodes& nodes = client->services.nodes.list.shown();
+    passTimeUntil([&] { return nodes.selected.has_value(); });
+    EXPECT_EQ(nodes.selected->name(), former.name());
+    EXPECT_EQ(nodes.selected->server(), u"127.0.0.20");
+}
+
 TEST_F(RootShellTest, ShowsNoNodesOfAFormerAirport) {
     signIn();
     const ShownNodes& nodes = client->services.nodes.list.shown();

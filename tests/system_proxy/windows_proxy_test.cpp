@@ -247,10 +247,13 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     EXPECT_TRUE(windows.machine.entries[0].sameAs(vpn));
     expectOwnSettings();
 
-    failCalls(QStringLiteral("list entries"));
-    EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
-              QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
-    EXPECT_TRUE(isProxyOn(windows.machine.values));
+    for (const char* call : {"list entries", "write connection VPN"}) {
+        failCalls(QString::fromLatin1(call));
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
+                  QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
+        EXPECT_TRUE(isProxyOn(windows.machine.values));
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    }
 }
 
 TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGivenBackLater) {

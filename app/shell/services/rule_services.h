@@ -52,6 +52,7 @@ public:
          .calls = m_road.api,
          .downloads = downloads,
          .preferences = m_storage.preferences,
+         .secureStorage = m_storage.secureStorage,
          .airport = m_road.airport,
          .session = m_road.session,
          .accountId = [this] { return m_account.session.accountId(); },

@@ -549,8 +549,10 @@ Task<> PlanPurchases::forgetOperation(Scope scope, PlanOrderFence fence) {
 
 Task<std::int64_t> PlanPurchases::notePayment(std::optional<std::int64_t> planId, std::int64_t time) {
     std::int64_t former = 0;
+    if (!planId)
+        co_return former;
     try {
-        const Scope scope = co_await scopeOf(planId.value_or(0));
+        const Scope scope = co_await scopeOf(*planId);
         if (std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key)) {
             former = std::exchange(fence->paymentAtUnixMs, time);
             co_await m_fences.update(scope.key, *fence);

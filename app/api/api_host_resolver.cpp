@@ -42,12 +42,21 @@ Task<QStringList> ApiHostResolver::lookup(QString host, std::chrono::millisecond
     co_return (co_await waitAtMost(m_clock, lookup, limit)).value_or(QStringList());
 }
 
+void ApiHostResolver::forget() {
+    ++m_network;
+    m_known.clear();
+    m_running.clear();
+}
+
 // Runs on when nobody waits any more, for the next who asks.
 Task<QStringList> ApiHostResolver::find(QString host) {
+    const int network = m_network;
     const auto resolved = co_await waitAtMost(m_clock, m_resolve(host), 5s);
     DnsOverHttpsAnswer answer{normaliseAddresses(resolved.value_or(QStringList())), 300s};
     if (answer.addresses.isEmpty())
         answer = co_await askOverHttps(host);
+    if (network != m_network)
+        co_return answer.addresses;
 
     if (m_known.size() >= mostKnown)
         m_known.erase(

@@ -16,6 +16,8 @@ public:
 
     // Empty when nothing is known within the time. Never fails.
     Task<QStringList> lookup(QString host, std::chrono::milliseconds limit);
+    // As NameResolver::forget().
+    void forget();
 
 private:
     struct Known {
@@ -33,6 +35,7 @@ private:
     Clock& m_clock;
     std::map<QString, Known> m_known;
     std::map<QString, Task<QStringList>> m_running;
+    int m_network = 0; // grows with each one
 };
 
 } // namespace vossik

@@ -121,6 +121,11 @@ void ApiRealityService::refreshIfDue() {
         m_refreshing = refreshTransportDocument();
 }
 
+void ApiRealityService::noteNetworkChange() {
+    if (std::exchange(m_refreshFailures, 0) > 0)
+        m_nextRefresh = 0ns;
+}
+
 Task<> ApiRealityService::refreshTransportDocument() {
     QStringList origins = m_current->origins + m_knownOrigins;
     origins.removeDuplicates();

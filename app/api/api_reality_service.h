@@ -28,6 +28,8 @@ public:
 
     // The servers that requests may go to, for a tunnel to leave out. Fails with a TimeoutError.
     Task<QStringList> entryAddresses(std::chrono::milliseconds limit);
+    // A document that could not be fetched is sought again at once.
+    void noteNetworkChange();
     // Grows with each new document.
     const Notifier<int>& changeCounter() const { return m_changeCounter; }
 

@@ -11,6 +11,7 @@ namespace {
 constexpr std::size_t mostUnresolved = 64;
 constexpr std::chrono::seconds longestRepeat = std::chrono::days(30);
 constexpr std::chrono::seconds longestHarmlessRepeat = std::chrono::minutes(1);
+constexpr std::chrono::seconds longestLifeOfPaymentPage = std::chrono::minutes(10);
 constexpr int invalidSession = 2001;
 // In a record: its change goes out under the session of whoever repeats it.
 constexpr auto unknownSession = QLatin1StringView("legacy-unknown");
@@ -40,14 +41,22 @@ QString nameOf(const ActionDescriptor& descriptor) {
     return QString::fromLatin1(descriptor.action);
 }
 
+// A payment at a gateway, whose page the answer names; all else is paid from the balance.
+bool asksForPaymentPage(const Json& record) {
+    const Json* parameters = member(record, "params");
+    return textOf(member(record, "action")) == u"plan.pay" && parameters &&
+           intOf(member(*parameters, "mid")) != -1;
+}
+
 // After a month the same request means a new wish. Much sooner where a second time does no harm: the service
 // would repeat its old answer, and send no new verification code. Messages name their occasion.
 bool isTooOldToRepeat(const Json& record, std::int64_t now) {
     const ActionDescriptor* action = descriptorOf(record);
     const bool isHarmless = action && action->isHarmlessTwice && !member(record, "occasion");
     const std::int64_t age = now - intOf(member(record, "operation_created_at")).value_or(0);
-    // One of the future was written before the clock was put right.
-    return isHarmless ? std::abs(age) > longestHarmlessRepeat.count() : age > longestRepeat.count();
+    if (isHarmless) // one of the future was written before the clock was put right
+        return std::abs(age) > longestHarmlessRepeat.count();
+    return age > (asksForPaymentPage(record) ? longestLifeOfPaymentPage : longestRepeat).count();
 }
 
 // Whether the new change makes this unresolved one pointless: of two changes of the same thing the later one
@@ -134,9 +143,12 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     try {
         answer = co_await post(descriptor, std::move(*sent), scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
-        // Each repeat would be refused. An order may be there all the same, and whoever buys looks for it.
+        // Each repeat would be refused, also a payment once the money is there: its order tells whether it
+        // was made. An order may be there all the same, and whoever buys looks for it.
         const bool isOver =
-            isSealedRefusal(failure) && isUsedUp(failure.code()) && descriptor.action != "plan.order";
+            isSealedRefusal(failure) &&
+            (descriptor.action == "plan.pay" ? !isUncertainOutcome(std::current_exception())
+                                             : isUsedUp(failure.code()) && descriptor.action != "plan.order");
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
         if (!isOver && !failure.settles(mutation.operationId, mutation.createdAt))
             throw;

@@ -45,6 +45,7 @@ PlanOrderFence PlanOrderFence::fromJson(const Json& record) {
     require(fence.createdAtUnixMs > 0, "invalid plan order creation time");
     fence.couponCode = text("coupon_code", 0, 512, "invalid plan order coupon code");
     fence.orderId = text("order_id", 0, 512, "invalid plan order id");
+    fence.paymentAtUnixMs = intOf(member(record, "payment_at_unix_ms")).value_or(0);
     if (const Json* known = member(record, "known_orders"); known && known->is_array()) {
         fence.knownOrders.emplace();
         for (const Json& number : *known)
@@ -59,6 +60,8 @@ Json PlanOrderFence::toJson() const {
                    {"created_at_unix_ms", createdAtUnixMs},
                    {"coupon_code", couponCode},
                    {"order_id", orderId}};
+    if (paymentAtUnixMs)
+        record["payment_at_unix_ms"] = paymentAtUnixMs;
     if (knownOrders)
         record["known_orders"] = *knownOrders;
     return record;

@@ -18,6 +18,7 @@ struct PlanOrderFence {
     std::int64_t createdAtUnixMs = 0; // when the order last went out
     QString couponCode;               // may be empty
     QString orderId;                  // empty until the service has told it
+    std::int64_t paymentAtUnixMs = 0; // when a payment last began that may arrive
     // The numbers of all orders that there were before; none when nobody could tell.
     std::optional<QStringList> knownOrders = {};
 

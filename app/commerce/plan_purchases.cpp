@@ -15,6 +15,7 @@ using Step = PlanPurchase::Step;
 namespace {
 
 const QString orderAction = QStringLiteral("plan.order");
+constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
 
 std::int64_t unixMilliseconds(std::chrono::system_clock::time_point time) {
     return std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
@@ -49,6 +50,11 @@ Stage stageOf(const PlanOrderFence& fence) {
 // Whether the order may still reach the service, which takes no request that is older.
 bool isOnItsWay(const PlanOrderFence& fence, std::int64_t time) {
     return time - fence.createdAtUnixMs < std::chrono::milliseconds(10min).count();
+}
+
+// Whether money for the order may be on its way: a gateway takes its time to tell the service.
+bool isBeingPaid(const PlanOrderFence& fence, std::int64_t time) {
+    return std::abs(time - fence.paymentAtUnixMs) < std::chrono::milliseconds(30min).count();
 }
 
 // The order of the wish for which the fence stands; null when it is not among these.
@@ -132,10 +138,11 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
     const std::optional<PlanOrderFence> fence = co_await readFence(scope);
     if (!fence)
         co_return PlanPurchase();
-    const PlanPurchase purchase = co_await resolve(scope, *fence);
+    PlanPurchase purchase = co_await resolve(scope, *fence);
+    purchase.mayBePaid = isBeingPaid(*fence, now());
     // Whoever comes back after a day has seen that it was paid, and wants the plan again.
-    constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
-    if (purchase.stage == Stage::paid && now() - fence->createdAtUnixMs > day)
+    if (purchase.stage == Stage::paid &&
+        now() - std::max(fence->createdAtUnixMs, fence->paymentAtUnixMs) > day)
         co_return PlanPurchase();
     co_return purchase;
 }
@@ -163,8 +170,9 @@ Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
     co_return fence;
 }
 
-// Looks for the order of the fence, and clears the fence when the wish has come to its end. A fence that
-// stays although the plan can be bought has no order as yet: the same wish is then the same order.
+// Looks for the order of the fence, and clears the fence when the wish has come to its end. When the fence
+// stays although the plan can be bought, its order is one that cannot be cancelled, or there is none as yet:
+// the same wish is then the same order.
 Task<PlanPurchase> PlanPurchases::resolve(Scope scope, PlanOrderFence fence) {
     bool isKnown = !fence.orderId.isEmpty();
     if (isKnown) {
@@ -219,14 +227,18 @@ Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, Or
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
     // One that nobody can pay, or cancel, would block its plan for ever.
+    const bool isAtWork = order.status == OrderStatus::processing;
+    const bool isOver = isAtWork       ? now() - fence.createdAtUnixMs > day
+                        : isStateKnown ? order.isSettled()
+                                       : !isOnItsWay(fence, now());
     if (order.isPaid())
         purchase.stage = Stage::paid;
-    else if (order.status == OrderStatus::processing)
+    else if (isAtWork && !isOver)
         purchase.stage = Stage::unknown;
-    else if (isStateKnown ? order.isSettled() || (isKnown && co_await canCancel() == false)
-                          : !isOnItsWay(fence, now()))
+    else if (isOver ||
+             (isStateKnown && isKnown && !isBeingPaid(fence, now()) && co_await canCancel() == false))
         purchase.stage = Stage::none;
-    if (purchase.stage == Stage::paid || purchase.stage == Stage::none)
+    if (isOver)
         co_await clearFence(scope, fence, "Paid order fence clear failed");
     if (purchase.stage == Stage::paid)
         tellPaid(fence.orderId);
@@ -278,9 +290,14 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
         PlanPurchase purchase = co_await resolve(scope, *former);
         if (!former->isSameWish(wish))
             purchase.orderId.clear();
+        purchase.mayBePaid = isBeingPaid(*former, now());
         if (purchase.stage != Stage::none)
             co_return purchase;
         former = co_await m_fences.read(scope.key);
+        if (former && !former->orderId.isEmpty()) {
+            co_await clearFence(scope, *former, "Abandoned order fence clear failed");
+            former.reset();
+        }
     }
     if (!former)
         co_return co_await orderNew(scope, choice, wish);
@@ -443,6 +460,7 @@ Task<OrderPayment> PlanPurchases::pay(QString orderId, std::optional<std::int64_
 }
 
 Task<OrderPayment> PlanPurchases::payNow(QString orderId, std::optional<std::int64_t> planId, Json methodId) {
+    const std::int64_t formerPayment = co_await notePayment(planId, now());
     OrderPayment payment;
     try {
         const QString link = co_await m_services.commerce.payOrder(orderId, methodId);
@@ -463,6 +481,8 @@ Task<OrderPayment> PlanPurchases::payNow(QString orderId, std::optional<std::int
     payment.isPaid = co_await askPaid(orderId, planId);
     if (payment.isPaid == false && isUncertainOutcome(payment.failure))
         payment.isPaid.reset();
+    if (payment.isPaid == false && payment.failure)
+        co_await notePayment(planId, formerPayment);
     co_return payment;
 }
 
@@ -520,6 +540,20 @@ Task<> PlanPurchases::forgetOperation(Scope scope, PlanOrderFence fence) {
     } catch (const std::exception&) {
         log("Order operation could not be forgotten", std::current_exception());
     }
+}
+
+Task<std::int64_t> PlanPurchases::notePayment(std::optional<std::int64_t> planId, std::int64_t time) {
+    std::int64_t former = 0;
+    try {
+        const Scope scope = co_await scopeOf(planId.value_or(0));
+        if (std::optional<PlanOrderFence> fence = co_await m_fences.read(scope.key)) {
+            former = std::exchange(fence->paymentAtUnixMs, time);
+            co_await m_fences.update(scope.key, *fence);
+        }
+    } catch (const std::exception&) {
+        log("Payment could not be noted", std::current_exception());
+    }
+    co_return former;
 }
 
 Task<> PlanPurchases::clearFenceOf(OrderRecord order, std::int64_t planId) {

@@ -42,6 +42,7 @@ struct PlanPurchase {
 
     // Of an order that can be paid right away; the user looks at any other one in his orders first.
     QString orderId;
+    bool mayBePaid = false; // the money may be on its way
     std::optional<double> amountDue;
     std::optional<double> balance;
     bool needsRecharge = false;
@@ -134,6 +135,8 @@ private:
     Task<OrderPayment> payNow(QString orderId, std::optional<std::int64_t> planId, Json methodId);
     Task<> clearFence(Scope scope, PlanOrderFence fence, const char* failureText);
     Task<> clearFenceOf(OrderRecord order, std::int64_t planId);
+    // When a payment for the plan began. Gives the time of the one before.
+    Task<std::int64_t> notePayment(std::optional<std::int64_t> planId, std::int64_t time);
     // The same wish later is a new operation for the service.
     Task<> forgetOperation(Scope scope, PlanOrderFence fence);
     void tellPaid(const QString& orderId);

@@ -100,8 +100,7 @@ Task<> SettingsService::init() {
 Task<bool> SettingsService::ensureLoaded() {
     try {
         co_await init();
-        // What was read may come from before the file was there.
-        if (!m_store.isCurrent()) {
+        if (!m_isOfFile || !m_store.isCurrent()) {
             co_await m_store.open();
             if (m_store.isCurrent())
                 co_await m_loading.run([this] { return load(); });
@@ -128,6 +127,7 @@ std::invoke_result_t<Read, PreferencesStore&, const QString&> SettingsService::r
 
 Task<> SettingsService::load() {
     co_await m_store.open();
+    m_isOfFile = m_store.isCurrent();
     Settings settings;
     settings.enableSocksProxy = co_await migrateSocksSwitch();
     settings.themeColors = co_await loadThemeColors();

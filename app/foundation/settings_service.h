@@ -142,6 +142,7 @@ private:
     Notifier<Settings> m_settings;
     SingleFlight<> m_loading;
     bool m_isLoaded = false;
+    bool m_isOfFile = false; // not while there is none: it may come later, with its drive
     // Changes that the disk does not have, or not yet. They hold all the same.
     struct Unsaved {
         std::uint64_t number;

@@ -10,6 +10,8 @@ namespace vossik {
 
 namespace {
 
+constexpr std::int64_t timeRefused = 1003;
+
 QString rejectionText(std::optional<std::int64_t> code) {
     return QStringLiteral("V3 key operation rejected (code=%1)")
         .arg(code ? QString::number(*code) : QStringLiteral("invalid"));
@@ -39,7 +41,7 @@ KeyOperationRejected::KeyOperationRejected(std::optional<std::int64_t> code)
     : StateError(rejectionText(code))
     , m_code(code) {}
 
-KeyAnswerOutdated::KeyAnswerOutdated()
+KeyOperationOutOfTime::KeyOperationOutOfTime()
     : StateError(QStringLiteral("invalid key response")) {}
 
 KeyOperations::KeyOperations(IdentityStorage& storage, KeyServer& server, Clock& clock, RandomSource& random,
@@ -73,6 +75,10 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
     current.ensureCurrent();
 
     const std::optional<std::int64_t> code = intOf(member(answer, "code"));
+    if (code == timeRefused) {
+        co_await clearIfSame(operation); // it names the time of its creation too
+        throw KeyOperationOutOfTime();
+    }
     if (code != 0) {
         if (isFinal(code, operation.request.kind) || isOutdated(operation, unixSeconds(m_clock.now())))
             co_await clearIfSame(operation);
@@ -85,7 +91,7 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
     if (expiry && *expiry <= unixSeconds(m_clock.now())) {
         // The service gives the same answer to each repeat.
         co_await clearIfSame(operation);
-        throw KeyAnswerOutdated();
+        throw KeyOperationOutOfTime();
     }
     co_await store(read(*data, operation), operation, current);
     co_await clearIfSame(operation);

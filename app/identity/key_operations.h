@@ -18,10 +18,11 @@ private:
     std::optional<std::int64_t> m_code;
 };
 
-// The service answered with a key that has expired since: the operation was sent long ago.
-class KeyAnswerOutdated : public StateError {
+// The service refused the time, or answered with a key that has expired since: the operation was sent long
+// ago, or the clock of this computer is wrong.
+class KeyOperationOutOfTime : public StateError {
 public:
-    KeyAnswerOutdated();
+    KeyOperationOutOfTime();
 };
 
 class KeyOperations {

@@ -102,7 +102,7 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
             throw StateError(QStringLiteral("pending refresh proof unavailable"));
     }
 
-    bool hadOutdatedAnswer = false;
+    bool wasOutOfTime = false;
     bool hadWrongCredential = false;
     while (true) {
         if (request.kind == ClientIdentityOperationKind::registerKey)
@@ -113,9 +113,9 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
             co_return;
         } catch (const KeyOperationRejected& error) {
             rejection = error;
-        } catch (const KeyAnswerOutdated&) {
-            // A new key is out of date at once when this computer's clock is ahead.
-            if (std::exchange(hadOutdatedAnswer, true)) {
+        } catch (const KeyOperationOutOfTime&) {
+            // A new operation is so at once when this computer's clock is wrong.
+            if (std::exchange(wasOutOfTime, true)) {
                 EncryptedHttpException wrongClock(0, QStringLiteral("请求时间戳无效"));
                 wrongClock.isClockFailure = true;
                 throw wrongClock;

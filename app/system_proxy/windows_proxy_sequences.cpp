@@ -91,6 +91,7 @@ Task<> WindowsProxySequences::apply(InternetSettingsSnapshot snapshot, LocalPort
             co_await m_proxy.applyConnectionVerified(applied);
         } catch (const std::exception&) {
             isPartial = true;
+            m_applied.removeIf([&](const Config& config) { return config.connection == applied.connection; });
         }
     }
     co_await verifyApplied();

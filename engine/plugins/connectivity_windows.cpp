@@ -14,24 +14,32 @@ namespace {
 
 class WindowsConnectivity final : public Connectivity {
 public:
+    // The system calls on threads of its own.
     WindowsConnectivity() {
-        kinds.set(read());
-        // Called on a thread of the system's.
-        auto onChange = [](void* self, MIB_IPINTERFACE_ROW*, MIB_NOTIFICATION_TYPE) {
-            auto* connectivity = static_cast<WindowsConnectivity*>(self);
-            QMetaObject::invokeMethod(
-                &connectivity->m_deliveries, [connectivity] { connectivity->kinds.set(read()); },
-                Qt::QueuedConnection);
+        auto onInterface = [](void* self, MIB_IPINTERFACE_ROW*, MIB_NOTIFICATION_TYPE) {
+            static_cast<WindowsConnectivity*>(self)->readLater();
         };
-        NotifyIpInterfaceChange(AF_UNSPEC, onChange, this, FALSE, &m_notification);
+        NotifyIpInterfaceChange(AF_UNSPEC, onInterface, this, FALSE, &m_interfaceNotification);
+        // The way out comes after the interface, and is told of by itself. A tunnel sets many other routes.
+        auto onRoute = [](void* self, MIB_IPFORWARD_ROW2* route, MIB_NOTIFICATION_TYPE) {
+            if (route && route->DestinationPrefix.PrefixLength == 0)
+                static_cast<WindowsConnectivity*>(self)->readLater();
+        };
+        NotifyRouteChange2(AF_UNSPEC, onRoute, this, FALSE, &m_routeNotification);
+        kinds.set(read());
     }
 
     ~WindowsConnectivity() override {
-        if (m_notification)
-            CancelMibChangeNotify2(m_notification);
+        for (const HANDLE notification : {m_interfaceNotification, m_routeNotification})
+            if (notification)
+                CancelMibChangeNotify2(notification);
     }
 
 private:
+    void readLater() {
+        QMetaObject::invokeMethod(&m_deliveries, [this] { kinds.set(read()); }, Qt::QueuedConnection);
+    }
+
     static QList<ConnectivityKind> read() {
         constexpr ULONG flags = GAA_FLAG_INCLUDE_GATEWAYS | GAA_FLAG_SKIP_ANYCAST | GAA_FLAG_SKIP_MULTICAST |
                                 GAA_FLAG_SKIP_DNS_SERVER | GAA_FLAG_SKIP_FRIENDLY_NAME;
@@ -85,7 +93,8 @@ private:
         }
     }
 
-    HANDLE m_notification = nullptr;
+    HANDLE m_interfaceNotification = nullptr;
+    HANDLE m_routeNotification = nullptr;
     QObject m_deliveries;
 };
 

@@ -42,6 +42,8 @@ bool EngineHostWindow::onCreated() {
     });
 
     ChangeWindowMessageFilterEx(windowHandle(), bringToFrontMessage(), MSGFLT_ALLOW, nullptr);
+    // Computers that stay connected while they sleep tell of it only who asks.
+    RegisterSuspendResumeNotification(windowHandle(), DEVICE_NOTIFY_WINDOW_HANDLE);
 
     // The application shows the window when it is ready; this is for the case that it never is.
     if (!SetTimer(windowHandle(), kShowFallbackTimerId, ShowFallbackDelay, nullptr))

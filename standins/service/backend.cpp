@@ -247,6 +247,9 @@ Async<WebReply> Backend::query(WebRequest request) {
             answer = encode({{"v", 3}});
         }
     } catch (const Refusal& refusal) {
+        if (m_faults.take({"unreceipted"}, reply.subject)) {
+            receipt = nullptr;
+        }
         answer = business(refusal.code, refusal.message, Json::object(), receipt);
     }
     reply.body = encode(seal(key, answer, now()));

@@ -4,9 +4,9 @@
 namespace standin {
 
 void Faults::add(const Json& fault) {
-    static const std::vector<std::string> kinds = {"plain_error", "business", "status", "html",
-                                                   "slow",        "lost",     "halved", "strange",
-                                                   "tampered",    "replayed"};
+    static const std::vector<std::string> kinds = {"plain_error", "business", "status",     "html",
+                                                   "slow",        "lost",     "halved",     "strange",
+                                                   "tampered",    "replayed", "unreceipted"};
     if (std::ranges::find(kinds, textOf(fault, "fault")) == kinds.end()) {
         throw Failure("no such fault: " + textOf(fault, "fault"));
     }

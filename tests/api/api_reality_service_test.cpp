@@ -292,6 +292,8 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
     expired["expires_at"] = 1;
 
     EXPECT_TRUE(refreshAfter(0s, forged));
+    service->noteNetworkChange();
+    EXPECT_TRUE(refreshAfter(0s, forged));
     EXPECT_FALSE(refreshAfter(29s, {}));
     EXPECT_TRUE(refreshAfter(16s, signedDocument(payload(1))));
     EXPECT_FALSE(refreshAfter(59s, {}));
@@ -302,6 +304,7 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
     EXPECT_EQ(changes, 1);
     EXPECT_TRUE(refreshAfter(61s, signedDocument(disabled)));
     EXPECT_EQ(changes, 1);
+    service->noteNetworkChange();
     EXPECT_FALSE(refreshAfter(6h - 1s, {}));
     Json brief = payload(3);
     brief["expires_at"] = unixSeconds(clock.now()) + 601;

@@ -57,6 +57,18 @@ struct DnsServer {
     int questions = 0;
 };
 
+struct DnsOverHttpsServer : HttpClient {
+    Task<HttpResponse> send(HttpRequest request) override {
+        requests += request.url.toString();
+        const bool isIpv4 = request.url.query().endsWith(u"type=1");
+        co_return HttpResponse{.status = 200,
+                               .body = isIpv4 ? R"({"Status":0,"Question":[{"name":"api.example","type":1}],
+                                     "Answer":[{"name":"api.example","type":1,"TTL":100,"data":"1.2.3.4"}]})"
+                                              : "{}"};
+    }
+    QStringList requests;
+};
+
 struct NamesTest : testing::Test {
     FakeClock clock;
     SeededRandom random{1};
@@ -82,6 +94,9 @@ struct NamesTest : testing::Test {
                               return found.task();
                           },
                           first.socket.localPort()};
+    DnsOverHttpsServer http;
+    ApiHostResolver apiResolver{[this](const QString& name) { return resolver.resolve(name); }, http,
+                                QStringLiteral("192.0.2.1"), clock};
 
     void useServers(const QStringList& servers) {
         AirportProfile profile;
@@ -193,13 +208,18 @@ TEST_F(NamesTest, AsksTheSystemLastAndRemembers) {
 TEST_F(NamesTest, AsksAgainInAnotherNetwork) {
     slowSystem.emplace();
     const Completer<QList<QHostAddress>> former = *slowSystem;
-    const Task<QStringList> asked = resolver.resolve(host);
+    const Task<QStringList> asked = apiResolver.lookup(host, 5s);
     slowSystem.reset();
+    const auto expectAddresses = [this](const std::string& addresses) {
+        EXPECT_EQ(resolve(), addresses);
+        EXPECT_EQ(await(apiResolver.lookup(host, 5s)).join(u' ').toStdString(), addresses);
+    };
     resolver.forget();
-    EXPECT_EQ(resolve(), "9.9.9.9 ::1");
+    apiResolver.forget();
+    expectAddresses("9.9.9.9 ::1");
     former.complete({QHostAddress(QStringLiteral("10.0.0.1"))}); // that of a login page
     await(asked);
-    EXPECT_EQ(resolve(), "9.9.9.9 ::1");
+    expectAddresses("9.9.9.9 ::1");
 }
 
 TEST(DnsOverHttps, FollowsAliases) {
@@ -231,20 +251,6 @@ TEST(DnsOverHttps, FollowsAliases) {
 }
 
 TEST_F(NamesTest, FindsApiHostsWhereDnsLies) {
-    struct FakeHttp : HttpClient {
-        Task<HttpResponse> send(HttpRequest request) override {
-            requests += request.url.toString();
-            const bool isIpv4 = request.url.query().endsWith(u"type=1");
-            co_return HttpResponse{.status = 200,
-                                   .body = isIpv4
-                                               ? R"({"Status":0,"Question":[{"name":"api.example","type":1}],
-                                     "Answer":[{"name":"api.example","type":1,"TTL":100,"data":"1.2.3.4"}]})"
-                                               : "{}"};
-        }
-        QStringList requests;
-    } http;
-    ApiHostResolver apiResolver([this](const QString& name) { return resolver.resolve(name); }, http,
-                                QStringLiteral("192.0.2.1"), clock);
     const auto lookUp = [&](const QString& name) { return await(apiResolver.lookup(name, 5s)); };
 
     EXPECT_EQ(lookUp(host), (QStringList{QStringLiteral("9.9.9.9"), QStringLiteral("::1")}));

@@ -468,6 +468,23 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
     EXPECT_EQ(await(former).stage, PlanPurchase::Stage::paid);
 }
 
+TEST_F(ShopTest, AnOrderThatIsSetUpForEverBlocksItsPlanForADay) {
+    auto client = startSignedIn();
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    nlohmann::json orders = shop().at("orders");
+    orders.begin()->update({{"status", 1}});
+    change("change_shop", {{"orders", orders}});
+    for (const auto& [time, stage] : {std::pair(1h, unknown), {24h, none}}) {
+        pass(time);
+        const Task<PlanPurchase> former = client->purchases.restore(1);
+        for (int asked = 1; asked < 5; ++asked) {
+            client->waitUntilQuiet();
+            clock.advance(2s);
+        }
+        EXPECT_EQ(await(former).stage, stage);
+    }
+}
+
 TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
     service.control({{"event", "change_capabilities"}, {"set", nullptr}});
     auto client = startSignedIn();
@@ -484,6 +501,59 @@ TEST_F(ShopTest, WhereNobodyTellsOfCancellingAnUnpaidOrderBlocksNothing) {
         order["status"] = "refunding";
     change("change_shop", {{"orders", orders}});
     EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered);
+}
+
+// Who has paid and does not see his plan yet would pay it again.
+TEST_F(ShopTest, AnOrderThatMayJustBePaidKeepsThePlanAlsoWhereNoneIsCancelled) {
+    service.control({{"event", "change_capabilities"}, {"set", nullptr}});
+    change("change_account", {{"balance", 1000}});
+    auto client = startSignedIn();
+    const QString first = client->buy(1).orderId;
+    EXPECT_EQ(await(client->purchases.pay(first, 1, balanceMethod)).isPaid, false);
+    EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << "it was refused";
+    // Also in the orders, after a look at the plan.
+    for (const Json& method : {Json(1), balanceMethod}) {
+        if (method == balanceMethod)
+            fault("status", "plan.pay");
+        EXPECT_NE(await(client->purchases.pay(first, 1, method)).isPaid, false);
+        EXPECT_EQ(await(client->purchases.pay(first, 1, balanceMethod)).isPaid, false);
+        client = start();
+        fault("status", "order.detail");
+        EXPECT_TRUE(await(client->purchases.restore(1)).mayBePaid);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered) << method;
+        EXPECT_EQ(client->buy(1).stage, ordered);
+        EXPECT_EQ(requests("plan.order"), 1);
+        pass(30min);
+        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << "he did not pay";
+    }
+    EXPECT_EQ(client->buy(1).stage, ordered);
+    EXPECT_EQ(shop().at("orders").size(), 2);
+}
+
+TEST_F(ShopTest, APaymentThatWasRefusedIsMadeOnceTheMoneyIsThere) {
+    auto client = startSignedIn();
+    const QString order = client->buy(1).orderId;
+    fault("unreceipted", "plan.pay");
+    EXPECT_EQ(await(client->purchases.pay(order, 1, balanceMethod)).isPaid, false);
+    change("change_account", {{"balance", 1500}});
+    EXPECT_EQ(await(client->purchases.pay(order, 1, balanceMethod)).isPaid, true);
+}
+
+// The gateway's page of before has expired, but nothing is taken from the balance twice.
+TEST_F(ShopTest, ALatePaymentGetsAPageOfItsOwn) {
+    auto client = startSignedIn();
+    const QString order = client->buy(1).orderId;
+    change("change_account", {{"balance", 5000}});
+    const auto operations = [this] { return report().at("state").at("operations").size(); };
+    for (const auto& [method, later] : {std::pair(Json(1), 1), {balanceMethod, 0}}) {
+        const auto before = operations();
+        for (const auto& [time, made] : {std::pair(0min, 1), {1min, 1}, {10min, 1 + later}}) {
+            pass(time);
+            fault("lost", "plan.pay");
+            EXPECT_TRUE(await(client->purchases.pay(order, 1, method)).failure);
+            EXPECT_EQ(operations(), before + made) << method << time.count();
+        }
+    }
 }
 
 TEST_F(ShopTest, NothingIsOrderedThatCannotBeRemembered) {

@@ -311,6 +311,7 @@ TEST_F(SettingsServiceTest, TellsEachObserverWhatItWatches) {
 TEST_F(SettingsServiceTest, ChangesTheListsOfAFileThatComesLate) {
     restart();
     writeFileDurably(path, R"({"settings_favorite_nodes":["a","b"]})");
+    await(store->open()); // by whoever else needs it
     EXPECT_TRUE(await(settings->toggleFavoriteNode(QStringLiteral("c"))));
     EXPECT_EQ(store->readStringList(QStringLiteral("settings_favorite_nodes")),
               QStringList({QStringLiteral("a"), QStringLiteral("b"), QStringLiteral("c")}));

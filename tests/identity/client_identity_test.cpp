@@ -157,6 +157,21 @@ TEST_F(ClientIdentityTest, AsksAgainWhenAnOldAnswerBringsAnExpiredKey) {
     EXPECT_EQ(await(start(2)->identity.ensureIdentityKey()).id, QStringLiteral("key-2"));
 }
 
+TEST_F(ClientIdentityTest, NamesTheClockWhenTheServiceRefusesItsTime) {
+    const auto client = start();
+    service.refusals = {1003, 1003};
+    try {
+        await(client->identity.ensureIdentityKey());
+        ADD_FAILURE();
+    } catch (const EncryptedHttpException& failure) {
+        EXPECT_TRUE(failure.isClockFailure);
+    }
+    // What was begun under the wrong time is not repeated under the right one.
+    const QString former = service.requests.back().operation();
+    await(client->identity.ensureIdentityKey());
+    EXPECT_NE(service.requests.back().operation(), former);
+}
+
 TEST_F(ClientIdentityTest, RefusesAKeyOfAnotherSize) {
     service.keySize = 16;
     EXPECT_EQ(failureOf([&] { await(start()->identity.ensureIdentityKey()); }), "invalid V3 AES key length");

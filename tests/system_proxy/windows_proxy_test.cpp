@@ -68,6 +68,16 @@ TEST_F(WindowsProxyTest, WhereNothingIsSetNothingIsWrong) {
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
 }
 
+TEST_F(WindowsProxyTest, ClaimsNoProxyThatTheUsersProgramsDoNotFollow) {
+    windows.isOfDesktopUser = false; // an administrator's password has started the client
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
+              QStringLiteral("The client runs as another Windows user than your programs"));
+    EXPECT_NE(await(run.proxy.observe()), SystemProxyState::healthy);
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+}
+
 TEST_F(WindowsProxyTest, OpensNoDirectWayWhileItsPortsChange) {
     const auto isOurs = [this] {
         return isProxyOn(windows.machine.values) && (windows.machine.network.flags & Config::proxy) &&
@@ -237,10 +247,13 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     EXPECT_TRUE(windows.machine.entries[0].sameAs(vpn));
     expectOwnSettings();
 
-    failCalls(QStringLiteral("list entries"));
-    EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
-              QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
-    EXPECT_TRUE(isProxyOn(windows.machine.values));
+    for (const char* call : {"list entries", "write connection VPN"}) {
+        failCalls(QString::fromLatin1(call));
+        EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
+                  QStringLiteral("System proxy applied partially; some RAS profiles could not be verified"));
+        EXPECT_TRUE(isProxyOn(windows.machine.values));
+        EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    }
 }
 
 TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGivenBackLater) {

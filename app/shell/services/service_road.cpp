@@ -67,6 +67,9 @@ ServiceRoad::ServiceRoad(const ClientPlace& place, const Plugins& plugins, Stora
     , m_connectivity(plugins.connectivity.kinds.observe([this](const auto& kinds) {
         connections.closeIdle(); // they lead through the former network
         forgetAddresses();
+        if (!kinds.contains(ConnectivityKind::Vpn))
+            hostResolver.forget();
+        reality.noteNetworkChange();
         airportService.noteNetworkChange();
         isOnline.set(hasNetwork(kinds));
     }))

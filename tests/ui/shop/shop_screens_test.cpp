@@ -169,6 +169,8 @@ TEST_F(ShopScreensTest, APaymentThatHasNotArrivedIsNoRiddle) {
     EXPECT_TRUE(shows("Your payment has not arrived yet"));
     press(QStringLiteral("checkout_submit"));
     EXPECT_EQ(ordersRequested, 1);
+    checkout(1500);
+    EXPECT_TRUE(shows("Your payment has not arrived yet")) << "nobody is asked to pay again";
 }
 
 TEST_F(ShopScreensTest, AnOrderThatMayExistLeadsToTheOrders) {
@@ -219,6 +221,12 @@ TEST_F(ShopScreensTest, TellsARefusalInTheWordsOfTheService) {
     service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", 4007}, {"message", "sold out"}});
     press(QStringLiteral("checkout_submit"));
     EXPECT_TRUE(shows("Purchase failed: sold out"));
+    // Also where nobody can tell whether that is the last word.
+    service.control(
+        {{"fault", "business"}, {"for", "plan.order"}, {"code", 4091}, {"message", "unpaid order"}});
+    press(QStringLiteral("checkout_submit"));
+    EXPECT_TRUE(shows("Order status is uncertain"));
+    EXPECT_TRUE(shows("unpaid order"));
 }
 
 TEST_F(ShopScreensTest, PlansStandSideBySideWhereThereIsRoom) {

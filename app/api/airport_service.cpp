@@ -154,13 +154,19 @@ Task<> AirportService::ensureContract() {
 
 Task<> AirportService::fetchMissingContract() {
     const std::optional<QString> origin = m_airport.serviceOrigin();
-    if (!origin || (m_airport.current()->providerApiSelection && !std::exchange(m_isContractKept, false)))
+    if (!origin)
         co_return;
     const AirportProfile profile = *m_airport.current();
+    // One that lets no change through may have run out since, or been judged while the clock was wrong.
+    const bool isAccepted = profile.providerApiSelection &&
+                            textOf(member(*profile.providerApiSelection, "decision")) == u"use_v3";
+    if (isAccepted && !std::exchange(m_isContractKept, false))
+        co_return;
     const std::uint64_t generation = m_airport.generation();
     const std::optional<Json> contract = co_await m_bootstrap.fetchContract(*origin, profile.airportId);
     const AirportProfile negotiated = co_await withSelection(profile, contract);
-    if (negotiated.providerApiSelection && m_airport.serviceOrigin() && m_airport.generation() == generation)
+    if (negotiated.providerApiSelection && negotiated != profile && m_airport.serviceOrigin() &&
+        m_airport.generation() == generation)
         m_airport.setConfig(negotiated);
 }
 

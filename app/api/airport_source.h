@@ -25,7 +25,7 @@ public:
     // Asks the service. The present configuration stays unless the service itself takes it away.
     virtual Task<Outcome> reload() = 0;
     // Without its contract the service takes no changes. Asks for it once more if it did not come with the
-    // configuration.
+    // configuration, and as long as the one that came lets none through.
     virtual Task<> ensureContract() = 0;
     // A request to this address found no way.
     virtual void noteUnreachable(const QUrl& url) = 0;

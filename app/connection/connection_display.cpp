@@ -139,8 +139,25 @@ void ConnectionDisplay::followHold() {
         });
 }
 
+// He believes that his programs go through the node. Told once, however often the client has to reconnect.
+void ConnectionDisplay::followProxy() {
+    const ConnectionState& core = m_around.core.state();
+    if (core.phase() == ConnectionPhase::connecting)
+        return;
+    const std::optional<QString>& reason = core.systemProxyDegradedError;
+    const bool isPassedBy = core.isRunning && reason && !reason->endsWith(u"=unknown");
+    if (std::exchange(m_isPassedBy, isPassedBy) || !isPassedBy)
+        return;
+    tellWhenHidden(&AppLocalizations::connectedManualProxyNeeded,
+                   {u"系统代理未指向本应用，您的流量可能不经过节点。",
+                    u"The system proxy does not lead to this app. Your traffic may go past the node."},
+                   QStringLiteral("proxy-passed-by"))
+        .detach();
+}
+
 void ConnectionDisplay::follow() {
     followHold();
+    followProxy();
     if (m_work)
         return;
     const ConnectionState& core = m_around.core.state();

@@ -146,7 +146,7 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
         forgetRefusal();
         const bool hasNodes = !loaded.nodes.isEmpty();
         show(std::move(loaded.nodes));
-        if (loaded.isStale)
+        if (loaded.isCached)
             refreshBehind().detach();
         co_return LoadNodesResult{.hasNodes = hasNodes};
     } catch (const std::exception&) {

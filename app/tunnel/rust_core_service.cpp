@@ -425,6 +425,10 @@ Task<std::shared_ptr<const void>> RustCoreService::openForLatencyBatch(QStringLi
     return m_parts->reconcile.openForBatch(std::move(hosts));
 }
 
+bool RustCoreService::isPastTunnel(const QString& address) const {
+    return m_parts->reconcile.isPastTunnel(address);
+}
+
 Task<> RustCoreService::recoverDesktopNetwork() {
     return m_parts->startupRecovery.recoverDesktopNetwork();
 }

@@ -38,13 +38,21 @@ TEST_F(AirportServiceTest, TakesTheConfigurationAndTheContract) {
     EXPECT_EQ(nextStart.airport.current()->providerV3Contract, Json({{"x", 1}}));
 }
 
-TEST_F(AirportServiceTest, DecidesOnTheContractOnceTheCoreIsThere) {
+TEST_F(AirportServiceTest, DecidesOnTheContractUntilItLetsChangesThrough) {
     isCoreGood = false;
     Start start(*this);
     EXPECT_FALSE(finish(start.subject.ensureConfig()));
     isCoreGood = true;
+    // As the core does while the clock of this computer is wrong.
+    const QByteArray good = std::exchange(contract, R"({"code":0,"data":{"decision":"blocked"}})");
+    await(start.subject.ensureContract());
+    EXPECT_EQ((*start.airport.current()->providerApiSelection)["decision"], "blocked");
+    contract = good;
     await(start.subject.ensureContract());
     EXPECT_EQ((*start.airport.current()->providerApiSelection)["decision"], "use_v3");
+    service.requests.clear();
+    await(start.subject.ensureContract());
+    EXPECT_TRUE(service.requests.empty());
 }
 
 TEST_F(AirportServiceTest, AsksTheNextAddressWhenOneFails) {

@@ -200,12 +200,14 @@ protected:
                    .random = random,
                    .log = log,
                    .ensureRulesReady = [this] { return readyRules(); }}};
-    AutoConnect autoConnect{{.settings = settings,
+    AutoConnect autoConnect{{.clock = clock,
+                             .settings = settings,
                              .wishes = wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return fetch(); },
                              .isPausedByService = [this] { return isPaused(); },
+                             .isOnline = [this] { return isOnline; },
                              .print = log}};
     std::unique_ptr<ConnectionController> controller;
 };

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "foundation/failures.h"
+#include "identity/account_identifier.h"
 
 namespace vossik {
 
@@ -50,8 +51,9 @@ Task<Json> AuthApi::signIn(QString action, Json parameters) {
     co_await m_identity.clearTheWay();
     const Json data = co_await m_actions.runIdentityAction(action, parameters, generation);
     const Json user = data.at("u");
-    if (!m_session.setUserInfo(user, generation))
+    if (generation != m_session.currentGeneration())
         throw SessionGenerationChanged();
+    m_session.adoptAccount(accountIdOf(user), generation);
     if (const Json* flags = member(data, "caps"); flags && flags->is_object())
         m_session.setCapabilities(*flags);
     co_return user;

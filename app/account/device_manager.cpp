@@ -252,6 +252,7 @@ Task<DeviceRemovalResult> DeviceManager::removeDevice(QString deviceId) {
             forgetThisOne = [this](const Json&) { return forgetRegistration(); };
         co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
                                           forgetThisOne);
+        m_sharedListRequest.reset(); // it may still tell of the device
         if (begun != session())
             co_return DeviceRemovalResult{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
         // There is room now for this device, which was refused before.

@@ -196,7 +196,7 @@ Task<> QrLoginFlow::openSession(QrLoginOperation operation, QrLoginStatus status
         m_services.log(QStringLiteral("[DesktopQrPanel] Failed to clear subscription cache: ") +
                        errorText(std::current_exception()));
     }
-    m_services.session.setUserInfo(status.user, session);
+    m_services.session.adoptAccount(userId, session);
     if (!isWanted())
         throw superseded();
     try {

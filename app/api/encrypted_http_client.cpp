@@ -188,10 +188,12 @@ QString actionOf(const Json& request) {
 
 bool isLong(const Json& request) {
     const ActionDescriptor* action = actionDescriptor(key(actionOf(request)));
-    // Pictures travel in the messages of older services; for new rules the service first asks their source.
+    // Pictures travel in the messages of older services; for lists of rules the service first asks the
+    // source.
     return action && (action->isLong() || action->action.ends_with("_image") ||
                       action->action == "user.preview_rule_subscription" ||
-                      action->action == "user.add_rule_subscription");
+                      action->action == "user.add_rule_subscription" ||
+                      action->action == "user.refresh_rule_subscriptions");
 }
 
 // Before the service answers, where it shall tell as soon as there is news.

@@ -23,6 +23,7 @@ Task<MachineFacts> readMachineFacts(Clock& clock, LogLine log) {
     facts.profileFolder = qEnvironmentVariable("USERPROFILE");
     if (facts.profileFolder.isEmpty())
         facts.profileFolder = qEnvironmentVariable("HOME");
+    facts.systemId = QString::fromLatin1(QSysInfo::machineUniqueId());
     const std::optional<QByteArray> table =
         co_await waitAtMost(clock, onWorker([] { return smbiosTable(); }), 3s);
     if (table)

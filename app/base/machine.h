@@ -17,6 +17,7 @@ struct MachineFacts {
     QString operatingSystem;        // "windows"
     QString operatingSystemVersion; // "\"Windows 10 Pro\" 10.0 (Build 19045)"
     QString profileFolder;
+    QString systemId; // given to the machine when the system was installed there
 };
 
 // Never fails; a firmware that does not answer within 3 s gives no UUID.

@@ -138,7 +138,8 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
     const std::optional<PlanOrderFence> fence = co_await readFence(scope);
     if (!fence)
         co_return PlanPurchase();
-    const PlanPurchase purchase = co_await resolve(scope, *fence);
+    PlanPurchase purchase = co_await resolve(scope, *fence);
+    purchase.mayBePaid = isBeingPaid(*fence, now());
     // Whoever comes back after a day has seen that it was paid, and wants the plan again.
     if (purchase.stage == Stage::paid &&
         now() - std::max(fence->createdAtUnixMs, fence->paymentAtUnixMs) > day)
@@ -225,7 +226,6 @@ Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, Or
         purchase.orderId = fence.orderId;
     if (order.totalAmount)
         purchase.amountDue = *order.totalAmount / 100;
-    purchase.mayBePaid = isBeingPaid(fence, now());
     // One that nobody can pay, or cancel, would block its plan for ever.
     const bool isAtWork = order.status == OrderStatus::processing;
     const bool isOver = isAtWork       ? now() - fence.createdAtUnixMs > day
@@ -290,6 +290,7 @@ Task<PlanPurchase> PlanPurchases::buyNow(Scope scope, PlanChoice choice, PlanOrd
         PlanPurchase purchase = co_await resolve(scope, *former);
         if (!former->isSameWish(wish))
             purchase.orderId.clear();
+        purchase.mayBePaid = isBeingPaid(*former, now());
         if (purchase.stage != Stage::none)
             co_return purchase;
         former = co_await m_fences.read(scope.key);

@@ -1,5 +1,8 @@
 #include "connection/auto_connect.h"
 
+#include "base/error_as.h"
+#include "base/text.h"
+#include "foundation/failures.h"
 #include "foundation/redaction.h"
 
 namespace vossik {
@@ -31,6 +34,11 @@ Task<> AutoConnect::runStartupAutoConnect() {
 // Gives how it has ended when there is no connection.
 Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
+    // A TUN needs the node's address, and at log-on the network may still be on its way. The system may be
+    // wrong about it, so it has a minute.
+    const bool needsNetwork = m_services.settings.current().tunnelMode == TunnelMode::tun;
+    for (int waited = 0; needsNetwork && waited < 60 && !m_services.isOnline() && wish.isWanted(); ++waited)
+        co_await m_services.clock.sleep(std::chrono::seconds(1));
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
     if (!wish.isWanted())
         co_return superseded;
@@ -42,7 +50,8 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     if (!wish.isWanted())
         co_return superseded;
     const Settings settings = m_services.settings.current();
-    const auto node = std::ranges::find(nodes, settings.lastUsedNode, &ServerNode::name);
+    const auto node = std::ranges::find(nodes, settings.lastUsedNode,
+                                        [](const ServerNode& each) { return trimmed(each.name()); });
     if (node == nodes.end())
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);
@@ -51,7 +60,11 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
 
     m_services.print(
         QStringLiteral("[AuthGate] Auto-connecting to last-used node \"%1\" on launch").arg(node->name()));
-    if (!co_await m_services.tunnel.prepare(wish))
+    // Without the rights for a TUN the system's proxy stands in for it, and he is told.
+    const std::exception_ptr failure = co_await m_services.tunnel.prepare(wish).failure();
+    if (failure && !errorAs<WindowsTunRequiresAdminException>(failure))
+        std::rethrow_exception(failure);
+    if (!wish.isWanted())
         co_return superseded;
     const ConnectOutcome outcome = co_await m_services.tunnel.connect(
         {.node = *node, .sessionId = session->id, .routeMode = settings.routeMode, .wish = wish});

@@ -8,13 +8,15 @@ namespace vossik {
 class AutoConnect {
 public:
     struct Services {
+        Clock& clock;
         SettingsService& settings;
         ConnectWishes& wishes;
         Tunnel& tunnel;
         ConnectionSessions& sessions;
         std::function<Task<QList<ServerNode>>()> fetchNodes;
         std::function<Task<bool>()> isPausedByService; // asks the service before it says yes
-        LogLine print;                                 // to the console alone
+        std::function<bool()> isOnline;
+        LogLine print; // to the console alone
     };
     explicit AutoConnect(Services services);
 

@@ -51,6 +51,7 @@ struct ConnectionController::Attempt {
     std::optional<ServerNode> node;
     const ConnectionSessionPtr session;
     RouteMode routeMode = RouteMode::rule; // that it asks the core for
+    bool wasUpToDate = false;              // the connection that stood before
 
     // However it ends: its record is closed, and the controls are free again.
     ~Attempt() {
@@ -148,6 +149,8 @@ Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) 
     const AttemptPtr attempt = begin(std::move(node), origin);
     showConnecting(*attempt->node);
     if (m_around.core.state().isCleanupPending && !co_await joinCleanup(attempt))
+        co_return;
+    if (m_around.refusedAccess() && !m_around.tunnel.isConnected() && !co_await regainAccess(attempt))
         co_return;
     co_await connect(attempt);
 }
@@ -422,14 +425,15 @@ Task<> ConnectionController::connect(AttemptPtr attempt) {
                std::make_exception_ptr(TimeoutError(QStringLiteral("Connection timed out after 60 seconds"))),
                "connect-timeout", "timeout");
     } else if (isCurrent(*attempt)) {
-        // The user may have chosen other settings meanwhile.
-        const bool isOutdated =
-            outcome->succeeded && m_around.tunnel.isConnected() &&
-            (!m_around.core.followsSettings() || m_around.routeMode.current() != attempt->routeMode);
+        // The user may have chosen other settings meanwhile, also for the former node where this one fails.
+        const bool hasNewSettings =
+            !m_around.core.followsSettings() && (outcome->succeeded || attempt->wasUpToDate);
+        const bool isOutdated = attempt->wish.isWanted() && m_around.tunnel.isConnected() &&
+                                (hasNewSettings || m_around.routeMode.current() != attempt->routeMode);
         settle(attempt, *outcome);
         if (isOutdated) {
             m_around.routeMode.refresh();
-            co_await connectNode(node);
+            co_await connectNode(m_around.tunnel.lastConnectedNode().value_or(node));
         }
     }
 }
@@ -476,6 +480,7 @@ Task<std::optional<ConnectOutcome>> ConnectionController::runTunnel(AttemptPtr a
         m_display.show(ShellConnectionState::connecting,
                        {u"正在安装网络驱动，请稍候…", u"Installing network driver, please wait…"});
     attempt->routeMode = m_around.routeMode.current();
+    attempt->wasUpToDate = m_around.core.followsSettings();
     if (!co_await m_around.tunnel.prepare(attempt->wish))
         co_return ConnectOutcome{.isSuperseded = true};
     showConnecting(node);

@@ -43,6 +43,9 @@ public:
     // Stores the mode and takes a running connection over to it.
     Task<> changeTunnelMode(TunnelMode mode);
 
+    // What there is of a connection that stands goes into the history: nobody will end it.
+    void fileConnection() { m_display.recordConnectionHistory(); }
+
     // The service may allow by now what it refused: then the refusal is not shown any longer.
     void reviewRefusal();
 

@@ -108,7 +108,7 @@ void ConnectionDisplay::showConnected(UiText text, std::optional<ServerNode> nod
     change([&](ShownConnection& shown) { shown.connectedSince = since; });
     show(ShellConnectionState::connected, std::move(text));
     if (!std::exchange(m_isMeasuring, true))
-        m_traffic.start(since);
+        m_traffic.start(since, m_carried);
 }
 
 void ConnectionDisplay::stopMeasuring() {
@@ -139,8 +139,25 @@ void ConnectionDisplay::followHold() {
         });
 }
 
+// He believes that his programs go through the node. Told once, however often the client has to reconnect.
+void ConnectionDisplay::followProxy() {
+    const ConnectionState& core = m_around.core.state();
+    if (core.phase() == ConnectionPhase::connecting)
+        return;
+    const std::optional<QString>& reason = core.systemProxyDegradedError;
+    const bool isPassedBy = core.isRunning && reason && !reason->endsWith(u"=unknown");
+    if (std::exchange(m_isPassedBy, isPassedBy) || !isPassedBy)
+        return;
+    tellWhenHidden(&AppLocalizations::connectedManualProxyNeeded,
+                   {u"系统代理未指向本应用，您的流量可能不经过节点。",
+                    u"The system proxy does not lead to this app. Your traffic may go past the node."},
+                   QStringLiteral("proxy-passed-by"))
+        .detach();
+}
+
 void ConnectionDisplay::follow() {
     followHold();
+    followProxy();
     if (m_work)
         return;
     const ConnectionState& core = m_around.core.state();
@@ -224,7 +241,12 @@ void ConnectionDisplay::endConnection() {
     if (before == error && !wasObstructed)
         return;
     if (wasConnected && isUnasked)
-        tellWhenHidden(&AppLocalizations::vpnDisconnected, &AppLocalizations::connectionDroppedWhileHidden,
+        tellWhenHidden(&AppLocalizations::vpnDisconnected,
+                       m_around.core.state().isHoldingTraffic
+                           ? UiText(u"断网保护已启用。在您重新连接之前，使用系统代理的应用无法上网",
+                                    u"Kill switch active. Until you connect, apps that use the system proxy "
+                                    u"stay offline.")
+                           : UiText(&AppLocalizations::connectionDroppedWhileHidden),
                        QStringLiteral("unexpected-disconnect"))
             .detach();
     change([](ShownConnection& shown) { shown.isBusy = false; });

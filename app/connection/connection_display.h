@@ -55,6 +55,7 @@ public:
 private:
     void follow();
     void followHold();
+    void followProxy();
     void change(const std::function<void(ShownConnection&)>& change);
     void adoptConnection();
     void endConnection();
@@ -75,6 +76,7 @@ private:
     std::optional<QString> m_obstacle; // that keeps the connection from ending, as it is shown
     bool m_isEndUnasked = false;       // the client itself or the service ends the connection
     bool m_isHolding = false;          // traffic, until the client gets the connection back
+    bool m_isPassedBy = false;         // by programs, although it stands
     bool m_isMeasuring = false;
     LiveTraffic m_traffic;
     LiveTrafficSample m_carried;

@@ -64,8 +64,9 @@ LiveTraffic::LiveTraffic(Clock& clock, std::function<TrafficRates()> queryTraffi
     : m_clock(clock)
     , m_queryTrafficRates(std::move(queryTrafficRates)) {}
 
-void LiveTraffic::start(std::optional<std::chrono::system_clock::time_point> connectedSince) {
-    m_last = {};
+void LiveTraffic::start(std::optional<std::chrono::system_clock::time_point> connectedSince,
+                        LiveTrafficSample before) {
+    m_last = before;
     m_sampledAt = m_clock.steady();
     // From here on the steady clock counts: the user or the network may correct the other one.
     std::optional<std::chrono::nanoseconds> connectedAt;

@@ -62,7 +62,9 @@ class LiveTraffic {
 public:
     LiveTraffic(Clock& clock, std::function<TrafficRates()> queryTrafficRates);
 
-    void start(std::optional<std::chrono::system_clock::time_point> connectedSince);
+    // `before` is what the connection had carried when it was lost.
+    void start(std::optional<std::chrono::system_clock::time_point> connectedSince,
+               LiveTrafficSample before = {});
     void stop() { m_timer.cancel(); }
     const Stream<LiveTrafficSample>& samples() const { return m_samples; }
 

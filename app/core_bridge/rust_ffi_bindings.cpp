@@ -440,7 +440,9 @@ Task<int> RustFfiBindings::updateNativeTunBypass(QStringList bypassAddresses, st
 Task<int> RustFfiBindings::reloadRouting(QString routing, std::stop_token stop) {
     if (!functions().vlk_reload_routing)
         throw StateError(QStringLiteral("reloadRouting called on a core without vlk_reload_routing support"));
-    const auto section = [routing] { return routing.mid(5, routing.size() - 6); };
+    // It holds the other form too: a core that reads only that one, and has refused a rule in it, would else
+    // find no rules here, and drop all that it has.
+    const auto section = [routing] { return routing.mid(5, routing.size() - 7) + u',' + routing.mid(1); };
     const int status = (co_await callInKnownForm(
                             "vlk_reload_routing", {[routing] { return routing; }, section},
                             [](int status) { return status != 0; }, stop))

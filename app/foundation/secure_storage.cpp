@@ -278,7 +278,8 @@ std::vector<QStringList> SecureStorageService::reducedParts() const {
     for (const QStringList& parts : {QStringList{m.firmwareUuid, m.hostName, m.operatingSystem},
                                      QStringList{m.firmwareUuid, m.operatingSystem, m.profileFolder},
                                      QStringList{m.firmwareUuid, m.operatingSystem},
-                                     QStringList{m.hostName, m.operatingSystem, m.profileFolder}}) {
+                                     QStringList{m.hostName, m.operatingSystem, m.profileFolder},
+                                     QStringList{m.systemId, m.operatingSystem}}) {
         const QStringList known = present(parts);
         if (known != allParts(m) && std::ranges::find(lists, known) == lists.end())
             lists.push_back(known);
@@ -346,9 +347,11 @@ Task<> SecureStorageService::rememberMasterKey() {
             co_return;
     const std::vector<QByteArray> keys = co_await reducedKeys();
     QStringList copies = {seal(masterRecoveryEntry, masterKey)};
+    const MachineFacts& m = m_machine;
+    const bool hasNumbers = !m.firmwareUuid.isEmpty() && !m.systemId.isEmpty(); // one may be gone one day
     for (const QStringList& parts : reducedParts()) {
-        // The system's name alone binds to no machine.
-        if (parts.size() > 1)
+        // The system's name alone binds to no machine, and all names together can be known elsewhere.
+        if (parts.size() > 1 && (!hasNumbers || parts.contains(m.firmwareUuid) || parts.contains(m.systemId)))
             copies += sealValue(co_await keyOf(parts), masterRecoveryEntry, masterKey,
                                 m_random.bytes(gcmNonceSize));
     }

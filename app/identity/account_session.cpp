@@ -45,15 +45,6 @@ bool AccountSession::adoptAccount(QString accountId, std::uint64_t generation) {
     return true;
 }
 
-bool AccountSession::setUserInfo(Json user, std::uint64_t generation) {
-    if (generation != currentGeneration())
-        return false;
-    if (const QString id = accountIdOf(user); !id.isEmpty())
-        m_accountId = id;
-    keep(userInfoName, std::move(user), userInfoLimit);
-    return true;
-}
-
 Task<Json> AccountSession::userInfo() {
     const std::uint64_t generation = currentGeneration();
     if (!m_fetch || m_fetch->generation != generation || m_fetch->task.isFinished())

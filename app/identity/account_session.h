@@ -35,8 +35,6 @@ public:
     // Whose session is stored, whatever the service has told of him since. False when that changes nothing,
     // or when the session has ended.
     bool adoptAccount(QString accountId, std::uint64_t generation);
-    // What a sign-in told; false when another one followed since.
-    bool setUserInfo(Json user, std::uint64_t generation);
 
     // --- What the service tells ---
 

@@ -131,7 +131,7 @@ Task<> EntryPool::load() {
         if (!stored.isOfScope)
             co_return;
         std::optional<EntryPoolManifest>& manifest = stored.manifest;
-        if (manifest && m_services.clock.now() - manifest->fetchedAt <= 7 * 24h) {
+        if (manifest && isInForce(*manifest)) {
             log(QStringLiteral("restored %1 pools / %2 hosts from cache")
                     .arg(manifest->pools.size())
                     .arg(manifest->hosts.size()));
@@ -144,6 +144,11 @@ Task<> EntryPool::load() {
     } catch (const std::exception&) {
         log(QStringLiteral("cache restore failed: ") + redactSensitiveText(std::current_exception()));
     }
+}
+
+// An old list leads to entries that may be gone.
+bool EntryPool::isInForce(const EntryPoolManifest& manifest) const {
+    return m_services.clock.now() - manifest.fetchedAt <= 7 * 24h;
 }
 
 void EntryPool::install(EntryPoolManifest manifest, bool isReprobe) {
@@ -172,7 +177,7 @@ Task<> EntryPool::store(std::uint64_t run) {
 
 void EntryPool::onVersionSignal(const QString& version) {
     syncScope();
-    if (m_scope.isEmpty() || (m_manifest && m_manifest->version == version))
+    if (m_scope.isEmpty() || (m_manifest && isInForce(*m_manifest) && m_manifest->version == version))
         return;
     // Every answer of the service names it, also while the list itself cannot be had.
     const std::chrono::nanoseconds now = m_services.clock.steady();
@@ -295,7 +300,7 @@ Task<> EntryPool::flushProbeReports() {
 // --- The way to a node ---
 
 std::optional<EntryPool::Place> EntryPool::find(const ServerNode& node) const {
-    if (!m_manifest || m_services.clock.now() - m_manifest->fetchedAt > 7 * 24h)
+    if (!m_manifest || !isInForce(*m_manifest))
         return std::nullopt;
     QString host = originHost(node).trimmed().toLower();
     if (host.startsWith(u'[') && host.endsWith(u']'))

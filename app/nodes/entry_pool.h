@@ -83,6 +83,7 @@ private:
     Task<Json> ask(bool isPaged, bool isFresh);
     // Whether there is something new to store.
     Task<bool> accept(Json answer, bool isPaged, QString reason);
+    bool isInForce(const EntryPoolManifest& manifest) const;
     void install(EntryPoolManifest manifest, bool isReprobe);
     Task<> store(std::uint64_t run);
     Task<> forgetStored();

@@ -256,12 +256,12 @@ std::optional<ServerNode> LatencyTest::pickBestNode(const QList<ServerNode>& nod
 
 Task<ProbeOutcome> LatencyTest::probeBesideTunnel(ServerNode node) {
     const std::map<QString, QString> addresses = co_await m_services.addresses.resolveCandidates({node});
-    // Nothing leads past a TUN by IPv6, and none can begin there.
-    if (addresses.empty() ||
-        (m_services.isTunActive() &&
-         QHostAddress(addresses.begin()->second).protocol() != QAbstractSocket::IPv4Protocol))
+    if (addresses.empty())
         co_return ProbeOutcome();
-    const std::shared_ptr<const void> isOpen = co_await m_services.openTunnel({addresses.begin()->second});
+    const QString address = addresses.begin()->second;
+    const std::shared_ptr<const void> isOpen = co_await m_services.openTunnel({address});
+    if (!m_services.isPastTunnel(address))
+        co_return ProbeOutcome();
     co_return co_await probeLiveness(node, addresses);
 }
 

@@ -24,7 +24,8 @@ public:
         std::function<Task<ServerNode>(ServerNode)> rewriteForProbe;
         // Lets these hosts be reached beside a running tunnel for as long as the result is held.
         std::function<Task<std::shared_ptr<const void>>(QStringList hosts)> openTunnel;
-        std::function<bool()> isTunActive = [] { return false; };
+        // Whether they are by now: the core may refuse, and never does it by IPv6.
+        std::function<bool(const QString& address)> isPastTunnel = [](const QString&) { return true; };
         NodeAddresses& addresses;
         const AirportConfig& airport;
         Clock& clock;

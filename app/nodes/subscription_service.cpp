@@ -211,15 +211,14 @@ Error SubscriptionService::retryLater(QStringView reason) const {
 
 Task<SubscriptionService::Loaded> SubscriptionService::fastLoad() {
     const QList<ServerNode> cached = co_await getCachedNodes(true);
-    const bool isStale = m_cache.isNodesStale() || m_cache.isOutdated();
     if (cached.isEmpty()) {
         log(QStringLiteral("fast load: no cache, fetching from network"));
         co_return {co_await fetchNodes()};
     }
     log(QStringLiteral("fast load: returning %1 cached nodes, expired=%2")
             .arg(cached.size())
-            .arg(jsonText(isStale)));
-    co_return {cached, isStale};
+            .arg(jsonText(m_cache.isNodesStale() || m_cache.isOutdated())));
+    co_return {cached, true};
 }
 
 Task<QList<ServerNode>> SubscriptionService::expiredNodes(FetchScope scope) {

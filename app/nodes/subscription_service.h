@@ -39,10 +39,12 @@ public:
     // has none. Fails with a SubscriptionUnavailable, with a SubscriptionEmpty, with a RequestScopeChanged or
     // SessionGenerationChanged (a cancellation), or with what went wrong on the way.
     Task<QList<ServerNode>> fetchNodes(bool forceRefresh = false);
+    // After a refusal or a failure nothing is sent for a while. Ends that, for a fetch that cannot wait.
+    void forgetBackoff() { m_backoff.reset(); }
 
     struct Loaded {
         QList<ServerNode> nodes;
-        bool isStale = false; // old enough to fetch them anew behind the scenes
+        bool isCached = false; // so that they may have changed meanwhile
     };
     // The cached nodes however old they are; from the service only when there are none. Fails as
     // fetchNodes().

@@ -206,14 +206,17 @@ Task<QList<ServerNode>> UserSubscriptionService::refresh(QString id) {
         const QList<ServerNode> nodes = co_await fetch(*found);
         if (nodes.isEmpty())
             co_return nodes;
-        co_await change([id, count = nodes.size(), now = utcDateTime(m_clock.now())](State& state) {
+        const auto note = [id, count = nodes.size(), now = utcDateTime(m_clock.now())](State& state) {
             // It may have been removed meanwhile.
             const auto subscription = findById(state.subscriptions, id);
             if (subscription == state.subscriptions.end())
                 return;
             subscription->nodeCount = count;
             subscription->lastUpdatedAt = now;
-        });
+        };
+        // Both are only shown: the nodes are there whatever the disk says.
+        if (const std::exception_ptr failure = co_await change(note, true).failure())
+            log(QStringLiteral("cannot store the number of nodes: ") + redactSensitiveText(failure));
         if (find(id)) {
             m_nodes[id] = nodes;
             m_changed.emit({});

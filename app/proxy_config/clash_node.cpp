@@ -67,7 +67,7 @@ void putFingerprint(Json& settings, const Json& map) {
 void putTransportKeys(Json& settings, const Json& map) {
     const OptionMaps options(map);
     const Json* headers = options.ws ? asStringMap(member(*options.ws, "headers")) : nullptr;
-    auto host = asText(in(headers, {"Host"}));
+    auto host = asText(in(headers, {"Host", "host"}));
     if (!host)
         host = joinHostValue(in(options.h2, {"host"}));
     if (!host)

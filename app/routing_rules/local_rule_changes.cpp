@@ -55,7 +55,7 @@ MaterializeResult applyLocalChanges(const RoutingRulesPack& pack, const RuleEntr
         for (const RuleEntry& entry : entries) {
             ParseStats stats;
             auto rule = RoutingRulesParse::parseLine(entry.host, stats);
-            if (!rule) {
+            if (!rule || !RoutingRulesParse::isFitForCore(*rule)) {
                 (stats.directives > 0 ? report.skippedDirectives : report.unsupportedHosts)
                     .insert(entry.host);
                 continue;

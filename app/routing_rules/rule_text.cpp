@@ -223,21 +223,6 @@ QString nameForCore(const QString& rule) {
     return start % labels.join(QStringLiteral("\\.")) % u'$';
 }
 
-// The core refuses its whole configuration for one rule that it cannot read, such as "1.2.3.4:443" or
-// "010.0.0.1".
-bool isFitForCore(const ParsedRule& rule) {
-    if (rule.kind == RuleKind::domain)
-        return !rule.text.startsWith(u"regexp:") || QRegularExpression(rule.text.mid(7)).isValid();
-    if (rule.text.startsWith(u"geoip:"))
-        return true;
-    const QString address = rule.text.section(u'/', 0, 0);
-    if (address.contains(u':'))
-        return QHostAddress(address).protocol() == QAbstractSocket::IPv6Protocol;
-    const QList<QStringView> parts = QStringView(address).split(u'.');
-    return std::ranges::none_of(parts,
-                                [](QStringView part) { return part.size() > 1 && part.startsWith(u'0'); });
-}
-
 void logStats(const ParseStats& stats, const LogLine& log) {
     if (stats.rejected + stats.comments + stats.directives + stats.converted + stats.unfit == 0)
         return;
@@ -271,6 +256,19 @@ bool RoutingRulesParse::isRegexp(std::string_view rule) {
 bool RoutingRulesParse::isEmptyOrComment(QStringView trimmedLine) {
     return trimmedLine.isEmpty() || trimmedLine.startsWith(u'#') || trimmedLine.startsWith(u';') ||
            trimmedLine.startsWith(u"//");
+}
+
+bool RoutingRulesParse::isFitForCore(const ParsedRule& rule) {
+    if (rule.kind == RuleKind::domain)
+        return !rule.text.startsWith(u"regexp:") || QRegularExpression(rule.text.mid(7)).isValid();
+    if (rule.text.startsWith(u"geoip:"))
+        return true;
+    const QString address = rule.text.section(u'/', 0, 0);
+    if (address.contains(u':'))
+        return QHostAddress(address).protocol() == QAbstractSocket::IPv6Protocol;
+    const QList<QStringView> parts = QStringView(address).split(u'.');
+    return std::ranges::none_of(parts,
+                                [](QStringView part) { return part.size() > 1 && part.startsWith(u'0'); });
 }
 
 std::optional<ParsedRule> RoutingRulesParse::parseLine(QStringView line, ParseStats& stats) {

@@ -47,6 +47,9 @@ struct RoutingRulesParse {
     // The same for a text that already is in match form.
     static QString matchFormKey(const QString& rule);
 
+    // The core refuses its whole configuration for one rule that it cannot read, such as "1.2.3.4:443" or
+    // "010.0.0.1".
+    static bool isFitForCore(const ParsedRule& rule);
     static bool isRegexp(std::string_view rule);
     static bool isEmptyOrComment(QStringView trimmedLine);
 };

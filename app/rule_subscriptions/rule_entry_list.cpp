@@ -193,8 +193,11 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
     qsizetype count = 0;
     for (const QList<RuleEntry>* const entries : {&differences.changed, &differences.added})
         for (const RuleEntry& entry : *entries) {
-            if (++count % atOnce == 0)
+            if (++count % atOnce == 0) {
+                if (entries == &differences.changed)
+                    tell(); // some may have left the list
                 co_await afterOthers();
+            }
             put(entry, --m_firstRank);
         }
     tell();

@@ -84,6 +84,11 @@ const PendingRuleCreation* AirportRules::pendingCreationFor(const QString& local
     return found == creations.end() ? nullptr : &*found;
 }
 
+QString AirportRules::presentId(const QString& id) const {
+    const auto group = imported.find(id);
+    return group == imported.end() ? id : group->second;
+}
+
 const PendingRuleMutation* AirportRules::firstMutationOf(const QString& subscriptionId) const {
     const auto found = std::ranges::find_if(mutations, [&](const PendingRuleMutation& mutation) {
         return mutation.subscriptionId == subscriptionId && !mutation.isLocal && !mutation.isConfirmed;

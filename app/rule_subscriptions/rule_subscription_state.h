@@ -69,7 +69,8 @@ struct AirportRules {
 
     // The rest is known in memory alone.
     std::map<QString, CreationSyncState> syncStates; // of creations that were tried, by their local ids
-    QSet<QString> sending; // the subscriptions and imports that are on their way to the service
+    std::map<QString, QString> imported; // the groups that imports have become, by their local ids
+    QSet<QString> sending;               // the subscriptions and imports that are on their way to the service
     std::map<QString, EditableSnapshot> snapshots; // by the subscriptions' ids
     // What the user wants and the service has not confirmed yet
     struct Switch {
@@ -86,6 +87,8 @@ struct AirportRules {
     // All that is to be laid over the rules that the service has for a subscription.
     QList<PendingRuleMutation> pendingMutationsOf(const QString& subscriptionId) const;
     const PendingRuleCreation* pendingCreationFor(const QString& localId) const;
+    // That of the group, also for the one that it had as an import.
+    QString presentId(const QString& id) const;
     // The next one to send. Null when there is none.
     const PendingRuleMutation* firstMutationOf(const QString& subscriptionId) const;
 

@@ -8,6 +8,8 @@
 
 namespace vossik {
 
+using namespace std::chrono_literals;
+
 RuleSubscriptions::RuleSubscriptions(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
@@ -46,7 +48,8 @@ bool RuleSubscriptions::areOffered() {
 
 std::optional<RuleSubscription> RuleSubscriptions::findRuleSubscription(const QString& id) {
     const Shown all = shown();
-    if (const RuleSubscription* subscription = findSubscription(all.subscriptions, id))
+    const QString present = m_state.rules(m_state.scope()).presentId(id);
+    if (const RuleSubscription* subscription = findSubscription(all.subscriptions, present))
         return *subscription;
     for (const RuleSubscription& group : all.defaultGroups)
         if (group.id == id || group.ruleGroupKey() == id)
@@ -104,6 +107,7 @@ Task<> RuleSubscriptions::sendRest() {
 }
 
 Task<> RuleSubscriptions::refreshNow(RuleScope scope) {
+    m_refreshedAt = m_services.clock.steady();
     const std::exception_ptr failure =
         co_await m_state.withAirportLock(scope, [this, scope] { return refreshMetadata(scope); }).failure();
     scope.ensureCurrent();
@@ -211,6 +215,8 @@ void RuleSubscriptions::markMetadataRefused(const RuleScope& scope, const std::e
 Task<QList<EditableSnapshot>> RuleSubscriptions::enabledRules() {
     const RuleScope scope = co_await ready();
     m_sync.sendAll(scope);
+    if (m_refreshedAt && m_services.clock.steady() - *m_refreshedAt > 1h)
+        refresh().ignoreFailure(); // other devices change them too
     co_return co_await m_packs.materializeAll(scope);
 }
 
@@ -257,6 +263,7 @@ Task<T> RuleSubscriptions::answerTo(RuleScope scope, Task<T> change) {
         try {
             scope.ensureCurrent();
             co_await refreshMetadata(scope);
+            applyRules();
         } catch (const std::exception&) {
             log(QStringLiteral("nobody knows whether a change was made: ") + errorText(failure));
         }
@@ -271,7 +278,7 @@ Task<QSet<QString>> RuleSubscriptions::refreshSelected(QStringList ids) {
 }
 
 Task<QSet<QString>> RuleSubscriptions::refreshSelectedNow(RuleScope scope, QStringList ids) {
-    RefreshedRules refreshed = co_await m_api.refreshRuleSubscriptions(ids);
+    RefreshedRules refreshed = co_await answerTo(scope, m_api.refreshRuleSubscriptions(ids));
     co_await adopt(scope, std::move(refreshed.metadata));
     applyRules();
     co_return refreshed.updated;
@@ -321,6 +328,7 @@ Task<RuleSubscription> RuleSubscriptions::addNow(RuleScope scope, QString url, R
 
 Task<> RuleSubscriptions::remove(QString id) {
     const RuleScope scope = co_await ready();
+    id = m_state.rules(scope).presentId(id);
     if (m_state.rules(scope).pendingCreationFor(id)) {
         co_await m_sync.remove(scope, id);
         co_await keepSubscriptions(scope);

@@ -178,6 +178,7 @@ private:
 
     std::optional<Running> m_loading;
     std::optional<Running> m_refresh;
+    std::optional<std::chrono::nanoseconds> m_refreshedAt; // on the steady clock
     Serial m_edits;
     std::uint64_t m_switches = 0;
     bool m_areRulesDue = false;

@@ -388,6 +388,7 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
         rules.snapshots.insert(std::move(snapshot));
     }
     rules.removeCreation(creation.localId);
+    rules.imported[creation.localId] = answer.id;
 
     // Until then a crash repeats the import, which changes nothing.
     co_await m_services.storage.save(scope);

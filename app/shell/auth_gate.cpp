@@ -291,22 +291,27 @@ Task<> AuthGate::completeLogin() {
     accountReady.emit({});
 }
 
+// The button stays until the first step is done.
 Task<bool> AuthGate::logout() {
+    return m_logout.run([this] { return logoutOnce(); });
+}
+
+Task<bool> AuthGate::logoutOnce() {
     if (isLeaving())
         co_return false;
-    show(Screen::checking);
     // Whoever starts the client next must not find the account open: not on a disk that takes nothing, and
     // not when the client ends before all is done.
     if (!co_await m_services.storage.preferences.write(signOutBegan, true)) {
         if (isLeaving() || !m_isAuthenticated)
             co_return false; // the service has ended the session meanwhile
-        show(Screen::shell);
         logoutFailed.emit({std::make_exception_ptr(StateError(QStringLiteral("the disk takes no changes"))),
                            {u"退出登录失败：无法写入磁盘。请释放磁盘空间后重试",
                             u"You are still signed in: nothing can be written to the disk. Free some space, "
                             u"then try again."}});
         co_return false;
     }
+    if (m_isAuthenticated && !isLeaving())
+        show(Screen::checking);
     // What the service does not get now waits until the user comes back.
     const Task<> sending = m_services.rules.subscriptions.sendRest();
     sending.ignoreFailure();

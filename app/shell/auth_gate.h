@@ -77,6 +77,7 @@ private:
     };
 
     ScopedTask check(std::uint64_t run);
+    Task<bool> logoutOnce();
     Task<bool> signOut();
     ScopedTaskOf<bool> passes(std::uint64_t run, Task<Result> step, bool isRetryableLater);
     ScopedTask followSlowStep(std::uint64_t run, Task<Result> step, bool isRetryable);
@@ -105,6 +106,7 @@ private:
     bool m_isAuthenticated = false;
     std::uint64_t m_checkGeneration = 0;
     SingleFlight<StartupAuthResult> m_authCheckInFlight;
+    SingleFlight<bool> m_logout;
     int m_autoRetryAttempts = 0;
     Timer m_autoRetryTimer;
     const Subscription m_network;

@@ -14,6 +14,7 @@ QString ClientServices::assetFolder() const {
 
 Task<> ClientServices::leaveSystem() {
     co_await tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
+    connection.controller.fileConnection();
     co_await storage.finishWriting();
 }
 

@@ -129,7 +129,8 @@ Task<> ConnectionActions::switchRouteMode(RouteMode mode) {
     if (mode == current.current())
         co_return;
     current.choose(mode).ignoreFailure();
-    if (const auto node = m_services.connection.connectedNode())
+    // Who is on the way to another node gets there by the new mode.
+    if (const auto node = m_services.connection.connectedNode(); node && !m_services.connection.isBusy())
         co_await m_services.connection.connectNode(m_services.nodes.shown().selected.value_or(*node));
 }
 

@@ -1,6 +1,7 @@
 #include "shell/node_loader.h"
 
 #include "base/error_as.h"
+#include "base/text.h"
 #include "connection/connect_failure_message.h"
 #include "foundation/redaction.h"
 
@@ -145,7 +146,7 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
         forgetRefusal();
         const bool hasNodes = !loaded.nodes.isEmpty();
         show(std::move(loaded.nodes));
-        if (loaded.isStale)
+        if (loaded.isCached)
             refreshBehind().detach();
         co_return LoadNodesResult{.hasNodes = hasNodes};
     } catch (const std::exception&) {
@@ -161,8 +162,8 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
 void NodeLoader::show(QList<ServerNode> nodes) {
     NodeList& list = m_services.nodes;
     if (!nodes.isEmpty() && !list.shown().selected) {
-        const auto last =
-            std::ranges::find(nodes, m_services.settings.current().lastUsedNode, &ServerNode::name);
+        const auto last = std::ranges::find(nodes, m_services.settings.current().lastUsedNode,
+                                            [](const ServerNode& node) { return trimmed(node.name()); });
         list.select(last == nodes.end() ? nodes.first() : *last);
     }
     list.replace(std::move(nodes));

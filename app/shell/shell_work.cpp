@@ -27,7 +27,11 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .clock = services.clock,
                   .log = services.log,
                   .loadCached = [this] { return m_services.nodes.subscriptions.fastLoad(); },
-                  .fetch = [this] { return m_services.nodes.subscriptions.fetchNodes(true); },
+                  .fetch =
+                      [this] {
+                          m_services.nodes.subscriptions.forgetBackoff();
+                          return m_services.nodes.subscriptions.fetchNodes(true);
+                      },
                   .fetchFailure = [this] { return m_services.nodes.subscriptions.fetchFailure(); },
                   .refreshAirport = [this] { return refreshAirport(); },
                   .reloadAccount = [this] { return account.preloadUserData(); },

@@ -63,6 +63,8 @@ Task<> SupportChat::open() {
     m_isReady = false;
     m_isLoading = true;
     m_openFailure = nullptr;
+    if (hasEnded())
+        m_status.clear(); // it may go on since
     changed();
     m_openedAt = m_services.clock.steady();
     co_await showCached(visit);

@@ -1,5 +1,6 @@
 #include "system_proxy/desktop_proxy_state.h"
 
+#include "base/async/worker.h"
 #include "base/local_listener.h"
 
 namespace vossik {
@@ -19,6 +20,8 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
         m_services.log(QStringLiteral("[OrmicCore] The system proxy is set on Windows alone"));
         co_return;
     }
+    if (!co_await onWorker([&settings = *m_services.windows] { return settings.areOfDesktopUser(); }))
+        throw StateError(QStringLiteral("The client runs as another Windows user than your programs"));
     m_doOthersRun = true;
     if (co_await moveTo(ports))
         co_return;

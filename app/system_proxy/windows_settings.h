@@ -88,6 +88,10 @@ public:
 
     virtual ~WindowsSettings() = default;
 
+    // Not where the client was started with the password of another user: then they are that one's, and the
+    // programs on the desktop follow others.
+    virtual bool areOfDesktopUser() = 0;
+
     virtual std::optional<RegistryValueData> queryValue(const QString& key, const QString& name) = 0;
     virtual void setValue(const QString& key, const QString& name, const RegistryValueData& data) = 0;
     // Of the Internet Settings; an absent value counts as deleted.

@@ -6,6 +6,7 @@
 #include <QElapsedTimer>
 #include <windows.h>
 #include <wininet.h>
+#include <wtsapi32.h>
 
 namespace vossik {
 
@@ -66,6 +67,19 @@ QString takeText(LPWSTR text) {
     return text ? QString::fromWCharArray(text) : QString();
 }
 
+// Of the user who has signed in to this desktop; empty when Windows does not tell.
+QString textOfSession(WTS_INFO_CLASS kind) {
+    const auto query = systemFunction<decltype(&WTSQuerySessionInformationW)>(L"wtsapi32.dll",
+                                                                              "WTSQuerySessionInformationW");
+    const auto free = systemFunction<decltype(&WTSFreeMemory)>(L"wtsapi32.dll", "WTSFreeMemory");
+    LPWSTR text = nullptr;
+    DWORD size = 0;
+    if (!query(WTS_CURRENT_SERVER_HANDLE, WTS_CURRENT_SESSION, kind, &text, &size))
+        return {};
+    const std::unique_ptr<wchar_t, decltype(free)> owned(text, free);
+    return QString::fromWCharArray(text);
+}
+
 // All windows together cost about a second at most, however many of them hang.
 void broadcastSettingChange() {
     QList<HWND> windows;
@@ -90,6 +104,25 @@ void broadcastSettingChange() {
 
 class SystemWindowsSettings final : public WindowsSettings {
 public:
+    bool areOfDesktopUser() override {
+        const QString name = textOfSession(WTSUserName);
+        wchar_t ownName[257];
+        DWORD size = std::size(ownName);
+        if (name.isEmpty() || !GetUserNameW(ownName, &size) ||
+            name.compare(QString::fromWCharArray(ownName), Qt::CaseInsensitive) == 0)
+            return true;
+        // One user may have several names.
+        const QString account = textOfSession(WTSDomainName) + u'\\' + name;
+        BYTE user[SECURITY_MAX_SID_SIZE];
+        DWORD userSize = sizeof user;
+        wchar_t domain[257];
+        DWORD domainSize = std::size(domain);
+        SID_NAME_USE use = SidTypeUnknown;
+        BOOL isOurs = TRUE;
+        return !LookupAccountNameW(nullptr, wide(account), user, &userSize, domain, &domainSize, &use) ||
+               !CheckTokenMembership(nullptr, user, &isOurs) || isOurs;
+    }
+
     std::optional<RegistryValueData> queryValue(const QString& keyName, const QString& name) override {
         const RegistryKey key(keyName, KEY_QUERY_VALUE, "");
         if (!key.exists())

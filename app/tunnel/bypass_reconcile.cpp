@@ -62,6 +62,10 @@ bool BypassReconcile::isStale(const Run& run, const char* stage) {
 }
 
 Task<> BypassReconcile::reconcileBypass(QString reason) {
+    return m_runs.add([this, reason] { return reconcileNow(reason); });
+}
+
+Task<> BypassReconcile::reconcileNow(QString reason) {
     const TunSession& session = m_services.session;
     const ConnectionState& state = m_services.control.state();
     if (!state.isRunning || !state.effectiveNode || !session.baseline)
@@ -173,24 +177,28 @@ void BypassReconcile::settle(Lists lists) {
 }
 
 Task<std::shared_ptr<const void>> BypassReconcile::openForBatch(QStringList hosts) {
+    co_await m_runs.add(afterOthers); // what another batch has opened may be closing
     TunSession& session = m_services.session;
-    if (!m_services.control.state().isTunActive || !session.baseline)
-        co_return nullptr;
+    // Also without a tunnel: one may begin meanwhile.
+    const QStringList baseline = session.baseline ? *session.baseline : QStringList();
+    const QStringList added = m_services.bypass.filterForCore(hosts, QStringLiteral("latency-batch"));
     // What another batch has opened closes with that one, so it counts again here.
-    const QStringList lasting = without(*session.baseline, session.batchExtras);
-    const QStringList added =
-        without(m_services.bypass.filterForCore(hosts, QStringLiteral("latency-batch")), lasting);
-    if (added.isEmpty())
+    if (without(added, without(baseline, session.batchExtras)).isEmpty())
         co_return nullptr;
     session.batchExtras += added;
     m_services.log(QStringLiteral("[NativeCore] latency-batch bypass extension: +%1 IPs (total extras=%2, "
                                   "baseline=%3)")
                        .arg(added.size())
                        .arg(session.batchExtras.size())
-                       .arg(session.baseline->size()));
+                       .arg(baseline.size()));
     std::shared_ptr<const void> opening(this, [this, added](const void*) { closeBatch(added); });
     co_await reconcileBypass(QStringLiteral("latency-batch-enter"));
     co_return opening;
+}
+
+bool BypassReconcile::isPastTunnel(const QString& address) const {
+    const std::shared_ptr<const QStringList>& baseline = m_services.session.baseline;
+    return !baseline || baseline->contains(address) || TunBypass::isPrivateRangeEntry(address);
 }
 
 void BypassReconcile::closeBatch(const QStringList& addresses) {

@@ -31,13 +31,15 @@ public:
     void start();
     void stop();
 
-    // Never fails. What has become out of date while it ran changes nothing.
+    // Never fails. What has become out of date while it ran changes nothing, so one waits for the other.
     Task<> reconcileBypass(QString reason);
     // Escalating ones come after 30, 60, 120, 240 and then every 300 s; the others after 30 s.
     void scheduleBypassRetry(QString reason, bool escalates);
 
     // Lets a latency test reach its nodes past the tunnel, for as long as it holds the result.
     Task<std::shared_ptr<const void>> openForBatch(QStringList hosts);
+    // Whether what is sent to this address stays out of the tunnel, or there is none.
+    bool isPastTunnel(const QString& address) const;
 
 private:
     struct Run {
@@ -52,6 +54,7 @@ private:
         QStringList all;
     };
     bool isStale(const Run& run, const char* stage);
+    Task<> reconcileNow(QString reason);
     Task<> reconcileRun(Run run);
     Lists merge(const Run& run, const QStringList& node, const TunAddresses::Result& service);
     Task<> apply(Run run, Lists lists);
@@ -63,6 +66,7 @@ private:
     }
 
     const Services m_services;
+    Serial m_runs;
     Subscription m_changes;
     Timer m_first;
     Timer m_retry;

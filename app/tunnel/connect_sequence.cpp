@@ -159,7 +159,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
         co_return ConnectResult{};
     if (!co_await m_services.coreStart.start(node, configuration, request.wish) ||
         !co_await m_services.coreStart.obeyService(node))
-        co_return ConnectResult{.isOvertaken = !request.wish.isWanted()};
+        co_return ConnectResult{};
     m_services.coreStart.queryInboundListeners();
     // Both at once, since either takes its time.
     std::optional<Task<bool>> tun;
@@ -171,7 +171,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
     if (!health.result.isHealthy) {
         if (tun)
             tun->ignoreFailure();
-        co_await m_services.coreStart.giveUp(health, node);
+        co_await m_services.coreStart.giveUp(health, node, request.wish);
         co_return ConnectResult{};
     }
 
@@ -179,7 +179,7 @@ Task<ConnectResult> ConnectSequence::connect(TunnelMode mode, ConnectRequest req
         co_return co_await replaceTun(std::move(request));
     commit(request, node, mode);
     co_await setSystemProxy(mode);
-    complete(configuration.hasChainExit);
+    complete(configuration);
     log(QStringLiteral("Connected successfully via Rust FFI (total %1ms)")
             .arg((around.clock.steady() - begin) / milliseconds(1)));
     // Nobody reads what the recovery of a connection gives.
@@ -390,12 +390,13 @@ Task<> ConnectSequence::releaseSystemProxy(LocalPorts ports) {
     co_await m_services.around.systemProxy.disable(ports);
 }
 
-void ConnectSequence::complete(bool hasChainExit) {
+void ConnectSequence::complete(const ConnectConfiguration::Result& configuration) {
     const TunnelSurroundings& around = m_services.around;
     m_services.control.change([&](ConnectionState& state) {
         state.isRunning = true;
         state.effectiveRouteMode = state.routeMode;
-        state.chainExitActive = hasChainExit;
+        state.chainExitActive = configuration.hasChainExit;
+        state.hasSocks = configuration.hasSocks;
         state.connectedSince = around.clock.now();
         state.lastErrorMessage.reset();
     });

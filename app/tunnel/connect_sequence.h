@@ -60,7 +60,7 @@ private:
     Task<ConnectResult> replaceTun(ConnectRequest request);
     Task<> setSystemProxy(TunnelMode mode);
     Task<> releaseSystemProxy(LocalPorts ports);
-    void complete(bool hasChainExit);
+    void complete(const ConnectConfiguration::Result& configuration);
     Task<> undo(std::exception_ptr failure);
 
     // Whether a clean-up has undone everything within 5 s.

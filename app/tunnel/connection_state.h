@@ -48,6 +48,7 @@ struct ConnectionState {
     // The ports that the connection listens on, or did last
     int socksPort = 0;
     int httpPort = 0;
+    bool hasSocks = true; // else only on the other one
 
     // Dial-up and VPN entries whose own proxy settings could not be given back, until the next connect.
     QStringList lostProxyEntries;

@@ -172,10 +172,12 @@ Task<CoreStart::Health> CoreStart::checkHealth(bool hasSocks) {
     co_return health;
 }
 
-Task<> CoreStart::giveUp(Health health, ServerNode node) {
+Task<> CoreStart::giveUp(Health health, ServerNode node, ConnectWish wish) {
     const std::optional<Json> runtimeStatus = m_services.around.capabilities.runtimeStatus();
     log(QStringLiteral("Health check failed, stopping core"));
     co_await stopCore();
+    if (!wish.isWanted())
+        co_return; // a disconnect has stopped it
     report("health_check_failed",
            QStringLiteral("Core health check failed on required ports %1 (optional candidates %2) after 10s. "
                           "Protocol: %3, Address: %4:%5")

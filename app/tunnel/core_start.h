@@ -37,7 +37,7 @@ public:
     };
     Task<Health> checkHealth(bool hasSocks);
     // After a check that failed.
-    Task<> giveUp(Health health, ServerNode node);
+    Task<> giveUp(Health health, ServerNode node, ConnectWish wish);
 
     // Whether the core follows the rules in TUN mode too.
     Task<bool> supportsTunRules(bool isVerbose);

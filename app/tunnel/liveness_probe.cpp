@@ -170,7 +170,10 @@ Task<> LivenessProbe::goBack(std::shared_ptr<Run> run, std::uint64_t epoch) {
     }
     if (!entry)
         co_return;
-    if (!isCurrent(run, epoch)) {
+    // The way past the tunnel, by which the entry was asked, may be closing just now.
+    co_await m_services.control.lock.acquire();
+    // Only without a chain does the core tell whether a download would be cut off.
+    if (!isCurrent(run, epoch) || m_services.control.state().chainExitActive) {
         log(QStringLiteral("entry pool failback deferred (connection busy); the next connect will dial ") +
             *entry);
         co_return;

@@ -295,10 +295,12 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     });
     const auto begin = around.clock.steady();
     ConnectResult result = co_await m_parts->sequence.run(request);
-    if (result.targetActivated && !request.wish.isWanted()) {
-        around.log(
-            QStringLiteral("[Tunnel] Desktop connect completed after lifecycle change; tearing it down"));
-        co_await m_parts->cleanup.disconnect(QStringLiteral("a lifecycle change"));
+    if (!request.wish.isWanted()) {
+        if (result.targetActivated) {
+            around.log(
+                QStringLiteral("[Tunnel] Desktop connect completed after lifecycle change; tearing it down"));
+            co_await m_parts->cleanup.disconnect(QStringLiteral("a lifecycle change"));
+        }
         result = {.isOvertaken = true};
     }
     // The service may have thrown its switch while the last steps ran.
@@ -421,6 +423,10 @@ Task<bool> RustCoreService::requestRoutingUpdate() {
 
 Task<std::shared_ptr<const void>> RustCoreService::openForLatencyBatch(QStringList hosts) {
     return m_parts->reconcile.openForBatch(std::move(hosts));
+}
+
+bool RustCoreService::isPastTunnel(const QString& address) const {
+    return m_parts->reconcile.isPastTunnel(address);
 }
 
 Task<> RustCoreService::recoverDesktopNetwork() {

@@ -45,6 +45,7 @@ public:
 
     // In TUN mode a latency test must reach its nodes past the tunnel: they do while it holds the result.
     Task<std::shared_ptr<const void>> openForLatencyBatch(QStringList hosts);
+    bool isPastTunnel(const QString& address) const;
 
     // --- At the start of the client ---
 

@@ -29,7 +29,7 @@ struct TunSession {
         epoch = connectEpoch;
         ++generation;
     }
-    void end() { *this = {.generation = generation + 1}; }
+    void end() { *this = {.batchExtras = std::move(batchExtras), .generation = generation + 1}; }
 
     bool isCertain() const { return baseline && !isInDoubt; }
     // After each change that the core was asked for; none when it gave no answer.

@@ -305,9 +305,12 @@ void vlk_ping_ex_forget(int64_t handle) {
 int32_t vlk_reload_routing(const char* routing_json) {
     return number("vlk_reload_routing", [&](Core& core) {
         const Json candidate = decode(argument(routing_json));
-        const bool isWhole = candidate.contains("R");
-        demandForm(core, "vlk_reload_routing", isWhole ? "whole" : "section");
-        core.runningEngine()->reloadRouting(isWhole ? candidate["R"] : candidate);
+        if (textOf(core.control.setting("only_form"), "vlk_reload_routing") == "section") {
+            demandForm(core, "vlk_reload_routing", candidate.contains("rl") ? "section" : "whole");
+            core.runningEngine()->reloadRouting(candidate);
+        } else { // which passes over all else, and where it finds no rules, there are none
+            core.runningEngine()->reloadRouting(candidate.value("R", Json::object()));
+        }
     });
 }
 int32_t vlk_reload_routing_file(const char* path) {

@@ -27,6 +27,7 @@ struct LegacySignInTest : AccountBench, LegacyKeys {
 TEST_F(LegacySignInTest, KeepsTheSessionWhereOlderReleasesHaveIt) {
     await(login());
     EXPECT_EQ(session.accountId(), QStringLiteral("7"));
+    EXPECT_FALSE(session.cachedUserInfo()) << "an account without a plan and a balance";
     EXPECT_EQ(await(identity.readSessionToken()), QStringLiteral("session"));
     EXPECT_EQ(await(identity.readAccountOwner()), QStringLiteral("7"));
     EXPECT_EQ(stored(storedNames::authV2SessionToken), QStringLiteral("session"));

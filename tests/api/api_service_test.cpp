@@ -278,10 +278,12 @@ TEST_F(ApiServiceTest, SendsAReadAnewAndDirectlyWhenTheCoresWayHasFailed) {
     road.ask(QStringLiteral("user.entitlement.watch"), {{"wait_ms", 12'000}});
     EXPECT_EQ(service.requests[3].timeLimit, 32s);
     EXPECT_EQ(service.requests[4].timeLimit, 27s);
-    // For this one it first asks the source of the rules.
+    // For these it first asks the source of the rules.
     service.interfere = [](const HttpRequest&) { return std::nullopt; };
     road.ask(QStringLiteral("user.preview_rule_subscription"), {{"url", "https://lists.example/a"}});
+    road.ask(QStringLiteral("user.refresh_rule_subscriptions"), {{"ids", Json::array()}});
     EXPECT_EQ(service.requests[5].timeLimit, 60s);
+    EXPECT_EQ(service.requests[6].timeLimit, 60s);
 }
 
 TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {

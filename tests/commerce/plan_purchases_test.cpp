@@ -518,6 +518,8 @@ TEST_F(ShopTest, AnOrderThatMayJustBePaidKeepsThePlanAlsoWhereNoneIsCancelled) {
         EXPECT_NE(await(client->purchases.pay(first, 1, method)).isPaid, false);
         EXPECT_EQ(await(client->purchases.pay(first, 1, balanceMethod)).isPaid, false);
         client = start();
+        fault("status", "order.detail");
+        EXPECT_TRUE(await(client->purchases.restore(1)).mayBePaid);
         EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered) << method;
         EXPECT_EQ(client->buy(1).stage, ordered);
         EXPECT_EQ(requests("plan.order"), 1);

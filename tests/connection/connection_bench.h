@@ -79,8 +79,10 @@ protected:
                 },
             .fetchPolicies = [this] { return fetchPolicies(); },
             .isWindowVisible = [this] { return visibility(isWindowVisible); },
-            .showDesktopNotification = [this](const UiText& title,
-                                              const UiText&) { return note(title.in(nullptr)); },
+            .showDesktopNotification =
+                [this](const UiText& title, const UiText& text) {
+                    return note(title.in(nullptr), text.in(nullptr));
+                },
             .quit = [this] { return quit(); }});
         controller->setView(&view);
         list.select(node());
@@ -89,8 +91,9 @@ protected:
     ~ConnectionBench() override { clock.advance(std::chrono::minutes(2)); } // ends what still waits
 
     static Task<bool> visibility(bool isVisible) { co_return isVisible; }
-    Task<> note(QString title) {
+    Task<> note(QString title, QString text) {
         desktopNotes += title;
+        desktopText = text;
         co_return;
     }
     Task<QList<ServerNode>> fetch() {
@@ -157,7 +160,8 @@ protected:
     PlayedView view;
     std::vector<ClientEvent> events;
     QStringList reported;
-    QStringList desktopNotes;
+    QStringList desktopNotes; // their titles
+    QString desktopText;      // of the last one
     std::optional<SubscriptionAccessReason> refusedAccess;
     std::optional<ServicePause> pause;
     bool isWindowVisible = true;
@@ -196,12 +200,14 @@ protected:
                    .random = random,
                    .log = log,
                    .ensureRulesReady = [this] { return readyRules(); }}};
-    AutoConnect autoConnect{{.settings = settings,
+    AutoConnect autoConnect{{.clock = clock,
+                             .settings = settings,
                              .wishes = wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return fetch(); },
                              .isPausedByService = [this] { return isPaused(); },
+                             .isOnline = [this] { return isOnline; },
                              .print = log}};
     std::unique_ptr<ConnectionController> controller;
 };

@@ -1,4 +1,5 @@
 #include "nodes/chain_exit.h"
+#include "proxy_config/own_link_parsers.h"
 #include "tests/connection/connection_bench.h"
 #include "tests/support/refused_file.h"
 #include "tunnel/lan_proxy_creds.h"
@@ -361,7 +362,9 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
     EXPECT_TRUE(view.notices.last().startsWith(QStringLiteral("TUN could not start.")));
     finish(controller->toggleConnection());
 
-    // A start of the client does the same, also with a core that has no rules for a TUN.
+    // A start of the client does the same, also without the rights of an administrator, and with a core that
+    // has no rules for a TUN.
+    platform.isAdmin = false;
     control({{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}},
              {"capabilities", {{"routing", {{"tun_rule_routing_supported", false}}}}}});
     await(settings.setAutoConnect(true));
@@ -415,8 +418,16 @@ TEST_F(ConnectionControllerTest, TakesAModeThatIsNotSaved) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "the new mode holds all the same";
 }
 
-// Whether the user has asked for the connection, or the client gets it back.
+// Whether the user has asked for the connection, the client gets it back, or it stays because another node
+// does not answer.
 TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnected) {
+    const auto morvane = [](const char* name) {
+        return *fromLinkMorvane(
+            QStringLiteral("morvane://secret@127.0.0.1:443?sni=%1#%1").arg(QString::fromUtf8(name)));
+    };
+    control({{"transactional_egress", {{"enabled", true}, {"switch_status", "failed"}}}});
+    knownNodes = {morvane("Oslo"), morvane("Bergen")};
+    list.select(morvane("Oslo"));
     const ConnectionState& state = service->state();
     struct Case {
         const char* what;
@@ -436,18 +447,21 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
         {"route", [&] { await(routeMode.choose(RouteMode::global)); },
          [&] { return state.effectiveRouteMode == RouteMode::global; }},
     };
-    for (const bool isLost : {false, true})
+    enum class Way { asked, lost, kept };
+    for (const Way way : {Way::asked, Way::lost, Way::kept})
         for (const Case& c : cases) {
-            SCOPED_TRACE(QStringLiteral("%1 %2").arg(QString::fromUtf8(c.what)).arg(isLost).toStdString());
+            SCOPED_TRACE(QStringLiteral("%1 %2").arg(QString::fromUtf8(c.what)).arg(int(way)).toStdString());
             await(settings.setTunnelMode(TunnelMode::systemProxy));
             await(routeMode.choose(RouteMode::rule));
-            if (isLost)
+            if (way != Way::asked)
                 finish(controller->toggleConnection());
-            core.delays["vlk_begin"] = 3s;
-            if (isLost)
+            core.delays = {{"vlk_begin", 3s}, {"vlk_transactional_egress_switch", 3s}};
+            if (way == Way::asked)
+                controller->toggleConnection().detach();
+            else if (way == Way::lost)
                 core.functions().vlk_end();
             else
-                controller->toggleConnection().detach();
+                controller->connectNode(morvane("Bergen")).detach();
             for (int steps = 0; !state.isConnecting && steps < 2000; ++steps)
                 clock.advance(25ms);
             clock.advance(1s);
@@ -457,6 +471,7 @@ TEST_F(ConnectionControllerTest, GoesOverToSettingsThatWereChosenWhileItConnecte
             EXPECT_EQ(shown().status, connected) << text().toStdString();
             EXPECT_FALSE(shown().isBusy);
             EXPECT_TRUE(c.isInForce());
+            EXPECT_EQ(state.activeNode->name(), QStringLiteral("Oslo"));
             EXPECT_EQ(routeMode.current(), state.effectiveRouteMode);
             core.delays.clear();
             finish(controller->toggleConnection());
@@ -578,19 +593,24 @@ TEST_F(ConnectionControllerTest, OnePressConnectsUnlessTheServiceRefusesItAgain)
          connected, "Connected Bergen"},
         {"a silent service", [] {}, connected, "Connected Bergen"},
     };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.what);
-        refusedAccess = SubscriptionAccessReason::expired;
-        view.access = {};
-        const Task<> pressed = controller->toggleConnection();
-        EXPECT_EQ(shown().status, connecting);
-        c.happens();
-        const auto begin = clock.steady();
-        finish(pressed);
-        EXPECT_LE(clock.steady() - begin, 6s);
-        EXPECT_EQ(shown().status, c.status);
-        EXPECT_TRUE(text().startsWith(QString::fromUtf8(c.text))) << text().toStdString();
-        finish(controller->disconnect());
+    for (const bool isInList : {false, true}) {
+        list.replace({node()});
+        list.select(node());
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.what);
+            refusedAccess = SubscriptionAccessReason::expired;
+            view.access = {};
+            const Task<> pressed =
+                isInList ? controller->connectNode(*list.shown().selected) : controller->toggleConnection();
+            EXPECT_EQ(shown().status, connecting);
+            c.happens();
+            const auto begin = clock.steady();
+            finish(pressed);
+            EXPECT_LE(clock.steady() - begin, 6s);
+            EXPECT_EQ(shown().status, c.status);
+            EXPECT_TRUE(text().startsWith(QString::fromUtf8(c.text))) << text().toStdString();
+            finish(controller->disconnect());
+        }
     }
 
     pause = ServicePause();
@@ -717,6 +737,61 @@ TEST_F(ConnectionControllerTest, TellsOfALostConnection) {
     EXPECT_EQ(desktopNotes, QStringList(QStringLiteral("VPN disconnected")));
     EXPECT_EQ(outcomes().last(), QStringLiteral("ended: auto_reconnect_failed"));
     EXPECT_EQ(settings.current().connectionHistory.size(), 1);
+}
+
+TEST_F(ConnectionControllerTest, FilesAllThatAConnectionCarriedAlsoWhenItWasLostBetween) {
+    finish(controller->toggleConnection());
+    clock.advance(10s);
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    for (const ShellConnectionState next : {connecting, connected})
+        for (int steps = 0; shown().status != next && steps < 4000; ++steps)
+            clock.advance(25ms);
+    clock.advance(5s);
+    finish(controller->toggleConnection());
+    ASSERT_EQ(settings.current().connectionHistory.size(), 1);
+    EXPECT_GE(settings.current().connectionHistory.first().downloadMb, 2 * (9 + 4));
+}
+
+TEST_F(ConnectionControllerTest, SaysWhetherTheEndOfATunnelLeavesTrafficOpen) {
+    use(TunnelMode::tun);
+    isWindowVisible = false;
+    for (const bool isHeld : {false, true}) {
+        await(settings.setKillSwitch(isHeld));
+        finish(controller->toggleConnection());
+        ASSERT_EQ(shown().status, connected) << text().toStdString();
+        memory = 4LL << 30;
+        clock.advance(3min);
+        ASSERT_EQ(shown().status, disconnected);
+        EXPECT_EQ(service->state().isHoldingTraffic, isHeld);
+        EXPECT_EQ(desktopText.contains(u"stay offline"), isHeld) << desktopText.toStdString();
+        EXPECT_EQ(desktopText.contains(u"no longer protected"), !isHeld);
+        memory = 1 << 20;
+    }
+}
+
+TEST_F(ConnectionControllerTest, TellsOnceThatAnotherProgramHasTakenTheSystemsProxy) {
+    finish(controller->toggleConnection());
+    isWindowVisible = false;
+    system.ourPort.reset();
+    clock.advance(65s);
+    const QStringList told(QStringLiteral("Connected — manual proxy setup needed"));
+    EXPECT_EQ(desktopNotes, told);
+
+    system.isPartly = true; // so it still is not ours alone when the connection is back
+    await(core.RustFfiBindings::callOnWorker({"vlk_end"}));
+    for (int steps = 0; !service->state().autoReconnectPending && steps < 4000; ++steps)
+        clock.advance(25ms);
+    clock.advance(20s);
+    ASSERT_TRUE(service->state().systemProxyDegradedError);
+    EXPECT_EQ(shown().status, connected);
+    EXPECT_EQ(desktopNotes, told);
+
+    system.isPartly = false;
+    system.ourPort = httpPort;
+    clock.advance(65s);
+    system.ourPort.reset();
+    clock.advance(65s);
+    EXPECT_EQ(desktopNotes, told + told) << "it has happened again";
 }
 
 TEST_F(ConnectionControllerTest, GivesUpALostConnectionForTheUserWhoWantsToGoOnline) {
@@ -965,6 +1040,31 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     finish(begun);
     EXPECT_TRUE(outcomes().contains(QStringLiteral("failed: startup_auto_connect_failed")));
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+}
+
+TEST_F(ConnectionControllerTest, ConnectsAtTheStartToANodeWithBlanksAroundItsName) {
+    await(settings.setAutoConnect(true));
+    fetched = {node(), node("%20Bergen%20")};
+    finish(controller->connectNode(fetched.last()));
+    finish(controller->toggleConnection());
+    finish(startClient());
+    ASSERT_EQ(shown().status, connected) << outcomes().last().toStdString();
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral(" Bergen "));
+}
+
+TEST_F(ConnectionControllerTest, WaitsForTheNetworkWhereATunIsToStandAtTheStart) {
+    use(TunnelMode::tun);
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Bergen")));
+    fetched = {node("Bergen", "bergen.test")};
+    isOnline = false;
+    startClient().detach();
+    clock.advance(20s);
+    isOnline = true;
+    hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
+    clock.advance(20s);
+    EXPECT_EQ(shown().status, connected) << text().toStdString();
+    EXPECT_TRUE(service->state().isTunActive);
 }
 
 TEST_F(ConnectionControllerTest, TellsOfRulesWithoutEffectAtTheStartToo) {

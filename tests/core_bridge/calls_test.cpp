@@ -91,6 +91,21 @@ TEST(CoreCalls, LearnWhichFormOfAnArgumentTheCoreTakes) {
     }
 }
 
+TEST(CoreCalls, ARefusedRuleLeavesTheOthersInForce) {
+    for (const char* form : {"whole", "section"}) {
+        Bridge bridge;
+        bridge.load();
+        bridge.control({{"only_form", {{"vlk_reload_routing", form}}}});
+        ASSERT_EQ(await(bridge.bindings.start(Bridge::configuration())).status, 0);
+        const auto reload = [&](const char* domain) {
+            const Json rules = {{{"do", {domain}}, {"ot", "x0"}}};
+            return await(bridge.bindings.reloadRouting(jsonText({{"R", {{"ds", "as"}, {"rl", rules}}}})));
+        };
+        EXPECT_NE(reload("regexp:("), 0) << form << ": nothing that the core takes in its place";
+        EXPECT_EQ(reload("full:a.test"), 0) << form;
+    }
+}
+
 TEST(CoreCalls, GiveEveryTextBackOnce) {
     Bridge bridge;
     bridge.load();

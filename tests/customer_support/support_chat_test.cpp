@@ -71,6 +71,14 @@ TEST_F(SupportChatTest, AsksWhileItIsSeenAndTheConversationLasts) {
     pollsIn(3s);
     EXPECT_FALSE(chat->canSend());
     EXPECT_EQ(pollsIn(60s), 0);
+
+    chat->close();
+    service.status = QStringLiteral("agent"); // support has taken it up again
+    service.isOffline = true;
+    await(chat->open());
+    service.isOffline = false;
+    EXPECT_EQ(pollsIn(3s), 1);
+    EXPECT_TRUE(chat->canSend());
 }
 
 TEST_F(SupportChatTest, DropsWhatComesLateFromAnotherConversation) {

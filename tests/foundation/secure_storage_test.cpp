@@ -94,6 +94,28 @@ TEST_F(SecureStorageTest, KeepsValuesWhenTheMachineChangesItsNames) {
     }
 }
 
+TEST_F(SecureStorageTest, KeepsValuesOnANewMainboardButOpensNoCopyElsewhere) {
+    const struct {
+        const char* uuid;
+        const char* systemId;
+        bool isKnown = true;
+    } moves[] = {
+        {"first board", "first system"},
+        {"other board", "other system", false}, // a machine of the same names, with a copy of the file
+        {"second board", "first system"},
+        {"", "first system"}, // at one start
+        {"second board", "second system"}};
+    for (const auto& move : moves) {
+        MachineFacts facts = machine;
+        facts.firmwareUuid = QString::fromLatin1(move.uuid);
+        facts.systemId = QString::fromLatin1(move.systemId);
+        TestClient client(folder, facts);
+        if (&move == std::begin(moves))
+            await(client.storage.write(token, QStringLiteral("token")));
+        EXPECT_EQ(client.read(token).has_value(), move.isKnown) << move.uuid << ", " << move.systemId;
+    }
+}
+
 TEST_F(SecureStorageTest, ReplacesADamagedSaltAndKeepsWhatItSealed) {
     const QString damaged = salt.first(40) + QStringLiteral("Hg=="); // 31 bytes
     store({{key(saltEntry), damaged}, {key(tokenEntry), thirdForm}, {key(marker), true}});

@@ -57,7 +57,6 @@ TEST_F(AccountSessionTest, ForgetsTheAccountThatGoes) {
     EXPECT_FALSE(session.cachedUserInfo());
     EXPECT_EQ(session.readLastValidated().trust, OfflineTrustState::absent);
 
-    EXPECT_FALSE(session.setUserInfo({{"id", 1}}, 0));
     EXPECT_FALSE(session.adoptAccount(QStringLiteral("9"), 0));
     EXPECT_TRUE(session.adoptAccount(QStringLiteral("9"), 1));
 }
@@ -69,7 +68,7 @@ TEST_F(AccountSessionTest, NamesTheAccountAsItsSignInDid) {
     };
     calls.answers[QStringLiteral("user.info")] = {{"u", {{"uuid", "u-7"}, {"email", "a@b.test"}}}};
     EXPECT_EQ(ask(), QStringLiteral("u-7"));
-    EXPECT_TRUE(session.setUserInfo({{"id", 7}, {"uuid", "u-7"}}, session.currentGeneration()));
+    EXPECT_TRUE(session.adoptAccount(QStringLiteral("7"), session.currentGeneration()));
     EXPECT_EQ(ask(), QStringLiteral("7"));
     EXPECT_TRUE(session.adoptAccount(QStringLiteral("8"), session.currentGeneration()));
     EXPECT_EQ(ask(), QStringLiteral("8"));

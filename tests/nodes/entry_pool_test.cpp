@@ -202,6 +202,12 @@ TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
     EXPECT_EQ(service.asked.size(), 2);
     clock.advance(10min);
     EXPECT_EQ(service.asked.size(), 3);
+
+    pool.setVisible(false);
+    clock.advance(8 * 24h);
+    pool.onVersionSignal(QStringLiteral("1"));
+    settle();
+    EXPECT_EQ(address(), "192.0.2.1") << "the same list is too old by now";
 }
 
 TEST_F(EntryPoolTest, IsNotAskedForAgainWithEveryAnswerWhileItCannotBeRead) {

@@ -43,7 +43,7 @@ struct NodeLatencyTest : testing::Test {
                       .coreLibraryPath = [] { return QString(); },
                       .rewriteForProbe = [](ServerNode node) -> Task<ServerNode> { co_return node; },
                       .openTunnel = [this](QStringList hosts) { return open(std::move(hosts)); },
-                      .isTunActive = [] { return true; },
+                      .isPastTunnel = [](const QString& address) { return !address.contains(u':'); },
                       .addresses = addresses,
                       .airport = airport,
                       .clock = clock,

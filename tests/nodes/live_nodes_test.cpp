@@ -48,7 +48,7 @@ TEST_F(LiveNodesTest, HasTheNodesOfTheAccountAlsoWithoutNetwork) {
     Client later{*client};
     const SubscriptionService::Loaded loaded = await(later.nodes.fastLoad());
     EXPECT_EQ(loaded.nodes, fetched);
-    EXPECT_TRUE(loaded.isStale);
+    EXPECT_TRUE(loaded.isCached);
     EXPECT_THAT(client->lines,
                 testing::Contains(QStringLiteral("[Sub] using stored nodes: 9 nodes, 180 min old")));
 }

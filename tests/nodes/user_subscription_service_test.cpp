@@ -1,4 +1,6 @@
+#include "base/files.h"
 #include "tests/nodes/nodes_client.h"
+#include "tests/support/refused_file.h"
 
 namespace vossik {
 
@@ -111,9 +113,14 @@ TEST_F(UserSubscriptionServiceTest, FindsTheChosenExitAgainOrRefusesToConnect) {
     EXPECT_EQ(chainFailure(client->personal, {}), "chain_core_unsupported");
     EXPECT_EQ(chainFailure(client->personal, chainingCore), "chain_exit_unavailable");
     client->web.answer = [](const auto&) {
-        return HttpResponse{.status = 200, .body = "tuic://u:p@h:2#B\ntrojan://p@h:1#A"};
+        return HttpResponse{.status = 200, .body = "tuic://u:p@h:2#B\ntrojan://p@h:1#A\ntrojan://p@h:3#C"};
     };
+    const QString file = folder.filePath(QStringLiteral("preferences.json"));
+    const QByteArray content = readFile(file);
+    ASSERT_TRUE(refuseFile(file)); // connecting needs nothing of it
     EXPECT_EQ(await(client->personal.resolveChainExit(chainingCore))->name(), QStringLiteral("A"));
+    QDir(file).removeRecursively();
+    writeFileDurably(file, content);
     EXPECT_TRUE(client->personal.isChainExitActive());
     await(client->personal.disableChain());
     EXPECT_FALSE(await(client->personal.resolveChainExit(chainingCore)));

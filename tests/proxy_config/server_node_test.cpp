@@ -38,8 +38,9 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
              R"("splithttp-opts":{"path":"/s"}})"),
          u"vmess s 1 - auto 0 splithttp", uR"({"tls":"tls","host":"a","mode":"auto"})"},
         {QStringLiteral(R"({"type":"trojan","server":"s","port":1,"password":"p","pbk":"old",)"
-                        R"("reality-opts":{"public-key":"k","short-id":5}})"),
-         u"trojan s 1 p - - tcp", uR"({"pbk":"k","sni":"s","security":"reality","sid":5})"},
+                        R"("reality-opts":{"public-key":"k","short-id":5},)"
+                        R"("ws-opts":{"headers":{"host":"x"}}})"),
+         u"trojan s 1 p - - tcp", uR"({"pbk":"k","sni":"s","security":"reality","sid":5,"host":"x"})"},
         {QStringLiteral(R"({"type":"anytls","server":"s","port":1,"password":"p","pbk":"own",)"
                         R"("reality-opts":{"public-key":"k"}})"),
          u"anytls s 1 p - - tcp", uR"({"security":"reality","sni":"s"})"},

@@ -50,14 +50,18 @@ TEST(LocalRuleChanges, AnEntryReplacesItsLikeInEveryList) {
 }
 
 TEST(LocalRuleChanges, TheReportTellsWhatBecomesOfEachEntry) {
-    const QList<RuleEntry> entries{entry("keyword:a b", RuleAction::proxy),
-                                   entry("MATCH,PROXY", RuleAction::proxy),
-                                   entry("not a rule", RuleAction::proxy), entry("a.test", RuleAction::proxy),
-                                   entry("+.a.test", RuleAction::proxy)};
+    const QList<RuleEntry> entries{
+        entry("keyword:a b", RuleAction::proxy), entry("MATCH,PROXY", RuleAction::proxy),
+        entry("not a rule", RuleAction::proxy),  entry("a.test", RuleAction::proxy),
+        entry("+.a.test", RuleAction::proxy),    entry("1.2.3.4:443", RuleAction::block),
+        entry("regexp:(", RuleAction::block)};
     const MaterializeResult result = applyLocalChanges({}, {.add = entries}, now);
 
     EXPECT_EQ(result.rules.proxyDomains, texts({"keyword:a b", "domain:a.test", "domain:+.a.test"}));
-    EXPECT_EQ(result.report.unsupportedHosts, QSet<QString>{QStringLiteral("not a rule")});
+    EXPECT_EQ(result.report.unsupportedHosts,
+              QSet<QString>(
+                  {QStringLiteral("not a rule"), QStringLiteral("1.2.3.4:443"), QStringLiteral("regexp:(")}))
+        << "nor what the core cannot read";
     EXPECT_EQ(result.report.skippedDirectives, QSet<QString>{QStringLiteral("MATCH,PROXY")});
     const LocalOnlyReason space{LocalOnlyCause::spaceInKeyword, {}};
     EXPECT_EQ(result.report.localOnlyHosts.all(),

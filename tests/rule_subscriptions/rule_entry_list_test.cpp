@@ -97,6 +97,27 @@ TEST_F(RuleEntryListTest, ShowsOfAFileOnlyWhatTheDiskHasTaken) {
     EXPECT_EQ(list->findEntryByKey(QStringLiteral("1499.example")), nullptr);
 }
 
+TEST_F(RuleEntryListTest, TellsAtOnceWhatAFileTakesOutOfSight) {
+    QStringList hosts;
+    for (int i = 0; i < 700; ++i)
+        hosts += QStringLiteral("%1.example").arg(i);
+    id = import(hosts);
+    list.emplace(*rules, id, RuleAction::proxy);
+    QList<RuleEntry> file = entries(hosts);
+    for (RuleEntry& entry : file)
+        entry.action = RuleAction::block;
+    const RuleEntryList::Differences differences = await(list->compare(file));
+    qsizetype told = list->count();
+    EXPECT_EQ(told, 700);
+    const Subscription change = list->observe([&] { told = list->count(); });
+    const Task<RuleSubscriptions::Merged> merging = list->merge(differences);
+    runUntil([&] {
+        EXPECT_EQ(told, list->count());
+        return merging.isFinished();
+    });
+    EXPECT_EQ(told, 0);
+}
+
 TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {
     QStringList hosts;
     for (int i = 0; i < 250; ++i)

@@ -333,6 +333,19 @@ TEST_F(RuleSubscriptionsTest, HoldUpAFirstConnectionOnlyWhenNothingIsKnownOfTheA
     await(rules->ensureReadyForConnect()); // from the disk
 }
 
+TEST_F(RuleSubscriptionsTest, OfOtherDevicesReachAClientThatKeepsRunning) {
+    await(rules->refresh());
+    const QString add = QStringLiteral("user.add_rule_subscription");
+    service.perform(add, {{"url", "https://lists.example/b"}, {"name", "b"}, {"default_action", "PROXY"}});
+    service.sent.clear();
+    EXPECT_EQ(inForce(), QStringList());
+    clock.advance(61min);
+    inForce();
+    settle();
+    EXPECT_EQ(inForce(), list({"proxy domain:c.example"}));
+    EXPECT_EQ(service.count("user.list_rule_subscriptions"), 1);
+}
+
 TEST_F(RuleSubscriptionsTest, AreEmptyAtAServiceThatDoesNotKnowThem) {
     for (int time = 0; time < 2; ++time) {
         service.refusals[QStringLiteral("user.list_rule_subscriptions")] = {1004};
@@ -475,6 +488,16 @@ TEST_F(RuleSubscriptionsTest, AreAskedForWhenNobodyKnowsWhetherAChangeWasMade) {
     service.lostAnswers.insert(QStringLiteral("user.fork_default_rule_group"));
     EXPECT_THROW(await(rules->fork(QStringLiteral("airport_block"))), HttpOutcomeUnknown);
     EXPECT_EQ(names().size(), 2);
+    await(rules->setEnabled(id, true));
+    service.sources["https://lists.example/b"] = "new.example\n";
+    service.lostAnswers.insert(QStringLiteral("user.refresh_rule_subscriptions"));
+    settle();
+    int changes = 0;
+    const Subscription watch = rules->observeRules([&] { ++changes; });
+    EXPECT_THROW(await(rules->refreshSelected({id})), HttpOutcomeUnknown);
+    settle();
+    EXPECT_EQ(changes, 1);
+    EXPECT_THAT(inForce(), testing::Contains(QStringLiteral("proxy domain:new.example")));
     service.lostAnswers.insert(QStringLiteral("user.remove_rule_subscription"));
     await(rules->remove(id));
     EXPECT_EQ(names().size(), 1);

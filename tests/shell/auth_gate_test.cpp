@@ -264,7 +264,7 @@ TEST_F(AuthGateTest, KeepsTheAccountWhileItsTunnelStands) {
     const Completer<bool> down;
     client->services.connection.disconnect = [down] { return down.task(); };
     const Task<bool> leaving = gate().logout();
-    EXPECT_EQ(screen(), Screen::checking);
+    runUntil([this] { return screen() == Screen::checking; });
     clock.advance(12s);
     EXPECT_FALSE(await(leaving));
     EXPECT_EQ(screen(), Screen::shell);
@@ -346,8 +346,10 @@ TEST_F(AuthGateTest, SignsNobodyOutWhomTheDiskWouldKeep) {
     const QString path = folder.filePath(QStringLiteral("shared_preferences.json"));
     const QByteArray stored = readFile(path);
     ASSERT_TRUE(refuseFile(path));
+    const std::uint64_t epoch = client->services.tunnel.epoch.current();
     EXPECT_FALSE(await(gate().logout()));
     EXPECT_EQ(screen(), Screen::shell);
+    EXPECT_EQ(client->services.tunnel.epoch.current(), epoch) << "his connection is looked after as before";
     EXPECT_TRUE(shows("nothing can be written"));
 
     ASSERT_TRUE(QDir(path).removeRecursively());

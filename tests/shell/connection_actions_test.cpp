@@ -122,6 +122,12 @@ TEST_F(ConnectionActionsTest, KeepsTheGlobalModeWhereTheCoreHasNoRules) {
     EXPECT_EQ(routeMode.current(), RouteMode::rule);
     EXPECT_THAT(connection.connects, ElementsAre(u"A")) << "the connection goes on by the former mode";
 
+    connection.isConnecting = true; // to another node, which then takes the mode over
+    await(actions.switchRouteMode(RouteMode::global));
+    EXPECT_EQ(connection.connects.size(), 1);
+    connection.isConnecting = false;
+    await(actions.switchRouteMode(RouteMode::rule));
+
     ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("preferences.json"))));
     await(actions.switchRouteMode(RouteMode::global));
     EXPECT_EQ(routeMode.current(), RouteMode::global) << "it holds although the disk refuses it";

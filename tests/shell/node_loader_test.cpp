@@ -72,10 +72,10 @@ TEST_F(NodeLoaderTest, TriesOnceMoreWhenThereWasNothingAtFirst) {
     clock.advance(1ms);
     ASSERT_EQ(requests.size(), 1u);
     EXPECT_TRUE(nodes.shown().isRefreshing);
-    answer(0, {QStringLiteral("A"), QStringLiteral("B")});
+    answer(0, {QStringLiteral("A"), QStringLiteral(" B")});
     await(first);
-    EXPECT_THAT(shownNodes(), ElementsAre(u"A", u"B"));
-    EXPECT_EQ(nodes.shown().selected->name(), u"B") << "the node used last";
+    EXPECT_THAT(shownNodes(), ElementsAre(u"A", u" B"));
+    EXPECT_EQ(nodes.shown().selected->name(), u" B") << "the node used last, by its name without blanks";
     EXPECT_FALSE(nodes.shown().isRefreshing);
 }
 

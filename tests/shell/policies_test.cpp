@@ -58,7 +58,9 @@ TEST_F(PoliciesTest, TheServiceStopsItsClientsForAsLongAsItSays) {
     passTimeUntil([this] { return client->startup->gate().state().screen == AuthGate::Screen::shell; });
     passTimeUntil([this] { return client->hasPrinted("startup.authenticated"); });
     EXPECT_TRUE(services().policies.runtime.isKillSwitchEngaged());
-    EXPECT_TRUE(window().findChild<ServicePausedCard*>());
+    card = window().findChild<ServicePausedCard*>();
+    ASSERT_TRUE(card);
+    EXPECT_EQ(card->parentWidget(), &window()) << "it covers all pages";
     EXPECT_FALSE(services().tunnel.coreService.state().isRunning);
 
     service.control({{"clear_faults", true}});

@@ -106,6 +106,17 @@ TEST_F(RootShellTest, DisconnectsWhenTheServiceTakesTheAccessAway) {
     EXPECT_TRUE(gate().isSignedIn());
 }
 
+TEST_F(RootShellTest, FilesTheConnectionOfWhoShutsTheComputerDown) {
+    signIn();
+    press("home_connect_button");
+    passTimeUntil([this] { return isConnected(); });
+    clock.advance(10s);
+    const Task<> ending = client->fakes.windowManager.beforeSessionEnds();
+    runUntil([&ending] { return ending.isFinished(); });
+    EXPECT_TRUE(
+        readFile(folder.filePath(QStringLiteral("shared_preferences.json"))).contains("durationSeconds"));
+}
+
 TEST_F(RootShellTest, ConnectsByOnePressOnceThePlanIsInForceAgain) {
     signIn();
     const auto setExpired = [this](bool isExpired) {
@@ -127,6 +138,33 @@ TEST_F(RootShellTest, ConnectsByOnePressOnceThePlanIsInForceAgain) {
     press("home_connect_button");
     passTimeUntil([&shown] { return !shown.isBusy; });
     EXPECT_TRUE(isConnected());
+}
+
+TEST_F(RootShellTest, AsksForNodesOnTheUsersReturnAlthoughTheServiceHadTooManyRequests) {
+    service.control({{"fault", "status"}, {"for", "user.sub"}, {"status", 429}, {"times", -1}});
+    signIn();
+    const ShownNodes& nodes = client->services.nodes.list.shown();
+    EXPECT_FALSE(nodes.loadError.isEmpty());
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    auto& window = client->fakes.windowManager.lifecycleState;
+    window.set(LifecycleState::Hidden);
+    window.set(LifecycleState::Resumed);
+    client->finishRequests();
+    EXPECT_TRUE(nodes.selected);
+}
+
+TEST_F(RootShellTest, TakesUpNewAddressesOfTheNodesAtEachStart) {
+    signIn();
+    const ServerNode former = client->services.nodes.list.shown().selected.value();
+    service.control({{"event", "change_nodes"},
+                     {"name", former.name().toStdString()},
+                     {"set", {{"address", "127.0.0.20"}}}});
+    makeClient().start();
+    const ShownNodes& nodes = client->services.nodes.list.shown();
+    passTimeUntil([&] { return nodes.selected.has_value(); });
+    EXPECT_EQ(nodes.selected->name(), former.name());
+    EXPECT_EQ(nodes.selected->server(), u"127.0.0.20");
 }
 
 TEST_F(RootShellTest, ShowsNoNodesOfAFormerAirport) {

@@ -28,6 +28,7 @@ public:
     // throw to let the call fail.
     std::function<void(const QString& call)> onCall;
     int notifications = 0;
+    bool isOfDesktopUser = true;
 
     // While workers write.
     WinInetConnectionConfig network() {
@@ -45,6 +46,8 @@ public:
             RegistryValueState::number(config.flags & WinInetConnectionConfig::autoDetect ? 1 : 0);
         machine.imported = machine.values;
     }
+
+    bool areOfDesktopUser() override { return isOfDesktopUser; }
 
     std::optional<RegistryValueData> queryValue(const QString& key, const QString& name) override {
         const std::lock_guard lock(m_mutex);

@@ -68,6 +68,16 @@ TEST_F(WindowsProxyTest, WhereNothingIsSetNothingIsWrong) {
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
 }
 
+TEST_F(WindowsProxyTest, ClaimsNoProxyThatTheUsersProgramsDoNotFollow) {
+    windows.isOfDesktopUser = false; // an administrator's password has started the client
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})),
+              QStringLiteral("The client runs as another Windows user than your programs"));
+    EXPECT_NE(await(run.proxy.observe()), SystemProxyState::healthy);
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+}
+
 TEST_F(WindowsProxyTest, OpensNoDirectWayWhileItsPortsChange) {
     const auto isOurs = [this] {
         return isProxyOn(windows.machine.values) && (windows.machine.network.flags & Config::proxy) &&

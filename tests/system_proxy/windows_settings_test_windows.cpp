@@ -34,6 +34,10 @@ TEST_F(WindowsSettingsTest, RegistryValuesReadBackAndGo) {
                  WindowsRegistryException);
 }
 
+TEST_F(WindowsSettingsTest, AreThoseOfWhoeverHasSignedIn) {
+    EXPECT_TRUE(settings->areOfDesktopUser());
+}
+
 TEST_F(WindowsSettingsTest, HangingWindowsHoldTheNotificationForASecondAtMost) {
     std::atomic<bool> isReady = false, isDone = false;
     std::thread hanging([&] {

@@ -218,6 +218,16 @@ TEST_F(ConnectTest, RefusesConnectsThatTheUserNoLongerWants) {
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
+TEST_F(ConnectTest, BlamesNoNodeForAConnectThatTheUserHasCancelled) {
+    killSwitch.obstacle = clock.sleep(7s);
+    const Task<ConnectResult> connecting = service->connect(request());
+    clock.advance(1s);
+    EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_TRUE(finish(connecting).isOvertaken);
+    EXPECT_EQ(reports.failures.size(), 0);
+    EXPECT_EQ(reports.told, QStringList());
+}
+
 TEST(CoreDataMirror, CopiesDataButNeverTheCore) {
     const QTemporaryDir source;
     const QTemporaryDir support;

@@ -267,6 +267,17 @@ TEST_F(InPlaceSwitchTest, ADisconnectMeanwhileLeavesNothing) {
     EXPECT_FALSE(service->state().isHoldingTraffic) << "the kill switch holds nothing that he has ended";
 }
 
+TEST_F(InPlaceSwitchTest, WaitsForTheCheckOfANodeThatNeverAnswers) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    const int starts = calls("vlk_begin");
+    useSwitch({{"switch_status", "failed"}});
+    core.delays["vlk_transactional_egress_switch"] = 45s; // as long as a system may try to reach it, twice
+    const ConnectResult result = connectTo(morvane("Bergen"));
+    EXPECT_TRUE(result.switchFailed && result.switchOutcome);
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Oslo"));
+    EXPECT_EQ(calls("vlk_begin"), starts) << "the downloads run on";
+}
+
 // It has ended for the user before the core answers.
 TEST_F(InPlaceSwitchTest, ALateAnswerBringsNoEndedConnectionBack) {
     for (const char* call : {"vlk_transactional_egress_switch", "vlk_transactional_egress_ack"}) {

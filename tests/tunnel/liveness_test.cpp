@@ -113,12 +113,15 @@ TEST_F(LivenessTest, BlamesTheNodeForNothingElse) {
 }
 
 TEST_F(LivenessTest, GoesBackToABetterEntry) {
-    ASSERT_TRUE(connect());
-    const int starts = calls("vlk_begin");
-    nodes.betterEntry = QStringLiteral("192.0.2.1");
-    clock.advance(35s);
-    EXPECT_EQ(calls("vlk_begin"), starts + 1);
-    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    for (const TunnelMode mode : {TunnelMode::tun, TunnelMode::systemProxy}) {
+        use(mode);
+        ASSERT_TRUE(connect());
+        const int starts = calls("vlk_begin");
+        nodes.betterEntry = QStringLiteral("192.0.2.1");
+        clock.advance(35s);
+        EXPECT_EQ(calls("vlk_begin"), starts + 1) << storedText(mode).toStdString();
+        EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    }
 
     const auto goBackTo = [this](const char* entry) {
         nodes.betterEntry = QString::fromUtf8(entry);
@@ -141,6 +144,16 @@ TEST_F(LivenessTest, GoesBackToABetterEntry) {
     clock.advance(2min);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
     EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
+TEST_F(LivenessTest, CutsOffNoDownloadOfAChainForABetterEntry) {
+    nodes.exit = node("Exit", "192.0.2.9");
+    ASSERT_TRUE(connect());
+    const int starts = calls("vlk_begin");
+    nodes.betterEntry = QStringLiteral("192.0.2.1");
+    clock.advance(35s);
+    EXPECT_TRUE(hasLine("the next connect will dial 192.0.2.1"));
+    EXPECT_EQ(calls("vlk_begin"), starts);
 }
 
 TEST_F(LivenessTest, AsksWithTheNextLookAfterASleep) {

@@ -152,6 +152,41 @@ TEST_F(TunTest, OpensTheTunnelForLatencyTests) {
     EXPECT_FALSE(bypass().contains(address));
 }
 
+TEST_F(TunTest, LeadsALatencyTestPastATunnelThatBeginsLater) {
+    const QString address = QStringLiteral("198.51.100.50");
+    auto opening = finish(service->openForLatencyBatch({address}));
+    for (const char* name : {"Oslo", "Bergen"}) {
+        ASSERT_TRUE(connectTo("198.51.100.7", name));
+        clock.advance(3s);
+        EXPECT_TRUE(bypass().contains(address));
+        EXPECT_TRUE(finish(service->disconnect()));
+    }
+    opening.reset();
+    ASSERT_TRUE(connectTo("198.51.100.7"));
+    clock.advance(3s);
+    EXPECT_FALSE(bypass().contains(address));
+}
+
+// As a node's entries are, the last of which may differ in its port alone.
+TEST_F(TunTest, OpensTheTunnelForOneProbeAfterTheOther) {
+    ASSERT_TRUE(connectTo("198.51.100.7"));
+    core.delays["vlk_update_bypass_ips"] = 1s;
+    for (const char* entry : {"198.51.100.50", "198.51.100.51", "198.51.100.51"}) {
+        const QString address = QString::fromLatin1(entry);
+        const auto opening = finish(service->openForLatencyBatch({address}));
+        EXPECT_TRUE(bypass().contains(address)) << entry;
+        clock.advance(2s);
+        EXPECT_TRUE(bypass().contains(address)) << entry << " closes while it is probed";
+    }
+    control({{"calls", {{"vlk_update_bypass_ips", {{"result", 7}}}}}});
+    for (const auto& [entry, isPast] :
+         {std::pair{"198.51.100.52", false}, {"2001:db8::1", false}, {"192.168.1.2", true}}) {
+        const QString address = QString::fromLatin1(entry);
+        const auto opening = finish(service->openForLatencyBatch({address}));
+        EXPECT_EQ(service->isPastTunnel(address), isPast) << entry;
+    }
+}
+
 TEST_F(TunTest, ProtectsTheComputersMemory) {
     ASSERT_TRUE(connectTo("198.51.100.7"));
     memory = 7LL << 29; // 3.5 GiB

@@ -77,6 +77,7 @@ TunnelBench::TunnelBench(const QString& programFolder, const QString& supportFol
                                    return faultsEnd.task();
                                },
                            .readMemory = [this] { return std::optional(memory); }});
+    nodes.openTunnel = [this](QStringList addresses) { return service->openForLatencyBatch(addresses); };
 }
 
 TunnelBench::~TunnelBench() {

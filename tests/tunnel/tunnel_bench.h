@@ -108,20 +108,28 @@ public:
     bool hasPool = false;
     std::optional<QString> betterEntry;
     std::optional<bool> hasChainExit = false;
+    std::optional<ServerNode> exit; // of a chain
     std::exception_ptr chainFailure;
     std::optional<QString> kestrilConfig;
     std::function<Task<ServerNode>(ServerNode)> toEntry;
+    std::function<Task<std::shared_ptr<const void>>(QStringList)> openTunnel; // to probe an entry
     Task<ServerNode> rewriteForConnect(ServerNode node) override {
         co_return toEntry ? co_await toEntry(node) : node;
     }
     Task<bool> isEntryPoolMapped(ServerNode) override { co_return hasPool; }
     void noteHealthy(const ServerNode&, const ServerNode&) override {}
-    Task<std::optional<QString>> failBack(ServerNode) override { co_return std::exchange(betterEntry, {}); }
+    Task<std::optional<QString>> failBack(ServerNode) override {
+        if (betterEntry) {
+            co_await openTunnel({*betterEntry});
+            co_await afterOthers(); // it is being closed again
+        }
+        co_return std::exchange(betterEntry, {});
+    }
     std::optional<QString> entrySelection() override { return kestrilConfig; }
     Task<std::optional<ServerNode>> chainExit(OutboundChainCapabilities) override {
         if (chainFailure)
             std::rethrow_exception(chainFailure);
-        co_return std::nullopt;
+        co_return exit;
     }
     std::optional<bool> isChainExitActive() const override { return hasChainExit; }
 };
@@ -161,10 +169,15 @@ class PlayedKillSwitch final : public ServiceKillSwitch {
 public:
     bool isOn = false;
     bool canRecover = true;
-    QString node; // for which the core judges the service's policies
+    std::optional<Task<>> obstacle; // before it has recovered
+    QString node;                   // for which the core judges the service's policies
     void identify(const ServerNode& target, QString) override { node = target.name(); }
     std::shared_ptr<const void> holdBack() override { return {}; }
-    Task<bool> recover() override { co_return canRecover; }
+    Task<bool> recover() override {
+        if (obstacle)
+            co_await *obstacle;
+        co_return canRecover;
+    }
     bool isEngaged() const override { return isOn; }
     std::optional<QString> reason() const override { return QStringLiteral("Wartung"); }
 };

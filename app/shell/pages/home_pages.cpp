@@ -64,10 +64,11 @@ public:
             else // the service may have let him go on since it was asked last
                 sources.services.policies.fetcher.tickNow().detach();
         });
-        const auto showPause = [notices, &policies](const auto&) {
+        const auto showPause = [notices, &policies](const auto&...) {
             notices->setServicePause(pauseOf(policies));
         };
-        notices->setServicePause(pauseOf(policies));
+        // The page stands in no window yet, which the card is to cover.
+        QMetaObject::invokeMethod(notices, [showPause] { showPause(); }, Qt::QueuedConnection);
         m_policyChange = policies.status().observe(showPause);
         m_pauseChange = policies.killSwitch().listen(showPause);
     }

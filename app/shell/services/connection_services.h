@@ -62,12 +62,14 @@ public:
                    .random = m_storage.random,
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); }}};
-    AutoConnect autoConnect{{.settings = m_storage.settings,
+    AutoConnect autoConnect{{.clock = m_clock,
+                             .settings = m_storage.settings,
                              .wishes = m_tunnel.wishes,
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return knownNodes(); },
                              .isPausedByService = [this] { return m_policies.isStillPaused(); },
+                             .isOnline = [this] { return m_road.isOnline.value(); },
                              .print = m_storage.print}};
     EffectiveRouteMode routeMode{
         {.settings = m_storage.settings,

@@ -137,7 +137,7 @@ public:
          .rewriteForProbe = [this](ServerNode node) { return entryPool.rewriteForProbe(std::move(node)); },
          .openTunnel =
              [this](QStringList hosts) { return coreService.openForLatencyBatch(std::move(hosts)); },
-         .isTunActive = [this] { return coreService.state().isTunActive; },
+         .isPastTunnel = [this](const QString& address) { return coreService.isPastTunnel(address); },
          .addresses = nodeAddresses,
          .airport = m_road.airport,
          .clock = m_clock,

@@ -1,7 +1,5 @@
 #include "tunnel/egress/egress_core_client.h"
 
-#include "tunnel/core_answer.h"
-
 #include <map>
 
 namespace vossik {
@@ -80,11 +78,11 @@ bool EgressCoreClient::supportsConnectionSession() const {
     return version && version() == 1;
 }
 
-Task<std::optional<Json>> EgressCoreClient::invoke(const char* function, std::optional<QString> request) {
+Task<std::optional<Json>> EgressCoreClient::invoke(const char* function, std::optional<QString> request,
+                                                   std::chrono::seconds limit) {
     if (!hasHostReplayAbi())
         co_return std::nullopt;
-    co_return co_await answerWithin(longestCoreChange, m_clock,
-                                    m_core.readJsonOnWorker(function, std::move(request)));
+    co_return co_await answerWithin(limit, m_clock, m_core.readJsonOnWorker(function, std::move(request)));
 }
 
 Task<Json> EgressCoreClient::manage(const char* function, std::optional<QString> request) {
@@ -160,7 +158,9 @@ Task<SwitchResult> EgressCoreClient::switchEgress(QString operationId, Json outb
     Json request = {{"operation_id", operationId}, {"outbound", inItsForm(outbounds)}};
     if (!connectionSessionId.isEmpty() && supportsConnectionSession())
         request["connection_session_id"] = connectionSessionId;
-    const std::optional<Json> answer = co_await invoke("vlk_transactional_egress_switch", jsonText(request));
+    // The core first finds out whether the node answers, and who gives up on it loses the present connection.
+    const std::optional<Json> answer =
+        co_await invoke("vlk_transactional_egress_switch", jsonText(request), std::chrono::minutes(2));
 
     demand(answer.has_value(), "transactional egress result must be an object");
     const Json* const result = member(*answer, "result");

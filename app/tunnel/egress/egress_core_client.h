@@ -4,6 +4,7 @@
 
 #include "core_bridge/rust_ffi_bindings.h"
 #include "tunnel/connect_request.h"
+#include "tunnel/core_answer.h"
 #include "tunnel/egress/egress_records.h"
 
 namespace vossik {
@@ -53,7 +54,8 @@ public:
 private:
     Json inItsForm(const Json& outbounds) const;
     Task<QString> identityInEitherForm(Json outbounds);
-    Task<std::optional<Json>> invoke(const char* function, std::optional<QString> request = {});
+    Task<std::optional<Json>> invoke(const char* function, std::optional<QString> request,
+                                     std::chrono::seconds limit = longestCoreChange);
     Task<Json> manage(const char* function, std::optional<QString> request = {});
     bool supportsConnectionSession() const;
 

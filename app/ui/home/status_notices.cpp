@@ -57,7 +57,9 @@ void StatusNotices::show() {
 void StatusNotices::showManualProxy(const ConnectionState& state) {
     const bool isWanted = state.isRunning && state.systemProxyDegradedError && !state.isHoldingTraffic;
     if (isWanted) {
-        const ManualProxy proxy{state.httpPort, state.socksPort, *state.systemProxyDegradedError};
+        const ManualProxy proxy{.httpPort = state.httpPort,
+                                .socksPort = state.hasSocks ? std::optional(state.socksPort) : std::nullopt,
+                                .reason = *state.systemProxyDegradedError};
         if (proxy != m_toldProxy) {
             delete m_manualProxy;
             showAbovePages(m_context, m_manualProxy = manualProxyNotice(proxy));

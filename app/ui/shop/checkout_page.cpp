@@ -246,20 +246,18 @@ ScopedTask CheckoutPage::restore() {
 
 void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason) {
     m_stage = purchase.stage;
-    const auto withReason = [&reason](QString (AppLocalizations::*text)() const) {
-        return [text, reason](const AppLocalizations& strings) {
-            const QString why = reason.in(strings);
-            return (strings.*text)() + (why.isEmpty() ? why : u'\n' + why);
-        };
+    const bool isUnknown = m_stage == Stage::unknown;
+    const UiText text = isUnknown            ? UiText(&AppLocalizations::orderStatusUncertain)
+                        : purchase.mayBePaid ? paymentNotArrived
+                                             : UiText(&AppLocalizations::orderCreatedPayInHistory);
+    const auto withReason = [text, reason](const AppLocalizations& strings) {
+        const QString why = reason.in(strings);
+        return text.in(strings) + (why.isEmpty() ? why : u'\n' + why);
     };
-    if (m_stage == Stage::unknown)
-        setStatus(withReason(&AppLocalizations::orderStatusUncertain), Tone::error);
-    else if (m_stage == Stage::ordered && purchase.mayBePaid)
-        setStatus(paymentNotArrived, Tone::info);
-    else if (m_stage != Stage::none)
-        setStatus(withReason(&AppLocalizations::orderCreatedPayInHistory), Tone::info);
-    else
+    if (m_stage == Stage::none)
         setStatus(purchase.failure ? whyNotBought(purchase) : UiText(), Tone::error);
+    else
+        setStatus(withReason, isUnknown ? Tone::error : Tone::info);
     refresh();
 }
 
@@ -309,7 +307,7 @@ ScopedTask CheckoutPage::submit() {
         co_await goOn(purchase.orderId, {.isPaid = true});
     else if (purchase.payment)
         co_await goOn(purchase.orderId, *purchase.payment);
-    else if (purchase.stage == Stage::ordered && !purchase.orderId.isEmpty()) {
+    else if (purchase.stage == Stage::ordered && !purchase.orderId.isEmpty() && !purchase.mayBePaid) {
         setStatus({}, Tone::info);
         co_await payWithMethod(purchase);
     }

@@ -78,6 +78,10 @@ TEST_F(Notices, FollowTheConnection) {
     core.set(state);
     EXPECT_THAT(seen().back(), testing::EndsWith("Reason: the system's proxy settings were changed"));
 
+    state.hasSocks = false;
+    core.set(state);
+    EXPECT_THAT(seen().back(), testing::Not(testing::HasSubstr("SOCKS"))) << "nobody listens there";
+
     state.autoReconnectPending = true;
     state.isHoldingTraffic = true;
     core.set(state);

@@ -8,6 +8,7 @@
 
 #include <QAbstractButton>
 #include <QLabel>
+#include <ranges>
 
 namespace vossik {
 
@@ -72,7 +73,8 @@ protected:
     }
     void type(const char* name, const QString& text) { find<FormTextField>(name)->setText(text); }
     void answer(const char* label) {
-        for (auto* button : window.findChildren<AppButton*>())
+        const QList<AppButton*> buttons = window.findChildren<AppButton*>();
+        for (AppButton* button : std::views::reverse(buttons)) // a dialog comes after the page
             if (button->isVisible() && button->text() == QString::fromUtf8(label))
                 return button->click(), settle();
         ADD_FAILURE() << "no button " << label;
@@ -279,6 +281,31 @@ TEST_F(RulePagesTest, ImportAFileOnlyWhenItSaysOneThing) {
     EXPECT_EQ(names(), QStringList(QStringLiteral("rules")));
     EXPECT_TRUE(sees("本地已生效 · 正在同步到云端"));
     EXPECT_EQ(inForce().size(), 2);
+}
+
+TEST_F(RulePagesTest, GoOnWithAnImportWhenTheServiceHasIt) {
+    const auto importSlowly = [this](auto openPage) {
+        clock.advance(1ms); // tells one import from the next
+        const Completer<> answering;
+        service.hold = answering.task();
+        await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                    entries({QStringLiteral("a.example")})));
+        openPage(rules->shown().subscriptions.first().id);
+        service.hold.reset();
+        answering.complete();
+        settle();
+    };
+    open();
+    importSlowly([this](const QString& id) { pages->openDetail(id), settle(); });
+    EXPECT_TRUE(find("rule_detail_title"));
+    click("rule_detail_delete");
+    answer("Delete");
+    EXPECT_TRUE(service.state["groups"].empty());
+
+    importSlowly([this](const QString& id) { click(("rule_delete_" + id.toStdString()).c_str()); });
+    answer("Delete");
+    EXPECT_TRUE(service.state["groups"].empty());
+    EXPECT_EQ(inForce(), QStringList());
 }
 
 TEST_F(RulePagesTest, EditRulesWithoutAService) {

@@ -93,6 +93,7 @@ void RuleSubDetail::showSubscription() {
         m_content->deleteLater(); // one of its buttons may be what has changed it
     }
     if (subscription) {
+        m_subscriptionId = subscription->id; // an import gets another one from the service
         auto* page = new PageColumn;
         auto* title =
             new TextLabel(appTextTheme::titleLarge, subscription->name.isEmpty()

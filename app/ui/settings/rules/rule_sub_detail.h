@@ -35,7 +35,7 @@ private:
     ScopedTask remove();
 
     RuleScreenServices m_services;
-    const QString m_subscriptionId;
+    QString m_subscriptionId;
     std::optional<RuleSubscription> m_subscription; // as shown
     QWidget* m_content = nullptr;
     bool m_isBusy = false; // with something that a button shows

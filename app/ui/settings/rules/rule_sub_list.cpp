@@ -334,7 +334,7 @@ ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
     }
     m_copyingGroupIds.remove(groupId);
     reloadList();
-    if (copy)
+    if (copy && isVisible()) // else he does something else meanwhile
         Q_EMIT editRequested(*copy);
 }
 

@@ -46,14 +46,15 @@ Stage stageOf(const PlanOrderFence& fence) {
     return fence.orderId.isEmpty() ? Stage::unknown : Stage::ordered;
 }
 
-// Whether the order may still reach the service, which takes no request that is older.
-bool isOnItsWay(const PlanOrderFence& fence, std::int64_t time) {
-    return time - fence.createdAtUnixMs < std::chrono::milliseconds(10min).count();
-}
-
 // Whether money for the order may be on its way: a gateway takes its time to tell the service.
 bool isBeingPaid(const PlanOrderFence& fence, std::int64_t time) {
     return time - fence.paymentAtUnixMs < std::chrono::milliseconds(30min).count();
+}
+
+// Whether the order, of which the service takes none that is older, or its payment may still come.
+bool isOnItsWay(const PlanOrderFence& fence, std::int64_t time) {
+    return isBeingPaid(fence, time) ||
+           time - fence.createdAtUnixMs < std::chrono::milliseconds(10min).count();
 }
 
 // Whether the plan was ordered, or its payment begun, within a day.

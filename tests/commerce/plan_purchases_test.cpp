@@ -530,8 +530,14 @@ TEST_F(ShopTest, AnOrderThatMayJustBePaidKeepsThePlanAlsoWhereNoneIsCancelled) {
         EXPECT_EQ(await(client->purchases.restore(1)).stage, ordered) << method;
         EXPECT_EQ(client->buy(1).stage, ordered);
         EXPECT_EQ(requests("plan.order"), 1);
-        pass(30min);
-        EXPECT_EQ(await(client->purchases.restore(1)).stage, none) << "he did not pay";
+        nlohmann::json orders = shop().at("orders");
+        for (const auto& [time, status, stage] :
+             {std::tuple(20min, nlohmann::json("confirming"), ordered), {10min, 0, none}}) {
+            pass(time);
+            orders.begin()->update({{"status", status}});
+            change("change_shop", {{"orders", orders}});
+            EXPECT_EQ(await(client->purchases.restore(1)).stage, stage) << status;
+        }
     }
     EXPECT_EQ(client->buy(1).stage, ordered);
     EXPECT_EQ(shop().at("orders").size(), 2);

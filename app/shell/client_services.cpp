@@ -13,7 +13,9 @@ QString ClientServices::assetFolder() const {
 }
 
 Task<> ClientServices::leaveSystem() {
-    co_await tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
+    const Task<> leaving = tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
+    leaving.ignoreFailure(); // the log tells, and the next start tries it again
+    co_await leaving.end();
     connection.controller.fileConnection();
     co_await storage.finishWriting();
 }

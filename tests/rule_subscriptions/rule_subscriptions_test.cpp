@@ -1000,6 +1000,20 @@ TEST_F(RuleSubscriptionsTest, ComeInTheOrderOfTheUserOrInThatOfTheService) {
     EXPECT_EQ(names(), list({"b", "c", "a"})); // as far as it came
 }
 
+TEST_F(RuleSubscriptionsTest, KeepTheirPlaceWhenAnImportBecomesAGroup) {
+    const QString first = add("https://lists.example/a", "a");
+    service.refusals[createGroup] = {4213};
+    import({QStringLiteral("mine.example")}, "mine");
+    const QString local = rules->shown().subscriptions.first().id;
+    await(rules->reorder({local, first}));
+    for (int time = 0; time < 2; ++time) {
+        await(rules->refresh());
+        settle();
+    }
+    EXPECT_FALSE(isLocalRuleFile(rules->shown().subscriptions.first().id));
+    EXPECT_EQ(names(), list({"mine", "a"}));
+}
+
 TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {
     service.answers[QStringLiteral("user.add_rule_subscription")] = Json::object();
     EXPECT_THROW(add("https://lists.example/a"), StateError);

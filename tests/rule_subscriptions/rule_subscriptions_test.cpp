@@ -695,6 +695,7 @@ TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
     const LocalMutationResult waiting = edit(mine, {.add = entries({QStringLiteral("a.example")})});
     settle();
     service.isOffline = false;
+    service.lostAnswers.insert(QStringLiteral("user.remove_rule_subscription"));
     await(rules->remove(mine));
     EXPECT_EQ(await(waiting.syncDone), std::nullopt);
     service.sent.clear();

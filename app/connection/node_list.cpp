@@ -10,17 +10,21 @@ static bool looksSame(const ServerNode& a, const ServerNode& b) {
 void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
-    if (m_shown.selected) {
-        const auto sameName = std::ranges::find(nodes, m_shown.selected->name(), &ServerNode::name);
-        if (std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, *m_shown.selected))
-            m_shown.selected = std::move(refreshed);
-        else if (sameName != nodes.end())
-            m_shown.selected = *sameName; // with new credentials
-    }
     m_shown.nodes = std::move(nodes);
+    if (m_shown.selected)
+        m_shown.selected = newestOf(*m_shown.selected);
     m_shown.loadError = {};
     m_shown.loadErrorTraceId.clear();
     m_changes.emit(m_shown);
+}
+
+ServerNode NodeList::newestOf(const ServerNode& node) const {
+    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
+    if (const std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, node))
+        return *refreshed;
+    // At another address, or with new credentials.
+    const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
+    return sameName == nodes.end() ? node : *sameName;
 }
 
 void NodeList::showLoadError(UiText message, QString traceId) {

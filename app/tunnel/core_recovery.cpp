@@ -82,6 +82,17 @@ CoreRecovery::Wanted CoreRecovery::presentConnection() const {
             .lostMode = state.activeTunnelMode};
 }
 
+void CoreRecovery::connectionMade() {
+    m_isStopRecorded = false;
+    m_listed = m_services.around.newestOf(*m_services.control.state().activeNode);
+}
+
+// Where the list has not changed, the node keeps the address that was found for it.
+ServerNode CoreRecovery::newestOf(ServerNode node) {
+    const ServerNode listed = m_services.around.newestOf(node);
+    return std::exchange(m_listed, listed) == listed ? node : listed;
+}
+
 void CoreRecovery::recordUnexpectedStop(const QString& trigger, const std::optional<QString>& error) {
     if (std::exchange(m_isStopRecorded, true))
         return;
@@ -110,6 +121,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
             holdTraffic(wanted.lostMode);
         // Only an attempt that could succeed brings the end nearer.
         const bool hasNetwork = co_await awaitNetwork(wanted);
+        wanted.request.node = newestOf(wanted.request.node);
         if (co_await goesElsewhere(wanted.request.node))
             control.reconnectAttempts = 0; // each address has tries of its own
         if (!wanted.request.wish.isWanted())

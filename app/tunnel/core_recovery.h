@@ -33,7 +33,7 @@ public:
     Task<> leaveSilentEntry(ProbeOutcome probe, std::function<bool()> isCurrent);
     bool isActive() const { return m_isActive; }
     // A connection stands: its end is news again.
-    void connectionMade() { m_isStopRecorded = false; }
+    void connectionMade();
 
 private:
     struct Wanted {
@@ -47,6 +47,7 @@ private:
     Task<bool> goesElsewhere(ServerNode node);
     void start(QString trigger, std::optional<QString> error, std::optional<ProbeOutcome> probe);
     Wanted presentConnection() const;
+    ServerNode newestOf(ServerNode node);
     Task<> run(Wanted wanted, QString trigger, bool isLost);
     void holdTraffic(TunnelMode lostMode);
     Task<bool> awaitNetwork(Wanted wanted);
@@ -57,7 +58,8 @@ private:
     const Services m_services;
     bool m_isActive = false;
     bool m_isStopRecorded = false;
-    QString m_reason; // of the last loss
+    QString m_reason;                   // of the last loss
+    std::optional<ServerNode> m_listed; // the connection's node, as the account's list had it last
 };
 
 } // namespace vossik

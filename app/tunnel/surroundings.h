@@ -143,6 +143,8 @@ struct TunnelSurroundings {
     std::function<Task<std::optional<EgressScope>>()> egressScope;
     // Those of the account that are known without asking the service.
     std::function<Task<QList<ServerNode>>()> cachedNodes;
+    // A node as the account's list has it now, and itself when it is not there.
+    std::function<ServerNode(const ServerNode&)> newestOf;
     std::function<Json()> serviceConfiguration; // with the profiles that the core is given
     const ProxyConfig& proxyConfig;
 

@@ -49,6 +49,26 @@ TEST_F(RecoveryTest, GetsTheConnectionBackOrGivesUp) {
     EXPECT_EQ(system.ourPort, httpPort);
 }
 
+TEST_F(RecoveryTest, SeeksANodeWhereTheListHasItNow) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true))); // so that it goes on
+    for (const TunnelMode mode : {TunnelMode::systemProxy, TunnelMode::tun}) {
+        use(mode);
+        knownNodes = {node()};
+        ASSERT_TRUE(connect());
+        cutOff();
+        killEngine();
+        clock.advance(1min);
+        ASSERT_EQ(service->state().phase(), ConnectionPhase::connecting);
+        knownNodes = {node("Oslo", "127.0.0.2")};
+        clock.advance(20s); // the attempt that has begun ends
+        control(Json::object());
+        clock.advance(20s);
+        ASSERT_EQ(service->state().phase(), ConnectionPhase::connected);
+        EXPECT_EQ(service->state().effectiveNode->server(), QStringLiteral("127.0.0.2"));
+        finish(service->disconnect());
+    }
+}
+
 TEST_F(RecoveryTest, DoesNotGiveUpForWantOfANetwork) {
     use(TunnelMode::tun);
     ASSERT_TRUE(connect());

@@ -62,6 +62,7 @@ TunnelBench::TunnelBench(const QString& programFolder, const QString& supportFol
                            .probeNode = [this](ServerNode target) { return probe(std::move(target)); },
                            .egressScope = [this] { return readScope(); },
                            .cachedNodes = [this] { return readKnownNodes(); },
+                           .newestOf = [this](const ServerNode& former) { return findNewest(former); },
                            .serviceConfiguration = [] { return Json::object(); },
                            .proxyConfig = proxyConfig,
                            .service = api,

@@ -245,6 +245,10 @@ protected:
 
     Task<std::optional<EgressScope>> readScope() { co_return scope; }
     Task<QList<ServerNode>> readKnownNodes() { co_return knownNodes; }
+    ServerNode findNewest(const ServerNode& former) const {
+        const auto found = std::ranges::find(knownNodes, former.name(), &ServerNode::name);
+        return found == knownNodes.end() ? former : *found;
+    }
     Task<ProbeOutcome> probe(ServerNode target) {
         ++probes;
         co_return silentServers.contains(target.server()) ? dead : liveness;

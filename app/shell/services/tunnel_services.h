@@ -108,6 +108,7 @@ public:
          .probeNode = [this](ServerNode node) { return probeRunningNode(std::move(node)); },
          .egressScope = [this] { return egressScope(); },
          .cachedNodes = [this] { return m_nodes.subscriptions.getCachedNodes(true); },
+         .newestOf = [this](const ServerNode& node) { return m_nodes.list.newestOf(node); },
          .serviceConfiguration = [this] { return m_account.api.knownSubscription(); },
          .proxyConfig = proxyConfig,
          .service = m_road.api,

@@ -13,8 +13,9 @@ QString ClientServices::assetFolder() const {
 }
 
 Task<> ClientServices::leaveSystem() {
-    co_await tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
+    const Task<> disabling = tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
     connection.controller.fileConnection();
+    co_await disabling.end(); // whose failure loses nothing else
     co_await storage.finishWriting();
 }
 

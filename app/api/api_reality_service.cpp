@@ -90,8 +90,11 @@ Task<bool> ApiRealityService::acceptSignedDocument(Json signedDocument, bool isF
     if (m_current && (document->revision < m_current->revision ||
                       (document->revision == m_current->revision && *payload != m_currentPayload)))
         co_return false;
-    if (isFromNetwork)
-        co_await m_storage.write(m_storedName, jsonText(signedDocument));
+    if (isFromNetwork) {
+        const Task<> writing = m_storage.write(m_storedName, jsonText(signedDocument));
+        writing.ignoreFailure(); // a full disk must not close the way
+        co_await writing.end();
+    }
 
     const bool isNew = *payload != m_currentPayload;
     m_currentPayload = *payload;

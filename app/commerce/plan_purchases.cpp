@@ -15,7 +15,6 @@ using Step = PlanPurchase::Step;
 namespace {
 
 const QString orderAction = QStringLiteral("plan.order");
-constexpr std::int64_t day = std::chrono::milliseconds(24h).count();
 
 std::int64_t unixMilliseconds(std::chrono::system_clock::time_point time) {
     return std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
@@ -54,7 +53,13 @@ bool isOnItsWay(const PlanOrderFence& fence, std::int64_t time) {
 
 // Whether money for the order may be on its way: a gateway takes its time to tell the service.
 bool isBeingPaid(const PlanOrderFence& fence, std::int64_t time) {
-    return std::abs(time - fence.paymentAtUnixMs) < std::chrono::milliseconds(30min).count();
+    return time - fence.paymentAtUnixMs < std::chrono::milliseconds(30min).count();
+}
+
+// Whether the plan was ordered, or its payment begun, within a day.
+bool isRecent(const PlanOrderFence& fence, std::int64_t time) {
+    return time - std::max(fence.createdAtUnixMs, fence.paymentAtUnixMs) <
+           std::chrono::milliseconds(24h).count();
 }
 
 // The order of the wish for which the fence stands; null when it is not among these.
@@ -141,8 +146,7 @@ Task<PlanPurchase> PlanPurchases::restoreNow(Scope scope) {
     PlanPurchase purchase = co_await resolve(scope, *fence);
     purchase.mayBePaid = isBeingPaid(*fence, now());
     // Whoever comes back after a day has seen that it was paid, and wants the plan again.
-    if (purchase.stage == Stage::paid &&
-        now() - std::max(fence->createdAtUnixMs, fence->paymentAtUnixMs) > day)
+    if (purchase.stage == Stage::paid && !isRecent(*fence, now()))
         co_return PlanPurchase();
     co_return purchase;
 }
@@ -163,8 +167,9 @@ Task<std::optional<PlanOrderFence>> PlanPurchases::readFence(Scope scope) {
         log("Unreadable submission fences set aside", failure);
         co_await m_fences.setAside();
     }
-    if (fence && fence->createdAtUnixMs > now()) { // the clock was wrong
-        fence->createdAtUnixMs = now();
+    if (fence && std::max(fence->createdAtUnixMs, fence->paymentAtUnixMs) > now()) { // the clock was wrong
+        fence->createdAtUnixMs = std::min(fence->createdAtUnixMs, now());
+        fence->paymentAtUnixMs = std::min(fence->paymentAtUnixMs, now());
         co_await m_fences.update(scope.key, *fence);
     }
     co_return fence;
@@ -228,7 +233,7 @@ Task<PlanPurchase> PlanPurchases::conclude(Scope scope, PlanOrderFence fence, Or
         purchase.amountDue = *order.totalAmount / 100;
     // One that nobody can pay, or cancel, would block its plan for ever.
     const bool isAtWork = order.status == OrderStatus::processing;
-    const bool isOver = isAtWork       ? now() - fence.createdAtUnixMs > day
+    const bool isOver = isAtWork       ? !isRecent(fence, now())
                         : isStateKnown ? order.isSettled()
                                        : !isOnItsWay(fence, now());
     if (order.isPaid())

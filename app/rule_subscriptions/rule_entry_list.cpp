@@ -191,7 +191,7 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
         m_rules.merge(m_subscriptionId, differences.added, differences.changed);
     m_items.reserve(m_items.size() + differences.added.size()); // growing takes long, once there are many
     qsizetype count = 0;
-    for (const QList<RuleEntry>* const entries : {&differences.changed, &differences.added})
+    for (const QList<RuleEntry>* const entries : {&differences.changed, &differences.added}) {
         for (const RuleEntry& entry : *entries) {
             if (++count % atOnce == 0) {
                 if (entries == &differences.changed)
@@ -200,7 +200,8 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
             }
             put(entry, --m_firstRank);
         }
-    tell();
+        tell();
+    }
     const std::exception_ptr failure = co_await merging.failure();
     if (!failure)
         co_return co_await merging;

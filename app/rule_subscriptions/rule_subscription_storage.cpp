@@ -65,27 +65,47 @@ void removeFilesExcept(const QSet<QString>& names, const QString& path) {
             QFile::remove(folder.filePath(name));
 }
 
-StoredName leftBy(const QString& accountId) {
-    return storedNames::sealed(QStringLiteral("rule_edits_left_") + accountScopeOf(accountId));
-}
-
-// The stored texts with what the account has left, which is older. Its records stand in the lists themselves
-// until the next save.
-std::map<QString, QString> withLeft(std::map<QString, QString> texts, const QString& left) {
-    const Json lists = parseJson(QStringView(left)).value_or(Json::object());
-    for (const auto& [key, records] : lists.items()) {
-        QString& text = texts[QString::fromStdString(key)];
-        Json all = records;
-        if (const auto present = parseJson(QStringView(text)); present && present->is_array())
-            all.insert(all.end(), present->begin(), present->end());
-        text = jsonText(all);
-    }
-    return texts;
-}
-
 template <class Record>
 void writeRecord(const QString& folder, const Record& record) {
     writeFileDurably(folder + u'/' + fileName(record.operationId), jsonBytes(record.toJson()));
+}
+
+// Says that the account has left something.
+QString leftKey(const QString& accountId) {
+    return QStringLiteral("rule_edits_left_v1__") + accountScopeOf(accountId);
+}
+
+// What the service may not have: the lists of it, and the files that they name. Empty when there is nothing.
+QByteArray unsentOf(const StoredTexts& texts, const QString& folder) {
+    Json lists = Json::object();
+    for (const auto& [name, text] : texts)
+        if (name.startsWith(mutationsKey) || name.startsWith(creationsKey))
+            lists[key(name)] = text;
+    if (lists.empty())
+        return {};
+    Json files = Json::array();
+    for (const QFileInfo& file : QDir(folder).entryInfoList({QStringLiteral("*.json")}, QDir::Files))
+        files.push_back({file.fileName(), QString::fromUtf8(readFile(file.filePath()))});
+    return jsonBytes({{"lists", lists}, {"files", files}});
+}
+
+// The stored texts with what the account has left, whose files come back.
+StoredTexts withLeft(StoredTexts texts, const QByteArray& left, const QString& folder) {
+    const std::optional<Json> content = parseJson(QByteArrayView(left));
+    if (!content)
+        return texts;
+    for (const Json& file : content->at("files"))
+        writeFileDurably(folder + u'/' + textForm(file.at(0)), textForm(file.at(1)).toUtf8());
+    for (const auto& [name, list] : content->at("lists").items()) {
+        QString& text = texts[QString::fromStdString(name)];
+        Json all = parseJson(QStringView(textForm(list))).value_or(Json::array());
+        const Json present = parseJson(QStringView(text)).value_or(Json::array());
+        for (const Json& element : present) // the client may have been killed while the account went
+            if (std::ranges::find(all, element) == all.end())
+                all.push_back(element);
+        text = jsonText(all);
+    }
+    return texts;
 }
 
 // The operations whose records have files; records of older versions stand in the list itself.
@@ -103,7 +123,7 @@ QStringList namedIn(const Json* text) {
 // another account, whose sign-out was cut short.
 class StoredRules {
 public:
-    StoredRules(std::map<QString, QString> texts, QString pendingFolder, const QString& packFolder)
+    StoredRules(StoredTexts texts, QString pendingFolder, const QString& packFolder)
         : m_texts(std::move(texts))
         , m_pendingFolder(std::move(pendingFolder)) {
         for (const auto& [key, text] : m_texts)
@@ -126,21 +146,8 @@ public:
     }
 
     std::map<QString, AirportRules> airports;
-    std::map<QString, QString> corrected; // by their keys; an empty text removes
-    QStringList lines;                    // for the log
-
-    // What only this device has, for `withLeft`. Empty when there is nothing.
-    QString unsent() const {
-        Json lists = Json::object();
-        for (const auto& [airport, rules] : airports) {
-            for (const PendingRuleMutation& edit : rules.mutations)
-                if (!edit.isConfirmed)
-                    lists[vossik::key(mutationsKey + airport)].push_back(edit.toJson());
-            for (const PendingRuleCreation& import : rules.creations)
-                lists[vossik::key(creationsKey + airport)].push_back(import.toJson());
-        }
-        return lists.empty() ? QString() : jsonText(lists);
-    }
+    StoredTexts corrected; // an empty text removes
+    QStringList lines;     // for the log
 
 private:
     void read(const QString& key, const QString& text) {
@@ -191,9 +198,6 @@ private:
             guarded(key, airport, what, [&] {
                 Record record =
                     Record::fromJson(element.is_string() ? contentOf(textForm(element)) : element);
-                const auto known = std::ranges::find(records, record.operationId, &Record::operationId);
-                if (known != records.end() && !record.operationId.isEmpty())
-                    return; // the client was killed while the account went
                 if constexpr (std::is_same_v<Record, PendingRuleCreation>)
                     if (!record.isReplayable())
                         return;
@@ -259,7 +263,7 @@ private:
         return subscriptions;
     }
 
-    const std::map<QString, QString> m_texts;
+    const StoredTexts m_texts;
     const QString m_pendingFolder;
     QSet<QString> m_pendingFiles;
 };
@@ -274,14 +278,16 @@ Task<bool> allOf(std::vector<Task<bool>> writes) {
 } // namespace
 
 RuleSubscriptionStorage::RuleSubscriptionStorage(PreferencesStore& preferences,
-                                                 SecureStorageService& secureStorage,
+                                                 SecureStorageService& secureStorage, RandomSource& random,
                                                  RuleSubscriptionState& state, const QString& supportFolder,
                                                  LogLine log)
     : m_preferences(preferences)
-    , m_secureStorage(secureStorage)
+    , m_random(random)
+    , m_leftKey(secureStorage, random, storedNames::sealed(u"rule_edits_key"))
     , m_state(state)
     , m_pendingFolder(supportFolder + QStringLiteral("/rule_sub_pending"))
     , m_packFolder(supportFolder + QStringLiteral("/rule_sub_blobs"))
+    , m_leftFolder(supportFolder + QStringLiteral("/rule_sub_left"))
     , m_log(std::move(log)) {}
 
 // --- Whose it is ---
@@ -304,12 +310,26 @@ std::vector<Task<bool>> RuleSubscriptionStorage::removeOthersData(const QString&
     return removeKeys(isAccountOwnedRuleKey);
 }
 
-std::map<QString, QString> RuleSubscriptionStorage::storedTexts() const {
-    std::map<QString, QString> texts;
+StoredTexts RuleSubscriptionStorage::storedTexts() const {
+    StoredTexts texts;
     for (const QString& key : m_preferences.keys())
         if (isAccountOwnedRuleKey(key) && key != ownerKey)
             texts[key] = textOf(m_preferences.value(key)).value_or(QString());
     return texts;
+}
+
+// Those of the account that are stored now.
+Task<StoredTexts> RuleSubscriptionStorage::withLeftOf(QString accountId) {
+    if (!m_preferences.contains(leftKey(accountId)))
+        co_return storedTexts();
+    const QByteArray key = co_await m_leftKey.get();
+    co_return co_await onWorker([texts = storedTexts(), key, file = leftFile(accountId),
+                                 folder = m_pendingFolder] {
+        const QByteArray sealed = QFileInfo::exists(file) ? readFile(file) : QByteArray();
+        const auto left =
+            openAesGcm(key, sealed.first(std::min(sealed.size(), gcmNonceSize)), sealed.mid(gcmNonceSize));
+        return withLeft(texts, left.value_or(QByteArray()), folder);
+    });
 }
 
 // Of whoever is stored.
@@ -317,25 +337,27 @@ Task<> RuleSubscriptionStorage::putAside() {
     const QString owner = textOf(m_preferences.value(ownerKey)).value_or(QString());
     if (owner.isEmpty())
         co_return;
-    const std::optional<QString> left = co_await m_secureStorage.read(leftBy(owner));
-    const QString unsent =
-        co_await onWorker([texts = storedTexts(), left, pending = m_pendingFolder, packs = m_packFolder] {
-            return StoredRules(withLeft(texts, left.value_or(QString())), pending, packs).unsent();
-        });
-    if (!unsent.isEmpty())
-        co_await m_secureStorage.write(leftBy(owner), unsent);
+    const StoredTexts texts = co_await withLeftOf(owner);
+    const QByteArray unsent =
+        co_await onWorker([texts, folder = m_pendingFolder] { return unsentOf(texts, folder); });
+    if (unsent.isEmpty())
+        co_return;
+    const QByteArray key = co_await m_leftKey.get();
+    co_await onWorker([unsent, key, file = leftFile(owner), nonce = m_random.bytes(gcmNonceSize)] {
+        writeFileDurably(file, nonce + sealAesGcm(key, nonce, unsent));
+    });
+    if (!co_await m_preferences.write(leftKey(owner), true))
+        throw SystemError(QStringLiteral("the preferences do not take the change"));
 }
 
 Task<> RuleSubscriptionStorage::takeBack(RuleScope scope) {
-    const std::optional<QString> left = co_await m_secureStorage.read(leftBy(scope.accountId()));
-    if (!left)
+    const QString key = leftKey(scope.accountId());
+    if (!m_preferences.contains(key))
         co_return;
-    const std::map<QString, QString> texts =
-        co_await onWorker([texts = storedTexts(), left] { return withLeft(texts, *left); });
-    scope.ensureSameAccount();
-    const Task<> writing = write(scope, texts);
-    m_secureStorage.remove(leftBy(scope.accountId())).ignoreFailure(); // reaches the disk together with it
-    co_await writing;
+    StoredTexts texts = co_await withLeftOf(scope.accountId());
+    texts[key] = QString();
+    co_await write(scope, std::move(texts));
+    QFile::remove(leftFile(scope.accountId()));
 }
 
 // --- Loading ---
@@ -355,10 +377,9 @@ Task<std::map<QString, AirportRules>> RuleSubscriptionStorage::loadNow(RuleScope
     scope.ensureCurrent();
     if (!co_await allOf(removeOthersData(scope.accountId())))
         co_return std::map<QString, AirportRules>(); // they go before anything of this account is written
-    if (!scope.accountId().isEmpty())
-        co_await runNow(
-            scope, [this, scope] { return takeBack(scope); },
-            QStringLiteral("the edits from before the last sign-out have to wait"));
+    co_await runNow(
+        scope, [this, scope] { return takeBack(scope); },
+        QStringLiteral("what was left at the last sign-out has to wait"));
     scope.ensureCurrent();
 
     StoredRules stored =
@@ -393,7 +414,7 @@ Task<bool> RuleSubscriptionStorage::runNow(RuleScope scope, std::function<Task<>
     co_return false;
 }
 
-Task<> RuleSubscriptionStorage::write(RuleScope scope, std::map<QString, QString> texts) {
+Task<> RuleSubscriptionStorage::write(RuleScope scope, StoredTexts texts) {
     scope.ensureSameAccount();
     // All at once: the file never holds one account's rules under the name of another.
     std::vector<Task<bool>> writes = removeOthersData(scope.accountId());
@@ -435,9 +456,9 @@ Task<> RuleSubscriptionStorage::saveNow(RuleScope scope, Addition add) {
         present += names;
         return names.isEmpty() ? QString() : jsonText(Json(names));
     };
-    const std::map<QString, QString> texts = {{mutationsKey + airport, takeNames(rules.mutations)},
-                                              {creationsKey + airport, takeNames(rules.creations)},
-                                              {subscriptionsKey + airport, textOfAll(rules.subscriptions)}};
+    const StoredTexts texts = {{mutationsKey + airport, takeNames(rules.mutations)},
+                               {creationsKey + airport, takeNames(rules.creations)},
+                               {subscriptionsKey + airport, textOfAll(rules.subscriptions)}};
     if (!rules.mutations.isEmpty() || !rules.creations.isEmpty())
         co_await onWorker([folder = m_pendingFolder, edits = rules.mutations, imports = rules.creations] {
             for (const PendingRuleMutation& edit : edits)
@@ -467,6 +488,10 @@ Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleMutation
 
 Task<bool> RuleSubscriptionStorage::rewrite(RuleScope scope, PendingRuleCreation creation) {
     return rewriteRecord(std::move(scope), std::move(creation));
+}
+
+QString RuleSubscriptionStorage::leftFile(const QString& accountId) const {
+    return m_leftFolder + u'/' + accountScopeOf(accountId);
 }
 
 // --- Packs ---

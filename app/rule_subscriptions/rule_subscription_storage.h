@@ -2,20 +2,23 @@
 // entries that wait for the service may be hundreds of thousands: each record has a file of its own, and the
 // preferences name it. So has the pack of each subscription.
 //
-// When the account goes, all of that goes with it, but for what only this device has: that waits, sealed,
-// until the same account is there again.
+// When the account goes, all of that goes with it, but for what only this device has: that waits in a sealed
+// file until the same account is there again.
 #pragma once
 
-#include "foundation/secure_storage.h"
+#include "foundation/stored_key.h"
 #include "rule_subscriptions/rule_subscription_state.h"
 
 namespace vossik {
+
+using StoredTexts = std::map<QString, QString>; // by their keys among the preferences
 
 // Everything happens in the order in which it was asked for.
 class RuleSubscriptionStorage {
 public:
     RuleSubscriptionStorage(PreferencesStore& preferences, SecureStorageService& secureStorage,
-                            RuleSubscriptionState& state, const QString& supportFolder, LogLine log);
+                            RandomSource& random, RuleSubscriptionState& state, const QString& supportFolder,
+                            LogLine log);
 
     // By airports. What belongs to another account, or cannot be understood, is removed. Fails when something
     // cannot be read.
@@ -49,9 +52,11 @@ private:
     Task<> saveNow(RuleScope scope, Addition add);
     template <class Record>
     Task<bool> rewriteRecord(RuleScope scope, Record record);
-    Task<> write(RuleScope scope, std::map<QString, QString> texts); // by their keys; an empty one removes
+    Task<> write(RuleScope scope, StoredTexts texts); // an empty one removes
     QString packFile(const RuleScope& scope, const QString& subscriptionId) const;
-    std::map<QString, QString> storedTexts() const; // by their keys
+    StoredTexts storedTexts() const;
+    QString leftFile(const QString& accountId) const;
+    Task<StoredTexts> withLeftOf(QString accountId);
     Task<> putAside();
     Task<> takeBack(RuleScope scope);
     Task<> clearNow();
@@ -59,10 +64,12 @@ private:
     std::vector<Task<bool>> removeKeys(const std::function<bool(const QString&)>& isMeant);
 
     PreferencesStore& m_preferences;
-    SecureStorageService& m_secureStorage;
+    RandomSource& m_random;
+    StoredKey m_leftKey;
     RuleSubscriptionState& m_state;
     const QString m_pendingFolder;
     const QString m_packFolder;
+    const QString m_leftFolder;
     const LogLine m_log;
     Serial m_steps;
 };

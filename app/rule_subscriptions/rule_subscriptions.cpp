@@ -14,8 +14,8 @@ RuleSubscriptions::RuleSubscriptions(Services services)
     : AccountBound(services.accountBound)
     , m_services(std::move(services))
     , m_state(m_services.session, m_services.airport, m_services.accountId)
-    , m_storage(m_services.preferences, m_services.secureStorage, m_state, m_services.supportFolder,
-                m_services.log)
+    , m_storage(m_services.preferences, m_services.secureStorage, m_services.random, m_state,
+                m_services.supportFolder, m_services.log)
     , m_api(m_services.calls)
     , m_packs({.state = m_state,
                .storage = m_storage,

@@ -38,6 +38,7 @@ public:
         RuleBlobDownloads& downloads;
         PreferencesStore& preferences;
         SecureStorageService& secureStorage;
+        RandomSource& random;
         const AirportConfig& airport;
         const SessionGeneration& session;
         std::function<QString()> accountId; // empty while nobody knows it

@@ -1,5 +1,6 @@
 #include "shell/account_data.h"
 
+#include "foundation/failures.h"
 #include "foundation/redaction.h"
 
 namespace vossik {
@@ -39,6 +40,8 @@ Task<UserUsageSummary> AccountData::loadUsage() {
     if (!m_shown.subscription)
         co_await preloadUserData();
     scope.ensureCurrent();
+    if (!m_shown.subscription && !m_failure)
+        throw RequestScopeChanged(); // whoever was signed in has left
     if (!m_shown.subscription)
         std::rethrow_exception(m_failure);
     co_return m_shown.usage();

@@ -17,6 +17,7 @@ DeviceRegistration::DeviceRegistration(ClientServices& services, AuthGate& gate,
     , m_window(window)
     , m_accountReady(gate.accountReady.listen([this](const auto&) { registerDevice().detach(); }))
     , m_connectivity(services.road.isOnline.observe([this](bool isOnline) {
+        m_hasNetworkReturned = isOnline;
         if (isOnline && m_nextAttempt.isActive())
             comeBack();
     })) {
@@ -45,8 +46,10 @@ ScopedTask DeviceRegistration::registerDevice() {
     }
 }
 
+// Soon when the network has just come: this attempt may have begun before, or before all of it worked.
 void DeviceRegistration::comeBackLater() {
-    m_nextAttempt = m_services.clock.after(5min, [this] { comeBack(); });
+    const std::chrono::seconds pause = std::exchange(m_hasNetworkReturned, false) ? 5s : 5min;
+    m_nextAttempt = m_services.clock.after(pause, [this] { comeBack(); });
 }
 
 void DeviceRegistration::comeBack() {
@@ -125,10 +128,10 @@ ScopedTask DeviceRegistration::onDeviceKicked(QString reason) {
 }
 
 ScopedTask DeviceRegistration::showDeviceLimitDialog(QString message) {
+    comeBackLater();
     if (m_isDeviceLimitDialogShown)
         co_return;
     m_isDeviceLimitDialogShown = true;
-    comeBackLater();
     const std::uint64_t generation = m_services.road.session.current();
     const UiText explanation{u"请移除一台不再使用的设备，本机随后会自动登记。",
                              u"Remove a device that you no longer use, and this one takes its place."};

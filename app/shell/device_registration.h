@@ -38,6 +38,7 @@ private:
     QWidget& m_window;
     bool m_isDeviceLimitDialogShown = false;
     bool m_isServiceMissed = false;
+    bool m_hasNetworkReturned = false; // since the last attempt that failed
     Timer m_nextAttempt;
     Subscription m_accountReady;
     Subscription m_connectivity;

@@ -93,6 +93,7 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
 }
 
 void ShellWork::open() {
+    account.clear(); // a last answer to the former one may have come since it was closed
     m_services.tunnel.epoch.bump();
     if (m_gate.isRejected())
         return; // he can only sign out

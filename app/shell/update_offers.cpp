@@ -36,6 +36,8 @@ ScopedTask UpdateOffers::offer(bool isAsked) {
     const std::optional<UpdateInfo> info = co_await m_services.updates.checkForUpdate();
     if (m_isUpdateDialogOpen)
         co_return;
+    if (!info && !isAsked) // the network may come only now
+        m_nextAttempt = m_services.clock.after(5min, [this] { offer(false).detach(); });
     if (!info || !info->hasUpdate) {
         if (isAsked && info)
             showAppSnackBar(m_context, &AppLocalizations::alreadyUpToDate, SnackBarKind::info);

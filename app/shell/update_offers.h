@@ -45,6 +45,7 @@ private:
     Links m_links;
     bool m_isUpdateDialogOpen = false;
     Timer m_timer;
+    Timer m_nextAttempt; // after one that failed
     TaskScope m_scope;
 };
 

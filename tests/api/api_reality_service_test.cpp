@@ -5,6 +5,7 @@
 #include "tests/support/async.h"
 #include "tests/support/fake_clock.h"
 #include "tests/support/fake_command_runner.h"
+#include "tests/support/refused_file.h"
 #include "tests/support/seeded_random.h"
 
 #include <QTemporaryDir>
@@ -314,6 +315,12 @@ TEST_F(ApiRealityServiceTest, TakesOnlyNewerDocuments) {
     direct.document = signedDocument(payload(4));
     EXPECT_EQ(get(), "core") << "the next one is there when the last expires";
     EXPECT_EQ(changes, 3);
+    ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("p.json"))));
+    clock.advance(6h);
+    direct.document = signedDocument(payload(5));
+    get();
+    settle();
+    EXPECT_EQ(changes, 4) << "a full disk does not close the way";
 
     // Documents come through the core where the last one names a way.
     EXPECT_EQ(core.documentRequest["max_response_bytes"], 100'000);

@@ -44,6 +44,7 @@ struct RulesClient {
                              .downloads = downloads,
                              .preferences = client.preferences,
                              .secureStorage = client.storage,
+                             .random = client.random,
                              .airport = client.airport,
                              .session = client.generation,
                              .accountId = [] { return QStringLiteral("anna"); },

@@ -470,18 +470,25 @@ TEST_F(ShopTest, OnlyWhatTheServiceSaysForCertainEndsAPurchase) {
 
 TEST_F(ShopTest, AnOrderThatIsSetUpForEverBlocksItsPlanForADay) {
     auto client = startSignedIn();
-    EXPECT_EQ(client->buy(1).stage, ordered);
-    nlohmann::json orders = shop().at("orders");
-    orders.begin()->update({{"status", 1}});
-    change("change_shop", {{"orders", orders}});
-    for (const auto& [time, stage] : {std::pair(1h, unknown), {24h, none}}) {
-        pass(time);
-        const Task<PlanPurchase> former = client->purchases.restore(1);
-        for (int asked = 1; asked < 5; ++asked) {
-            client->waitUntilQuiet();
-            clock.advance(2s);
+    for (const bool isPaidLate : {false, true}) {
+        const QString order = client->buy(1).orderId;
+        if (isPaidLate) {
+            pass(365 * 24h);
+            await(client->purchases.pay(order, 1, 1));
+            clock.setNow(clock.now() - 300 * 24h); // it was wrong
         }
-        EXPECT_EQ(await(former).stage, stage);
+        nlohmann::json orders = shop().at("orders");
+        orders[order.toStdString()]["status"] = 1;
+        change("change_shop", {{"orders", orders}});
+        for (const auto& [time, stage] : {std::pair(1h, unknown), {24h, none}}) {
+            pass(time);
+            const Task<PlanPurchase> former = client->purchases.restore(1);
+            for (int asked = 1; asked < 5; ++asked) {
+                client->waitUntilQuiet();
+                clock.advance(2s);
+            }
+            EXPECT_EQ(await(former).stage, stage) << isPaidLate;
+        }
     }
 }
 

@@ -98,24 +98,24 @@ TEST_F(RuleEntryListTest, ShowsOfAFileOnlyWhatTheDiskHasTaken) {
 }
 
 TEST_F(RuleEntryListTest, TellsAtOnceWhatAFileTakesOutOfSight) {
-    QStringList hosts;
-    for (int i = 0; i < 700; ++i)
+    QStringList hosts, others;
+    for (int i = 0; i < 700; ++i) {
         hosts += QStringLiteral("%1.example").arg(i);
+        others += QStringLiteral("%1.test").arg(i);
+    }
     id = import(hosts);
     list.emplace(*rules, id, RuleAction::proxy);
-    QList<RuleEntry> file = entries(hosts);
-    for (RuleEntry& entry : file)
-        entry.action = RuleAction::block;
-    const RuleEntryList::Differences differences = await(list->compare(file));
-    qsizetype told = list->count();
-    EXPECT_EQ(told, 700);
+    qsizetype told = 0;
     const Subscription change = list->observe([&] { told = list->count(); });
-    const Task<RuleSubscriptions::Merged> merging = list->merge(differences);
-    runUntil([&] {
-        EXPECT_EQ(told, list->count());
-        return merging.isFinished();
-    });
-    EXPECT_EQ(told, 0);
+    for (const int changed : {100, 700}) {
+        const QList<RuleEntry> file = entries(hosts.first(changed) + others, RuleAction::block);
+        const Task<RuleSubscriptions::Merged> merging = list->merge(await(list->compare(file)));
+        runUntil([&] {
+            EXPECT_EQ(told, list->count());
+            return merging.isFinished();
+        });
+        EXPECT_EQ(told, 700 - changed);
+    }
 }
 
 TEST_F(RuleEntryListTest, FindsWhatTheUserSearches) {

@@ -3,7 +3,7 @@
 #include "tests/rule_subscriptions/rules_bench.h"
 #include "tests/support/refused_file.h"
 
-#include <QDir>
+#include <QDirIterator>
 
 namespace vossik {
 
@@ -126,10 +126,12 @@ TEST_F(RuleSubscriptionsTest, ThatTheServiceDoesNotHaveWaitUntilTheirOwnerSignsI
         kept[file.filePath()] = readFile(file.filePath());
     await(rules->leaveAccount());
     EXPECT_FALSE(waiting().exists());
-    waiting().mkpath(QStringLiteral("."));
+    ASSERT_EQ(storedKeys().size(), 1);
+    const QString left = storedKeys().first();
     for (const auto& [file, content] : kept)
         writeFileDurably(file, content);
     start();
+    await(preferences->write(left, true));
     await(rules->leaveAccount());
 
     signIn("bert");
@@ -140,8 +142,9 @@ TEST_F(RuleSubscriptionsTest, ThatTheServiceDoesNotHaveWaitUntilTheirOwnerSignsI
     settle();
     EXPECT_EQ(service.sent.size(), 1u) << "asked for the list alone";
     EXPECT_EQ(inForce(), QStringList());
-    for (const QFileInfo& file : QDir(folder.path()).entryInfoList(QDir::Files))
-        EXPECT_FALSE(readFile(file.filePath()).contains("late.example")) << file.fileName().toStdString();
+    QDirIterator files(folder.path(), QDir::Files, QDirIterator::Subdirectories);
+    while (files.hasNext())
+        EXPECT_FALSE(readFile(files.next()).contains("late.example")) << files.fileName().toStdString();
 
     await(rules->leaveAccount());
     signIn("anna");

@@ -135,6 +135,7 @@ struct RulesBench {
                                                   .downloads = downloads,
                                                   .preferences = *preferences,
                                                   .secureStorage = secureStorage,
+                                                  .random = random,
                                                   .airport = airport,
                                                   .session = session,
                                                   .accountId = [this] { return accountId; },

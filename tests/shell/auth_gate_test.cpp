@@ -568,11 +568,19 @@ TEST_F(AuthGateTest, LeadsToTheDevicesWhenThereAreTooMany) {
     start();
     signIn();
     passTimeUntil([this] { return shows("Device limit reached"); });
+    allowDevices(1); // as if one had been removed elsewhere
+    DeviceManager& devices = client->services.account.devices;
+    for (const bool isAgain : {false, true}) {
+        if (isAgain) { // while the notice still stands
+            service.control({{"fault", "business"}, {"for", "device.heartbeat"}, {"code", 3004}});
+            await(devices.sendHeartbeat());
+            EXPECT_FALSE(devices.isRegistered());
+        }
+        clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
+        passTimeUntil([&] { return devices.isRegistered(); });
+    }
     press("Manage devices");
     runUntil([this] { return shows("Registered Devices"); });
-    allowDevices(1);                  // as if one had been removed elsewhere
-    clock.setNow(clock.now() - 5min); // which it waits now: the service refuses requests of another time
-    passTimeUntil([this] { return client->services.account.devices.isRegistered(); });
 }
 
 TEST_F(AuthGateTest, LeavesAnAccountWhoseDeviceWasRemoved) {

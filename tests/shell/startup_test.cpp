@@ -132,6 +132,20 @@ TEST_F(StartupTest, CatchesUpWhenTheServiceReturns) {
     EXPECT_FALSE(services.road.airportService.isServedFromCache());
 }
 
+TEST_F(StartupTest, CatchesUpWhenTheNetworkReturnsWhileItTries) {
+    signIn();
+    service.control({{"fault", "status"}, {"status", 502}, {"times", -1}});
+    makeClient().fakes.connectivity.kinds.set({ConnectivityKind::None});
+    client->start();
+    passTimeUntil([this] { return client->hasPrinted("device.register.request.start"); });
+    service.control({{"clear_faults", true}});
+    keepNewsBack();
+    client->fakes.connectivity.kinds.set({ConnectivityKind::Wifi});
+    const auto end = clock.steady() + 1min;
+    passTimeUntil([&] { return clock.steady() >= end; });
+    EXPECT_FALSE(client->services.road.airportService.isServedFromCache());
+}
+
 // The user's settings cannot be read: he can sign in all the same.
 TEST_F(StartupTest, GoesOnPastAFailedStage) {
     QDir(folder.path()).mkdir(QStringLiteral("shared_preferences.json"));

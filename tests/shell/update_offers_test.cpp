@@ -67,6 +67,14 @@ TEST_F(UpdateOffersTest, LeaveTheUserAloneForADayWithWhatHePutOff) {
     EXPECT_EQ(dialogs(), 1);
 }
 
+TEST_F(UpdateOffersTest, AskAgainSoonWhenTheServiceWasAway) {
+    calls.refuse(check, 5000);
+    open();
+    calls.failures.clear();
+    pass(6min);
+    EXPECT_EQ(dialogs(), 1);
+}
+
 TEST_F(UpdateOffersTest, ARequiredUpdateIsOfferedOnceAndAtOnce) {
     await(updates.recordSkip());
     calls.answers[check]["force_update"] = true;

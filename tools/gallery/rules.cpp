@@ -108,6 +108,7 @@ public:
     RuleScreenServices services() {
         return {.rules = m_rules,
                 .settings = m_settings,
+                .isGlobalMode = [this] { return m_settings.current().routeMode == RouteMode::global; },
                 .chooseFile =
                     [file = m_folder.filePath(QStringLiteral("office.yaml"))] {
                         writeFileDurably(file,
@@ -144,6 +145,8 @@ private:
                                .calls = m_service,
                                .downloads = m_downloads,
                                .preferences = m_preferences,
+                               .secureStorage = m_storage,
+                               .random = m_random,
                                .airport = m_airport,
                                .session = m_session,
                                .accountId = [] { return QStringLiteral("anna"); },

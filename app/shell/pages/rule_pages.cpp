@@ -24,13 +24,16 @@ void addRulePages(ShellPages& pages, PageSources sources) {
         .name = "RuleSubscription",
         .title = &AppLocalizations::routingRules,
         .make = [&services](Navigation& navigation) {
-            return new RulePages({.rules = services.rules.subscriptions,
-                                  .settings = services.storage.settings,
-                                  .chooseFile = [&services] { return pickRuleFile(services.plugins); },
-                                  .reload = [&services] { return reloadRules(services.tunnel.coreService); },
-                                  .clock = services.clock,
-                                  .log = services.log},
-                                 navigation);
+            return new RulePages(
+                {.rules = services.rules.subscriptions,
+                 .settings = services.storage.settings,
+                 .isGlobalMode =
+                     [&services] { return services.connection.routeMode.current() == RouteMode::global; },
+                 .chooseFile = [&services] { return pickRuleFile(services.plugins); },
+                 .reload = [&services] { return reloadRules(services.tunnel.coreService); },
+                 .clock = services.clock,
+                 .log = services.log},
+                navigation);
         }};
 }
 

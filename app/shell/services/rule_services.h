@@ -53,6 +53,7 @@ public:
          .downloads = downloads,
          .preferences = m_storage.preferences,
          .secureStorage = m_storage.secureStorage,
+         .random = m_storage.random,
          .airport = m_road.airport,
          .session = m_road.session,
          .accountId = [this] { return m_account.session.accountId(); },

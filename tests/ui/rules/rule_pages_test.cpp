@@ -40,6 +40,7 @@ protected:
     void open() {
         pages.reset(new RulePages({.rules = *rules,
                                    .settings = settings,
+                                   .isGlobalMode = [this] { return isGlobalMode; },
                                    .chooseFile = [this] { return given(chosenFile); },
                                    .reload = [this] { return given(reload); },
                                    .clock = clock,
@@ -100,6 +101,7 @@ protected:
     }
 
     QString chosenFile;
+    bool isGlobalMode = false;
     RoutingRulesApplyOutcome reload = RoutingRulesApplyOutcome::applied;
     SettingsService settings{*preferences, clock, log, log};
     NoNavigation navigation;
@@ -177,6 +179,10 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     open();
     EXPECT_TRUE(sees("2/5 subscriptions enabled · 3/500.0k entries"));
     EXPECT_TRUE(sees("2 groups · 2 rules · All enabled"));
+    EXPECT_FALSE(sees("lobal mode"));
+    isGlobalMode = true;
+    await(rules->refresh());
+    EXPECT_TRUE(sees("lobal mode"));
     click("airport_default_rules_expansion");
     EXPECT_FALSE(find("rule_delete_default:airport_block"));
     EXPECT_TRUE(find("rule_delete_rs-1"));

@@ -123,7 +123,7 @@ void RuleSubDetail::showSubscription() {
 }
 
 void RuleSubDetail::addWarnings(PageColumn& page, const RuleSubscription& subscription) const {
-    if (m_services.settings.current().routeMode == RouteMode::global)
+    if (m_services.isGlobalMode())
         page.add(globalModeBanner({u"此订阅", u"this subscription"}));
     if (subscription.localError)
         page.add(new Banner(&AppPalette::danger, Icon::error, troubleText(*subscription.localError),

@@ -142,7 +142,7 @@ void RuleSubList::reloadList() {
     const bool isKnown = !m_isLoading || m_shown.quota || !m_shown.subscriptions.isEmpty();
     m_loading->setVisible(!isKnown);
     showQuota(m_shown.quota);
-    m_globalMode->setVisible(m_services.settings.current().routeMode == RouteMode::global);
+    m_globalMode->setVisible(m_services.isGlobalMode());
     m_airport->setVisible(!m_shown.defaultGroups.isEmpty());
     m_airport->show(m_shown.defaultGroups, m_copyingGroupIds);
     m_section->setVisible(!m_shown.subscriptions.isEmpty());

@@ -18,6 +18,7 @@ enum class RoutingRulesApplyOutcome { notConnected, applied, deferredUntilReconn
 struct RuleScreenServices {
     RuleSubscriptions& rules;
     SettingsService& settings;
+    std::function<bool()> isGlobalMode;        // also where the core has no rules in TUN mode
     std::function<Task<QString>()> chooseFile; // empty when the user chose none
     std::function<Task<RoutingRulesApplyOutcome>()> reload;
     Clock& clock;

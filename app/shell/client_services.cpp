@@ -15,8 +15,8 @@ QString ClientServices::assetFolder() const {
 Task<> ClientServices::leaveSystem() {
     const Task<> leaving = tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
     leaving.ignoreFailure(); // the log tells, and the next start tries it again
-    co_await leaving.end();
     connection.controller.fileConnection();
+    co_await leaving.end();
     co_await storage.finishWriting();
 }
 

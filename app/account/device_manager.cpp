@@ -1,5 +1,6 @@
 #include "account/device_manager.h"
 
+#include "base/error_as.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
 #include "foundation/refusals.h"
@@ -189,7 +190,7 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
             co_return RegistrationResult{.failure = DeviceRegisterError::networkError, .message = message};
         }
         // The answer alone may have been lost.
-        const bool isDone = co_await isAlreadyRegistered(*textOf(member(parameters, "device_id")));
+        const bool isDone = co_await isInList(*textOf(member(parameters, "device_id"))) == true;
         if (begun != session())
             co_return cancelled();
         if (isDone)
@@ -207,10 +208,11 @@ Task<std::optional<RegistrationResult>> DeviceManager::sendRegistration(Json par
 
 // --- The list of devices ---
 
-Task<bool> DeviceManager::isAlreadyRegistered(QString deviceId) {
+Task<std::optional<bool>> DeviceManager::isInList(QString deviceId) {
     const DeviceListResult list = co_await fetchDeviceListShared();
-    co_return list.isOk&& std::ranges::find(list.devices, deviceId, &DeviceInfo::deviceId) !=
-        list.devices.end();
+    if (!list.isOk)
+        co_return std::nullopt;
+    co_return std::ranges::find(list.devices, deviceId, &DeviceInfo::deviceId) != list.devices.end();
 }
 
 Task<DeviceListResult> DeviceManager::fetchDeviceListShared() {
@@ -246,26 +248,30 @@ Task<DeviceRemovalResult> DeviceManager::removeDevice(QString deviceId) {
     const Session begun = session();
     if (!begun.userId || begun.userId->isEmpty())
         co_return DeviceRemovalResult{.message = QStringLiteral("当前会话没有用户标识")};
-    try {
-        ServiceCalls::AcceptAnswer forgetThisOne;
-        if (deviceId == co_await getDeviceId())
-            forgetThisOne = [this](const Json&) { return forgetRegistration(); };
-        co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
-                                          forgetThisOne);
-        m_sharedListRequest.reset(); // it may still tell of the device
-        if (begun != session())
-            co_return DeviceRemovalResult{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
-        // There is room now for this device, which was refused before.
-        if (m_isLimitExceeded)
-            co_await registerDevice(*begun.userId).end();
-        co_return DeviceRemovalResult{.isOk = true};
-    } catch (const EncryptedHttpException& error) {
-        log(QStringLiteral("removeDevice failed: ") + error.text());
-        co_return DeviceRemovalResult{.message = error.message()};
-    } catch (const std::exception&) {
-        log(QStringLiteral("removeDevice failed: ") + errorText(std::current_exception()));
+    const std::exception_ptr failure = co_await requestRemoval(deviceId).failure();
+    m_sharedListRequest.reset(); // it may still tell of the device
+    if (failure) {
+        log(QStringLiteral("removeDevice failed: ") + errorText(failure));
+        const auto* refusal = errorAs<EncryptedHttpException>(failure);
+        // The answer alone may have been lost.
+        const bool isDone = isUncertainOutcome(failure) && co_await isInList(deviceId) == false;
+        if (!isDone)
+            co_return DeviceRemovalResult{.message = refusal ? refusal->message() : QString()};
     }
-    co_return DeviceRemovalResult();
+    if (begun != session())
+        co_return DeviceRemovalResult{.message = QStringLiteral("会话已变化，设备移除结果已丢弃")};
+    // There is room now for this device, which was refused before.
+    if (m_isLimitExceeded)
+        co_await registerDevice(*begun.userId).end();
+    co_return DeviceRemovalResult{.isOk = true};
+}
+
+Task<> DeviceManager::requestRemoval(QString deviceId) {
+    ServiceCalls::AcceptAnswer forgetThisOne;
+    if (deviceId == co_await getDeviceId())
+        forgetThisOne = [this](const Json&) { return forgetRegistration(); };
+    co_await m_services.calls.request(QStringLiteral("device.remove"), {{"target_device_id", deviceId}},
+                                      forgetThisOne);
 }
 
 Task<> DeviceManager::forgetRegistration() {

@@ -74,7 +74,9 @@ private:
     // None when the device is registered.
     Task<std::optional<RegistrationResult>> sendRegistration(Json parameters, Session session,
                                                              std::shared_ptr<bool> hasMarker);
-    Task<bool> isAlreadyRegistered(QString deviceId);
+    Task<> requestRemoval(QString deviceId);
+    // None when the service does not tell.
+    Task<std::optional<bool>> isInList(QString deviceId);
     Task<DeviceListResult> getDeviceList(Session session);
 
     void startHeartbeat();

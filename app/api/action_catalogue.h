@@ -158,7 +158,7 @@ inline constexpr auto actionCatalogue = [] {
 
         {.action = "device.list"},
         {.action = "device.register", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
-        {.action = "device.remove", .effectClass = effect, .isOfIdentity = true},
+        {.action = "device.remove", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "device.checkin", .effectClass = effect, .isOfIdentity = true, .isHarmlessTwice = true},
         {.action = "device.heartbeat", .effectClass = check},
 

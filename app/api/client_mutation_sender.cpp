@@ -48,11 +48,18 @@ bool asksForPaymentPage(const Json& record) {
            intOf(member(*parameters, "mid")) != -1;
 }
 
+// Without a new password it only asks for the code or the link by which one is set.
+bool asksForResetMail(const Json& record) {
+    const Json* parameters = member(record, "params");
+    return textOf(member(record, "action")) == u"auth.forget" && parameters && !member(*parameters, "k");
+}
+
 // After a month the same request means a new wish. Much sooner where a second time does no harm: the service
 // would repeat its old answer, and send no new verification code. Messages name their occasion.
 bool isTooOldToRepeat(const Json& record, std::int64_t now) {
     const ActionDescriptor* action = descriptorOf(record);
-    const bool isHarmless = action && action->isHarmlessTwice && !member(record, "occasion");
+    const bool isHarmless =
+        (action && action->isHarmlessTwice && !member(record, "occasion")) || asksForResetMail(record);
     const std::int64_t age = now - intOf(member(record, "operation_created_at")).value_or(0);
     if (isHarmless) // one of the future was written before the clock was put right
         return std::abs(age) > longestHarmlessRepeat.count();

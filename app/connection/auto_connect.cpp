@@ -7,6 +7,8 @@
 
 namespace vossik {
 
+using std::chrono::seconds;
+
 AutoConnect::AutoConnect(Services services)
     : m_services(std::move(services)) {}
 
@@ -20,9 +22,22 @@ Task<> AutoConnect::runStartupAutoConnect() {
         co_return;
     const ConnectionSessionPtr session = m_services.sessions.start(
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));
+    const auto canConnect = [this] {
+        return m_services.settings.current().tunnelMode != TunnelMode::tun || m_services.isOnline();
+    };
     QString outcome;
     try {
-        outcome = co_await connectLastNode(session, wish);
+        // A TUN needs the node's address, and at log-on the network may still be on its way. The system may
+        // be wrong about it, so there is an attempt after a minute.
+        bool isReady = true;
+        seconds patience(60);
+        do {
+            for (; !canConnect() && patience > seconds(0) && wish.isWanted(); --patience)
+                co_await m_services.clock.sleep(seconds(1));
+            isReady = canConnect();
+            patience = seconds::max();
+            outcome = co_await connectLastNode(session, wish);
+        } while (!isReady && outcome == QStringLiteral("startup_auto_connect_failed"));
     } catch (const std::exception&) {
         outcome = QStringLiteral("startup_auto_connect_exception");
         m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
@@ -34,11 +49,6 @@ Task<> AutoConnect::runStartupAutoConnect() {
 // Gives how it has ended when there is no connection.
 Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
-    // A TUN needs the node's address, and at log-on the network may still be on its way. The system may be
-    // wrong about it, so it has a minute.
-    const bool needsNetwork = m_services.settings.current().tunnelMode == TunnelMode::tun;
-    for (int waited = 0; needsNetwork && waited < 60 && !m_services.isOnline() && wish.isWanted(); ++waited)
-        co_await m_services.clock.sleep(std::chrono::seconds(1));
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
     if (!wish.isWanted())
         co_return superseded;

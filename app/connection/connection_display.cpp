@@ -149,8 +149,9 @@ void ConnectionDisplay::followProxy() {
     if (std::exchange(m_isPassedBy, isPassedBy) || !isPassedBy)
         return;
     tellWhenHidden(&AppLocalizations::connectedManualProxyNeeded,
-                   {u"系统代理未指向本应用，您的流量可能不经过节点。",
-                    u"The system proxy does not lead to this app. Your traffic may go past the node."},
+                   {u"系统代理可能未完全指向本应用，部分流量可能不经过节点。",
+                    u"The system proxy may not lead to this app everywhere. Some of your traffic may go past "
+                    u"the node."},
                    QStringLiteral("proxy-passed-by"))
         .detach();
 }

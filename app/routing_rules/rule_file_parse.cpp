@@ -96,7 +96,7 @@ public:
         const QStringView ruleText = withoutComment(line);
         ParseStats stats;
         const auto rule = RoutingRulesParse::parseLine(ruleText, stats);
-        if (rule) {
+        if (rule && RoutingRulesParse::isFitForCore(*rule)) {
             addEntry({rule->text, lineAction(ruleText).value_or(m_defaultAction)}, line);
         } else if (stats.directives > 0) {
             ++m_result.skippedLines;

@@ -333,18 +333,15 @@ Task<> RuleSubscriptions::remove(QString id) {
         co_await m_sync.remove(scope, id);
         co_await keepSubscriptions(scope);
     } else {
-        const std::exception_ptr failure =
-            co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); })
-                .failure();
-        scope.ensureCurrent();
-        if (failure && findRuleSubscription(id))
-            std::rethrow_exception(failure);
+        co_await m_state.withAirportLock(scope, [this, scope, id] { return removeNow(scope, id); });
     }
     applyRules();
 }
 
 Task<> RuleSubscriptions::removeNow(RuleScope scope, QString id) {
-    co_await answerTo(scope, m_api.removeRuleSubscription(id));
+    const std::exception_ptr failure = co_await answerTo(scope, m_api.removeRuleSubscription(id)).failure();
+    if (failure && findSubscription(m_state.rules(scope).subscriptions, id))
+        std::rethrow_exception(failure);
     m_state.rules(scope).removeSubscription(id);
     co_await m_sync.forget(scope, id);
     scope.ensureCurrent();

@@ -392,6 +392,9 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
 
     // Until then a crash repeats the import, which changes nothing.
     co_await m_services.storage.save(scope);
+    // The user may have given it a place in his order before the service knew of it.
+    if (subscription.priority > 0 && subscription.priority != answer.priority)
+        co_await m_services.api.setPriority(answer.id, subscription.priority).failure();
     if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);
     else

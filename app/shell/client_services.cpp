@@ -13,8 +13,10 @@ QString ClientServices::assetFolder() const {
 }
 
 Task<> ClientServices::leaveSystem() {
-    co_await tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
+    const Task<> leaving = tunnel.systemProxy.disableBeforeSessionEnds(tunnel.localPorts());
+    leaving.ignoreFailure(); // the log tells, and the next start tries it again
     connection.controller.fileConnection();
+    co_await leaving.end();
     co_await storage.finishWriting();
 }
 

@@ -275,6 +275,7 @@ void ConnectSequence::tellOccupied(const QList<int>& ports) {
 
 Task<bool> ConnectSequence::lockPorts() {
     const Settings settings = m_services.around.settings.current();
+    const ConnectConfiguration::Choices choices = m_services.configuration.choices();
     log(QStringLiteral("connect(): checking ports socks=%1 http=%2")
             .arg(socksText(settings))
             .arg(settings.localHttpPort));
@@ -295,7 +296,7 @@ Task<bool> ConnectSequence::lockPorts() {
         state.socksPort = settings.localSocksPort;
         state.httpPort = settings.localHttpPort;
     });
-    m_choices = m_services.configuration.choices();
+    m_choices = choices;
     log(QStringLiteral("Local proxy ports locked - SOCKS: %1, HTTP: %2")
             .arg(socksText(settings))
             .arg(settings.localHttpPort));

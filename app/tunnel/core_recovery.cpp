@@ -115,6 +115,8 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     m_isActive = true;
     control.set(&ConnectionState::autoReconnectPending, true);
     bool isConnected = !isLost && co_await retry(wanted, seconds(0));
+    // Where a connect is refused before it ends the connection, nothing is lost.
+    isConnected |= !isLost && control.state().isRunning && !control.state().isCleanupPending;
     while (!isConnected && wanted.request.wish.isWanted()) {
         const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
         if (hasKillSwitch) // from the first moment: each retry would open the direct way

@@ -37,7 +37,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     bool isHoldUnwanted() const;
     void reportFailure(const ConnectRequest& request, std::chrono::nanoseconds duration);
     Task<bool> disconnect();
-    void endBadTun();
+    Task<> endBadTun();
     Task<bool> disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn);
 
     const TunnelSurroundings around;
@@ -66,7 +66,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
                                .stopWatching = [this] { stopWatching(); },
                                .endSession = [this] { endSession(); }}};
     StartAdmission admission{control, core, cleanup, around.log};
-    TrafficHold hold{control, core, around.settings, around.systemProxy, around.log};
+    TrafficHold hold{around.clock, control, core, around.settings, around.systemProxy, around.log};
     HealthCheck healthCheck{around.clock, core, around.capabilities, around.log};
     CoreChanges changes{around.clock};
     ReadableRules readableRules{{.core = core, .capabilities = around.capabilities, .log = around.log}};
@@ -186,8 +186,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
     ConnectionWatch watch{
         {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
-    FakeIpGuard fakeIpGuard{around, control, [this] { endBadTun(); }};
-    MemoryWatchdog memoryWatchdog{around, control, [this] { endBadTun(); }};
+    FakeIpGuard fakeIpGuard{around, control, [this] { endBadTun().detach(); }};
+    MemoryWatchdog memoryWatchdog{around, control, [this] { endBadTun().detach(); }};
     EntryQualityReport qualityReport{around, control};
     OutboundFamily outboundFamily{around.core, around.log};
     SystemProxyObservation proxyObservation{around.clock, [this] { return around.systemProxy.observe(); },
@@ -320,6 +320,8 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     control.set(&ConnectionState::isConnecting, false);
     if (!result.targetActivated && !result.isOvertaken && !control.state().isPausedByService)
         m_parts->reportFailure(request, around.clock.steady() - begin);
+    if (request.forceRestart && control.state().isPausedByService)
+        disconnect().detach(); // there is nothing to get back, so nothing holds his traffic
     co_return result;
 }
 
@@ -373,13 +375,15 @@ Task<bool> RustCoreService::Parts::disconnect() {
 }
 
 // The user has not asked for it, so his kill switch holds his traffic all the same.
-void RustCoreService::Parts::endBadTun() {
-    if (around.settings.current().killSwitch)
-        hold.begin(control.state().activeTunnelMode,
-                   QStringLiteral("kill-switch ON: holding traffic blocked, since the client itself ends the "
-                                  "connection"))
-            .detach();
-    disconnect().detach();
+Task<> RustCoreService::Parts::endBadTun() {
+    if (around.settings.current().killSwitch) {
+        const Task<> holding = hold.begin(
+            control.state().activeTunnelMode,
+            QStringLiteral("kill-switch ON: holding traffic blocked, since the client itself ends the "
+                           "connection"));
+        co_await LimitedAwaiter(around.clock, holding, std::chrono::seconds(5)); // the TUN eats the memory
+    }
+    co_await disconnect();
 }
 
 Task<bool> RustCoreService::Parts::disconnectInTurn(std::uint64_t completed, Task<Lock::Guard> turn) {

@@ -4,9 +4,10 @@
 
 namespace vossik {
 
-TrafficHold::TrafficHold(ConnectionControl& control, CoreRuntime& core, SettingsService& settings,
-                         SystemProxyControl& proxy, LogLine log)
-    : m_control(control)
+TrafficHold::TrafficHold(Clock& clock, ConnectionControl& control, CoreRuntime& core,
+                         SettingsService& settings, SystemProxyControl& proxy, LogLine log)
+    : m_clock(clock)
+    , m_control(control)
     , m_core(core)
     , m_settings(settings)
     , m_proxy(proxy)
@@ -20,6 +21,13 @@ Task<> TrafficHold::begin(TunnelMode mode, QString line) {
         co_return;
     m_control.set(&ConnectionState::isHoldingTraffic, true);
     m_log(QStringLiteral("[NativeCore] ") + line);
+    // Another program may open the direct way again.
+    m_look = m_clock.every(std::chrono::seconds(30), [this] {
+        if (m_control.state().isHoldingTraffic)
+            closeDirectWay(true).detach();
+        else
+            m_look.cancel();
+    });
     co_await closeDirectWay(true);
 }
 

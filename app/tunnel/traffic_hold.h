@@ -11,7 +11,7 @@ namespace vossik {
 
 class TrafficHold {
 public:
-    TrafficHold(ConnectionControl& control, CoreRuntime& core, SettingsService& settings,
+    TrafficHold(Clock& clock, ConnectionControl& control, CoreRuntime& core, SettingsService& settings,
                 SystemProxyControl& proxy, LogLine log);
 
     // For a connection of this mode that was lost or is about to end; `line` is logged unless traffic is held
@@ -26,11 +26,13 @@ private:
     Task<> closeDirectWay(bool isNew);
     int closedPort();
 
+    Clock& m_clock;
     ConnectionControl& m_control;
     CoreRuntime& m_core;
     SettingsService& m_settings;
     SystemProxyControl& m_proxy;
     const LogLine m_log;
+    Timer m_look;
 };
 
 } // namespace vossik

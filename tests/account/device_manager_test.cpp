@@ -147,6 +147,14 @@ TEST_F(DeviceManagerTest, ForgetsThisDeviceWhenItRemovesItself) {
     EXPECT_EQ(beatsIn(600s), 0);
 }
 
+TEST_F(DeviceManagerTest, FindsARemovalWhoseAnswerWasLost) {
+    registerAs();
+    calls.failures[QStringLiteral("device.remove")] = std::make_exception_ptr(HttpOutcomeUnknown());
+    calls.answers[QStringLiteral("device.list")] = {{"devices", {{{"device_id", "kept"}}}}};
+    EXPECT_TRUE(await(devices.removeDevice(QStringLiteral("gone"))).isOk);
+    EXPECT_FALSE(await(devices.removeDevice(QStringLiteral("kept"))).isOk);
+}
+
 TEST_F(DeviceManagerTest, TakesThePlaceOfARemovedDevice) {
     calls.refuse(registration, 3001, QStringLiteral("full"));
     EXPECT_FALSE(registerAs().isOk);

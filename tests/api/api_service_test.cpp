@@ -374,21 +374,28 @@ TEST_F(ApiServiceTest, TakesARequestForANewWishWhenTheOldOneIsOverOrOvertaken) {
     EXPECT_EQ(road.unresolved(), 0U);
 }
 
-TEST_F(ApiServiceTest, AsksForANewCodeWhenTheOldOneIsLongGone) {
-    const auto askForCode = [&] {
-        EXPECT_ANY_THROW(road.ask(QStringLiteral("auth.send_verify"), {{"e", "a@example.com"}}));
-        return service.opened.back()["o"];
-    };
+TEST_F(ApiServiceTest, AsksAnewForWhatMayBeWantedAgainSoon) {
     service.answer = [](const Json&) -> Json { throw HttpOutcomeUnknown(); };
-    const Json first = askForCode();
-    clock.advance(60s);
-    EXPECT_EQ(askForCode(), first);
-    clock.advance(1s);
-    const Json second = askForCode();
-    EXPECT_NE(second, first) << "the service would only say again that it has sent one";
-    clock.setNow(clock.now() - 8h);
-    EXPECT_NE(askForCode(), second) << "the clock was ahead";
-    EXPECT_EQ(road.unresolved(), 1U);
+    const std::pair<const char*, Json> wishes[] = {{"auth.send_verify", {{"e", "a@example.com"}}},
+                                                   {"auth.forget", {{"e", "a@example.com"}}},
+                                                   {"device.remove", {{"target_device_id", "phone"}}}};
+    for (std::size_t i = 0; i < std::size(wishes); ++i) {
+        const auto& [action, parameters] = wishes[i];
+        SCOPED_TRACE(action);
+        const auto ask = [&] {
+            EXPECT_ANY_THROW(road.ask(QString::fromLatin1(action), parameters));
+            return service.opened.back()["o"];
+        };
+        const Json first = ask();
+        clock.advance(60s);
+        EXPECT_EQ(ask(), first);
+        clock.advance(1s);
+        const Json second = ask();
+        EXPECT_NE(second, first) << "the service would only say again that it is done";
+        clock.setNow(clock.now() - 8h);
+        EXPECT_NE(ask(), second) << "the clock was ahead";
+        EXPECT_EQ(road.unresolved(), i + 1);
+    }
 }
 
 TEST_F(ApiServiceTest, KeepsOfLongChangesOnlyWhatTellsThemApart) {

@@ -1059,7 +1059,7 @@ TEST_F(ConnectionControllerTest, WaitsForTheNetworkWhereATunIsToStandAtTheStart)
     fetched = {node("Bergen", "bergen.test")};
     isOnline = false;
     startClient().detach();
-    clock.advance(20s);
+    clock.advance(3min);
     isOnline = true;
     hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
     clock.advance(20s);

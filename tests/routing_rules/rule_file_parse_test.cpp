@@ -17,6 +17,7 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
                                          "# comment\n"
                                          "EXAMPLE.test\n"
                                          "example.test,\n"
+                                         "1.2.3.4:443\n"
                                          "DOMAIN-SUFFIX,example.test,REJECT\n"
                                          "*.example.test\n"
                                          "DOMAIN-SUFFIX,.example.test,block\n"
@@ -41,7 +42,8 @@ TEST(RuleFileParse, SortsTheLinesOfAFile) {
         entry("keyword:direct", RuleAction::proxy)};
     expected.uploadableEntries = {expected.entries[0], expected.entries[2], expected.entries[5],
                                   expected.entries[7], expected.entries[8]};
-    expected.rejectedLines = {QStringLiteral("example.test,"), longLine.first(157) + QStringLiteral("...")};
+    expected.rejectedLines = {QStringLiteral("example.test,"), QStringLiteral("1.2.3.4:443"),
+                              longLine.first(157) + QStringLiteral("...")};
     expected.serverRejectedLines = {{QStringLiteral("keyword:a b"), {LocalOnlyCause::spaceInKeyword, {}}}};
     expected.skippedLines = 3;
     expected.skippedDirectiveSamples = {QStringLiteral("MATCH,DIRECT")};

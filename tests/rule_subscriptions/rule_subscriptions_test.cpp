@@ -695,6 +695,7 @@ TEST_F(RuleSubscriptionsTest, TakeTheirWaitingEditsWithThem) {
     const LocalMutationResult waiting = edit(mine, {.add = entries({QStringLiteral("a.example")})});
     settle();
     service.isOffline = false;
+    service.lostAnswers.insert(QStringLiteral("user.remove_rule_subscription"));
     await(rules->remove(mine));
     EXPECT_EQ(await(waiting.syncDone), std::nullopt);
     service.sent.clear();
@@ -998,6 +999,20 @@ TEST_F(RuleSubscriptionsTest, ComeInTheOrderOfTheUserOrInThatOfTheService) {
     EXPECT_THAT(failureOf(rules->reorder({b, a, c})).toStdString(),
                 testing::StartsWith("Rule subscription order was not fully saved: "));
     EXPECT_EQ(names(), list({"b", "c", "a"})); // as far as it came
+}
+
+TEST_F(RuleSubscriptionsTest, KeepTheirPlaceWhenAnImportBecomesAGroup) {
+    const QString first = add("https://lists.example/a", "a");
+    service.refusals[createGroup] = {4213};
+    import({QStringLiteral("mine.example")}, "mine");
+    const QString local = rules->shown().subscriptions.first().id;
+    await(rules->reorder({local, first}));
+    for (int time = 0; time < 2; ++time) {
+        await(rules->refresh());
+        settle();
+    }
+    EXPECT_FALSE(isLocalRuleFile(rules->shown().subscriptions.first().id));
+    EXPECT_EQ(names(), list({"mine", "a"}));
 }
 
 TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {

@@ -143,6 +143,18 @@ TEST_F(ConnectTest, StaysInItsRouteModeWhenTheChangeIsRefused) {
     EXPECT_EQ(service->state().routeMode, RouteMode::global) << "the next new rules would go by it";
 }
 
+TEST_F(ConnectTest, StaysAtItsEntryWhereANewPortIsTaken) {
+    ASSERT_TRUE(connect());
+    const auto other = occupy(socksPort + 2, QHostAddress::LocalHost);
+    ASSERT_TRUE(await(settings.setLocalProxyPorts(socksPort + 2, httpPort)));
+    const int ends = calls("vlk_end");
+    nodes.betterEntry = QStringLiteral("192.0.2.1");
+    clock.advance(2min);
+    EXPECT_FALSE(nodes.betterEntry);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_EQ(calls("vlk_end"), ends);
+}
+
 TEST_F(ConnectTest, WaitsForNoPortThatTheCoreWasNotTold) {
     ASSERT_TRUE(await(settings.setSocksProxyEnabled(false)));
     core.delays["vlk_begin"] = 5s;

@@ -110,6 +110,9 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
     }
     EXPECT_GT(attempts(), 8);
     EXPECT_EQ(count("FAIL-CLOSED"), 1);
+    system.ourPort.reset(); // by another program
+    clock.advance(31s);
+    EXPECT_EQ(system.ourPort, httpPort);
 
     control(Json::object());
     clock.advance(20s);
@@ -355,6 +358,17 @@ TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
     EXPECT_FALSE(service->state().isRunning);
     EXPECT_TRUE(service->state().isHoldingTraffic);
     EXPECT_TRUE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
+TEST_F(RecoveryTest, HoldsNoTrafficForAServiceThatHasStoppedItsClients) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    killSwitch.isOn = true;
+    killEngine();
+    clock.advance(1min);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 

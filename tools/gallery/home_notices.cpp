@@ -18,6 +18,7 @@ QWidget* banners(QWidget* window) {
     auto* page = new PageColumn(window);
     page->add(reconnectingBanner([] {}));
     page->add(silentNodeBanner());
+    page->add(missingTunBanner());
     page->add(noNetworkBanner());
     page->add(killSwitchBanner(true, [] {}));
     page->add(killSwitchBanner(false, [] {}));

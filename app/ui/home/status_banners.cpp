@@ -59,6 +59,16 @@ Banner* noNetworkBanner() {
     return banner;
 }
 
+Banner* missingTunBanner() {
+    auto* banner =
+        new Banner(always(warningBar), Icon::warning,
+                   {u"TUN 无法启动。只有使用系统代理的应用经过节点。",
+                    u"TUN could not start. Only apps that use the system proxy go through the node."},
+                   {}, Banner::Fill::solid);
+    banner->setObjectName(QStringLiteral("missing_tun_banner"));
+    return banner;
+}
+
 static QString manualProxyText(const ManualProxy& proxy, const AppLocalizations& strings) {
     if (!proxy.httpPort)
         return UiText(

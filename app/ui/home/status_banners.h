@@ -16,6 +16,8 @@ Banner* killSwitchBanner(bool isReconnecting, std::function<void()> disconnect);
 Banner* silentNodeBanner();
 // The same, because the computer has no network.
 Banner* noNetworkBanner();
+// The user has chosen TUN, and the system's proxy stands in for it.
+Banner* missingTunBanner();
 
 struct ManualProxy {
     std::optional<int> httpPort;

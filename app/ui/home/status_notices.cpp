@@ -18,7 +18,7 @@ StatusNotices::StatusNotices(QWidget* context, const Notifier<ConnectionState>& 
 StatusNotices::~StatusNotices() {
     for (QWidget* shown :
          std::initializer_list<QWidget*>{m_reconnecting, m_killSwitch, m_blocked, m_silentNode, m_noNetwork,
-                                         m_manualProxy, m_lostEntries, m_paused})
+                                         m_missingTun, m_manualProxy, m_lostEntries, m_paused})
         delete shown;
 }
 
@@ -43,6 +43,7 @@ void StatusNotices::show() {
     showWhile(m_context, isConnected && !m_isOnline.value(), m_noNetwork, noNetworkBanner);
     showWhile(m_context, isConnected && m_isOnline.value() && state.isNodeSilent, m_silentNode,
               silentNodeBanner);
+    showWhile(m_context, isConnected && state.standsInForTun, m_missingTun, missingTunBanner);
     showManualProxy(state);
     if (state.lostProxyEntries != m_lostProxyEntries) {
         m_lostProxyEntries = state.lostProxyEntries;

@@ -38,6 +38,7 @@ private:
     QPointer<Banner> m_blocked;
     QPointer<Banner> m_silentNode;
     QPointer<Banner> m_noNetwork;
+    QPointer<Banner> m_missingTun;
     QPointer<Banner> m_manualProxy;
     std::optional<ManualProxy> m_toldProxy; // what the user may have closed
     QPointer<Banner> m_lostEntries;

@@ -98,6 +98,9 @@ TEST_F(Notices, FollowTheConnection) {
     EXPECT_THAT(seen(), testing::Contains(testing::HasSubstr("blocked to prevent leaks until you connect")));
     core.set({.lostProxyEntries = {QStringLiteral("Office VPN")}});
     EXPECT_THAT(seen().back(), testing::EndsWith("Please check them in Windows: Office VPN"));
+    core.set({.isRunning = true, .standsInForTun = true});
+    EXPECT_THAT(seen(), ElementsAre("TUN could not start. Only apps that use the system proxy go through the "
+                                    "node."));
     core.set({.isRunning = true, .isNodeSilent = true});
     EXPECT_THAT(seen(), ElementsAre("This node does not respond. Try another one."));
     isOnline.set(false);

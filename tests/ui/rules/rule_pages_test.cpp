@@ -314,6 +314,17 @@ TEST_F(RulePagesTest, GoOnWithAnImportWhenTheServiceHasIt) {
     EXPECT_EQ(inForce(), QStringList());
 }
 
+TEST_F(RulePagesTest, PromiseNoEffectOfRulesInAGroupThatIsOff) {
+    const QString mine = import({QStringLiteral("a.example")});
+    await(rules->setEnabled(mine, false));
+    openEditor(mine);
+    click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("b.example"));
+    click("add_rule_confirm");
+    EXPECT_TRUE(sees("This group is switched off"));
+    EXPECT_FALSE(sees("The rules are in force now"));
+}
+
 TEST_F(RulePagesTest, EditRulesWithoutAService) {
     const QString mine = import({QStringLiteral("a.example")});
     openEditor(mine);

@@ -218,7 +218,15 @@ ScopedTask LocalRuleEditor::deleteEntry(RuleEntry entry) {
 }
 
 void LocalRuleEditor::follow(const LocalMutationResult& edit) {
-    applyLocalRules(this, m_services.reload).detach();
+    const std::optional<RuleSubscription> group = m_services.rules.findRuleSubscription(m_subscriptionId);
+    if (group && !group->isEnabled)
+        showAppSnackBar(this,
+                        {u"规则已保存；此规则组已停用，启用后才会生效",
+                         u"The rules are saved. This group is switched off; they take effect once you switch "
+                         u"it on."},
+                        SnackBarKind::info);
+    else
+        applyLocalRules(this, m_services.reload).detach();
     watchSyncOutcome(edit.syncDone);
 }
 

@@ -346,10 +346,9 @@ Task<> ConnectionController::findNode(AttemptPtr attempt) {
                                          : &AppLocalizations::noServersAvailable},
                 .notice = Notice::warning});
     } else {
-        attempt->node = nodes->first();
+        m_around.nodes.show(std::move(*nodes), m_around.settings.current().lastUsedNode);
+        attempt->node = m_around.nodes.shown().selected;
         m_around.sessions.attachNode(attempt->session, *attempt->node);
-        m_around.nodes.replace(std::move(*nodes));
-        m_around.nodes.select(attempt->node);
     }
 }
 

@@ -1,5 +1,7 @@
 #include "connection/node_list.h"
 
+#include "base/text.h"
+
 namespace vossik {
 
 // Nodes are equal when the core would do the same with them; users see more, such as the name and the price.
@@ -25,6 +27,15 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     // At another address, or with new credentials.
     const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
     return sameName == nodes.end() ? node : *sameName;
+}
+
+void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {
+    if (!nodes.isEmpty() && !m_shown.selected) {
+        const auto last =
+            std::ranges::find(nodes, lastUsed, [](const ServerNode& node) { return trimmed(node.name()); });
+        select(last == nodes.end() ? nodes.first() : *last);
+    }
+    replace(std::move(nodes));
 }
 
 void NodeList::showLoadError(UiText message, QString traceId) {

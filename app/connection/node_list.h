@@ -26,6 +26,8 @@ public:
 
     // Keeps the choice: the selected node becomes its own newer form, where that is certain.
     void replace(QList<ServerNode> nodes);
+    // The same; while nothing is selected, the node of this name is, or else the first.
+    void show(QList<ServerNode> nodes, const QString& lastUsed);
     // The node as the list has it now, and itself when it is gone.
     ServerNode newestOf(const ServerNode& node) const;
     void showLoadError(UiText message, QString traceId = {});

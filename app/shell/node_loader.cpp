@@ -136,10 +136,12 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
     m_runningFetches += isForced;
     try {
         SubscriptionService::Loaded loaded;
-        if (isForced)
+        if (isForced) {
+            m_services.forgetBackoff();
             loaded.nodes = co_await m_services.fetch();
-        else
+        } else {
             loaded = co_await m_services.loadCached();
+        }
         m_runningFetches -= isForced;
         if (!scope.isCurrent())
             co_return LoadNodesResult{.hasFailed = true};
@@ -160,13 +162,13 @@ Task<LoadNodesResult> NodeLoader::run(RequestScope scope, bool isForced) {
 }
 
 void NodeLoader::show(QList<ServerNode> nodes) {
-    NodeList& list = m_services.nodes;
-    if (!nodes.isEmpty() && !list.shown().selected) {
-        const auto last = std::ranges::find(nodes, m_services.settings.current().lastUsedNode,
-                                            [](const ServerNode& node) { return trimmed(node.name()); });
-        list.select(last == nodes.end() ? nodes.first() : *last);
-    }
-    list.replace(std::move(nodes));
+    const QString lastUsed = m_services.settings.current().lastUsedNode;
+    const std::optional<ServerNode> before = m_services.nodes.shown().selected;
+    m_services.nodes.show(std::move(nodes), lastUsed);
+    const std::optional<ServerNode>& now = m_services.nodes.shown().selected;
+    // The next start finds it by the name that it has now.
+    if (before && trimmed(before->name()) == lastUsed && now->name() != before->name())
+        m_services.settings.setLastUsedNode(now->name()).ignoreFailure();
 }
 
 Task<> NodeLoader::refreshBehind() {
@@ -237,7 +239,8 @@ Task<> NodeLoader::revokeAccess(SubscriptionAccessReason reason, RequestScope sc
     const TeardownResult result = co_await m_services.revokeAccess();
     if (!scope.isCurrent())
         co_return; // the next account has nothing to do with it
-    m_services.notices.emit({SnackBarKind::warning, refusalText(reason)});
+    if (!m_isPlanExpected)
+        m_services.notices.emit({SnackBarKind::warning, refusalText(reason)});
     if (result.error || result.isStillConnected) {
         log(QStringLiteral("Revoked access tunnel teardown incomplete: error=%1, stillConnected=%2")
                 .arg(result.error.value_or(QStringLiteral("null")),

@@ -28,6 +28,8 @@ public:
         ShellNotices& notices;
         Clock& clock;
         LogLine log;
+        // The next fetch asks the service whatever it has refused before.
+        std::function<void()> forgetBackoff;
         // The cached nodes, and those of the service.
         std::function<Task<SubscriptionService::Loaded>()> loadCached;
         std::function<Task<QList<ServerNode>>()> fetch;
@@ -58,6 +60,8 @@ public:
     const Notifier<std::optional<SubscriptionAccessReason>>& refusedAccess() const { return m_refusal; }
     // Heard from elsewhere; holds until the next load has ended.
     void noteRefusal(std::optional<SubscriptionAccessReason> reason) { m_refusal.set(reason); }
+    // The user has just paid: until the service has noticed, nobody asks him to renew his plan.
+    void expectPlan(bool isExpected) { m_isPlanExpected = isExpected; }
 
 private:
     // What went wrong with the last load.
@@ -88,6 +92,7 @@ private:
     std::uint64_t m_fetches = 0; // that the user or the service asked for
     int m_runningFetches = 0;
     bool m_isRefreshingBehind = false;
+    bool m_isPlanExpected = false;
     Timer m_pause;
 };
 

@@ -26,12 +26,9 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .notices = notices,
                   .clock = services.clock,
                   .log = services.log,
+                  .forgetBackoff = [this] { m_services.nodes.subscriptions.forgetBackoff(); },
                   .loadCached = [this] { return m_services.nodes.subscriptions.fastLoad(); },
-                  .fetch =
-                      [this] {
-                          m_services.nodes.subscriptions.forgetBackoff();
-                          return m_services.nodes.subscriptions.fetchNodes(true);
-                      },
+                  .fetch = [this] { return m_services.nodes.subscriptions.fetchNodes(true); },
                   .fetchFailure = [this] { return m_services.nodes.subscriptions.fetchFailure(); },
                   .refreshAirport = [this] { return refreshAirport(); },
                   .reloadAccount = [this] { return account.preloadUserData(); },
@@ -203,7 +200,9 @@ Task<> ShellWork::refreshRules(QStringView occasion) {
 Task<> ShellWork::refreshAfterPurchase() {
     for (const auto pause : {0s, 4s, 8s}) {
         co_await m_services.clock.sleep(pause);
-        if (m_changes.empty())
+        const bool isOpen = !m_changes.empty();
+        nodeLoader.expectPlan(isOpen && pause < 8s); // the last look tells how it is
+        if (!isOpen)
             co_return; // the pages have closed
         co_await account.refresh();
     }

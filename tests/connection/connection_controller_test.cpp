@@ -1042,13 +1042,17 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartUnlessTheUserDoesSomething) {
     EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
 }
 
-TEST_F(ConnectionControllerTest, ConnectsAtTheStartToANodeWithBlanksAroundItsName) {
+TEST_F(ConnectionControllerTest, FindsTheNodeUsedLastAlsoWithBlanksAroundItsName) {
     await(settings.setAutoConnect(true));
     fetched = {node(), node("%20Bergen%20")};
     finish(controller->connectNode(fetched.last()));
     finish(controller->toggleConnection());
     finish(startClient());
     ASSERT_EQ(shown().status, connected) << outcomes().last().toStdString();
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral(" Bergen "));
+    finish(controller->toggleConnection());
+    list.clear(); // a press before it is there
+    finish(controller->toggleConnection());
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral(" Bergen "));
 }
 

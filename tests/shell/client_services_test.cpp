@@ -100,6 +100,29 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
 }
 
+TEST_F(ClientServicesTest, BlameNoEntryForAConnectThatDialledNone) {
+    ClientServices& services = makeClient().services;
+    await(services.storage.settings.init());
+    ASSERT_TRUE(await(services.storage.settings.setLocalProxyPorts(ports.socks, ports.http)));
+    await(services.account.security.initialize());
+    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    const ServerNode node = await(services.nodes.subscriptions.fetchNodes()).first();
+    services.nodes.list.select(node);
+    EntryPool& entries = services.tunnel.entryPool;
+    await(entries.requestRefresh(QStringLiteral("subscription")));
+    const auto dialled = [&] { return await(entries.rewriteForConnect(node)).server().toStdString(); };
+    const std::string best = dialled();
+
+    UserSubscriptionService& own = services.nodes.userSubscriptions;
+    const QString id = QStringLiteral("exit"), nobody = QStringLiteral("https://127.0.0.1:1/");
+    await(own.add({.id = id, .url = nobody, .name = id, .addedAt = QDateTime::currentDateTime()}));
+    await(own.selectChainExit(id, node));
+    const Task<> pressed = services.connection.controller.toggleConnection();
+    passTimeUntil([&pressed] { return pressed.isFinished(); });
+    EXPECT_EQ(services.connection.controller.shown().status, ShellConnectionState::error);
+    EXPECT_EQ(dialled(), best);
+}
+
 TEST_F(ClientServicesTest, CopyTheCoresLogWhileTheUserLooksForAFault) {
     ClientServices& services = makeClient().services;
     ASSERT_TRUE(await(services.tunnel.coreService.ensureInitialized()));

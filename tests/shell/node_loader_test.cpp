@@ -53,6 +53,7 @@ protected:
                        .notices = noticeStream,
                        .clock = clock,
                        .log = log,
+                       .forgetBackoff = [] {},
                        .loadCached = [this] { return loaded(cached); },
                        .fetch = [this] { return requests.emplace_back().task(); },
                        .fetchFailure = [this] { return fetchFailure; },
@@ -77,6 +78,20 @@ TEST_F(NodeLoaderTest, TriesOnceMoreWhenThereWasNothingAtFirst) {
     EXPECT_THAT(shownNodes(), ElementsAre(u"A", u" B"));
     EXPECT_EQ(nodes.shown().selected->name(), u" B") << "the node used last, by its name without blanks";
     EXPECT_FALSE(nodes.shown().isRefreshing);
+}
+
+TEST_F(NodeLoaderTest, KnowsTheNodeUsedLastByItsNewName) {
+    await(settings.setLastUsedNode(QStringLiteral("A")));
+    for (const char* name : {"A", "A premium"}) {
+        const auto load = loader.reloadNodes();
+        settle();
+        ServerNodeFields fields = node(QStringLiteral("A")).fields();
+        fields.name = QString::fromLatin1(name);
+        requests.back().complete({node(QStringLiteral("B")), ServerNode(fields)});
+        await(load);
+        settle();
+        EXPECT_EQ(settings.current().lastUsedNode, fields.name);
+    }
 }
 
 TEST_F(NodeLoaderTest, DropsWhatComesTooLate) {
@@ -132,10 +147,17 @@ TEST_F(NodeLoaderTest, EndsTheConnectionOfAnAccountWithoutAccess) {
     EXPECT_FALSE(loader.refusedAccess().value()) << "only an answer of the service refuses";
 
     notices.clear();
-    airportMeanwhile = QStringLiteral("AIRPORT_2");
+    teardown = {};
+    loader.expectPlan(true);
     load = loader.reloadNodes();
     settle();
     refuse(4, refused);
+    EXPECT_THAT(notices, testing::IsEmpty()) << "he has just paid";
+    loader.expectPlan(false);
+    airportMeanwhile = QStringLiteral("AIRPORT_2");
+    load = loader.reloadNodes();
+    settle();
+    refuse(5, refused);
     EXPECT_THAT(notices, testing::IsEmpty()) << "has nothing to do with what he sees now";
 }
 

@@ -99,16 +99,33 @@ void ClientConnectionReports::crash(QString type, QString message, QString stack
         .detach();
 }
 
+// Nothing was dialled, so it says nothing of the entries.
+static bool wasRefusedHere(const ConnectFailure& failure) {
+    using enum ConnectionFailureKind;
+    static const std::set refusals = {chainCoreUnsupported,
+                                      chainExitUnavailable,
+                                      chainEntryProtocolUnsupported,
+                                      chainExitProtocolUnsupported,
+                                      ruleMetadataUnavailable,
+                                      routingRegexUnsupported,
+                                      cleanupPending,
+                                      startupRecoveryRequired,
+                                      hostPreparationFailed};
+    return failure.kind == QStringLiteral("connect_failed") &&
+           refusals.contains(diagnoseConnectFailure(failure.error.value_or(QString())).kind);
+}
+
 void ClientConnectionReports::connectFailure(ConnectFailure failure) {
-    m_entries.reportFailure({.node = failure.node,
-                             .dialled = failure.effectiveNode,
-                             .kind = failure.kind,
-                             .error = failure.error,
-                             .probe = failure.probe,
-                             .tunnelMode = failure.tunnelMode,
-                             .attemptId = failure.traceId,
-                             .duration = failure.duration,
-                             .coreVersion = failure.coreVersion});
+    if (!wasRefusedHere(failure))
+        m_entries.reportFailure({.node = failure.node,
+                                 .dialled = failure.effectiveNode,
+                                 .kind = failure.kind,
+                                 .error = failure.error,
+                                 .probe = failure.probe,
+                                 .tunnelMode = failure.tunnelMode,
+                                 .attemptId = failure.traceId,
+                                 .duration = failure.duration,
+                                 .coreVersion = failure.coreVersion});
     Json details = {{"tunnel_mode", failure.tunnelMode}, {"protocol", failure.node.type()}};
     if (failure.duration)
         details["duration_ms"] = failure.duration->count();

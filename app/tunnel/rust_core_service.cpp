@@ -320,7 +320,7 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
     control.set(&ConnectionState::isConnecting, false);
     if (!result.targetActivated && !result.isOvertaken && !control.state().isPausedByService)
         m_parts->reportFailure(request, around.clock.steady() - begin);
-    if (request.forceRestart && control.state().isPausedByService)
+    if (request.forceRestart && request.wish.isWanted() && control.state().isPausedByService)
         disconnect().detach(); // there is nothing to get back, so nothing holds his traffic
     co_return result;
 }

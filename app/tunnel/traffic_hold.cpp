@@ -21,14 +21,16 @@ Task<> TrafficHold::begin(TunnelMode mode, QString line) {
         co_return;
     m_control.set(&ConnectionState::isHoldingTraffic, true);
     m_log(QStringLiteral("[NativeCore] ") + line);
-    // Another program may open the direct way again.
-    m_look = m_clock.every(std::chrono::seconds(30), [this] {
-        if (m_control.state().isHoldingTraffic)
-            closeDirectWay(true).detach();
-        else
-            m_look.cancel();
-    });
+    m_look.cancel(); // of a former hold
     co_await closeDirectWay(true);
+    // Another program may open the direct way again.
+    if (m_control.state().isHoldingTraffic)
+        m_look = m_clock.every(std::chrono::seconds(30), [this] {
+            if (!m_control.state().isHoldingTraffic)
+                m_look.cancel();
+            else if (!m_control.state().isConnecting) // the core is about to take the ports
+                closeDirectWay(true).detach();
+        });
 }
 
 void TrafficHold::guardPorts() {
@@ -56,9 +58,10 @@ Task<> TrafficHold::closeDirectWay(bool isNew) {
     } catch (const std::exception&) {
         failure = errorText(std::current_exception());
     }
-    // Nobody may believe that traffic is blocked. The next attempt tries it again.
     m_log(QStringLiteral("[NativeCore] Traffic could not be held: ") + failure);
-    m_control.releaseHold(QStringLiteral("the system's proxy was not set"), m_log);
+    // Nobody may believe that traffic is blocked. Where it was, the next look tries it again.
+    if (!m_look.isActive())
+        m_control.releaseHold(QStringLiteral("the system's proxy was not set"), m_log);
 }
 
 // That of the system's proxy, unless another program has it. While the core runs, it is the core's.

@@ -340,6 +340,26 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheUserChangesTheNode) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "he has switched it off while it held his traffic";
 }
 
+// Nothing tries again by itself there but the look for other programs.
+TEST_F(RecoveryTest, HoldsTrafficAfterAChangeThatFailedUntilTheUserConnects) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connect());
+    cutOff();
+    ASSERT_FALSE(connect("Bergen"));
+    system.ourPort.reset(); // by another program, which still writes when the client looks
+    system.failures = 1;
+    clock.advance(31s);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
+    system.ourPort.reset();
+    clock.advance(31s);
+    EXPECT_EQ(system.ourPort, httpPort);
+
+    control(Json::object());
+    core.delays["vlk_begin"] = 29s;
+    EXPECT_TRUE(connect("Bergen")) << "a look must leave the ports to a core that is just starting";
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+}
+
 TEST_F(RecoveryTest, HoldsTrafficWhenTheClientItselfEndsATun) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     use(TunnelMode::tun);

@@ -1,8 +1,6 @@
 #include "connection/auto_connect.h"
 
-#include "base/error_as.h"
 #include "base/text.h"
-#include "foundation/failures.h"
 #include "foundation/redaction.h"
 
 namespace vossik {
@@ -22,22 +20,22 @@ Task<> AutoConnect::runStartupAutoConnect() {
         co_return;
     const ConnectionSessionPtr session = m_services.sessions.start(
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));
-    const auto canConnect = [this] {
-        return m_services.settings.current().tunnelMode != TunnelMode::tun || m_services.isOnline();
-    };
     QString outcome;
     try {
-        // A TUN needs the node's address, and at log-on the network may still be on its way. The system may
-        // be wrong about it, so there is an attempt after a minute.
-        bool isReady = true;
-        seconds patience(60);
+        // At log-on the network may still be on its way. All but a TUN can mostly do without, and the system
+        // may be wrong about it, so there is an attempt before it comes.
+        bool wasOnline = true;
+        seconds patience(settings.tunnelMode == TunnelMode::tun ? 60 : 0);
         do {
-            for (; !canConnect() && patience > seconds(0) && wish.isWanted(); --patience)
+            const bool mustWait = !m_services.isOnline() && patience > seconds(0);
+            for (; !m_services.isOnline() && patience > seconds(0) && wish.isWanted(); --patience)
                 co_await m_services.clock.sleep(seconds(1));
-            isReady = canConnect();
+            if (mustWait && wish.isWanted())
+                co_await m_services.clock.sleep(seconds(5)); // at first not all of it works
+            wasOnline = m_services.isOnline();
             patience = seconds::max();
             outcome = co_await connectLastNode(session, wish);
-        } while (!isReady && outcome == QStringLiteral("startup_auto_connect_failed"));
+        } while (!wasOnline && outcome == QStringLiteral("startup_auto_connect_failed"));
     } catch (const std::exception&) {
         outcome = QStringLiteral("startup_auto_connect_exception");
         m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
@@ -70,11 +68,7 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
 
     m_services.print(
         QStringLiteral("[AuthGate] Auto-connecting to last-used node \"%1\" on launch").arg(node->name()));
-    // Without the rights for a TUN the system's proxy stands in for it, and he is told.
-    const std::exception_ptr failure = co_await m_services.tunnel.prepare(wish).failure();
-    if (failure && !errorAs<WindowsTunRequiresAdminException>(failure))
-        std::rethrow_exception(failure);
-    if (!wish.isWanted())
+    if (!co_await m_services.tunnel.prepare(wish, true)) // and he is told
         co_return superseded;
     const ConnectOutcome outcome = co_await m_services.tunnel.connect(
         {.node = *node, .sessionId = session->id, .routeMode = settings.routeMode, .wish = wish});

@@ -179,7 +179,10 @@ Task<> ConnectionController::changeTunnelMode(TunnelMode mode) {
     co_await m_around.settings.setTunnelMode(mode); // holds also when the disk refuses it
     m_around.routeMode.refresh();
     const std::optional<ServerNode> node = m_around.nodes.shown().selected;
-    if (node && shown().status == ShellConnectionState::connected)
+    // He may be back at what the connection has, after a TUN that was refused.
+    const bool isOther = !m_around.core.followsSettings() ||
+                         m_around.routeMode.current() != m_around.core.state().effectiveRouteMode;
+    if (node && isOther && shown().status == ShellConnectionState::connected)
         co_await connectNode(*node);
 }
 

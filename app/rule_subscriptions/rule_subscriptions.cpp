@@ -396,6 +396,8 @@ Task<> RuleSubscriptions::reorder(QStringList ids) {
 }
 
 Task<> RuleSubscriptions::reorderNow(RuleScope scope, QStringList ids) {
+    for (QString& id : ids) // an import may have become a group while this waited
+        id = m_state.rules(scope).presentId(id);
     std::exception_ptr failure;
     try {
         for (qsizetype place = 0; place < ids.size(); ++place)

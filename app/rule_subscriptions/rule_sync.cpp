@@ -376,8 +376,10 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
                                 QList<PendingRuleMutation> rest) {
     AirportRules& rules = m_services.state.rules(scope);
     const auto* known = findSubscription(rules.subscriptions, answer.id);
-    const RuleSubscription subscription =
-        known ? *known : findSubscription(rules.subscriptions, creation.localId)->replacedBy(answer);
+    const auto* local = findSubscription(rules.subscriptions, creation.localId);
+    RuleSubscription subscription = known ? *known : local->replacedBy(answer);
+    if (local && local->priority > 0)
+        subscription.priority = local->priority;
     rules.put(subscription, creation.localId);
     if (auto snapshot = rules.snapshots.extract(creation.localId)) {
         snapshot.key() = answer.id;

@@ -166,8 +166,11 @@ void NodeLoader::show(QList<ServerNode> nodes) {
     const std::optional<ServerNode> before = m_services.nodes.shown().selected;
     m_services.nodes.show(std::move(nodes), lastUsed);
     const std::optional<ServerNode>& now = m_services.nodes.shown().selected;
-    // The next start finds it by the name that it has now.
-    if (before && trimmed(before->name()) == lastUsed && now->name() != before->name())
+    if (!before || trimmed(before->name()) != lastUsed)
+        return;
+    // The next start finds it by the name that it has now, unless another one has taken over the former name.
+    if (std::ranges::none_of(*m_services.nodes.shown().nodes,
+                             [&](const ServerNode& node) { return trimmed(node.name()) == lastUsed; }))
         m_services.settings.setLastUsedNode(now->name()).ignoreFailure();
 }
 

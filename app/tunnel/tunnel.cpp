@@ -1,5 +1,7 @@
 #include "tunnel/tunnel.h"
 
+#include "base/error_as.h"
+#include "foundation/failures.h"
 #include "foundation/identifiers.h"
 
 namespace vossik {
@@ -7,9 +9,12 @@ namespace vossik {
 Tunnel::Tunnel(Services services)
     : m_services(std::move(services)) {}
 
-Task<bool> Tunnel::prepare(ConnectWish wish) {
+Task<bool> Tunnel::prepare(ConnectWish wish, bool canStandIn) {
     if (m_services.settings.current().tunnelMode == TunnelMode::tun) {
-        co_await m_services.preflight.run();
+        canStandIn |= m_services.core.state().standsInForTun;
+        const std::exception_ptr failure = co_await m_services.preflight.run().failure();
+        if (failure && !(canStandIn && errorAs<WindowsTunRequiresAdminException>(failure)))
+            std::rethrow_exception(failure);
         if (!wish.isWanted())
             log(QStringLiteral("Connection lifecycle changed during Windows TUN preflight"));
     }

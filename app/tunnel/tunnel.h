@@ -29,8 +29,9 @@ public:
     explicit Tunnel(Services services);
 
     // What TUN mode needs, which may take a minute when the driver has to be installed. Gives whether the
-    // connect is still wanted. Fails as WindowsTunPreflight::run does.
-    Task<bool> prepare(ConnectWish wish);
+    // connect is still wanted. Fails as WindowsTunPreflight::run does, but for the missing rights where the
+    // system's proxy may stand in for the TUN, or does so already.
+    Task<bool> prepare(ConnectWish wish, bool canStandIn = false);
     struct Request {
         ServerNode node;
         QString sessionId;

@@ -95,6 +95,9 @@ int WINAPI wWinMain(HINSTANCE, HINSTANCE, wchar_t*, int) {
     const std::vector<std::string> arguments = CollectEntrypointArguments();
     if (!becomeOnlyInstance(arguments))
         return 0;
+    // At the end of the session any program may still stop it. This one goes last, so that until then the
+    // others have their way through it.
+    SetProcessShutdownParameters(0x100, 0);
     prepareConsole();
     CoInitializeEx(nullptr, COINIT_APARTMENTTHREADED);
     const int exitCode = runMainWindow(arguments);

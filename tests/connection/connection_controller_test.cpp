@@ -373,6 +373,15 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
     clock.advance(5s);
     EXPECT_EQ(shown().status, connected);
     EXPECT_EQ(calls("vlk_begin"), starts + 2) << "one for the TUN, one for what stands in for it";
+
+    // What he changes meanwhile holds without a TUN too.
+    await(settings.setCustomDnsServers({QStringLiteral("9.9.9.9")}));
+    clock.advance(5s);
+    EXPECT_TRUE(service->followsSettings());
+    finish(controller->connectNode(node("Bergen")));
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
+    EXPECT_TRUE(service->state().standsInForTun);
+    EXPECT_EQ(view.questions, QStringList()) << "he wants no administrator now";
 }
 
 TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
@@ -694,6 +703,10 @@ TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) 
     EXPECT_EQ(await(service->takePendingTunReconnect([] { return true; })), std::nullopt);
 
     EXPECT_FALSE(platform.isSuccessorWaiting);
+    const int starts = calls("vlk_begin");
+    finish(controller->changeTunnelMode(TunnelMode::systemProxy));
+    EXPECT_EQ(calls("vlk_begin"), starts) << "it has been that all the time";
+    await(settings.setTunnelMode(TunnelMode::tun));
 
     // Windows has started the new one, but the connection does not end.
     platform.answer = ElevatedRestartOutcome::spawned;
@@ -1056,19 +1069,27 @@ TEST_F(ConnectionControllerTest, FindsTheNodeUsedLastAlsoWithBlanksAroundItsName
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral(" Bergen "));
 }
 
-TEST_F(ConnectionControllerTest, WaitsForTheNetworkWhereATunIsToStandAtTheStart) {
-    use(TunnelMode::tun);
+TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));
     fetched = {node("Bergen", "bergen.test")};
-    isOnline = false;
-    startClient().detach();
-    clock.advance(3min);
-    isOnline = true;
-    hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
-    clock.advance(20s);
-    EXPECT_EQ(shown().status, connected) << text().toStdString();
-    EXPECT_TRUE(service->state().isTunActive);
+    for (const TunnelMode mode : {TunnelMode::tun, TunnelMode::systemProxy}) {
+        use(mode);
+        isOnline = false;
+        hosts.addresses.clear();
+        nodes.chainFailure =
+            std::make_exception_ptr(StateError(QStringLiteral("the exit cannot be looked up")));
+        startClient().detach();
+        clock.advance(3min);
+        isOnline = true;
+        clock.advance(3s); // until names can be looked up
+        nodes.chainFailure = nullptr;
+        hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
+        clock.advance(20s);
+        EXPECT_EQ(shown().status, connected) << text().toStdString();
+        EXPECT_EQ(service->state().isTunActive, mode == TunnelMode::tun);
+        finish(controller->toggleConnection());
+    }
 }
 
 TEST_F(ConnectionControllerTest, TellsOfRulesWithoutEffectAtTheStartToo) {

@@ -1013,6 +1013,24 @@ TEST_F(RuleSubscriptionsTest, KeepTheirPlaceWhenAnImportBecomesAGroup) {
     }
     EXPECT_FALSE(isLocalRuleFile(rules->shown().subscriptions.first().id));
     EXPECT_EQ(names(), list({"mine", "a"}));
+
+    // The next one is moved while it is on its way.
+    const QString mine = rules->shown().subscriptions.first().id;
+    Completer<> answer;
+    service.hold = answer.task();
+    await(rules->importRuleFile(QStringLiteral("late"), RuleAction::direct,
+                                entries({QStringLiteral("late.example")})));
+    settle();
+    const RuleSubscriptionList shown = rules->shown().subscriptions;
+    const QString late = std::ranges::find(shown, QStringLiteral("late"), &RuleSubscription::name)->id;
+    const Task<> moving = rules->reorder({mine, late, first});
+    settle();
+    service.hold.reset();
+    answer.complete();
+    await(moving);
+    settle();
+    await(rules->refresh());
+    EXPECT_EQ(names(), list({"mine", "late", "a"}));
 }
 
 TEST_F(RuleSubscriptionsTest, OfAnAddressBecomeTheUsersOwnWhenHeForksThem) {

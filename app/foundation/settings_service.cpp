@@ -327,6 +327,7 @@ Task<bool> SettingsService::changeNow(Change change, LogLine log, QString line) 
         m_hasUnsaved.set(true);
         co_return false;
     }
+    m_isOfFile = true; // there is one by now, with what holds here
     std::erase_if(m_unsaved, [&](const Unsaved& unsaved) {
         return unsaved.entry.key == entry->key && unsaved.number <= number;
     });

@@ -13,7 +13,7 @@ struct BoundSocket {
     int error = 0;
 };
 
-BoundSocket bindSocket(const char* address, int port) {
+BoundSocket bindSocket(const char* address, int port, bool isAlone) {
     // Winsock stays started for as long as the program runs.
     static const int startError = [] {
         WSADATA data;
@@ -36,8 +36,9 @@ BoundSocket bindSocket(const char* address, int port) {
                                      WSA_FLAG_OVERLAPPED | WSA_FLAG_NO_HANDLE_INHERIT);
     if (socket == INVALID_SOCKET)
         return {.error = WSAGetLastError()};
-    // Without this, Windows lets two programs share a port.
-    const BOOL on = TRUE;
+    // Without this, Windows lets two programs share a port. With it, connections of the last core that are
+    // not wholly closed may occupy it.
+    const BOOL on = isAlone;
     setsockopt(socket, SOL_SOCKET, SO_EXCLUSIVEADDRUSE, reinterpret_cast<const char*>(&on), sizeof on);
     const int result = isIpv4 ? bind(socket, reinterpret_cast<const sockaddr*>(&ipv4), sizeof ipv4)
                               : bind(socket, reinterpret_cast<const sockaddr*>(&ipv6), sizeof ipv6);
@@ -51,7 +52,7 @@ BoundSocket bindSocket(const char* address, int port) {
 } // namespace
 
 int tryToBind(const char* address, int port) {
-    const BoundSocket bound = bindSocket(address, port);
+    const BoundSocket bound = bindSocket(address, port, false);
     if (!bound.error)
         closesocket(bound.socket);
     return bound.error;
@@ -62,7 +63,7 @@ bool isAddressInUse(int systemError) {
 }
 
 std::optional<qintptr> listenAlone(int port) {
-    const BoundSocket bound = bindSocket("127.0.0.1", port);
+    const BoundSocket bound = bindSocket("127.0.0.1", port, true);
     if (bound.error)
         return std::nullopt;
     if (listen(bound.socket, SOMAXCONN) == 0)

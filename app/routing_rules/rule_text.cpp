@@ -259,8 +259,10 @@ bool RoutingRulesParse::isEmptyOrComment(QStringView trimmedLine) {
 }
 
 bool RoutingRulesParse::isFitForCore(const ParsedRule& rule) {
+    if (rule.text.startsWith(u"regexp:"))
+        return QRegularExpression(rule.text.mid(7)).isValid();
     if (rule.kind == RuleKind::domain)
-        return !rule.text.startsWith(u"regexp:") || QRegularExpression(rule.text.mid(7)).isValid();
+        return !rule.text.contains(u'|') && !rule.text.contains(u'^');
     if (rule.text.startsWith(u"geoip:"))
         return true;
     const QString address = rule.text.section(u'/', 0, 0);

@@ -48,7 +48,7 @@ struct RoutingRulesParse {
     static QString matchFormKey(const QString& rule);
 
     // The core refuses its whole configuration for one rule that it cannot read, such as "1.2.3.4:443" or
-    // "010.0.0.1".
+    // "010.0.0.1". Others could never match, such as "||ads.example^" of an ad blocker.
     static bool isFitForCore(const ParsedRule& rule);
     static bool isRegexp(std::string_view rule);
     static bool isEmptyOrComment(QStringView trimmedLine);

@@ -54,13 +54,13 @@ TEST(LocalRuleChanges, TheReportTellsWhatBecomesOfEachEntry) {
         entry("keyword:a b", RuleAction::proxy), entry("MATCH,PROXY", RuleAction::proxy),
         entry("not a rule", RuleAction::proxy),  entry("a.test", RuleAction::proxy),
         entry("+.a.test", RuleAction::proxy),    entry("1.2.3.4:443", RuleAction::block),
-        entry("regexp:(", RuleAction::block)};
+        entry("regexp:(", RuleAction::block),    entry("||ads.test^", RuleAction::block)};
     const MaterializeResult result = applyLocalChanges({}, {.add = entries}, now);
 
     EXPECT_EQ(result.rules.proxyDomains, texts({"keyword:a b", "domain:a.test", "domain:+.a.test"}));
     EXPECT_EQ(result.report.unsupportedHosts,
-              QSet<QString>(
-                  {QStringLiteral("not a rule"), QStringLiteral("1.2.3.4:443"), QStringLiteral("regexp:(")}))
+              QSet<QString>({QStringLiteral("not a rule"), QStringLiteral("1.2.3.4:443"),
+                             QStringLiteral("regexp:("), QStringLiteral("||ads.test^")}))
         << "nor what the core cannot read";
     EXPECT_EQ(result.report.skippedDirectives, QSet<QString>{QStringLiteral("MATCH,PROXY")});
     const LocalOnlyReason space{LocalOnlyCause::spaceInKeyword, {}};

@@ -314,7 +314,7 @@ TEST_F(RulePagesTest, GoOnWithAnImportWhenTheServiceHasIt) {
     EXPECT_EQ(inForce(), QStringList());
 }
 
-TEST_F(RulePagesTest, PromiseNoEffectOfRulesInAGroupThatIsOff) {
+TEST_F(RulePagesTest, PromiseNoEffectOfRulesThatHaveNone) {
     const QString mine = import({QStringLiteral("a.example")});
     await(rules->setEnabled(mine, false));
     openEditor(mine);
@@ -322,6 +322,12 @@ TEST_F(RulePagesTest, PromiseNoEffectOfRulesInAGroupThatIsOff) {
     type("add_rule_host", QStringLiteral("b.example"));
     click("add_rule_confirm");
     EXPECT_TRUE(sees("This group is switched off"));
+    await(rules->setEnabled(mine, true));
+    isGlobalMode = true;
+    click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("c.example"));
+    click("add_rule_confirm");
+    EXPECT_TRUE(sees("In global mode only Block rules take effect"));
     EXPECT_FALSE(sees("The rules are in force now"));
 }
 

@@ -225,7 +225,13 @@ void LocalRuleEditor::follow(const LocalMutationResult& edit) {
                          u"The rules are saved. This group is switched off; they take effect once you switch "
                          u"it on."},
                         SnackBarKind::info);
-    else
+    else if (m_services.isGlobalMode()) {
+        tellDeferredRuleReload(this, m_services.reload).detach();
+        showAppSnackBar(this,
+                        {u"规则已保存；全局模式下只有拒绝规则生效",
+                         u"The rules are saved. In global mode only Block rules take effect."},
+                        SnackBarKind::info);
+    } else
         applyLocalRules(this, m_services.reload).detach();
     watchSyncOutcome(edit.syncDone);
 }

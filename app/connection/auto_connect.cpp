@@ -21,26 +21,28 @@ Task<> AutoConnect::runStartupAutoConnect() {
     const ConnectionSessionPtr session = m_services.sessions.start(
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));
     QString outcome;
-    try {
-        // At log-on the network may still be on its way. All but a TUN can mostly do without, and the system
-        // may be wrong about it, so there is an attempt before it comes.
-        bool wasOnline = true;
-        seconds patience(settings.tunnelMode == TunnelMode::tun ? 60 : 0);
-        do {
-            const bool mustWait = !m_services.isOnline() && patience > seconds(0);
-            for (; !m_services.isOnline() && patience > seconds(0) && wish.isWanted(); --patience)
-                co_await m_services.clock.sleep(seconds(1));
-            if (mustWait && wish.isWanted())
-                co_await m_services.clock.sleep(seconds(5)); // at first not all of it works
-            wasOnline = m_services.isOnline();
-            patience = seconds::max();
+    // At log-on the network may still be on its way. All but a TUN can mostly do without, and the system may
+    // be wrong about it, so there is an attempt before it comes.
+    bool wasOnline = true;
+    seconds patience(settings.tunnelMode == TunnelMode::tun ? 60 : 0);
+    do {
+        const bool mustWait = !wasOnline || (!m_services.isOnline() && patience > seconds(0));
+        for (; !m_services.isOnline() && patience > seconds(0) && wish.isWanted(); --patience)
+            co_await m_services.clock.sleep(seconds(1));
+        if (mustWait && wish.isWanted())
+            co_await m_services.clock.sleep(seconds(5)); // at first not all of it works
+        wasOnline = m_services.isOnline();
+        patience = seconds::max();
+        try {
             outcome = co_await connectLastNode(session, wish);
-        } while (!wasOnline && outcome == QStringLiteral("startup_auto_connect_failed"));
-    } catch (const std::exception&) {
-        outcome = QStringLiteral("startup_auto_connect_exception");
-        m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
-                         redactSensitiveText(std::current_exception()));
-    }
+        } catch (const std::exception&) {
+            outcome = QStringLiteral("startup_auto_connect_exception");
+            m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
+                             redactSensitiveText(std::current_exception()));
+        }
+    } while (!wasOnline && wish.isWanted() &&
+             (outcome == QStringLiteral("startup_auto_connect_failed") ||
+              outcome == QStringLiteral("startup_auto_connect_exception")));
     m_services.sessions.failSession(session, {.reason = outcome});
 }
 

@@ -10,14 +10,19 @@ Tunnel::Tunnel(Services services)
     : m_services(std::move(services)) {}
 
 Task<bool> Tunnel::prepare(ConnectWish wish, bool canStandIn) {
+    std::exception_ptr failure;
     if (m_services.settings.current().tunnelMode == TunnelMode::tun) {
-        canStandIn |= m_services.core.state().standsInForTun;
-        const std::exception_ptr failure = co_await m_services.preflight.run().failure();
+        // While such a connection is changed or got back, the core's state does not tell.
+        const ConnectionState& state = m_services.core.state();
+        canStandIn |=
+            state.standsInForTun || (m_lacksRights && (state.isConnecting || state.autoReconnectPending));
+        failure = co_await m_services.preflight.run().failure();
         if (failure && !(canStandIn && errorAs<WindowsTunRequiresAdminException>(failure)))
             std::rethrow_exception(failure);
         if (!wish.isWanted())
             log(QStringLiteral("Connection lifecycle changed during Windows TUN preflight"));
     }
+    m_lacksRights = bool(failure);
     co_return wish.isWanted();
 }
 

@@ -62,6 +62,7 @@ private:
     const std::shared_ptr<const void> m_patience = std::make_shared<char>();
     std::optional<ServerNode> m_lastConnectedNode;
     std::optional<QString> m_notice;
+    bool m_lacksRights = false; // for the TUN that the user has chosen; the last connect went on without
 };
 
 } // namespace vossik

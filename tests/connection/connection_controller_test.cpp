@@ -381,6 +381,11 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
     finish(controller->connectNode(node("Bergen")));
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_TRUE(service->state().standsInForTun);
+    controller->connectNode(node()).detach();
+    for (int steps = 0; service->state().standsInForTun && steps < 1000; ++steps)
+        clock.advance(5ms);
+    finish(controller->connectNode(node("Bergen"))); // he has changed his mind
+    EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
     EXPECT_EQ(view.questions, QStringList()) << "he wants no administrator now";
 }
 
@@ -1073,9 +1078,11 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));
     fetched = {node("Bergen", "bergen.test")};
-    for (const TunnelMode mode : {TunnelMode::tun, TunnelMode::systemProxy}) {
+    for (const TunnelMode mode : {TunnelMode::tun, TunnelMode::systemProxy, TunnelMode::proxyOnly}) {
         use(mode);
         isOnline = false;
+        if (mode == TunnelMode::proxyOnly)
+            rulesFailure = std::make_exception_ptr(StateError(QStringLiteral("nobody can be asked")));
         hosts.addresses.clear();
         nodes.chainFailure =
             std::make_exception_ptr(StateError(QStringLiteral("the exit cannot be looked up")));
@@ -1083,7 +1090,7 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
         clock.advance(3min);
         isOnline = true;
         clock.advance(3s); // until names can be looked up
-        nodes.chainFailure = nullptr;
+        nodes.chainFailure = rulesFailure = nullptr;
         hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
         clock.advance(20s);
         EXPECT_EQ(shown().status, connected) << text().toStdString();

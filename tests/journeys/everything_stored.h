@@ -18,7 +18,10 @@ inline QByteArray everythingReadable(ClientServices& services) {
     for (QDirIterator files(services.place.supportFolder, QDir::Files | QDir::Hidden,
                             QDirIterator::Subdirectories);
          files.hasNext();) {
-        const QByteArray content = readFile(files.next());
+        QFile file(files.next());
+        if (!file.open(QFile::ReadOnly))
+            continue; // the client has just removed it
+        const QByteArray content = file.readAll();
         all += content + '\n';
         for (const QByteArray& line : content.split('\n'))
             all += openRecord(journalKey, line).value_or(QByteArray()) + '\n';

@@ -226,11 +226,11 @@ void LocalRuleEditor::follow(const LocalMutationResult& edit) {
                          u"it on."},
                         SnackBarKind::info);
     else if (m_services.isGlobalMode()) {
-        tellDeferredRuleReload(this, m_services.reload).detach();
         showAppSnackBar(this,
                         {u"规则已保存；全局模式下只有拒绝规则生效",
                          u"The rules are saved. In global mode only Block rules take effect."},
                         SnackBarKind::info);
+        tellDeferredRuleReload(this, m_services.reload).detach();
     } else
         applyLocalRules(this, m_services.reload).detach();
     watchSyncOutcome(edit.syncDone);

@@ -185,6 +185,8 @@ void readHysteria2(ServerNodeFields& node, const Json& map) {
     node.network = QStringLiteral("udp");
     const Json* serverName = firstMember(map, {"sni", "peer"});
     node.settings["sni"] = serverName ? *serverName : Json();
+    if (node.port == 0) // several lead to the server
+        node.port = textOr(map, {"ports"}, QString()).section(u',', 0, 0).section(u'-', 0, 0).toUShort();
 }
 
 void readWireguard(ServerNodeFields& node, const Json& map) {

@@ -222,7 +222,7 @@ std::optional<ServerNode> fromLinkWireGuard(const QString& text) {
     settings["privateKey"] = link->user();
     settings["secretKey"] = link->user();
     settings["publicKey"] = Json();
-    if (const auto publicKey = link->text({"publicKey", "public_key", "peer"}))
+    if (const auto publicKey = link->text({"publicKey", "public_key", "publickey", "peer"}))
         settings["publicKey"] = QString(*publicKey).replace(u' ', u'+'); // base64, where a "+" is no blank
     settings["endpoint"] = link->host() + u':' + QString::number(link->port());
     settings["address"] = link->textOr({"address", "ip"}, QStringLiteral("10.0.0.1/32"));

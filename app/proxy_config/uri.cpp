@@ -71,7 +71,9 @@ std::optional<Uri> Uri::parse(QStringView text, bool isLink) {
 
     const qsizetype bracket = rest.startsWith(u'[') ? rest.indexOf(u']') : -1;
     const qsizetype colon = rest.indexOf(u':', std::max<qsizetype>(bracket, 0));
-    const QString port = colon < 0 ? QString() : rest.sliced(colon + 1).toString();
+    QString port = colon < 0 ? QString() : rest.sliced(colon + 1).toString();
+    if (isLink) // several lead to the server: "443,5000-6000"
+        port = port.section(u',', 0, 0).section(u'-', 0, 0);
     const QString host = (colon < 0 ? rest : rest.first(colon)).toString().toLower();
     if (bracket >= 0) {
         uri.host = host.mid(1, host.size() - 2);

@@ -12,10 +12,12 @@ Tunnel::Tunnel(Services services)
 Task<bool> Tunnel::prepare(ConnectWish wish, bool canStandIn) {
     std::exception_ptr failure;
     if (m_services.settings.current().tunnelMode == TunnelMode::tun) {
-        // While such a connection is changed or got back, the core's state does not tell.
+        // While such a connection is changed or got back, or when that has failed, the core's state does not
+        // tell.
         const ConnectionState& state = m_services.core.state();
         canStandIn |=
-            state.standsInForTun || (m_lacksRights && (state.isConnecting || state.autoReconnectPending));
+            state.standsInForTun ||
+            (m_lacksRights && (state.isConnecting || state.autoReconnectPending || state.lastErrorMessage));
         failure = co_await m_services.preflight.run().failure();
         if (failure && !(canStandIn && errorAs<WindowsTunRequiresAdminException>(failure)))
             std::rethrow_exception(failure);

@@ -386,6 +386,13 @@ TEST_F(ConnectionControllerTest, SaysThatTheSystemsProxyStandsInForTun) {
         clock.advance(5ms);
     finish(controller->connectNode(node("Bergen"))); // he has changed his mind
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral("Bergen"));
+    const Json noTun = {{"calls", {{"vlk_tun_probe", {{"result", {{"can_start", false}}}}}}}};
+    control({{"calls", {{"vlk_begin", {{"result", 3}}}}}});
+    finish(controller->connectNode(node()));
+    EXPECT_FALSE(service->state().isRunning);
+    control(noTun);
+    finish(controller->connectNode(node("Bergen")));
+    EXPECT_EQ(shown().status, connected);
     EXPECT_EQ(view.questions, QStringList()) << "he wants no administrator now";
 }
 

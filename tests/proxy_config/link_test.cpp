@@ -60,9 +60,10 @@ TEST(ShareLinks, GiveTheNodesOfThePublicSchemes) {
          u"tuic tuic h 443 a - - {\"uuid\":\"a\",\"password\":\"b:c\",\"server\":\"h\",\"port\":443,"
          u"\"congestion_control\":\"bbr\",\"alpn\":\"h3\",\"sni\":\"h\",\"udp_relay_mode\":\"native\","
          u"\"disable_sni\":false}"},
-        {u"hy2://p@h?obfs-password=o"_qs, u"hysteria2 hysteria2 h 443 p - udp "
-                                          u"{\"password\":\"p\",\"auth\":\"p\",\"server\":\"h\",\"port\":443,"
-                                          u"\"obfs-password\":\"o\"}"},
+        {u"hy2://p@h:443,5000-6000?obfs-password=o"_qs,
+         u"hysteria2 hysteria2 h 443 p - udp "
+         u"{\"password\":\"p\",\"auth\":\"p\",\"server\":\"h\",\"port\":443,"
+         u"\"obfs-password\":\"o\"}"},
         {u"wg://k/+=@h/p@q"_qs, u"wireguard wireguard h 51820 k/+= - - "
                                 u"{\"privateKey\":\"k/+=\",\"secretKey\":\"k/+=\",\"publicKey\":null,"
                                 u"\"endpoint\":\"h:51820\",\"address\":\"10.0.0.1/32\",\"mtu\":1420}"},

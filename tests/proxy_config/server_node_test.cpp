@@ -48,6 +48,8 @@ TEST(ServerNode, ReadsTheEntriesOfSubscriptionDocuments) {
          u"shadowsocks s 1 p c - -", u"{}"},
         {QStringLiteral(R"({"type":"shadowsocks","server":"s","port":1,"password":"p","cipher":"c"})"),
          u"shadowsocks s 1 - - - -", u"{}"},
+        {QStringLiteral(R"({"type":"hysteria2","server":"s","ports":"20000-50000,7","password":12})"),
+         u"hysteria2 s 20000 12 - - udp", uR"({"password":"12","sni":null})"},
         {QStringLiteral(R"({"type":"hysteria2","server":"s","port":1.9,"password":12})"),
          u"hysteria2 s 1 12 - - udp", uR"({"password":"12","sni":null})"},
         {QStringLiteral(R"({"type":"wireguard","server":"s","port":1,"private-key":"k","reserved":"x"})"),

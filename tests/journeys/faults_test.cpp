@@ -29,15 +29,14 @@ TEST_F(Fault, ADeadCoreComesBack) {
 
 TEST_F(Fault, TheKillSwitchLetsTheUserGoOnline) {
     await(client->services.storage.settings.setKillSwitch(true));
+    writeFileDurably(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
+                     R"({"calls": {"vlk_begin": {"result": 3}}})"); // it does not come back
     await(client->services.core.bindings.callOnWorker({"vlk_end"}));
-    QTcpServer other; // keeps the core from coming back
-    EXPECT_TRUE(other.listen(QHostAddress::LocalHost, quint16(ports.http)));
     client->services.tunnel.coreService.requestExpeditedLivenessProbe();
     person->waitForText(QStringLiteral("Kill switch active"));
     person->takePicture(QStringLiteral("fault kill switch"));
     person->clickText(QStringLiteral("Disconnect (go online)"));
     person->waitForText(QStringLiteral("Disconnected"));
-    other.close();
     checkDisconnected();
 }
 

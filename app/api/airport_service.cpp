@@ -158,8 +158,7 @@ Task<> AirportService::fetchMissingContract() {
         co_return;
     const AirportProfile profile = *m_airport.current();
     // One that lets no change through may have run out since, or been judged while the clock was wrong.
-    const bool isAccepted = profile.providerApiSelection &&
-                            textOf(member(*profile.providerApiSelection, "decision")) == u"use_v3";
+    const bool isAccepted = profile.providerApiSelection && takesChanges(*profile.providerApiSelection);
     if (isAccepted && !std::exchange(m_isContractKept, false))
         co_return;
     const std::uint64_t generation = m_airport.generation();

@@ -66,6 +66,15 @@ bool isTooOldToRepeat(const Json& record, std::int64_t now) {
     return age > (asksForPaymentPage(record) ? longestLifeOfPaymentPage : longestRepeat).count();
 }
 
+// Whether the same operation would be refused each time. An order may be there all the same, and whoever buys
+// looks for it; so he does for a payment, which has to be new once the money is there.
+bool isRefusedForGood(const ActionDescriptor& change, const EncryptedHttpException& failure) {
+    if (!isSealedRefusal(failure) || change.action == "plan.order")
+        return false;
+    return change.action == "plan.pay" ? !isUncertainOutcome(std::make_exception_ptr(failure))
+                                       : isUsedUp(failure.code());
+}
+
 // Whether the new change makes this unresolved one pointless: of two changes of the same thing the later one
 // counts.
 bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMutation& change) {
@@ -150,14 +159,9 @@ Task<Json> ClientMutationSender::sendDurable(ActionDescriptor descriptor, Json p
     try {
         answer = co_await post(descriptor, std::move(*sent), scope, authority, mutation);
     } catch (const EncryptedHttpException& failure) {
-        // Each repeat would be refused, also a payment once the money is there: its order tells whether it
-        // was made. An order may be there all the same, and whoever buys looks for it.
-        const bool isOver =
-            isSealedRefusal(failure) &&
-            (descriptor.action == "plan.pay" ? !isUncertainOutcome(std::current_exception())
-                                             : isUsedUp(failure.code()) && descriptor.action != "plan.order");
         // Whatever else went wrong, the service may have carried it out: a repeat must find the record.
-        if (!isOver && !failure.settles(mutation.operationId, mutation.createdAt))
+        if (!isRefusedForGood(descriptor, failure) &&
+            !failure.settles(mutation.operationId, mutation.createdAt))
             throw;
         refusal = std::current_exception();
     }

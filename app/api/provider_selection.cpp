@@ -232,11 +232,14 @@ bool ProviderSelection::accepts(const char* action, const Json& answer) {
     }
 }
 
+bool takesChanges(const Json& decision) {
+    return textOf(member(decision, "decision")) == u"use_v3";
+}
+
 std::optional<ActionDescriptor> advertisedMutation(const Json& decision, QStringView action) {
     const ActionDescriptor* known = actionDescriptor(key(action));
     const Json* mutations = member(decision, "identity_mutations");
-    if (!known || !known->isMutation() || textOf(member(decision, "decision")) != u"use_v3" || !mutations ||
-        !mutations->is_array())
+    if (!known || !known->isMutation() || !takesChanges(decision) || !mutations || !mutations->is_array())
         return std::nullopt;
     for (const Json& entry : *mutations) {
         if (textOf(member(entry, "action")) != action)

@@ -44,6 +44,9 @@ private:
     std::optional<CoreLibrary> m_library; // once it is loaded
 };
 
+// Whether it lets changes through.
+bool takesChanges(const Json& decision);
+
 // How the service takes this change; none when it does not take it in a form that this client can send.
 std::optional<ActionDescriptor> advertisedMutation(const Json& decision, QStringView action);
 bool isIdentityMutationAdvertised(const Json& decision, QStringView action);

@@ -1,6 +1,6 @@
 #include "connection/auto_connect.h"
 
-#include "base/text.h"
+#include "connection/node_list.h"
 #include "foundation/redaction.h"
 
 namespace vossik {
@@ -20,33 +20,37 @@ Task<> AutoConnect::runStartupAutoConnect() {
         co_return;
     const ConnectionSessionPtr session = m_services.sessions.start(
         settings.tunnelMode, settings.routeMode, std::nullopt, QStringLiteral("startup_auto_connect"));
-    QString outcome;
-    // At log-on the network may still be on its way. All but a TUN can mostly do without, and the system may
-    // be wrong about it, so there is an attempt before it comes.
-    bool wasOnline = true;
-    seconds patience(settings.tunnelMode == TunnelMode::tun ? 60 : 0);
-    do {
-        const bool mustWait = !wasOnline || (!m_services.isOnline() && patience > seconds(0));
-        for (; !m_services.isOnline() && patience > seconds(0) && wish.isWanted(); --patience)
-            co_await m_services.clock.sleep(seconds(1));
-        if (mustWait && wish.isWanted())
-            co_await m_services.clock.sleep(seconds(5)); // at first not all of it works
-        wasOnline = m_services.isOnline();
-        patience = seconds::max();
-        try {
-            outcome = co_await connectLastNode(session, wish);
-        } catch (const std::exception&) {
-            outcome = QStringLiteral("startup_auto_connect_exception");
-            m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
-                             redactSensitiveText(std::current_exception()));
-        }
-    } while (!wasOnline && wish.isWanted() &&
-             (outcome == QStringLiteral("startup_auto_connect_failed") ||
-              outcome == QStringLiteral("startup_auto_connect_exception")));
+    // At log-on the network may still be on its way. Only a TUN cannot do without. But the system may be
+    // wrong about it, so there is an attempt before it comes.
+    const bool isOnline = m_services.isOnline() || (settings.tunnelMode == TunnelMode::tun &&
+                                                    co_await awaitNetwork(wish, seconds(60)));
+    QString outcome = co_await tryLastNode(session, wish);
+    if (!isOnline && !outcome.isEmpty() && co_await awaitNetwork(wish, seconds::max()))
+        outcome = co_await tryLastNode(session, wish);
     m_services.sessions.failSession(session, {.reason = outcome});
 }
 
+// Whether there is one, and the connection is still wanted.
+Task<bool> AutoConnect::awaitNetwork(ConnectWish wish, seconds limit) {
+    for (; !m_services.isOnline() && limit > seconds(0) && wish.isWanted(); --limit)
+        co_await m_services.clock.sleep(seconds(1));
+    if (!m_services.isOnline() || !wish.isWanted())
+        co_return false;
+    co_await m_services.clock.sleep(seconds(5)); // at first not all of it works
+    co_return true;
+}
+
 // Gives how it has ended when there is no connection.
+Task<QString> AutoConnect::tryLastNode(ConnectionSessionPtr session, ConnectWish wish) {
+    try {
+        co_return co_await connectLastNode(session, wish);
+    } catch (const std::exception&) {
+        m_services.print(QStringLiteral("[AuthGate] Auto-connect on launch failed (non-fatal): ") +
+                         redactSensitiveText(std::current_exception()));
+    }
+    co_return QStringLiteral("startup_auto_connect_exception");
+}
+
 Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
@@ -60,9 +64,8 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     if (!wish.isWanted())
         co_return superseded;
     const Settings settings = m_services.settings.current();
-    const auto node = std::ranges::find(nodes, settings.lastUsedNode,
-                                        [](const ServerNode& each) { return trimmed(each.name()); });
-    if (node == nodes.end())
+    const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);
     if (m_services.tunnel.isConnected())
@@ -70,7 +73,8 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
 
     m_services.print(
         QStringLiteral("[AuthGate] Auto-connecting to last-used node \"%1\" on launch").arg(node->name()));
-    if (!co_await m_services.tunnel.prepare(wish, true)) // and he is told
+    // Without the rights for a TUN the system's proxy stands in for it, of which the user is told.
+    if (!co_await m_services.tunnel.prepare(wish, true))
         co_return superseded;
     const ConnectOutcome outcome = co_await m_services.tunnel.connect(
         {.node = *node, .sessionId = session->id, .routeMode = settings.routeMode, .wish = wish});

@@ -30,6 +30,8 @@ public:
     void cancelTicket() { m_isAllowed = false; }
 
 private:
+    Task<bool> awaitNetwork(ConnectWish wish, std::chrono::seconds limit);
+    Task<QString> tryLastNode(ConnectionSessionPtr session, ConnectWish wish);
     Task<QString> connectLastNode(ConnectionSessionPtr session, ConnectWish wish);
 
     const Services m_services;

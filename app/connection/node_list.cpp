@@ -9,6 +9,12 @@ static bool looksSame(const ServerNode& a, const ServerNode& b) {
     return a.name() == b.name() && a == b && a.settings() == b.settings();
 }
 
+std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode) {
+    const auto found =
+        std::ranges::find(nodes, lastUsedNode, [](const ServerNode& node) { return trimmed(node.name()); });
+    return found == nodes.end() ? std::nullopt : std::optional(*found);
+}
+
 void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
@@ -30,11 +36,8 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
 }
 
 void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {
-    if (!nodes.isEmpty() && !m_shown.selected) {
-        const auto last =
-            std::ranges::find(nodes, lastUsed, [](const ServerNode& node) { return trimmed(node.name()); });
-        select(last == nodes.end() ? nodes.first() : *last);
-    }
+    if (!nodes.isEmpty() && !m_shown.selected)
+        select(findUsedLast(nodes, lastUsed).value_or(nodes.first()));
     replace(std::move(nodes));
 }
 

@@ -16,6 +16,9 @@ struct ShownNodes {
     QString loadErrorTraceId;
 };
 
+// The settings keep its name without the blanks that may surround it.
+std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode);
+
 class NodeList {
 public:
     const ShownNodes& shown() const { return m_shown; }

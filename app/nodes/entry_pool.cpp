@@ -1,5 +1,6 @@
 #include "nodes/entry_pool.h"
 
+#include "api/provider_selection.h"
 #include "base/async/worker.h"
 #include "base/text.h"
 #include "foundation/product_settings.h"
@@ -103,8 +104,8 @@ const Json* EntryPool::providerDecision() const {
 bool EntryPool::isServiceEnabled(const char* action) const {
     const Json* const selection = providerDecision();
     const Json* const actions = selection ? member(*selection, "authenticated_read_actions") : nullptr;
-    return actions && textOf(member(*selection, "decision")) == QStringLiteral("use_v3") &&
-           actions->is_array() && std::ranges::find(*actions, Json(action)) != actions->end();
+    return actions && takesChanges(*selection) && actions->is_array() &&
+           std::ranges::find(*actions, Json(action)) != actions->end();
 }
 
 // --- The list ---

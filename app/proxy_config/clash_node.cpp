@@ -4,6 +4,7 @@
 #include "proxy_config/morvane_outbound.h"
 #include "proxy_config/node_settings.h"
 #include "proxy_config/stream_settings.h"
+#include "proxy_config/uri.h"
 
 namespace vossik {
 
@@ -185,8 +186,8 @@ void readHysteria2(ServerNodeFields& node, const Json& map) {
     node.network = QStringLiteral("udp");
     const Json* serverName = firstMember(map, {"sni", "peer"});
     node.settings["sni"] = serverName ? *serverName : Json();
-    if (node.port == 0) // several lead to the server
-        node.port = textOr(map, {"ports"}, QString()).section(u',', 0, 0).section(u'-', 0, 0).toUShort();
+    if (node.port == 0)
+        node.port = firstPort(textOr(map, {"ports"}, QString())).toUShort();
 }
 
 void readWireguard(ServerNodeFields& node, const Json& map) {

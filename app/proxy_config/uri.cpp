@@ -71,9 +71,8 @@ std::optional<Uri> Uri::parse(QStringView text, bool isLink) {
 
     const qsizetype bracket = rest.startsWith(u'[') ? rest.indexOf(u']') : -1;
     const qsizetype colon = rest.indexOf(u':', std::max<qsizetype>(bracket, 0));
-    QString port = colon < 0 ? QString() : rest.sliced(colon + 1).toString();
-    if (isLink) // several lead to the server: "443,5000-6000"
-        port = port.section(u',', 0, 0).section(u'-', 0, 0);
+    const QString ports = colon < 0 ? QString() : rest.sliced(colon + 1).toString();
+    const QString port = isLink ? firstPort(ports) : ports;
     const QString host = (colon < 0 ? rest : rest.first(colon)).toString().toLower();
     if (bracket >= 0) {
         uri.host = host.mid(1, host.size() - 2);
@@ -91,6 +90,11 @@ std::optional<Uri> Uri::parse(QStringView text, bool isLink) {
             return std::nullopt;
     }
     return uri;
+}
+
+QString firstPort(const QString& ports) {
+    const auto end = std::ranges::find_if(ports, [](QChar c) { return c == u',' || c == u'-'; });
+    return end == ports.begin() ? ports : ports.first(end - ports.begin());
 }
 
 QString Uri::toText() const {

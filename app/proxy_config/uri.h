@@ -27,6 +27,9 @@ private:
     static std::optional<Uri> parse(QStringView text, bool isLink);
 };
 
+// Of several that lead to the same server, such as "443,5000-6000".
+QString firstPort(const QString& ports);
+
 // None when an escape is broken or the bytes are no UTF-8.
 std::optional<QString> decodePercent(QStringView text);
 

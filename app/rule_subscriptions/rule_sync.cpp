@@ -396,7 +396,10 @@ Task<> RuleSync::settleCreation(RuleScope scope, PendingRuleCreation creation, R
     co_await m_services.storage.save(scope);
     // The user may have given it a place in his order before the service knew of it.
     if (subscription.priority > 0 && subscription.priority != answer.priority)
-        co_await m_services.api.setPriority(answer.id, subscription.priority).failure();
+        if (const std::exception_ptr failure =
+                co_await m_services.api.setPriority(answer.id, subscription.priority).failure())
+            log(QStringLiteral("the service has an import in another place than the user: ") +
+                errorText(failure));
     if (m_services.state.rules(scope).firstMutationOf(answer.id))
         send(scope, answer.id);
     else

@@ -40,10 +40,11 @@ Task<UserUsageSummary> AccountData::loadUsage() {
     if (!m_shown.subscription)
         co_await preloadUserData();
     scope.ensureCurrent();
-    if (!m_shown.subscription && !m_failure)
-        throw RequestScopeChanged(); // whoever was signed in has left
-    if (!m_shown.subscription)
+    if (!m_shown.subscription) {
+        if (!m_failure)
+            throw RequestScopeChanged(); // whoever was signed in has left
         std::rethrow_exception(m_failure);
+    }
     co_return m_shown.usage();
 }
 

@@ -291,7 +291,7 @@ Task<> AuthGate::completeLogin() {
     accountReady.emit({});
 }
 
-// The button stays until the first step is done.
+// The pages stay until the disk has taken the first step, and the button can be pressed again.
 Task<bool> AuthGate::logout() {
     return m_logout.run([this] { return logoutOnce(); });
 }

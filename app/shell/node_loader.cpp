@@ -1,7 +1,6 @@
 #include "shell/node_loader.h"
 
 #include "base/error_as.h"
-#include "base/text.h"
 #include "connection/connect_failure_message.h"
 #include "foundation/redaction.h"
 
@@ -166,11 +165,9 @@ void NodeLoader::show(QList<ServerNode> nodes) {
     const std::optional<ServerNode> before = m_services.nodes.shown().selected;
     m_services.nodes.show(std::move(nodes), lastUsed);
     const std::optional<ServerNode>& now = m_services.nodes.shown().selected;
-    if (!before || trimmed(before->name()) != lastUsed)
-        return;
     // The next start finds it by the name that it has now, unless another one has taken over the former name.
-    if (std::ranges::none_of(*m_services.nodes.shown().nodes,
-                             [&](const ServerNode& node) { return trimmed(node.name()) == lastUsed; }))
+    if (before && findUsedLast({*before}, lastUsed) &&
+        !findUsedLast(*m_services.nodes.shown().nodes, lastUsed))
         m_services.settings.setLastUsedNode(now->name()).ignoreFailure();
 }
 

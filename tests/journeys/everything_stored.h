@@ -7,6 +7,7 @@
 #include "tests/support/async.h"
 
 #include <QDirIterator>
+#include <gtest/gtest.h>
 
 namespace vossik {
 
@@ -19,8 +20,10 @@ inline QByteArray everythingReadable(ClientServices& services) {
                             QDirIterator::Subdirectories);
          files.hasNext();) {
         QFile file(files.next());
-        if (!file.open(QFile::ReadOnly))
-            continue; // the client has just removed it
+        if (!file.open(QFile::ReadOnly)) {
+            EXPECT_FALSE(file.exists()) << "the client may have just removed it";
+            continue;
+        }
         const QByteArray content = file.readAll();
         all += content + '\n';
         for (const QByteArray& line : content.split('\n'))

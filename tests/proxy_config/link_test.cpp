@@ -181,7 +181,7 @@ TEST(ShareLinks, GiveTarrickNodesOrPrintWhyNot) {
 }
 
 TEST(ShareLinks, AreReadFromPlainAndWrappedLists) {
-    const QString list = u"hy2://p@a#1\r\n\r  noise\rhy2://p@b#2 \nhy2://p@b#2\n"_qs;
+    const QString list = u"hy2://p@a#1\r\n\r  noise\rhy2://p@c:-1#3\nhy2://p@b#2 \nhy2://p@b#2\n"_qs;
     const auto namesIn = [](const QString& text) {
         QString names;
         for (const ServerNode& node : parseLinkList(text, silent))

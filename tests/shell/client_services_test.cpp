@@ -2,7 +2,17 @@
 
 namespace vossik {
 
-struct ClientServicesTest : WholeClientTest {};
+struct ClientServicesTest : WholeClientTest {
+    ClientServices& makeSignedInClient() {
+        ClientServices& services = makeClient().services;
+        await(services.storage.settings.init());
+        EXPECT_TRUE(await(services.storage.settings.setLocalProxyPorts(ports.socks, ports.http)));
+        await(services.account.security.initialize());
+        await(
+            services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        return services;
+    }
+};
 
 TEST_F(ClientServicesTest, SignInTwoClientsSideBySide) {
     service.control({{"event", "add_account"}, {"email", "second@example.com"}, {"password", "pass word 1"}});
@@ -56,10 +66,7 @@ TEST_F(ClientServicesTest, LeaveAnAddressThatTellsTheConfigurationAlone) {
 
 TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
     {
-        ClientServices& services = makeClient().services;
-        await(services.account.security.initialize());
-        await(
-            services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+        ClientServices& services = makeSignedInClient();
         service.control({{"fault", "tampered"}, {"for", ".rlrb"}});
         EXPECT_EQ(await(services.rules.routing.refresh(true)), std::nullopt);
         clock.advance(std::chrono::minutes(1));
@@ -72,11 +79,7 @@ TEST_F(ClientServicesTest, TakeTheAirportsRulesIntoTheConnection) {
 }
 
 TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
-    ClientServices& services = makeClient().services;
-    await(services.storage.settings.init());
-    ASSERT_TRUE(await(services.storage.settings.setLocalProxyPorts(ports.socks, ports.http)));
-    await(services.account.security.initialize());
-    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    ClientServices& services = makeSignedInClient();
     const auto press = [&] {
         const Task<> pressed = services.connection.controller.toggleConnection();
         passTimeUntil([&pressed] { return pressed.isFinished(); });
@@ -101,11 +104,7 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
 }
 
 TEST_F(ClientServicesTest, BlameNoEntryForAConnectThatDialledNone) {
-    ClientServices& services = makeClient().services;
-    await(services.storage.settings.init());
-    ASSERT_TRUE(await(services.storage.settings.setLocalProxyPorts(ports.socks, ports.http)));
-    await(services.account.security.initialize());
-    await(services.account.auth.login(QStringLiteral("first@example.com"), QStringLiteral("pass word 1")));
+    ClientServices& services = makeSignedInClient();
     const ServerNode node = await(services.nodes.subscriptions.fetchNodes()).first();
     services.nodes.list.select(node);
     EntryPool& entries = services.tunnel.entryPool;

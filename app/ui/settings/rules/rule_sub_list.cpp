@@ -325,12 +325,7 @@ ScopedTask RuleSubList::copyDefaultGroup(QString groupId) {
     std::optional<RuleSubscription> copy;
     try {
         copy = co_await m_services.rules.fork(groupId);
-        const auto original = m_services.rules.findRuleSubscription(groupId);
-        showAppSnackBar(this,
-                        original && original->isEnabled
-                            ? UiText(u"已复制为可编辑规则组，原规则组仍然生效",
-                                     u"Copied to an editable rule group. The original stays in force.")
-                            : UiText(u"已复制为可编辑规则组", u"Copied to an editable rule group"),
+        showAppSnackBar(this, {u"已复制为可编辑规则组", u"Copied to an editable rule group"},
                         SnackBarKind::success);
     } catch (const std::exception&) {
         const std::exception_ptr failure = std::current_exception();

@@ -421,6 +421,16 @@ TEST_F(WindowsProxyTest, ASwitchThatIsNoNumberStaysOn) {
     expectOwnSettings();
 }
 
+// Some programs write the whole buffer in which a text stands.
+TEST_F(WindowsProxyTest, WhatFollowsTheEndOfATextCountsForNothing) {
+    windows.machine.values[ProxyOverride].data += QChar(0) + QStringLiteral("rest");
+    windows.machine.imported = windows.machine.values;
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    expectOwnSettings();
+}
+
 TEST_F(WindowsProxyTest, AForeignProxyStaysUntouched) {
     const FakeWindowsSettings::Machine before = windows.machine;
     ProxiedComputer::Run run(computer);

@@ -78,6 +78,10 @@ RulePreview RulePreview::fromJson(const Json& answer) {
 
 RuleEntryPage RuleEntryPage::fromJson(const Json& answer) {
     RuleEntryPage page{.entries = entriesFromJson(member(answer, "entries"))};
+    // So the service keeps addresses and GeoIP sets: "ip:10.0.0.0/8", "ip:geoip:cn".
+    for (RuleEntry& entry : page.entries)
+        if (entry.host.startsWith(u"ip:"))
+            entry.host.remove(0, 3);
     const RecordMembers members(answer);
     page.total = members.integer(firstMember(answer, {"total_entries"}) ? "total_entries" : "total",
                                  page.entries.size());

@@ -159,18 +159,21 @@ void applyIpStrategy(const ServerNode& node, Json& outbound) {
         settings["ds"] = strategy->second;
 }
 
-void nameServer(const ServerNode& node, Json& outbound) {
+void fillBlanks(const ServerNode& node, Json& outbound) {
+    const auto fill = [](Json& present, const QString& value) {
+        if (isBlankValue(&present))
+            present = value;
+    };
+    if (node.type() == u"vless")
+        fill(outbound["s"]["vn"][0]["us"][0]["en"], QStringLiteral("none"));
     const QString name = impliedServerName(node, QString());
-    if (name.isEmpty() || textOf(member(outbound["ss"], "sc")) != u"tls")
-        return;
-    Json& present = outbound["ss"]["ts"]["sn"];
-    if (isBlankValue(&present))
-        present = name;
+    if (!name.isEmpty() && textOf(member(outbound["ss"], "sc")) == u"tls")
+        fill(outbound["ss"]["ts"]["sn"], name);
 }
 
 void finishOutbound(const ServerNode& node, Json& outbound) {
     applyIpStrategy(node, outbound);
-    nameServer(node, outbound);
+    fillBlanks(node, outbound);
     if (node.type() == u"tarrick")
         return;
     Json& options = outbound["ss"]["so"];

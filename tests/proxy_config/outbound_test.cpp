@@ -267,12 +267,18 @@ TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
     }
 }
 
-TEST(OutboundList, AsksAVmessServerForItsHostWhenItHasNoOtherName) {
-    const ServerNode node =
-        makeNode(u"vmess"_qs, uR"({"tls":"tls","sni":"","host":"cdn.test","network":"ws"})"_qs);
-    EXPECT_EQ(node.toOutbound()["ss"]["ts"]["sn"], ""); // a chosen exit is found again by it
-    EXPECT_EQ(buildOutboundList(node, std::nullopt)[0]["ss"]["ts"]["sn"], "cdn.test");
-    EXPECT_EQ(node.toProxyConfig()["ss"]["ts"]["sn"], "cdn.test");
+// A chosen chain exit is found again by its own outbound, which therefore stays as it is.
+TEST(OutboundList, FillsInWhatAirportsLeaveBlank) {
+    const auto check = [](const char16_t* type, const char* at, const char* filled) {
+        const ServerNode node = makeNode(QString::fromUtf16(type),
+                                         uR"({"tls":"tls","sni":"","host":"cdn.test","encryption":""})"_qs);
+        const Json::json_pointer place(at);
+        EXPECT_EQ(node.toOutbound()[place], "");
+        EXPECT_EQ(buildOutboundList(node, std::nullopt)[0][place], filled);
+        EXPECT_EQ(node.toProxyConfig()[place], filled);
+    };
+    check(u"vmess", "/ss/ts/sn", "cdn.test");
+    check(u"vless", "/s/vn/0/us/0/en", "none");
 }
 
 // The core would otherwise resolve the server's name through the tunnel that is to reach it.

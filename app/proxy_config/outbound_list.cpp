@@ -82,7 +82,9 @@ bool isChainSafe(const ServerNode& node) {
 }
 
 QString impliedServerName(const ServerNode& node, const QString& host) {
-    if (node.type() != u"trojan" && (node.type() != u"vless" || normalizedSecurity(node) != u"reality"))
+    const bool isNamedByHost = isAnyOf(node.type(), {u"trojan", u"vmess"}) ||
+                               (node.type() == u"vless" && normalizedSecurity(node) == u"reality");
+    if (!isNamedByHost)
         return host;
     return splitList(textOf(member(node.settings(), "host")).value_or(QString())).value(0, host);
 }
@@ -157,8 +159,18 @@ void applyIpStrategy(const ServerNode& node, Json& outbound) {
         settings["ds"] = strategy->second;
 }
 
+void nameServer(const ServerNode& node, Json& outbound) {
+    const QString name = impliedServerName(node, QString());
+    if (name.isEmpty() || textOf(member(outbound["ss"], "sc")) != u"tls")
+        return;
+    Json& present = outbound["ss"]["ts"]["sn"];
+    if (isBlankValue(&present))
+        present = name;
+}
+
 void finishOutbound(const ServerNode& node, Json& outbound) {
     applyIpStrategy(node, outbound);
+    nameServer(node, outbound);
     if (node.type() == u"tarrick")
         return;
     Json& options = outbound["ss"]["so"];

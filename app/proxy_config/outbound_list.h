@@ -32,7 +32,10 @@ bool canSwitchEgressInPlace(const ServerNode& current, const ServerNode& target)
 
 // Writes the IP version that the node prefers into its outbound.
 void applyIpStrategy(const ServerNode& node, Json& outbound);
-// The same, and the socket options that every outbound has unless the node sets its own.
+// Writes the TLS name that many vmess nodes give as "host" alone. It is no part of `ServerNode::toOutbound`,
+// by which a chosen chain exit is found again.
+void nameServer(const ServerNode& node, Json& outbound);
+// Both, and the socket options that every outbound has unless the node sets its own.
 void finishOutbound(const ServerNode& node, Json& outbound);
 
 // "none", "reality" or "tls".

@@ -254,8 +254,10 @@ TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
         const char16_t* type;
         const char16_t* security;
         const char* name;
-    } cases[] = {
-        {u"trojan", u"tls", "cdn.test"}, {u"vless", u"reality", "cdn.test"}, {u"vless", u"tls", "h"}};
+    } cases[] = {{u"trojan", u"tls", "cdn.test"},
+                 {u"vmess", u"tls", "cdn.test"},
+                 {u"vless", u"reality", "cdn.test"},
+                 {u"vless", u"tls", "h"}};
     for (const auto& c : cases) {
         const ServerNode node = makeNode(
             QString::fromUtf16(c.type),
@@ -263,6 +265,14 @@ TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
         const ServerNode dialled = withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
         EXPECT_EQ(dialled.settings()["sni"], c.name);
     }
+}
+
+TEST(OutboundList, AsksAVmessServerForItsHostWhenItHasNoOtherName) {
+    const ServerNode node =
+        makeNode(u"vmess"_qs, uR"({"tls":"tls","sni":"","host":"cdn.test","network":"ws"})"_qs);
+    EXPECT_EQ(node.toOutbound()["ss"]["ts"]["sn"], ""); // a chosen exit is found again by it
+    EXPECT_EQ(buildOutboundList(node, std::nullopt)[0]["ss"]["ts"]["sn"], "cdn.test");
+    EXPECT_EQ(node.toProxyConfig()["ss"]["ts"]["sn"], "cdn.test");
 }
 
 // The core would otherwise resolve the server's name through the tunnel that is to reach it.

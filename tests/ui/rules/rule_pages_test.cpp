@@ -215,8 +215,19 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     EXPECT_TRUE(pages->isAncestorOf(window.focusWidget())) << "no key would lead back from here";
     EXPECT_FALSE(pages->goBack());
 
-    // The service answers, but its source does not.
+    // Those that a refresh has changed are marked for a while.
     const QString refresh = QStringLiteral("user.refresh_rule_subscriptions");
+    service.answers[refresh] = service.perform(refresh, Json::object());
+    for (Json& answer : service.answers[refresh]["subscriptions"])
+        answer["was_updated"] = answer["id"] == "rs-2";
+    click("rule_subscriptions_refresh");
+    EXPECT_TRUE(find("rule_updated_rs-2"));
+    EXPECT_FALSE(find("rule_updated_rs-1"));
+    clock.advance(4s);
+    settle();
+    EXPECT_FALSE(find("rule_updated_rs-2"));
+
+    // The service answers, but its source does not.
     service.answers[refresh] = service.perform(refresh, Json::object());
     service.answers[refresh]["subscriptions"][0]["last_error"] = "404";
     click("rule_subscriptions_refresh");

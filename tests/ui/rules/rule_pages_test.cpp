@@ -42,7 +42,7 @@ protected:
                                    .settings = settings,
                                    .isGlobalMode = [this] { return isGlobalMode; },
                                    .chooseFile = [this] { return given(chosenFile); },
-                                   .reload = [this] { return given(reload); },
+                                   .reload = [this] { return reloading.value_or(given(reload)); },
                                    .clock = clock,
                                    .log = log},
                                   navigation, &window));
@@ -103,6 +103,7 @@ protected:
     QString chosenFile;
     bool isGlobalMode = false;
     RoutingRulesApplyOutcome reload = RoutingRulesApplyOutcome::applied;
+    std::optional<Task<RoutingRulesApplyOutcome>> reloading; // takes its time
     SettingsService settings{*preferences, clock, log, log};
     NoNavigation navigation;
     QWidget window;
@@ -340,6 +341,17 @@ TEST_F(RulePagesTest, PromiseNoEffectOfRulesThatHaveNone) {
     click("add_rule_confirm");
     EXPECT_TRUE(sees("In global mode only Block rules take effect"));
     EXPECT_FALSE(sees("The rules are in force now"));
+
+    isGlobalMode = false;
+    const Completer<RoutingRulesApplyOutcome> loaded;
+    reloading = loaded.task();
+    click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("d.example"));
+    click("add_rule_confirm");
+    EXPECT_TRUE(sees("Reloading the routing rules"));
+    loaded.complete(reload);
+    settle();
+    EXPECT_TRUE(sees("The rules are in force now"));
 }
 
 TEST_F(RulePagesTest, EditRulesWithoutAService) {

@@ -116,6 +116,16 @@ TEST_F(ClientIdentityTest, BeginsAnewWhenTheServiceForgotTheDevice) {
               "V3 key operation rejected (code=4007)");
 }
 
+TEST_F(ClientIdentityTest, RegistersAnewWhenItsKeyCanNeverBeRefreshed) {
+    for (const int code : {1001, 1005, 4003, 4102}) {
+        const auto client = start(code);
+        await(client->identity.ensureIdentityKey());
+        service.refusals = {code};
+        await(client->identity.ensureIdentityKey(true));
+        EXPECT_FALSE(service.requests.back().isRefresh()) << code;
+    }
+}
+
 TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
     const struct {
         int code;
@@ -124,6 +134,7 @@ TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.code);
         const auto client = start(c.code);
+        await(client->storage.remove(storedNames::clientIdentityKeyBundle)); // each registers
         service.requests.clear();
         service.refusals = {c.code};
         EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), KeyOperationRejected);

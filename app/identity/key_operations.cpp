@@ -19,7 +19,7 @@ QString rejectionText(std::optional<std::int64_t> code) {
 
 // After these the same operation can never succeed.
 bool isFinal(std::optional<std::int64_t> code, ClientIdentityOperationKind kind) {
-    constexpr std::array<std::int64_t, 6> codes = {4001, 4003, 4007, 4090, 4101, 4102};
+    constexpr std::array<std::int64_t, 7> codes = {4001, 4003, 4007, 4090, 4100, 4101, 4102};
     // The service has forgotten the key that proves a refresh, or no longer takes it.
     constexpr std::array<std::int64_t, 3> codesOfProof = {1001, 1005, 2002};
     return code && (std::ranges::find(codes, *code) != codes.end() ||

@@ -130,7 +130,7 @@ TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
     const struct {
         int code;
         bool isRepeated;
-    } cases[] = {{4090, false}, {4102, false}, {2003, true}, {5001, true}};
+    } cases[] = {{4090, false}, {4100, false}, {4102, false}, {2003, true}, {5001, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.code);
         const auto client = start(c.code);
@@ -153,7 +153,7 @@ TEST_F(ClientIdentityTest, BeginsAnewWhenTheServiceNoLongerTakesAnOldOperation) 
         service.losesAnswer = true;
         EXPECT_THROW(await(client->identity.ensureIdentityKey()), RhttpNetworkException);
         clock.setNow(now);
-        service.refusals = {4100};
+        service.refusals = {5001};
         EXPECT_THROW(await(client->identity.ensureIdentityKey()), KeyOperationRejected);
         const QString former = service.requests.back().operation();
         await(client->identity.ensureIdentityKey(true));

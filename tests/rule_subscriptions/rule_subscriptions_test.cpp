@@ -440,10 +440,16 @@ TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken)
     start();
     QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
     service.isPackGone = true;
-    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+    service.answers[QStringLiteral("user.list_rule_entries")] = {
+        {"entries",
+         {{{"host", "domain:mine.example"}, {"action", "proxy"}},
+          {{"host", "ip:10.0.0.0/8"}, {"action", "block"}},
+          {{"host", "ip:geoip:cn"}, {"action", "direct"}}}}};
+    const QStringList all = list({"block 10.0.0.0/8", "direct geoip:cn", "proxy domain:mine.example"});
+    EXPECT_EQ(inForce(), all);
 
     start();
-    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+    EXPECT_EQ(inForce(), all);
     start();
     QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
     service.answers[QStringLiteral("user.list_rule_entries")] = {
@@ -869,19 +875,24 @@ TEST_F(RuleSubscriptionsTest, FromAFileBecomeOneGroupAlthoughTheDiskWasFullThen)
 }
 
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
-    const Completer<> answering;
-    service.hold = answering.task();
-    const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
-                                                      entries({QStringLiteral("a.example")})));
-    runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
-    service.hold.reset();
-    answering.complete();
-    runUntil([this] { return service.count(createGroup.toUtf8()) == 1; });
-    await(rules->remove(rules->shown().subscriptions.first().id));
-    EXPECT_EQ(await(imported.syncDone), std::nullopt);
-    settle();
-    EXPECT_EQ(names(), QStringList());
-    EXPECT_TRUE(service.state["groups"].empty());
+    for (const bool isAnswerLost : {false, true}) {
+        service.sent.clear();
+        const Completer<> answering;
+        service.hold = answering.task();
+        const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                                          entries({QStringLiteral("a.example")})));
+        runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
+        service.hold.reset();
+        answering.complete();
+        runUntil([this] { return service.count(createGroup.toUtf8()) == 1; });
+        if (isAnswerLost)
+            service.lostAnswers.insert(createGroup);
+        await(rules->remove(rules->shown().subscriptions.first().id));
+        EXPECT_EQ(await(imported.syncDone), std::nullopt);
+        settle();
+        EXPECT_EQ(names(), QStringList());
+        EXPECT_TRUE(service.state["groups"].empty());
+    }
 }
 
 TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {

@@ -23,6 +23,7 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
     if (!co_await onWorker([&settings = *m_services.windows] { return settings.areOfDesktopUser(); }))
         throw StateError(QStringLiteral("The client runs as another Windows user than your programs"));
     m_doOthersRun = true;
+    m_givenBack.reset();
     if (co_await moveTo(ports))
         co_return;
     const auto begin = m_services.clock.steady();
@@ -172,6 +173,19 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
     co_return record.has_value();
 }
 
+Task<> DesktopProxyState::restoreAgain() {
+    if (!m_givenBack)
+        co_return;
+    const LocalPorts ports = *m_givenBack->owner;
+    const WinInetConnectionConfig network = co_await m_windows->proxy.readConnection(std::nullopt);
+    // The address alone would be the user's own, for a connection that sets no proxy.
+    if (!pointsToOwnedProxy(network, ports) || !BypassList::hasOwnedEntries(network.bypass))
+        co_return;
+    co_await m_records.write(*m_givenBack->windows, ports);
+    m_isRecordDone = false;
+    co_await restore(ports);
+}
+
 Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports) {
     if (!record.damage.isEmpty())
         m_services.log(
@@ -185,6 +199,7 @@ Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, Loca
         if (m_doOthersRun)
             snapshot.switchOff(co_await findDeadProxies(snapshot));
         noteLostEntries(co_await m_windows->sequences.restoreSnapshot(std::move(snapshot), *record.owner));
+        m_givenBack = std::move(record);
     } else if (record.owner)
         co_await disableOwnedProxy(*record.owner);
 }

@@ -235,6 +235,31 @@ TEST_F(WindowsProxyTest, WhicheverReadOfARestoreAnotherProgramMeetsItsProxyStays
     }
 }
 
+// It took our place while we were connected. Nobody takes connections at our address any more.
+TEST_F(WindowsProxyTest, AProgramThatPutsOurSettingsBackAfterTheDisconnectLeavesNobodyOffline) {
+    ProxiedComputer::Run run(computer);
+    const auto lookAgain = [this] {
+        computer.clock.advance(30s);
+        settle();
+        return windows.machine.network;
+    };
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    const Config ours = lookAgain();
+    EXPECT_EQ(ours.server, QStringLiteral("127.0.0.1:21081"));
+    const Config others{std::nullopt, 3, QStringLiteral("127.0.0.1:8888"), {}, {}};
+    windows.userSets(others);
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_TRUE(lookAgain().sameAs(others));
+    windows.userSets(ours);
+    lookAgain();
+    expectOwnSettings();
+
+    // By hand, for a connection that sets no proxy.
+    const Config byHand{std::nullopt, 3, ours.server, QStringLiteral("<local>"), {}};
+    windows.userSets(byHand);
+    EXPECT_TRUE(lookAgain().sameAs(byHand));
+}
+
 TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     const Config vpn{QStringLiteral("VPN"), 1 | 8, {}, {}, {}};
     const Config gone{QStringLiteral("gone"), 1, {}, {}, {}};

@@ -178,10 +178,12 @@ Task<> DesktopProxyState::restoreAgain() {
         co_return;
     const LocalPorts ports = *m_givenBack->owner;
     const WinInetConnectionConfig network = co_await m_windows->proxy.readConnection(std::nullopt);
-    // The address alone would be the user's own, for a connection that sets no proxy.
-    if (!pointsToOwnedProxy(network, ports) || !BypassList::hasOwnedEntries(network.bypass))
+    // The address alone would be the user's own, for a connection that sets no proxy. And another client like
+    // this one may have it by now.
+    if (!pointsToOwnedProxy(network, ports) || !BypassList::hasOwnedEntries(network.bypass) ||
+        !co_await isDead(ProxyServerString::parseEndpoints(network.server)))
         co_return;
-    co_await m_records.write(*m_givenBack->windows, ports);
+    co_await m_records.write(*m_givenBack->windows, ports).failure(); // a full disk keeps nobody offline
     m_isRecordDone = false;
     co_await restore(ports);
 }

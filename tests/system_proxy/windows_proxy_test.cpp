@@ -235,29 +235,30 @@ TEST_F(WindowsProxyTest, WhicheverReadOfARestoreAnotherProgramMeetsItsProxyStays
     }
 }
 
-// It took our place while we were connected. Nobody takes connections at our address any more.
+// It took our place while we were connected.
 TEST_F(WindowsProxyTest, AProgramThatPutsOurSettingsBackAfterTheDisconnectLeavesNobodyOffline) {
+    QTcpServer listener;
+    ASSERT_TRUE(listener.listen(QHostAddress::LocalHost));
+    const LocalPorts ports{.http = listener.serverPort(), .socks = listener.serverPort()};
     ProxiedComputer::Run run(computer);
-    const auto lookAgain = [this] {
+    const auto expectToStay = [this](const Config& config) {
+        windows.userSets(config);
         computer.clock.advance(30s);
         settle();
-        return windows.machine.network;
+        EXPECT_EQ(windows.network().toJson(), config.toJson());
     };
-    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
-    const Config ours = lookAgain();
-    EXPECT_EQ(ours.server, QStringLiteral("127.0.0.1:21081"));
-    const Config others{std::nullopt, 3, QStringLiteral("127.0.0.1:8888"), {}, {}};
-    windows.userSets(others);
-    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
-    EXPECT_TRUE(lookAgain().sameAs(others));
+    EXPECT_EQ(computer.failureOf(run.proxy.enable(ports)), QString());
+    const Config ours = windows.network();
+    expectToStay({std::nullopt, 3, QStringLiteral("127.0.0.1:8888"), {}, {}});
+    EXPECT_EQ(computer.failureOf(run.proxy.disable(ports)), QString());
+    expectToStay(ours); // another client like this one is connected
+    listener.close();
+    expectToStay({std::nullopt, 3, ours.server, QStringLiteral("<local>"), {}}); // by hand
     windows.userSets(ours);
-    lookAgain();
+    computer.clock.advance(30s);
+    runUntil([&] { return windows.network().sameAs(own); });
+    settle();
     expectOwnSettings();
-
-    // By hand, for a connection that sets no proxy.
-    const Config byHand{std::nullopt, 3, ours.server, QStringLiteral("<local>"), {}};
-    windows.userSets(byHand);
-    EXPECT_TRUE(lookAgain().sameAs(byHand));
 }
 
 TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {

@@ -20,6 +20,12 @@ const ActionDescriptor* descriptorOf(const Json& record) {
     return actionDescriptor(key(textOf(member(record, "action")).value_or(QString())));
 }
 
+// Whether it may come to the service again as another operation: it sets a value, or names itself in its
+// parameters, as the long ones do.
+bool isKnownToService(const ActionDescriptor& action) {
+    return action.isHarmlessTwice || !action.changedThing.empty() || action.isLong();
+}
+
 // The oldest of the unresolved changes that nobody needs any more: whoever asks for the same again either
 // does no harm, or means a new one after such a time. None while all may still be repeated.
 const std::pair<const QString, Json>* findOutdated(const std::map<QString, Json>& journal, std::int64_t now) {
@@ -29,7 +35,7 @@ const std::pair<const QString, Json>* findOutdated(const std::map<QString, Json>
         const std::optional<std::int64_t> time = intOf(member(entry.second, "operation_created_at"));
         const ActionDescriptor* action = descriptorOf(entry.second);
         if (time && action && *time < oldestTime &&
-            (action->isHarmlessTwice || now - *time > longestRepeat.count())) {
+            (isKnownToService(*action) || now - *time > longestRepeat.count())) {
             oldest = &entry;
             oldestTime = *time;
         }

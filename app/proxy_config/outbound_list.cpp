@@ -82,7 +82,9 @@ bool isChainSafe(const ServerNode& node) {
 }
 
 QString impliedServerName(const ServerNode& node, const QString& host) {
-    if (node.type() != u"trojan" && (node.type() != u"vless" || normalizedSecurity(node) != u"reality"))
+    const bool isNamedByHost = isAnyOf(node.type(), {u"trojan", u"vmess"}) ||
+                               (node.type() == u"vless" && normalizedSecurity(node) == u"reality");
+    if (!isNamedByHost)
         return host;
     return splitList(textOf(member(node.settings(), "host")).value_or(QString())).value(0, host);
 }
@@ -157,8 +159,21 @@ void applyIpStrategy(const ServerNode& node, Json& outbound) {
         settings["ds"] = strategy->second;
 }
 
+void fillBlanks(const ServerNode& node, Json& outbound) {
+    const auto fill = [](Json& present, const QString& value) {
+        if (isBlankValue(&present))
+            present = value;
+    };
+    if (node.type() == u"vless")
+        fill(outbound["s"]["vn"][0]["us"][0]["en"], QStringLiteral("none"));
+    const QString name = impliedServerName(node, QString());
+    if (!name.isEmpty() && textOf(member(outbound["ss"], "sc")) == u"tls")
+        fill(outbound["ss"]["ts"]["sn"], name);
+}
+
 void finishOutbound(const ServerNode& node, Json& outbound) {
     applyIpStrategy(node, outbound);
+    fillBlanks(node, outbound);
     if (node.type() == u"tarrick")
         return;
     Json& options = outbound["ss"]["so"];

@@ -32,7 +32,11 @@ bool canSwitchEgressInPlace(const ServerNode& current, const ServerNode& target)
 
 // Writes the IP version that the node prefers into its outbound.
 void applyIpStrategy(const ServerNode& node, Json& outbound);
-// The same, and the socket options that every outbound has unless the node sets its own.
+// Writes what the core needs and many airports leave blank: the TLS name of vmess nodes that give it as
+// "host" alone, the encryption of vless nodes. It is no part of `ServerNode::toOutbound`, by which a chosen
+// chain exit is found again.
+void fillBlanks(const ServerNode& node, Json& outbound);
+// Both, and the socket options that every outbound has unless the node sets its own.
 void finishOutbound(const ServerNode& node, Json& outbound);
 
 // "none", "reality" or "tls".

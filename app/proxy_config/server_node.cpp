@@ -140,6 +140,7 @@ Json ServerNode::toProxyConfig() const {
     if (outbound.empty())
         throw StateError(QStringLiteral("proxy node has no supported outbound configuration"));
     applyIpStrategy(*this, outbound);
+    fillBlanks(*this, outbound);
     return outbound;
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/error_as.h"
 #include "base/regex.h"
+#include "foundation/refusals.h"
 
 #include <QUrl>
 
@@ -292,8 +293,13 @@ Task<> RuleSync::create(RuleScope scope, PendingRuleCreation creation) {
     const std::optional<PendingRuleCreation> accepted = co_await negotiateCreation(scope, creation);
     if (!accepted)
         co_return;
-    const RuleSubscription answer =
-        co_await m_services.api.createRuleSubscriptionFromEntries(scope, *accepted);
+    Task<RuleSubscription> creating = m_services.api.createRuleSubscriptionFromEntries(scope, *accepted);
+    const std::exception_ptr failure = co_await creating.failure();
+    // One that was removed meanwhile has to go from the service too: the same operation again tells its name.
+    if (failure && isUncertainOutcome(failure) &&
+        !m_services.state.rules(scope).pendingCreationFor(creation.localId))
+        creating = m_services.api.createRuleSubscriptionFromEntries(scope, *accepted);
+    const RuleSubscription answer = co_await creating;
     check(answer, *accepted);
     noteListed(scope, answer); // a crash before the import is struck off repeats it
     const QList<PendingRuleMutation> rest =

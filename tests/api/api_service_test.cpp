@@ -62,6 +62,17 @@ public:
     std::size_t unresolved() {
         return await(journal.readClientMutations({airport.effectiveAirportId(), QStringLiteral("d")})).size();
     }
+    // With changes like the one that stands last in it.
+    void fillJournal() {
+        await(records.change(IdentitySlot::mutationOperations,
+                             {airport.effectiveAirportId(), QStringLiteral("d")},
+                             [](std::optional<Json>& entry) {
+                                 Json& operations = (*entry)["operations"];
+                                 const Json likeTheLast = operations.back();
+                                 while (operations.size() < 64)
+                                     operations[std::to_string(operations.size())] = likeTheLast;
+                             }));
+    }
 
     TestClient secrets;
     AirportConfig airport;
@@ -470,14 +481,7 @@ TEST_F(ApiServiceTest, MakesRoomForNewChangesWithoutRepeatingAnOldOne) {
     clock.advance(std::chrono::days(1));
     EXPECT_ANY_THROW(road.ask(code, {{"e", "a@example.com"}}));
     EXPECT_ANY_THROW(road.ask(order, {{"plan", 1}}));
-    await(road.records.change(IdentitySlot::mutationOperations,
-                              {road.airport.effectiveAirportId(), QStringLiteral("d")},
-                              [](std::optional<Json>& entry) {
-                                  Json& operations = (*entry)["operations"];
-                                  const Json likeTheLast = operations.back();
-                                  while (operations.size() < 64)
-                                      operations[std::to_string(operations.size())] = likeTheLast;
-                              }));
+    road.fillJournal();
 
     service.answer = [](const Json&) { return FakeService::good(Json::object()); };
     const std::size_t sent = service.opened.size();
@@ -494,6 +498,16 @@ TEST_F(ApiServiceTest, MakesRoomForNewChangesWithoutRepeatingAnOldOne) {
     EXPECT_ANY_THROW(road.ask(order, {{"plan", 102}})); // in place of the first order
     EXPECT_THROW(road.ask(order, {{"plan", 103}}), StateError);
     EXPECT_EQ(road.unresolved(), 64U);
+}
+
+TEST_F(ApiServiceTest, LetsRefusedChangesOfRulesBlockNoOthers) {
+    service.answer = [](const Json&) { return Json{{"v", 2}, {"c", 4208}, {"m", ""}}; }; // without a receipt
+    for (const char* action : {"user.update_rule_entries", "user.update_rule_subscription"}) {
+        EXPECT_EQ(road.codeOf(QString::fromLatin1(action), {{"id", "s"}}), 4208);
+        road.fillJournal();
+        EXPECT_EQ(road.codeOf(QStringLiteral("plan.order"), {{"for", action}}), 4208) << action;
+        EXPECT_EQ(road.unresolved(), 64U);
+    }
 }
 
 TEST_F(ApiServiceTest, SendsNoChangeThatTheServiceOrTheUserCannotStandFor) {

@@ -254,8 +254,10 @@ TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
         const char16_t* type;
         const char16_t* security;
         const char* name;
-    } cases[] = {
-        {u"trojan", u"tls", "cdn.test"}, {u"vless", u"reality", "cdn.test"}, {u"vless", u"tls", "h"}};
+    } cases[] = {{u"trojan", u"tls", "cdn.test"},
+                 {u"vmess", u"tls", "cdn.test"},
+                 {u"vless", u"reality", "cdn.test"},
+                 {u"vless", u"tls", "h"}};
     for (const auto& c : cases) {
         const ServerNode node = makeNode(
             QString::fromUtf16(c.type),
@@ -263,6 +265,20 @@ TEST(DialAddress, KeepsTheNameThatTheServerIsAskedFor) {
         const ServerNode dialled = withDialAddress(registry, node, u"1.2.3.4"_qs, {u"1.2.3.4"_qs});
         EXPECT_EQ(dialled.settings()["sni"], c.name);
     }
+}
+
+// A chosen chain exit is found again by its own outbound, which therefore stays as it is.
+TEST(OutboundList, FillsInWhatAirportsLeaveBlank) {
+    const auto check = [](const char16_t* type, const char* at, const char* filled) {
+        const ServerNode node = makeNode(QString::fromUtf16(type),
+                                         uR"({"tls":"tls","sni":"","host":"cdn.test","encryption":""})"_qs);
+        const Json::json_pointer place(at);
+        EXPECT_EQ(node.toOutbound()[place], "");
+        EXPECT_EQ(buildOutboundList(node, std::nullopt)[0][place], filled);
+        EXPECT_EQ(node.toProxyConfig()[place], filled);
+    };
+    check(u"vmess", "/ss/ts/sn", "cdn.test");
+    check(u"vless", "/s/vn/0/us/0/en", "none");
 }
 
 // The core would otherwise resolve the server's name through the tunnel that is to reach it.

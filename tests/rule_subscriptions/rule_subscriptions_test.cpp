@@ -869,19 +869,24 @@ TEST_F(RuleSubscriptionsTest, FromAFileBecomeOneGroupAlthoughTheDiskWasFullThen)
 }
 
 TEST_F(RuleSubscriptionsTest, ThatWereRemovedWhileTheServiceMadeThemAreRemovedThereToo) {
-    const Completer<> answering;
-    service.hold = answering.task();
-    const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
-                                                      entries({QStringLiteral("a.example")})));
-    runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
-    service.hold.reset();
-    answering.complete();
-    runUntil([this] { return service.count(createGroup.toUtf8()) == 1; });
-    await(rules->remove(rules->shown().subscriptions.first().id));
-    EXPECT_EQ(await(imported.syncDone), std::nullopt);
-    settle();
-    EXPECT_EQ(names(), QStringList());
-    EXPECT_TRUE(service.state["groups"].empty());
+    for (const bool isAnswerLost : {false, true}) {
+        service.sent.clear();
+        const Completer<> answering;
+        service.hold = answering.task();
+        const auto imported = await(rules->importRuleFile(QStringLiteral("mine"), RuleAction::direct,
+                                                          entries({QStringLiteral("a.example")})));
+        runUntil([this] { return service.count("user.preview_rule_entries") == 1; });
+        service.hold.reset();
+        answering.complete();
+        runUntil([this] { return service.count(createGroup.toUtf8()) == 1; });
+        if (isAnswerLost)
+            service.lostAnswers.insert(createGroup);
+        await(rules->remove(rules->shown().subscriptions.first().id));
+        EXPECT_EQ(await(imported.syncDone), std::nullopt);
+        settle();
+        EXPECT_EQ(names(), QStringList());
+        EXPECT_TRUE(service.state["groups"].empty());
+    }
 }
 
 TEST_F(RuleSubscriptionsTest, FromAFileSayWhyTheServiceCannotHaveThem) {

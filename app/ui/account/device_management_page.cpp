@@ -14,6 +14,9 @@
 
 namespace vossik {
 
+// How long the user has to wait for a removal. After that its outcome comes as a notice.
+static constexpr std::chrono::seconds longestWait(15);
+
 static Icon platformIcon(const QString& platform) {
     const QString name = platform.toLower();
     if (name == u"windows")
@@ -216,11 +219,12 @@ ScopedTask DeviceManagementPage::confirmAndRemove(DeviceInfo device) {
              .cancelLabel = &AppLocalizations::cancel,
              .isDestructive = true}))
         co_return;
-    DeviceRemovalResult removal;
+    const Task<DeviceRemovalResult> removing = m_services.remove(device.deviceId);
     {
         const BusyDialog busy(this, &AppLocalizations::removingDevice);
-        removal = co_await m_services.remove(device.deviceId);
+        co_await waitAtMost(m_services.clock, removing, longestWait);
     }
+    const DeviceRemovalResult removal = co_await removing;
     if (removal.isOk) {
         showAppSnackBar(
             this, [name](const AppLocalizations& strings) { return strings.deviceRemoved(name); },

@@ -47,6 +47,10 @@ struct AccountPagesTest : AccountBench {
             return label->isVisible() && label->text().contains(text);
         });
     }
+    Task<DeviceRemovalResult> removeLate(QString id, Completer<> answering) {
+        co_await answering.task();
+        co_return co_await devices.removeDevice(id);
+    }
     void press(const char16_t* name) {
         part<QPushButton>(name)->click();
         settle();
@@ -132,9 +136,10 @@ TEST_F(AccountPagesTest, TellsWhatTheServiceSaysAndOpensItsLinksOutside) {
 }
 
 TEST_F(AccountPagesTest, ThrowsAnotherDeviceOut) {
+    const Completer<> answering;
     devices.setUserId(QStringLiteral("7"), [] { return true; }).detach();
     show(new DeviceManagementPage({.fetch = [this] { return devices.fetchDeviceListShared(); },
-                                   .remove = [this](const QString& id) { return devices.removeDevice(id); },
+                                   .remove = [&](const QString& id) { return removeLate(id, answering); },
                                    .clock = clock}));
     EXPECT_EQ(textOf(u"device_online_count"), QStringLiteral("1 / 5"));
     const auto removals = window.findChildren<QPushButton*>(QStringLiteral("device_remove_button"));
@@ -144,6 +149,12 @@ TEST_F(AccountPagesTest, ThrowsAnotherDeviceOut) {
     for (auto* button : window.findChildren<DialogButton*>())
         if (button->text() == u"Confirm")
             button->click();
+    settle();
+    EXPECT_TRUE(shows(QStringLiteral("Removing device")));
+    clock.advance(15s);
+    settle();
+    EXPECT_FALSE(shows(QStringLiteral("Removing device"))) << "he may have other things to do";
+    answering.complete();
     settle();
     EXPECT_EQ(calls.sent.end()[-2].second, Json({{"target_device_id", "b"}}));
     EXPECT_TRUE(shows(QStringLiteral("Old phone removed")));

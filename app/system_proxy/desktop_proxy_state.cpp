@@ -23,12 +23,12 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
     if (!co_await onWorker([&settings = *m_services.windows] { return settings.areOfDesktopUser(); }))
         throw StateError(QStringLiteral("The client runs as another Windows user than your programs"));
     m_doOthersRun = true;
-    m_givenBack.reset();
     if (co_await moveTo(ports))
         co_return;
     const auto begin = m_services.clock.steady();
     m_services.print(QStringLiteral("[OrmicCore] _setSystemRoute(true): BEGIN"));
     co_await captureBeforeWrite(ports);
+    m_givenBack.reset();
     printTime("snapshot captured in", begin);
     const auto record = m_records.read();
     if (!record || !record->windows)

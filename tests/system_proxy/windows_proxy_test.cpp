@@ -259,6 +259,12 @@ TEST_F(WindowsProxyTest, AProgramThatPutsOurSettingsBackAfterTheDisconnectLeaves
     runUntil([&] { return windows.network().sameAs(own); });
     settle();
     expectOwnSettings();
+
+    // While a connection stands, its core may be away for a moment.
+    EXPECT_EQ(computer.failureOf(run.proxy.enable(ports)), QString());
+    windows.userSets(own);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable(ports)), QString());
+    expectToStay(ours);
 }
 
 TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {

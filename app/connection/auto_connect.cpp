@@ -64,7 +64,12 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     if (!wish.isWanted())
         co_return superseded;
     const Settings settings = m_services.settings.current();
-    const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    // The list may have been refreshed meanwhile, and the node renamed.
+    std::optional<ServerNode> node = findUsedLast(co_await m_services.fetchNodes(), settings.lastUsedNode);
+    if (!node)
+        node = findUsedLast(nodes, settings.lastUsedNode);
+    if (!wish.isWanted())
+        co_return superseded;
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);

@@ -61,7 +61,7 @@ bool isConfirmLink(const QString& content, const QString& sid, const QString& ai
                    const QString& secret) {
     static const std::array<const char*, 11> refusedSchemes = {
         "data", "file", "ftp", "http", "https", "javascript", "mailto", "sms", "tel", "ws", "wss"};
-    const QUrl url(content, QUrl::StrictMode);
+    const QUrl url(content);
     const QString scheme = url.scheme().toLower();
     const auto isScheme = [&scheme](const char* refused) { return scheme == QLatin1StringView(refused); };
     if (!url.isValid() || !matches(scheme, "[A-Za-z][A-Za-z0-9+.-]{0,63}") ||

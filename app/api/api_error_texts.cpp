@@ -111,7 +111,7 @@ std::optional<QUrl> allowedDownloadUrl(const QString& link) {
     const auto isControl = [](QChar unit) { return unit.unicode() < 0x20 || unit.unicode() == 0x7F; };
     if (link.isEmpty() || trimmedView(link).size() != link.size() || std::ranges::any_of(link, isControl))
         return std::nullopt;
-    const QUrl url(link, QUrl::StrictMode);
+    const QUrl url(link);
     const bool isAllowed = url.isValid() && url.scheme() == u"https" && url.userInfo().isEmpty() &&
                            url.port(443) == 443 && url.host() == product::downloadHost;
     return isAllowed ? std::optional(url) : std::nullopt;

@@ -50,7 +50,7 @@ std::optional<QUrl> httpsUrl(const Json& address) {
     if (!text || text->isEmpty() || address.get_ref<const std::string&>().size() > longestUrl ||
         std::ranges::any_of(*text, isControlOrBlank) || text->contains(u'@') || text->contains(u'\\'))
         return std::nullopt;
-    const QUrl url(*text, QUrl::StrictMode);
+    const QUrl url(*text); // as browsers take it: one odd link must not keep the client from its airport
     if (!url.isValid() || url.scheme() != u"https" || url.host().isEmpty() || url.hasQuery() ||
         url.hasFragment())
         return std::nullopt;

@@ -210,17 +210,21 @@ private:
 
 // JSON writes characters beyond the first 65,536 as two escapes, which the library refuses.
 QString withoutSurrogateEscapes(QStringView text) {
-    QString result = text.toString();
-    if (!result.contains(u"\\ud", Qt::CaseInsensitive))
-        return result;
-    for (qsizetype i = result.indexOf(u'\\'); i >= 0; i = result.indexOf(u'\\', i)) {
+    if (!text.contains(u"\\ud", Qt::CaseInsensitive))
+        return text.toString();
+    QString result;
+    qsizetype copied = 0;
+    for (qsizetype i = text.indexOf(u'\\'); i >= 0; i = text.indexOf(u'\\', i)) {
         bool isHex = false;
-        const ushort unit = QStringView(result).mid(i + 2, 4).toUShort(&isHex, 16);
-        if (result.mid(i + 1, 1) == u"u" && isHex && QChar::isSurrogate(unit))
-            result.replace(i++, 6, QChar(unit));
-        else
-            i += 2;
+        const ushort unit = text.mid(i + 2, 4).toUShort(&isHex, 16);
+        if (text.mid(i + 1, 1) == u"u" && isHex && QChar::isSurrogate(unit)) {
+            result += text.sliced(copied, i - copied);
+            result += QChar(unit);
+            copied = i + 6;
+        }
+        i = std::max(i + 2, copied);
     }
+    result += text.sliced(copied);
     return wellFormed(result);
 }
 

@@ -86,6 +86,8 @@ ScopedTask RuleEntryList::loadPage() {
         }
         for (const RuleEntry& entry : page->entries)
             put(entry, ++m_lastRank);
+        if (page->nextCursor && page->nextCursor == m_cursor) // or a search would never end
+            throw StateError(QStringLiteral("Rule entry pagination repeated cursor: ") + *m_cursor);
         m_cursor = page->nextCursor;
         m_isComplete = !m_cursor;
     } catch (const std::exception&) {

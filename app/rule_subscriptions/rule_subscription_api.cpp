@@ -69,18 +69,20 @@ RulePreview RulePreview::fromJson(const Json& answer) {
     const QString format = members.text(firstMember(answer, {"format"}) ? "format" : "source_format");
     return {.id = members.text("preview_id"),
             .format = valueNamed<RuleSourceFormat>(format.toLower()).value_or(RuleSourceFormat::unknown),
-            .totalEntries = members.integer("total_entries"),
-            .actions = ActionBreakdown::fromJson(members.object("action_breakdown")),
-            .size = members.integer("size_bytes"),
+            .totalEntries = asInt(member(answer, "total_entries")).value_or(0),
+            .actions = ActionBreakdown::fromJson(member(answer, "action_breakdown")),
+            .size = asInt(member(answer, "size_bytes")).value_or(0),
             .isTruncated = members.flag("truncated", false),
             .recommendedAction = action.isEmpty() ? std::nullopt : std::optional(defaultActionOf(action))};
 }
 
 RuleEntryPage RuleEntryPage::fromJson(const Json& answer) {
     RuleEntryPage page{.entries = entriesFromJson(member(answer, "entries"))};
-    const RecordMembers members(answer);
-    page.total = members.integer(firstMember(answer, {"total_entries"}) ? "total_entries" : "total",
-                                 page.entries.size());
+    // So the service keeps addresses and GeoIP sets: "ip:10.0.0.0/8", "ip:geoip:cn".
+    for (RuleEntry& entry : page.entries)
+        if (entry.host.startsWith(u"ip:"))
+            entry.host.remove(0, 3);
+    page.total = asInt(firstMember(answer, {"total_entries", "total"})).value_or(page.entries.size());
     const Json* cursor = firstMember(answer, {"next_cursor"});
     if (cursor && !cursor->is_string())
         throw FormatError(QStringLiteral("Unknown rule entry page next_cursor: ") + textForm(*cursor));

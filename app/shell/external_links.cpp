@@ -28,7 +28,7 @@ Task<bool> ExternalLinks::open(QString name, std::optional<QString> link) {
         log(name + QStringLiteral(" not configured by middleware"));
         co_return false;
     }
-    const QUrl url(*link, QUrl::StrictMode);
+    const QUrl url(*link);
     if (!url.isValid())
         co_return false;
     if (url.scheme() != u"https") {

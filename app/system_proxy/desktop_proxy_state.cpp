@@ -75,8 +75,8 @@ Task<> DesktopProxyState::captureBeforeWrite(LocalPorts ports) {
         bool isUsable = false;
         try {
             const auto record = m_records.read();
-            isUsable = record->windows && record->owner == ports &&
-                       !co_await m_windows->sequences.isNetworkChanged();
+            isUsable =
+                record->windows && record->owner == ports && !co_await m_windows->sequences.isChanged();
         } catch (const FormatError&) {
             // The restore knows what to do then.
         }

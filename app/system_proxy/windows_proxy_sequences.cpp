@@ -190,25 +190,27 @@ Task<> WindowsProxySequences::verifyApplied() {
     throw StateError(message);
 }
 
-Task<bool> WindowsProxySequences::isNetworkChanged() {
+Task<bool> WindowsProxySequences::isChanged() {
     if (m_applied.isEmpty())
         co_return false;
-    const Config network = *findConnection(m_applied, std::nullopt);
-    co_return !(co_await valueMismatches()).isEmpty() ||
-        !(co_await m_proxy.readConnection(std::nullopt)).sameAs(network);
+    if (!(co_await valueMismatches()).isEmpty())
+        co_return true;
+    const Connections live = co_await readAllConnections();
+    co_return std::ranges::any_of(live.configs, [this](const Config& config) {
+        const Config* applied = findConnection(m_applied, config.connection);
+        return applied && !config.sameAs(*applied);
+    });
 }
 
 Task<SystemProxyState> WindowsProxySequences::observe() {
     if (m_applied.isEmpty())
         co_return SystemProxyState::unknown;
-    if (co_await isNetworkChanged())
+    if (co_await isChanged())
         co_return SystemProxyState::mismatch;
     const Connections live = co_await readAllConnections();
-    for (const Config& config : live.configs) {
-        const Config* applied = findConnection(m_applied, config.connection);
-        if (!applied || !config.sameAs(*applied))
+    for (const Config& config : live.configs)
+        if (!findConnection(m_applied, config.connection))
             co_return SystemProxyState::mismatch;
-    }
     co_return live.isIncomplete ? SystemProxyState::unknown : SystemProxyState::healthy;
 }
 

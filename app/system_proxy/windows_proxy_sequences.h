@@ -17,8 +17,8 @@ public:
     // `snapshot` is what the record holds.
     Task<> apply(InternetSettingsSnapshot snapshot, LocalPorts ports);
     Task<SystemProxyState> observe();
-    // Somebody has changed what we set for the network.
-    Task<bool> isNetworkChanged();
+    // Somebody has changed what we set.
+    Task<bool> isChanged();
     // When the settings are no longer ours.
     void forgetApplied() { m_applied.clear(); }
 

@@ -101,9 +101,7 @@ std::optional<QString> RegistryValueData::asText() const {
         return std::nullopt;
     QString result(bytes.size() / 2, Qt::Uninitialized);
     qFromLittleEndian<char16_t>(bytes.constData(), result.size(), result.data());
-    while (result.endsWith(QChar(0)))
-        result.chop(1);
-    return result;
+    return result.section(QChar(0), 0, 0);
 }
 
 std::optional<std::uint32_t> RegistryValueData::asNumber() const {

@@ -58,7 +58,7 @@ TEST_F(DesktopQrLoginTest, ShowsOnlyCodesThatLeadToThisConfirmation) {
     }
     setCode("x://confirm-desktop?sid=%1&airport=%2", QString(31, u'A'));
     EXPECT_EQ(failureOf(init()), "桌面二维码初始化响应无效");
-    setCode("x://confirm-desktop?sid=%1&airport=%2&name=PC");
+    setCode("x://confirm-desktop?sid=%1&airport=%2&name=My PC");
     EXPECT_EQ(failureOf(init()), "none");
 }
 

@@ -26,6 +26,13 @@ TEST(BootstrapDocument, BecomesTheAirportsProfile) {
               QStringList({QStringLiteral("clash"), QStringLiteral("singbox")}));
 }
 
+TEST(BootstrapDocument, MayHoldLinksThatOnlyBrowsersUnderstand) {
+    Json document = bootstrapDocument();
+    document["config"]["invite_domain"] = "https://a.example/{code}";
+    document["config"]["branding"]["help_url"] = "https://a.example/a|b/100%";
+    EXPECT_EQ(refusalOf(document), QString());
+}
+
 TEST(BootstrapDocument, NeedsEveryOneOfItsMembers) {
     const Json whole = bootstrapDocument();
     const std::pair<const char*, Json::json_pointer> objects[] = {

@@ -91,6 +91,7 @@ TEST(DownloadLinks, LeadToTheServicesOwnDownloadsAlone) {
     const std::pair<const char*, bool> cases[] = {
         {"https://localhost/a.exe", true},
         {"https://LOCALHOST:443/a.exe", true},
+        {"https://localhost/Client Setup {2}.exe", true},
         {"https://localhost:8443/a.exe", false},
         {"http://localhost/a.exe", false},
         {"https://u@localhost/a.exe", false},

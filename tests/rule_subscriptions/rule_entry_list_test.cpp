@@ -151,4 +151,14 @@ TEST_F(RuleEntryListTest, LooksBehindTheLoadedPages) {
     EXPECT_EQ(differences.changed, QList{file.last()});
 }
 
+TEST_F(RuleEntryListTest, GivesUpWhenTheServiceRepeatsAPage) {
+    id = import({QStringLiteral("a.example")});
+    service.answers[QStringLiteral("user.list_rule_entries")] = {
+        {"entries", {{{"host", "a.example"}, {"action", "proxy"}}}}, {"next_cursor", "7"}};
+    list.emplace(*rules, id, std::nullopt);
+    await(list->compare({}));
+    EXPECT_EQ(shown(), "a");
+    EXPECT_NE(list->loadFailure(), nullptr);
+}
+
 } // namespace vossik

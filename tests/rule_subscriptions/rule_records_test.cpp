@@ -101,6 +101,12 @@ TEST(RuleEntryPages, OverlayTheEditsThatTheServiceDoesNotHave) {
     }
 }
 
+TEST(RuleSubscriptionApi, FailsForNoFigureThatIsOnlyShown) {
+    const Json answer = {{"total_entries", "7"}, {"size_bytes", ""}, {"action_breakdown", Json::array()}};
+    EXPECT_EQ(RulePreview::fromJson(answer).totalEntries, 7);
+    EXPECT_EQ(RuleEntryPage::fromJson(answer).total, 7);
+}
+
 TEST(RuleSubscriptionApi, KnowsTheRefusalsOfItsOwn) {
     FakeServiceCalls calls;
     RuleSubscriptionApi api(calls);

@@ -440,10 +440,16 @@ TEST_F(RuleSubscriptionsTest, OfTheUserAreReadEntryByEntryWhenTheirPackIsBroken)
     start();
     QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
     service.isPackGone = true;
-    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+    service.answers[QStringLiteral("user.list_rule_entries")] = {
+        {"entries",
+         {{{"host", "domain:mine.example"}, {"action", "proxy"}},
+          {{"host", "ip:10.0.0.0/8"}, {"action", "block"}},
+          {{"host", "ip:geoip:cn"}, {"action", "direct"}}}}};
+    const QStringList all = list({"block 10.0.0.0/8", "direct geoip:cn", "proxy domain:mine.example"});
+    EXPECT_EQ(inForce(), all);
 
     start();
-    EXPECT_EQ(inForce(), list({"proxy domain:mine.example"}));
+    EXPECT_EQ(inForce(), all);
     start();
     QDir(folder.filePath(QStringLiteral("rule_sub_blobs"))).removeRecursively();
     service.answers[QStringLiteral("user.list_rule_entries")] = {

@@ -254,6 +254,14 @@ TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
         EXPECT_TRUE(isProxyOn(windows.machine.values));
         EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     }
+
+    windows.onCall = nullptr;
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    const Config newer{QStringLiteral("VPN"), 3, QStringLiteral("10.1.1.2:80"), {}, {}};
+    windows.machine.entries[0] = newer;
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
+    EXPECT_EQ(windows.machine.entries[0].toJson(), newer.toJson()) << "a connection has begun anew";
 }
 
 TEST_F(WindowsProxyTest, AnEntryThatCannotBeReadIsToldOnceHoldsUpNobodyAndIsGivenBackLater) {
@@ -410,6 +418,16 @@ TEST_F(WindowsProxyTest, ASwitchThatIsNoNumberStaysOn) {
     EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
     EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     EXPECT_TRUE(isProxyOn(windows.machine.values));
+    expectOwnSettings();
+}
+
+// Some programs write the whole buffer in which a text stands.
+TEST_F(WindowsProxyTest, WhatFollowsTheEndOfATextCountsForNothing) {
+    windows.machine.values[ProxyOverride].data += QChar(0) + QStringLiteral("rest");
+    windows.machine.imported = windows.machine.values;
+    ProxiedComputer::Run run(computer);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    EXPECT_EQ(computer.failureOf(run.proxy.disable({})), QString());
     expectOwnSettings();
 }
 

@@ -41,7 +41,7 @@ void ServiceImage::show(const QString& imageLink, const QString& name) {
         return;
     m_link = imageLink;
     setPicture({});
-    const QUrl link(imageLink, QUrl::StrictMode);
+    const QUrl link(imageLink);
     if (link.isValid() && !link.host().isEmpty() && (link.scheme() == u"https" || link.scheme() == u"http"))
         load(link);
 }

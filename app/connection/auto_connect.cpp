@@ -63,15 +63,18 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     }
     if (!wish.isWanted())
         co_return superseded;
-    const Settings settings = m_services.settings.current();
-    // The list may have been refreshed meanwhile, and the node renamed.
-    std::optional<ServerNode> node = findUsedLast(co_await m_services.fetchNodes(), settings.lastUsedNode);
-    if (!node)
-        node = findUsedLast(nodes, settings.lastUsedNode);
+    // The list may just be refreshed, and the node renamed. Its new name takes a moment until it is stored.
+    std::optional<ServerNode> node;
+    for (int looks = 0; !node && looks < 2; ++looks) {
+        if (looks > 0)
+            co_await m_services.clock.sleep(seconds(1));
+        node = findUsedLast(co_await m_services.fetchNodes(), m_services.settings.current().lastUsedNode);
+    }
     if (!wish.isWanted())
         co_return superseded;
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
+    const Settings settings = m_services.settings.current();
     m_services.sessions.attachNode(session, *node);
     if (m_services.tunnel.isConnected())
         co_return QStringLiteral("startup_already_connected");

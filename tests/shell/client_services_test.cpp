@@ -44,7 +44,8 @@ TEST_F(ClientServicesTest, LeaveAnAddressThatTellsTheConfigurationAlone) {
                            {{"fault", "plain_error"}, {"code", 2002}},
                            {{"fault", "plain_error"}, {"code", 1001}}};
     // Who refuses a key also gives no new one.
-    service.control({{"fault", "plain_error"}, {"code", 1001}, {"for", "/api/v3/client/key/refresh"}});
+    for (const char* operation : {"/api/v3/client/key/refresh", "/api/v3/client/key/register"})
+        service.control({{"fault", "plain_error"}, {"code", 1001}, {"for", operation}});
     for (std::size_t i = 0; i < std::size(faults); ++i) {
         Json fault = faults[i];
         fault["for"] = "user.info";

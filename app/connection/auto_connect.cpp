@@ -61,20 +61,18 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");
     }
-    if (!wish.isWanted())
-        co_return superseded;
     // The list may just be refreshed, and the node renamed. Its new name takes a moment until it is stored.
     std::optional<ServerNode> node;
-    for (int looks = 0; !node && looks < 2; ++looks) {
+    for (int looks = 0; !node && looks < 2 && wish.isWanted(); ++looks) {
         if (looks > 0)
             co_await m_services.clock.sleep(seconds(1));
         node = findUsedLast(co_await m_services.fetchNodes(), m_services.settings.current().lastUsedNode);
     }
-    if (!wish.isWanted())
+    const Settings settings = m_services.settings.current();
+    if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
-    const Settings settings = m_services.settings.current();
     m_services.sessions.attachNode(session, *node);
     if (m_services.tunnel.isConnected())
         co_return QStringLiteral("startup_already_connected");

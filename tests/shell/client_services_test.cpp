@@ -104,6 +104,15 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
 }
 
+TEST_F(ClientServicesTest, AskForNodesAtOnceWhenTheUserConnects) {
+    ClientServices& services = makeSignedInClient();
+    service.control({{"fault", "status"}, {"status", 429}, {"for", "user.sub"}});
+    EXPECT_THROW(await(services.nodes.subscriptions.fetchNodes()), Error);
+    const Task<> pressed = services.connection.controller.toggleConnection();
+    passTimeUntil([&pressed] { return pressed.isFinished(); });
+    EXPECT_EQ(services.connection.controller.shown().status, ShellConnectionState::connected);
+}
+
 TEST_F(ClientServicesTest, BlameNoEntryForAConnectThatDialledNone) {
     ClientServices& services = makeSignedInClient();
     const ServerNode node = await(services.nodes.subscriptions.fetchNodes()).first();

@@ -61,10 +61,13 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");
     }
+    // The list may have been refreshed meanwhile, and the node's new name is being stored.
+    co_await m_services.settings.finishWriting();
+    const QList<ServerNode> present = co_await m_services.fetchNodes();
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    const std::optional<ServerNode> node = findUsedLast(present + nodes, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);

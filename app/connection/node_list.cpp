@@ -1,6 +1,7 @@
 #include "connection/node_list.h"
 
 #include "base/text.h"
+#include "nodes/entry_address.h"
 
 namespace vossik {
 
@@ -28,7 +29,13 @@ void NodeList::replace(QList<ServerNode> nodes) {
 
 ServerNode NodeList::newestOf(const ServerNode& node) const {
     const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
-    if (const std::optional<ServerNode> refreshed = ServerNode::findRefreshed(nodes, node))
+    if (std::ranges::any_of(nodes, [&node](const ServerNode& listed) { return looksSame(listed, node); }))
+        return node;
+    // A connection may dial it elsewhere.
+    ServerNodeFields fields = node.fields();
+    fields.server = originHost(node);
+    fields.port = originPort(node);
+    if (const auto refreshed = ServerNode::findRefreshed(nodes, node.withFields(std::move(fields))))
         return *refreshed;
     // At another address, or with new credentials.
     const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
@@ -57,6 +64,8 @@ void NodeList::setRefreshing(bool isRefreshing) {
 }
 
 void NodeList::select(std::optional<ServerNode> node) {
+    if (node) // a refresh may have come while he was on the way to it
+        node = newestOf(*node);
     if (node.has_value() == m_shown.selected.has_value() && (!node || looksSame(*node, *m_shown.selected)))
         return;
     m_shown.selected = std::move(node);
@@ -66,9 +75,7 @@ void NodeList::select(std::optional<ServerNode> node) {
 void NodeList::showInUse(const ServerNode& node) {
     if (m_shown.selected && m_shown.selected->name() == node.name())
         return;
-    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
-    const auto listed = std::ranges::find(nodes, node.name(), &ServerNode::name);
-    select(listed == nodes.end() ? node : *listed);
+    select(node);
 }
 
 void NodeList::setLatency(const ServerNode& node, std::int64_t milliseconds) {

@@ -114,7 +114,7 @@ Task<bool> ConnectionActions::connectToNode(ServerNode node) {
         m_services.nodes.select(node);
     co_await m_services.connection.connectNode(node);
     if (isFirst || isConnected())
-        m_services.settings.setLastUsedNode(node.name()).ignoreFailure();
+        m_services.settings.setLastUsedNode(m_services.nodes.newestOf(node).name()).ignoreFailure();
     co_return isConnected();
 }
 

@@ -59,7 +59,7 @@ Task<ConnectOutcome> Tunnel::connect(Request request) {
 Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {
     if (isNewConnection)
         co_await m_services.core.writeDurableSelection(node);
-    if (!co_await m_services.settings.setLastUsedNode(node.name()))
+    if (!co_await m_services.settings.setLastUsedNode(m_services.newestOf(node).name()))
         log(isNewConnection
                 ? QStringLiteral("The connected node could not be noted")
                 : QStringLiteral("Transactional selection preference write failed; continuing best-effort"));

@@ -25,6 +25,8 @@ public:
         LogLine log;
         // Fails when the rules of the airport cannot be had.
         std::function<Task<>()> ensureRulesReady;
+        // A node as the account's list has it now, and itself when it is not there.
+        std::function<ServerNode(const ServerNode&)> newestOf = std::identity();
     };
     explicit Tunnel(Services services);
 

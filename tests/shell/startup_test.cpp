@@ -147,6 +147,22 @@ TEST_F(StartupTest, CatchesUpWhenTheNetworkReturnsWhileItTries) {
 }
 
 // The user's settings cannot be read: he can sign in all the same.
+TEST_F(StartupTest, GoesOnWithTheNodeUsedLastThatIsRenamedWhileItConnects) {
+    signIn();
+    await(client->services.storage.settings.setAutoConnect(true));
+    await(client->services.storage.settings.setLastUsedNode(QStringLiteral("🇯🇵 Tokyo 01")));
+    service.control({{"event", "change_nodes"}, {"name", "🇯🇵 Tokyo 01"}, {"set", {{"name", "Tokyo"}}}});
+    for (const char* start : {"the list from before comes first", "all know the new name"}) {
+        SCOPED_TRACE(start);
+        makeClient().start();
+        const auto end = clock.steady() + 30s;
+        passTimeUntil([&] { return clock.steady() > end; });
+        EXPECT_TRUE(client->services.tunnel.coreService.state().isRunning);
+        EXPECT_EQ(client->services.nodes.list.shown().selected->name(), u"Tokyo");
+        EXPECT_EQ(client->services.storage.settings.current().lastUsedNode, u"Tokyo");
+    }
+}
+
 TEST_F(StartupTest, GoesOnPastAFailedStage) {
     QDir(folder.path()).mkdir(QStringLiteral("shared_preferences.json"));
     makeClient().start();

@@ -61,7 +61,8 @@ public:
                    .settings = m_storage.settings,
                    .random = m_storage.random,
                    .log = m_log,
-                   .ensureRulesReady = [this] { return ensureRulesReady(); }}};
+                   .ensureRulesReady = [this] { return ensureRulesReady(); },
+                   .newestOf = [this](const ServerNode& node) { return m_nodes.list.newestOf(node); }}};
     AutoConnect autoConnect{{.clock = m_clock,
                              .settings = m_storage.settings,
                              .wishes = m_tunnel.wishes,

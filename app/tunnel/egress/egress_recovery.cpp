@@ -116,7 +116,7 @@ TransactionalEgressCoordinator::Host EgressRecovery::hostFor(EgressScope scope, 
 Task<bool> EgressRecovery::apply(ServerNode node, std::uint64_t session) {
     if (session != m_services.around.session.current())
         co_return false;
-    co_return co_await m_services.around.settings.setLastUsedNode(node.name());
+    co_return co_await m_services.around.settings.setLastUsedNode(m_services.around.newestOf(node).name());
 }
 
 Task<> EgressRecovery::replaySelectedNode(QList<ServerNode> nodes, std::uint64_t session) {

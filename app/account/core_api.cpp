@@ -1,5 +1,6 @@
 #include "account/core_api.h"
 
+#include "base/async/clock.h"
 #include "base/text.h"
 #include "foundation/failures.h"
 
@@ -13,8 +14,10 @@ std::int64_t numberIn(const Json& user, std::initializer_list<std::string_view> 
         return 0;
     const QString text = trimmed(textOf(value).value_or(QStringLiteral("0")));
     std::optional<std::int64_t> number = asInt(value);
-    if (const std::optional<double> real = parseReal(text); !number && (real || text.isEmpty()))
-        number = std::int64_t(real.value_or(0));
+    if (const std::optional<double> real = parseReal(text); !number && (real || text.isEmpty())) {
+        const Json whole = real.value_or(0);
+        number = asInt(&whole).value_or(0); // as for a number that is too large
+    }
     if (!number)
         throw TypeError(QStringLiteral("\"%1\" is no number").arg(QString::fromUtf8(names.begin()->data())));
     return *number;
@@ -33,7 +36,7 @@ SubscriptionSummary SubscriptionSummary::fromUserInfo(const Json& user) {
 }
 
 bool SubscriptionSummary::isUnexpired(std::chrono::system_clock::time_point now) const {
-    return expiresAt == 0 || now < std::chrono::system_clock::time_point(std::chrono::seconds(expiresAt));
+    return expiresAt == 0 || unixSeconds(now) < expiresAt;
 }
 
 std::optional<std::int64_t> entitlementGenerationOf(const Json& subscription) {

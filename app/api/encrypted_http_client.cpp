@@ -384,7 +384,8 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
             const bool isOfNetwork = isNetworkFailure(error);
             bool mayGoOn = hasNext && (call->isRepeatable || isUnsent(error));
             const bool isAnswerLost = error != std::current_exception() && !errorAs<TimeoutError>(error);
-            if (isAnswerLost && !mayGoOn && !std::exchange(hasRepeated, true)) {
+            // Whoever was about to answer is worth another try when all others are dead.
+            if (isAnswerLost && !std::exchange(hasRepeated, true)) {
                 baseUrls += baseUrl;
                 mayGoOn = true;
             }

@@ -263,17 +263,14 @@ void ConnectionDisplay::endConnection() {
 
 void ConnectionDisplay::recordConnectionHistory() {
     stopMeasuring();
-    const auto since = std::exchange(m_shown.connectedSince, std::nullopt);
     const LiveTrafficSample carried = std::exchange(m_carried, {});
-    if (!since)
+    if (!std::exchange(m_shown.connectedSince, std::nullopt))
         return;
-    const auto now = m_around.clock.now();
-    ConnectionHistoryRecord record{.date = utcDateTime(now),
+    ConnectionHistoryRecord record{.date = utcDateTime(m_around.clock.now()),
                                    .node = m_node ? m_node->name() : QStringLiteral("Unknown"),
                                    .uploadMb = std::max(0.0, carried.uploaded),
                                    .downloadMb = std::max(0.0, carried.downloaded),
-                                   .durationSeconds = std::max<std::int64_t>(
-                                       0, std::chrono::floor<std::chrono::seconds>(now - *since).count())};
+                                   .durationSeconds = carried.secondsConnected}; // as the screen has shown it
     if (m_node) {
         record.protocol = m_node->type();
         record.network = m_node->network();

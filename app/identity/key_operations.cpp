@@ -19,9 +19,12 @@ QString rejectionText(std::optional<std::int64_t> code) {
 
 // After these the same operation can never succeed.
 bool isFinal(std::optional<std::int64_t> code, ClientIdentityOperationKind kind) {
-    constexpr std::array<std::int64_t, 6> codes = {4001, 4003, 4007, 4090, 4101, 4102};
+    constexpr std::array<std::int64_t, 7> codes = {4001, 4003, 4007, 4090, 4100, 4101, 4102};
+    // The service has forgotten the key that proves a refresh, or no longer takes it.
+    constexpr std::array<std::int64_t, 3> codesOfProof = {1001, 1005, 2002};
     return code && (std::ranges::find(codes, *code) != codes.end() ||
-                    (*code == 2002 && kind == ClientIdentityOperationKind::refreshKey));
+                    (kind == ClientIdentityOperationKind::refreshKey &&
+                     std::ranges::find(codesOfProof, *code) != codesOfProof.end()));
 }
 
 // No service remembers operations for ever. One from a clock that was wrong may lie in the future.
@@ -37,9 +40,10 @@ bool isSame(const KeyOperationRequest& a, const KeyOperationRequest& b) {
 
 } // namespace
 
-KeyOperationRejected::KeyOperationRejected(std::optional<std::int64_t> code)
+KeyOperationRejected::KeyOperationRejected(std::optional<std::int64_t> code, bool isFinal)
     : StateError(rejectionText(code))
-    , m_code(code) {}
+    , m_code(code)
+    , m_isFinal(isFinal) {}
 
 KeyOperationOutOfTime::KeyOperationOutOfTime()
     : StateError(QStringLiteral("invalid key response")) {}
@@ -80,9 +84,10 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
         throw KeyOperationOutOfTime();
     }
     if (code != 0) {
-        if (isFinal(code, operation.request.kind) || isOutdated(operation, unixSeconds(m_clock.now())))
+        const KeyOperationRejected rejection(code, isFinal(code, operation.request.kind));
+        if (rejection.isFinal() || isOutdated(operation, unixSeconds(m_clock.now())))
             co_await clearIfSame(operation);
-        throw KeyOperationRejected(code);
+        throw KeyOperationRejected(rejection);
     }
     const Json* data = member(answer, "data");
     if (!data || !data->is_object())

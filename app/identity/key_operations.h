@@ -10,12 +10,15 @@ namespace vossik {
 // The service refused a key operation.
 class KeyOperationRejected : public StateError {
 public:
-    explicit KeyOperationRejected(std::optional<std::int64_t> code);
+    KeyOperationRejected(std::optional<std::int64_t> code, bool isFinal);
     // None when the service told no number.
     std::optional<std::int64_t> code() const { return m_code; }
+    // Whether the same operation can never succeed.
+    bool isFinal() const { return m_isFinal; }
 
 private:
     std::optional<std::int64_t> m_code;
+    bool m_isFinal;
 };
 
 // The service refused the time, or answered with a key that has expired since: the operation was sent long

@@ -125,7 +125,7 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
         if (!rejection)
             continue;
         const bool isRefresh = request.kind == ClientIdentityOperationKind::refreshKey;
-        if (isRefresh && rejection->code() == 2002) {
+        if (isRefresh && rejection->isFinal()) { // so would be each further refresh under this key
             m_log(QStringLiteral(
                 "[KeyManager] V3 refresh proof rejected (1001); registering a replacement device key"));
             request.kind = ClientIdentityOperationKind::registerKey;

@@ -90,7 +90,7 @@ bool pointsToOwnedProxy(const WinInetConnectionConfig& config, LocalPorts ports)
 }
 
 QString BypassList::normalizeEntry(QStringView entry) {
-    const QString text = trimmed(entry);
+    const QString text = trimmed(entry).section(QStringLiteral("://"), -1);
     if (text.startsWith(u'<') && text.endsWith(u'>'))
         return text;
     const auto colons = text.count(u':');

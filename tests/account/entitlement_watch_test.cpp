@@ -154,6 +154,7 @@ TEST_F(EntitlementWatchTest, SummarisesWhatTheAccountHas) {
     EXPECT_FALSE(summary.entitlementGeneration);
     EXPECT_FALSE(summary.isUnexpired(clock.now()));
     EXPECT_TRUE(SubscriptionSummary().isUnexpired(clock.now()));
+    EXPECT_TRUE(SubscriptionSummary{.expiresAt = 253'402'300'799}.isUnexpired(clock.now())); // the year 9999
 
     session.resetSessionGeneration();
     calls.refuse(subscription, 5000);

@@ -135,6 +135,19 @@ TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) 
     }
 }
 
+TEST_F(LegacyServiceTest, AsksAGatewayAgainWhoseAnswerGotLostWhenAllOthersAreDead) {
+    LegacyClient& user = makeClient();
+    user.start();
+    user.signIn(email, password);
+    for (const QUrl address : user.road.addresses().sliced(1))
+        user.gateways.broken[Gateways::nameOf(address)] = [](const HttpRequest& request) {
+            throw RhttpNetworkException(request.method, request.url.toString(), {}, true, {});
+            return std::nullopt;
+        };
+    service.control({{"fault", "lost"}, {"for", "user.info"}});
+    EXPECT_EQ(user.ask("user.info")["u"]["email"], "a@example.com");
+}
+
 TEST_F(LegacyServiceTest, WaitsForBusyGatewaysOnlyWhenAllAre) {
     LegacyClient& user = makeClient();
     user.start();

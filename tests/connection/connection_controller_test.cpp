@@ -23,6 +23,7 @@ TEST_F(ConnectionControllerTest, ConnectsAndDisconnectsByOneButton) {
     EXPECT_EQ(policyFetches, 1);
     EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Oslo"));
 
+    clock.setNow(clock.now() - 8h); // the computer has learnt what time it is
     clock.advance(10s);
     finish(controller->toggleConnection());
     EXPECT_EQ(shown().status, disconnected);

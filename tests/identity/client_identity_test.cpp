@@ -116,14 +116,25 @@ TEST_F(ClientIdentityTest, BeginsAnewWhenTheServiceForgotTheDevice) {
               "V3 key operation rejected (code=4007)");
 }
 
+TEST_F(ClientIdentityTest, RegistersAnewWhenItsKeyCanNeverBeRefreshed) {
+    for (const int code : {1001, 1005, 4003, 4102}) {
+        const auto client = start(code);
+        await(client->identity.ensureIdentityKey());
+        service.refusals = {code};
+        await(client->identity.ensureIdentityKey(true));
+        EXPECT_FALSE(service.requests.back().isRefresh()) << code;
+    }
+}
+
 TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
     const struct {
         int code;
         bool isRepeated;
-    } cases[] = {{4090, false}, {4102, false}, {2003, true}, {5001, true}};
+    } cases[] = {{4090, false}, {4100, false}, {4102, false}, {2003, true}, {5001, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.code);
         const auto client = start(c.code);
+        await(client->storage.remove(storedNames::clientIdentityKeyBundle)); // each registers
         service.requests.clear();
         service.refusals = {c.code};
         EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), KeyOperationRejected);
@@ -142,7 +153,7 @@ TEST_F(ClientIdentityTest, BeginsAnewWhenTheServiceNoLongerTakesAnOldOperation) 
         service.losesAnswer = true;
         EXPECT_THROW(await(client->identity.ensureIdentityKey()), RhttpNetworkException);
         clock.setNow(now);
-        service.refusals = {4100};
+        service.refusals = {5001};
         EXPECT_THROW(await(client->identity.ensureIdentityKey()), KeyOperationRejected);
         const QString former = service.requests.back().operation();
         await(client->identity.ensureIdentityKey(true));

@@ -42,7 +42,7 @@ protected:
                                    .settings = settings,
                                    .isGlobalMode = [this] { return isGlobalMode; },
                                    .chooseFile = [this] { return given(chosenFile); },
-                                   .reload = [this] { return given(reload); },
+                                   .reload = [this] { return reloading.value_or(given(reload)); },
                                    .clock = clock,
                                    .log = log},
                                   navigation, &window));
@@ -103,6 +103,7 @@ protected:
     QString chosenFile;
     bool isGlobalMode = false;
     RoutingRulesApplyOutcome reload = RoutingRulesApplyOutcome::applied;
+    std::optional<Task<RoutingRulesApplyOutcome>> reloading; // takes its time
     SettingsService settings{*preferences, clock, log, log};
     NoNavigation navigation;
     QWidget window;
@@ -215,8 +216,19 @@ TEST_F(RulePagesTest, ShowWhatIsThereAndWhatTheUserMayDoWithIt) {
     EXPECT_TRUE(pages->isAncestorOf(window.focusWidget())) << "no key would lead back from here";
     EXPECT_FALSE(pages->goBack());
 
-    // The service answers, but its source does not.
+    // Those that a refresh has changed are marked for a while.
     const QString refresh = QStringLiteral("user.refresh_rule_subscriptions");
+    service.answers[refresh] = service.perform(refresh, Json::object());
+    for (Json& answer : service.answers[refresh]["subscriptions"])
+        answer["was_updated"] = answer["id"] == "rs-2";
+    click("rule_subscriptions_refresh");
+    EXPECT_TRUE(find("rule_updated_rs-2"));
+    EXPECT_FALSE(find("rule_updated_rs-1"));
+    clock.advance(4s);
+    settle();
+    EXPECT_FALSE(find("rule_updated_rs-2"));
+
+    // The service answers, but its source does not.
     service.answers[refresh] = service.perform(refresh, Json::object());
     service.answers[refresh]["subscriptions"][0]["last_error"] = "404";
     click("rule_subscriptions_refresh");
@@ -329,6 +341,17 @@ TEST_F(RulePagesTest, PromiseNoEffectOfRulesThatHaveNone) {
     click("add_rule_confirm");
     EXPECT_TRUE(sees("In global mode only Block rules take effect"));
     EXPECT_FALSE(sees("The rules are in force now"));
+
+    isGlobalMode = false;
+    const Completer<RoutingRulesApplyOutcome> loaded;
+    reloading = loaded.task();
+    click("add-rule-entry");
+    type("add_rule_host", QStringLiteral("d.example"));
+    click("add_rule_confirm");
+    EXPECT_TRUE(sees("Reloading the routing rules"));
+    loaded.complete(reload);
+    settle();
+    EXPECT_TRUE(sees("The rules are in force now"));
 }
 
 TEST_F(RulePagesTest, EditRulesWithoutAService) {

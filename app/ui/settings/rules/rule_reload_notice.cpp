@@ -12,7 +12,11 @@ static void tellDeferred(const QWidget* page) {
 }
 
 Task<> applyLocalRules(QPointer<const QWidget> page, std::function<Task<RoutingRulesApplyOutcome>()> reload) {
-    const RoutingRulesApplyOutcome outcome = co_await reload();
+    const Task<RoutingRulesApplyOutcome> reloading = reload();
+    if (page && !reloading.isFinished()) // it may have to fetch rules first
+        showAppSnackBar(page, {u"正在重新载入本地分流规则", u"Reloading the routing rules"},
+                        SnackBarKind::info);
+    const RoutingRulesApplyOutcome outcome = co_await reloading;
     if (!page)
         co_return;
     switch (outcome) {

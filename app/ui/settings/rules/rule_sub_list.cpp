@@ -18,6 +18,8 @@
 
 namespace vossik {
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr int rowHeight = 84;
@@ -78,7 +80,8 @@ RuleSubList::RuleSubList(RuleScreenServices services, QWidget* parent)
           [this](ListRow& row, int index) {
               const RuleSubscription& subscription = m_shown.subscriptions[index];
               static_cast<RuleSubscriptionRow&>(row).show(subscription,
-                                                          m_services.rules.syncStateOf(subscription.id));
+                                                          m_services.rules.syncStateOf(subscription.id),
+                                                          m_updatedIds.contains(subscription.id));
           }))
     , m_empty(emptyPanel())
     , m_loading(loadingPanel())
@@ -204,10 +207,14 @@ ScopedTask RuleSubList::loadInitial() {
 ScopedTask RuleSubList::refresh() {
     const Busy busy(m_refresh);
     try {
-        const QSet<QString> updated = co_await m_services.rules.refreshSelected({});
+        m_updatedIds = co_await m_services.rules.refreshSelected({});
+        m_updatedEnd = m_services.clock.after(4s, [this] {
+            m_updatedIds.clear();
+            reloadList();
+        });
         m_error->hide();
         reloadList();
-        tellRefreshed(this, !updated.isEmpty(), m_services.rules.shown().subscriptions);
+        tellRefreshed(this, !m_updatedIds.isEmpty(), m_services.rules.shown().subscriptions);
     } catch (const std::exception&) {
         tellFailure("refresh", std::current_exception(), u"rule-subscription-refresh",
                     {u"刷新失败,请稍后重试", u"Refresh failed. Please retry."});

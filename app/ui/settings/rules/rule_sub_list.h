@@ -48,6 +48,7 @@ private:
     RuleSubscriptions::Shown m_shown;
     bool m_isLoading = true;
     QSet<QString> m_copyingGroupIds; // the airport's groups
+    QSet<QString> m_updatedIds;      // by the refresh just made
     const std::shared_ptr<RuleSubAddDialog::Draft> m_draft = std::make_shared<RuleSubAddDialog::Draft>();
     PageColumn* m_page;
     Panel* m_quota;
@@ -65,6 +66,7 @@ private:
     AppButton* m_refresh;
     AppButton* m_import;
     RuleFileChooser m_files;
+    Timer m_updatedEnd;
     Subscription m_ruleChange;
     Subscription m_modeChange;
     TaskScope m_scope;

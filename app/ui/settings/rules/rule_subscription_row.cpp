@@ -2,6 +2,7 @@
 
 #include "ui/common/app_button.h"
 #include "ui/common/count_texts.h"
+#include "ui/common/notices.h"
 #include "ui/common/text_label.h"
 #include "ui/common/toggle_switch.h"
 
@@ -38,6 +39,7 @@ RuleSubscriptionRow::RuleSubscriptionRow(QWidget* parent)
     : ListRow(parent)
     , m_name(new TextLabel(appTextTheme::titleSmall))
     , m_warning(new IconLabel(Icon::warning, 16, &AppPalette::warning))
+    , m_updated(new StatusChip({u"已更新", u"Updated"}, &AppPalette::accent))
     , m_about(new TextLabel(appTextTheme::labelSmall))
     , m_facts(new TextLabel(appTextTheme::labelMedium))
     , m_switch(new ToggleSwitch)
@@ -58,13 +60,15 @@ RuleSubscriptionRow::RuleSubscriptionRow(QWidget* parent)
     row->setSpacing(12);
     row->addWidget(new IconLabel(Icon::drag, 18, &AppPalette::textTertiary));
     row->addLayout(texts, 1);
+    row->addWidget(m_updated);
     row->addWidget(m_switch);
     row->addWidget(m_remove);
     connect(m_switch, &ToggleSwitch::clicked, this, [this](bool isOn) { Q_EMIT switched(m_id, isOn); });
     connect(m_remove, &QPushButton::clicked, this, [this] { Q_EMIT removeRequested(m_id); });
 }
 
-void RuleSubscriptionRow::show(const RuleSubscription& subscription, CreationSyncState syncState) {
+void RuleSubscriptionRow::show(const RuleSubscription& subscription, CreationSyncState syncState,
+                               bool isUpdated) {
     m_id = subscription.id;
     const UiText name = nameOf(subscription);
     setText(name);
@@ -76,6 +80,8 @@ void RuleSubscriptionRow::show(const RuleSubscription& subscription, CreationSyn
                            : subscription.lastError ? UiText(*subscription.lastError)
                                                     : UiText();
     m_warning->setVisible(isBroken);
+    m_updated->setVisible(isUpdated);
+    m_updated->setObjectName(QStringLiteral("rule_updated_") + subscription.id);
     m_facts->setText(isBroken ? factsText(subscription) + QStringLiteral(" · ") + trouble
                               : factsText(subscription));
     m_facts->setColor(isBroken ? &AppPalette::danger : &AppPalette::textSecondary);

@@ -7,6 +7,7 @@
 namespace vossik {
 
 class AppButton;
+class StatusChip;
 class ToggleSwitch;
 
 class RuleSubscriptionRow : public ListRow {
@@ -15,7 +16,8 @@ class RuleSubscriptionRow : public ListRow {
 public:
     explicit RuleSubscriptionRow(QWidget* parent = nullptr);
 
-    void show(const RuleSubscription& subscription, CreationSyncState syncState);
+    // `isUpdated` marks one that the refresh just made has changed.
+    void show(const RuleSubscription& subscription, CreationSyncState syncState, bool isUpdated);
 
 Q_SIGNALS:
     void switched(const QString& id, bool isOn);
@@ -25,6 +27,7 @@ private:
     QString m_id;
     TextLabel* m_name;
     IconLabel* m_warning;
+    StatusChip* m_updated;
     TextLabel* m_about;
     TextLabel* m_facts;
     ToggleSwitch* m_switch;

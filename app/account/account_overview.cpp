@@ -1,5 +1,6 @@
 #include "account/account_overview.h"
 
+#include "base/error.h"
 #include "base/text.h"
 
 namespace vossik {
@@ -17,9 +18,13 @@ std::optional<AccountFigures> AccountOverview::figures() const {
     if (!user)
         return std::nullopt;
     const Json* balance = member(*user, "balance");
-    return AccountFigures{SubscriptionSummary::fromUserInfo(*user),
-                          balance ? parseReal(textForm(*balance)).value_or(0) / 100 : 0,
-                          boolOf(member(m_session.capabilities(), "change_pwd")).value_or(false)};
+    try {
+        return AccountFigures{SubscriptionSummary::fromUserInfo(*user),
+                              balance ? parseReal(textForm(*balance)).value_or(0) / 100 : 0,
+                              boolOf(member(m_session.capabilities(), "change_pwd")).value_or(false)};
+    } catch (const TypeError&) {
+        return std::nullopt;
+    }
 }
 
 const std::optional<DeviceListResult>& AccountOverview::devices() const {
@@ -29,7 +34,7 @@ const std::optional<DeviceListResult>& AccountOverview::devices() const {
 
 Task<> AccountOverview::load() {
     const Task<> devices = loadDevices();
-    if (!m_session.isUserInfoFresh())
+    if (!m_session.isUserInfoFresh() || !figures())
         co_await m_session.userInfo();
     co_await devices;
 }

@@ -22,7 +22,7 @@ public:
     AccountOverview(AccountSession& session, FetchDevices fetchDevices, const SessionGeneration& generation,
                     const AirportConfig& airport);
 
-    // As last told to the account that is signed in; none before that.
+    // As last told to the account that is signed in; none before that, or when a figure is no number.
     std::optional<AccountFigures> figures() const;
     const std::optional<DeviceListResult>& devices() const;
     // Told when the service has told either.

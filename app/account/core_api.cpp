@@ -36,7 +36,7 @@ SubscriptionSummary SubscriptionSummary::fromUserInfo(const Json& user) {
 }
 
 bool SubscriptionSummary::isUnexpired(std::chrono::system_clock::time_point now) const {
-    return expiresAt == 0 || unixSeconds(now) < expiresAt;
+    return expiresAt < 1 || unixSeconds(now) < expiresAt;
 }
 
 std::optional<std::int64_t> entitlementGenerationOf(const Json& subscription) {

@@ -8,7 +8,7 @@ namespace vossik {
 
 struct SubscriptionSummary {
     std::int64_t planId = 0;
-    std::int64_t expiresAt = 0; // Unix seconds; 0 for never
+    std::int64_t expiresAt = 0; // Unix seconds; below 1 for never
     std::int64_t upload = 0;    // these three in bytes
     std::int64_t download = 0;
     std::int64_t total = 0;

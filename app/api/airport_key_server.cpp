@@ -1,5 +1,7 @@
 #include "api/airport_key_server.h"
 
+#include "api/encrypted_http_client.h"
+
 namespace vossik {
 
 AirportKeyServer::AirportKeyServer(HttpClient& http, const AirportConfig& airport,
@@ -24,7 +26,7 @@ Task<KeyServer::Answer> AirportKeyServer::post(QString path, Headers headers, QB
     const std::optional<Json> answer = parseJson(response.body);
     const std::optional<std::int64_t> code = answer ? intOf(member(*answer, "code")) : std::nullopt;
     // The service has forgotten the key. It is asked for a new one next, and that answer tells more.
-    const bool isForgotten = code == 2002 && path.endsWith(u"/refresh");
+    const bool isForgotten = path.endsWith(u"/refresh") && (code == 2002 || refusesKey(code.value_or(0)));
     if (response.status != 200 || (code != 0 && !isForgotten))
         m_noteFailure(*origin);
     co_return Answer{response.status, std::move(response.body)};

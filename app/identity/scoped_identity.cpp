@@ -103,6 +103,7 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
     }
 
     bool wasOutOfTime = false;
+    bool wasUsedUp = false;
     bool hadWrongCredential = false;
     while (true) {
         if (request.kind == ClientIdentityOperationKind::registerKey)
@@ -123,6 +124,10 @@ Task<> ScopedIdentity::operateKey(DeviceScope scope, std::optional<KeyBundle> bu
         }
         current.ensureCurrent();
         if (!rejection)
+            continue;
+        // The service takes this operation no more, but another one of the same kind.
+        const bool isUsedUp = rejection->code() == 4090 || rejection->code() == 4100;
+        if (isUsedUp && !std::exchange(wasUsedUp, true))
             continue;
         const bool isRefresh = request.kind == ClientIdentityOperationKind::refreshKey;
         if (isRefresh && rejection->isFinal()) { // so would be each further refresh under this key

@@ -84,9 +84,9 @@ bool isChainSafe(const ServerNode& node) {
 QString impliedServerName(const ServerNode& node, const QString& host) {
     const bool isNamedByHost = isAnyOf(node.type(), {u"trojan", u"vmess"}) ||
                                (node.type() == u"vless" && normalizedSecurity(node) == u"reality");
-    if (!isNamedByHost)
-        return host;
-    return splitList(textOf(member(node.settings(), "host")).value_or(QString())).value(0, host);
+    const QString name = splitList(textOf(member(node.settings(), "host")).value_or(QString())).value(0);
+    // Some transports have other things there.
+    return isNamedByHost && name.contains(u'.') && !name.contains(u':') ? name : host;
 }
 
 ServerNode withDialAddress(ResolvedBypassRegistry& registry, const ServerNode& node,

@@ -29,7 +29,7 @@ Task<bool> ExternalLinks::open(QString name, std::optional<QString> link) {
         co_return false;
     }
     const QUrl url(*link);
-    if (!url.isValid())
+    if (!url.isValid() || url.host().isEmpty()) // browsers find one in "https:/10.0.0.1/" too
         co_return false;
     if (url.scheme() != u"https") {
         log(QStringLiteral("Blocked non-HTTPS URL: ") + *link);

@@ -90,8 +90,9 @@ bool pointsToOwnedProxy(const WinInetConnectionConfig& config, LocalPorts ports)
 }
 
 QString BypassList::normalizeEntry(QStringView entry) {
-    const QString text = trimmed(entry).section(QStringLiteral("://"), -1);
-    if (text.startsWith(u'<') && text.endsWith(u'>'))
+    const QString text = trimmed(entry);
+    // With a scheme it is for that scheme alone: "ftp://*" is not "*".
+    if ((text.startsWith(u'<') && text.endsWith(u'>')) || text.contains(u"://"))
         return text;
     const auto colons = text.count(u':');
     if (colons > 1)

@@ -24,7 +24,7 @@ bool isLoopbackHost(QStringView host);
 bool pointsToOwnedProxy(const WinInetConnectionConfig& config, LocalPorts ports);
 
 struct BypassList {
-    // The host alone; empty for what has no place in the list, such as an IPv6 address.
+    // Without the port; empty for what has no place in the list, such as an IPv6 address.
     static QString normalizeEntry(QStringView entry);
     // Our own entries: local networks, the connectivity checks of systems and browsers, and the hosts of
     // `urls`.

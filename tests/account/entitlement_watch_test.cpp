@@ -153,8 +153,8 @@ TEST_F(EntitlementWatchTest, SummarisesWhatTheAccountHas) {
     EXPECT_EQ(summary.planName, QStringLiteral("Pro"));
     EXPECT_FALSE(summary.entitlementGeneration);
     EXPECT_FALSE(summary.isUnexpired(clock.now()));
-    EXPECT_TRUE(SubscriptionSummary().isUnexpired(clock.now()));
-    EXPECT_TRUE(SubscriptionSummary{.expiresAt = 253'402'300'799}.isUnexpired(clock.now())); // the year 9999
+    for (const std::int64_t never : {0LL, -1LL, 253'402'300'799LL}) // the last in the year 9999
+        EXPECT_TRUE(SubscriptionSummary{.expiresAt = never}.isUnexpired(clock.now())) << never;
 
     session.resetSessionGeneration();
     calls.refuse(subscription, 5000);

@@ -36,7 +36,7 @@ TEST(AirportKeyServer, TellsOfAddressesThatAnswerAsNoServiceDoes) {
     } cases[] = {{"/key/refresh", 200, R"({"code":0})", 0},
                  {"/key/refresh", 200, R"({"code":2002})", 0}, // the key is forgotten
                  {"/key/register", 200, R"({"code":2002})", 1},
-                 {"/key/refresh", 200, R"({"code":1001})", 1},
+                 {"/key/refresh", 200, R"({"code":1001})", 0},
                  {"/key/refresh", 200, "<html>", 1},
                  {"/key/refresh", 502, R"({"code":0})", 1}};
     for (const auto& c : cases) {

@@ -137,11 +137,11 @@ TEST_F(ClientIdentityTest, KeepsTheOperationOnlyWhereARepeatCanSucceed) {
         await(client->storage.remove(storedNames::clientIdentityKeyBundle)); // each registers
         service.requests.clear();
         service.refusals = {c.code};
-        EXPECT_THROW(await(client->identity.ensureIdentityKey(true)), KeyOperationRejected);
+        const bool isNewAtOnce = c.code == 4090 || c.code == 4100; // another operation is taken
+        EXPECT_EQ(failureOf([&] { await(client->identity.ensureIdentityKey(true)); }) == "none", isNewAtOnce);
         await(client->identity.ensureIdentityKey());
-        const bool isRepeated = service.requests.size() == 2 &&
-                                service.requests[0].operation() == service.requests[1].operation();
-        EXPECT_EQ(isRepeated, c.isRepeated);
+        ASSERT_EQ(service.requests.size(), 2);
+        EXPECT_EQ(service.requests[0].operation() == service.requests[1].operation(), c.isRepeated);
     }
 }
 

@@ -160,6 +160,7 @@ TEST(ExternalLinks, OpenOnlySecurePagesOfOthers) {
     for (const auto& [link, isOpened, line] :
          {Case{"https://help.example/a|b?b={c}", true, ""}, Case{"https://192.169.0.1/", true, ""},
           Case{"http://help.example", false, "[RootShellNew] Blocked non-HTTPS URL: http://help.example"},
+          Case{"https:/10.0.0.1/", false, ""},
           Case{"https://10.0.0.1/", false, "[RootShellNew] Blocked local URL: https://10.0.0.1/"},
           Case{"https://LOCALHOST/", false, "[RootShellNew] Blocked local URL: https://LOCALHOST/"},
           Case{"", false, "[RootShellNew] help_url not configured by middleware"}}) {

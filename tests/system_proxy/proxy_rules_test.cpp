@@ -22,12 +22,11 @@ TEST(ProxyRules, OnlyALoopbackHostWithOneOfOurPortsIsOurs) {
 
 TEST(ProxyRules, BypassListsKeepTheUsersEntriesAndGiveThemBack) {
     const QStringList urls{QStringLiteral("https://api.example.test/v1"), QStringLiteral("no url")};
-    const QString merged =
-        BypassList::merge(u"a.test;A.TEST;;b.test:80;https://*.c.test;fe80::1;LocalHost", urls);
-    EXPECT_TRUE(merged.startsWith(QStringLiteral("a.test;b.test;*.c.test;LocalHost;<local>;127.*;")));
+    const QString merged = BypassList::merge(u"a.test;A.TEST;;b.test:80;ftp://*;fe80::1;LocalHost", urls);
+    EXPECT_TRUE(merged.startsWith(QStringLiteral("a.test;b.test;ftp://*;LocalHost;<local>;127.*;")));
     EXPECT_TRUE(merged.endsWith(QStringLiteral(";169.254.*;100.64.*;api.example.test")));
     EXPECT_EQ(BypassList::withDefaults({}).size(), 39);
-    EXPECT_EQ(BypassList::removeOwnedEntries(merged, urls), QStringLiteral("a.test;b.test;*.c.test"));
+    EXPECT_EQ(BypassList::removeOwnedEntries(merged, urls), QStringLiteral("a.test;b.test;ftp://*"));
 }
 
 TEST(ProxyRules, MacBypassDomainsAreComparedAsSets) {

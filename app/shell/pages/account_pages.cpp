@@ -55,7 +55,8 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
             navigation.switchTab(ShellTab::settings);
         };
     return new ProfilePage({services.account.overview, services.storage.settings, services.road.airport,
-                            services.core.runtimeInfo},
+                            services.core.runtimeInfo,
+                            [&account = sources.work.account] { return account.shown().planNames; }},
                            actions);
 }
 

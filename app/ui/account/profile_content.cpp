@@ -28,14 +28,14 @@ PlanState stateOf(const SubscriptionSummary& plan) {
     return {&AppLocalizations::expiredLabel, &AppPalette::danger};
 }
 
-UserUsageSummary usageOf(const SubscriptionSummary& plan) {
+UserUsageSummary usageOf(const SubscriptionSummary& plan, const ProfileServices& services) {
     return summaryOf({.planId = plan.planId,
                       .planName = plan.planName.value_or(QString()),
                       .allowanceBytes = double(plan.total),
                       .uploadedBytes = double(plan.upload),
                       .downloadedBytes = double(plan.download),
                       .expiresAt = plan.expiresAt},
-                     {});
+                     services.planNames ? services.planNames() : std::map<std::int64_t, QString>());
 }
 
 QWidget* usageCell(Icon icon, const UiText& label, const UiText& value) {
@@ -155,7 +155,7 @@ QWidget* ProfileContent::usageOrLoading() {
 
 QWidget* ProfileContent::makeAccount() {
     const AccountFigures& figures = *m_data.figures;
-    const UserUsageSummary usage = usageOf(figures.plan);
+    const UserUsageSummary usage = usageOf(figures.plan, m_services);
     const PlanState state = stateOf(figures.plan);
 
     auto* email = new TextLabel({15, 700, 1.4},
@@ -200,7 +200,7 @@ QWidget* ProfileContent::makeAccount() {
 
 QWidget* ProfileContent::makeUsage() {
     const SubscriptionSummary& plan = m_data.figures->plan;
-    const UserUsageSummary usage = usageOf(plan);
+    const UserUsageSummary usage = usageOf(plan, m_services);
     const double share = usage.totalGiB > 0 ? usage.usedGiB / usage.totalGiB : 0;
     const UiText expiry = plan.planId == 0               ? stateOf(plan).text
                           : usage.expiryText().isEmpty() ? UiText(u"永不过期", u"Never")

@@ -18,6 +18,7 @@ struct ProfileServices {
     SettingsService& settings;
     AirportConfig& airport;
     AppRuntimeInfo& versions;
+    std::function<std::map<std::int64_t, QString>()> planNames = {}; // as the shop has them
 };
 
 // What has no function here is not offered.

@@ -180,16 +180,23 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
         session, [this] { return devices.fetchDeviceListShared(); }, client.session, client.airport);
     const auto nothing = [] {};
     const QString user = QStringLiteral("user.info");
-    calls.failures[user] = std::make_exception_ptr(StateError(QStringLiteral("away")));
+    calls.answers[user]["expired_at"] = "soon";
+    await(session.userInfo()); // before anybody looks
     show(new ProfilePage(
-        {overview, settings, client.airport, versions},
+        {overview, settings, client.airport, versions,
+         [] { return std::map<std::int64_t, QString>{{1, QStringLiteral("Gold")}}; }},
         {.openDevices = nothing, .openNetworkSettings = nothing, .openSupport = nothing, .logOut = nothing}));
+    ASSERT_TRUE(part(u"profile_error_state"));
+    calls.answers[user].erase("expired_at");
+    calls.failures[user] = std::make_exception_ptr(StateError(QStringLiteral("away")));
+    press(u"profile_retry_button");
     ASSERT_TRUE(part(u"profile_error_state"));
     EXPECT_TRUE(part(u"profile_logout_button")->isVisible()) << "with the service away he could not leave";
     EXPECT_TRUE(part(u"profile_core_version")->isVisible());
     calls.failures.clear();
     press(u"profile_retry_button");
     EXPECT_TRUE(shows(QStringLiteral("a@example.com")));
+    EXPECT_TRUE(shows(QStringLiteral("Gold"))) << "in the shop the plan has another name";
     EXPECT_EQ(textOf(u"profile_core_version"), QStringLiteral("--"));
     EXPECT_FALSE(part(u"profile_customer_service"));
     EXPECT_FALSE(part(u"profile_network_settings"));

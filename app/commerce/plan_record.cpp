@@ -20,9 +20,10 @@ constexpr PeriodNames periodNames[] = {{"month_price", "month"},         {"quart
 
 std::optional<std::int64_t> numberIn(const Json& plan, std::initializer_list<std::string_view> names) {
     const Json* value = firstMember(plan, names);
-    if (value && !value->is_number())
+    const std::optional<std::int64_t> number = asInt(value);
+    if (value && !number)
         throw TypeError(QStringLiteral("a number of the plan is none"));
-    return asInt(value);
+    return number;
 }
 
 std::optional<std::int64_t> integerIn(const Json& plan, std::initializer_list<std::string_view> names) {

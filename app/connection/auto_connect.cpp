@@ -61,9 +61,9 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");
     }
-    if (!wish.isWanted())
-        co_return superseded;
     const Settings settings = m_services.settings.current();
+    if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
+        co_return superseded;
     const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");

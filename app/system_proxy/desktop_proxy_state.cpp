@@ -28,6 +28,7 @@ Task<> DesktopProxyState::enable(LocalPorts ports) {
     const auto begin = m_services.clock.steady();
     m_services.print(QStringLiteral("[OrmicCore] _setSystemRoute(true): BEGIN"));
     co_await captureBeforeWrite(ports);
+    m_givenBack.reset();
     printTime("snapshot captured in", begin);
     const auto record = m_records.read();
     if (!record || !record->windows)
@@ -172,6 +173,21 @@ Task<bool> DesktopProxyState::restore(LocalPorts ports) {
     co_return record.has_value();
 }
 
+Task<> DesktopProxyState::restoreAgain() {
+    if (!m_givenBack)
+        co_return;
+    const LocalPorts ports = *m_givenBack->owner;
+    const WinInetConnectionConfig network = co_await m_windows->proxy.readConnection(std::nullopt);
+    // The address alone would be the user's own, for a connection that sets no proxy. And another client like
+    // this one may have it by now.
+    if (!pointsToOwnedProxy(network, ports) || !BypassList::hasOwnedEntries(network.bypass) ||
+        !co_await isDead(ProxyServerString::parseEndpoints(network.server)))
+        co_return;
+    co_await m_records.write(*m_givenBack->windows, ports).failure(); // a full disk keeps nobody offline
+    m_isRecordDone = false;
+    co_await restore(ports);
+}
+
 Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, LocalPorts ports) {
     if (!record.damage.isEmpty())
         m_services.log(
@@ -185,6 +201,7 @@ Task<> DesktopProxyState::restoreRecord(DesktopProxyRecords::Record record, Loca
         if (m_doOthersRun)
             snapshot.switchOff(co_await findDeadProxies(snapshot));
         noteLostEntries(co_await m_windows->sequences.restoreSnapshot(std::move(snapshot), *record.owner));
+        m_givenBack = std::move(record);
     } else if (record.owner)
         co_await disableOwnedProxy(*record.owner);
 }

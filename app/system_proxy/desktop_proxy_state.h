@@ -15,6 +15,9 @@ public:
     // False when nothing usable was stored; then a proxy at `ports` is off all the same. What is stored stays
     // until it has been given back.
     Task<bool> restore(LocalPorts ports);
+    // Gives the user's settings back once more when ours stand there again: a program that took our place
+    // while we were connected puts them back when it ends.
+    Task<> restoreAgain();
     Task<SystemProxyState> observe();
     void stopNotifying();
     // The dial-up and VPN entries that could not be given back since the last call.
@@ -44,6 +47,7 @@ private:
     // The user's other programs: maybe not yet at the client's start, nor any more at the session's end.
     bool m_doOthersRun = false;
     bool m_isRecordDone = false; // given back, but the disk has not let go of it
+    std::optional<DesktopProxyRecords::Record> m_givenBack;
     QStringList m_lostEntries;
 };
 

@@ -7,7 +7,11 @@ namespace vossik {
 SystemProxy::SystemProxy(Services services)
     : m_clock(services.clock)
     , m_log(services.log)
-    , m_state(std::make_unique<DesktopProxyState>(services)) {}
+    , m_state(std::make_unique<DesktopProxyState>(services))
+    , m_timer(m_clock.every(std::chrono::seconds(30), [this] {
+        m_restoringAgain.run([this] { return m_requests.add([this] { return m_state->restoreAgain(); }); })
+            .ignoreFailure();
+    })) {}
 
 SystemProxy::~SystemProxy() = default;
 

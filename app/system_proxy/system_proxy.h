@@ -78,6 +78,8 @@ private:
     const LogLine m_log;
     const std::unique_ptr<DesktopProxyState> m_state;
     Serial m_requests;
+    SingleFlight<> m_restoringAgain;
+    const Timer m_timer;
     bool m_isSessionEnding = false;
     bool m_isLeaving = false;
 };

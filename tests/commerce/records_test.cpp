@@ -21,8 +21,9 @@ TEST(PlanRecordTest, KeepsWhatCanBeReadOfAPlan) {
         {"id": 1.0, "month": 1500, "quarter_price": 0, "year_price": 14400.9, "connector": 3, "content": ["A"]},
         {"id": 2, "purchase_mode": "fixed_shop", "fixed_price": 0, "month_price": 5, "duration_days": 14},
         {"id": 3, "purchase_mode": "fixed_shop", "price": -1},
-        {"id": 4, "month_price": "30", "year_price": 300, "device_limit": 9},
-        {"id": "5", "month_price": "30"},
+        {"id": 4, "month_price": "free", "year_price": 300, "device_limit": 9},
+        {"id": "5", "purchase_mode": "fixed_shop", "price": "30"},
+        {"id": "six", "month_price": 30},
         7
     ]})"));
     QStringList told;
@@ -32,9 +33,10 @@ TEST(PlanRecordTest, KeepsWhatCanBeReadOfAPlan) {
             periods += QStringLiteral("%1=%2").arg(period.key).arg(period.price);
         told += QStringLiteral("%1 %2: %3").arg(plan.id).arg(plan.name, periods.join(u' '));
     }
-    EXPECT_EQ(told, QStringList({QStringLiteral("1 Plan: month_price=1500 year_price=14400"),
-                                 QStringLiteral("2 Plan: fixed_shop=0"), QStringLiteral("3 Plan: "),
-                                 QStringLiteral("4 : year_price=300")}));
+    EXPECT_EQ(told,
+              QStringList({QStringLiteral("1 Plan: month_price=1500 year_price=14400"),
+                           QStringLiteral("2 Plan: fixed_shop=0"), QStringLiteral("3 Plan: "),
+                           QStringLiteral("4 : year_price=300"), QStringLiteral("5 Plan: fixed_shop=30")}));
     EXPECT_EQ(plans[0].content, QStringLiteral("[\"A\"]"));
     EXPECT_EQ(plans[0].deviceLimit, 3);
     EXPECT_EQ(plans[3].deviceLimit, std::nullopt);

@@ -1105,6 +1105,17 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
         EXPECT_EQ(service->state().isTunActive, mode == TunnelMode::tun);
         finish(controller->toggleConnection());
     }
+
+    isOnline = false;
+    hosts.addresses.clear();
+    use(TunnelMode::tun);
+    startClient().detach();
+    clock.advance(10s);
+    await(settings.setAutoConnect(false));
+    isOnline = true;
+    hosts.addresses[QStringLiteral("bergen.test")] = {QStringLiteral("198.51.100.7")};
+    clock.advance(20s);
+    EXPECT_EQ(shown().status, disconnected) << "he has switched it off meanwhile";
 }
 
 TEST_F(ConnectionControllerTest, TellsOfRulesWithoutEffectAtTheStartToo) {

@@ -44,7 +44,8 @@ TEST_F(ClientServicesTest, LeaveAnAddressThatTellsTheConfigurationAlone) {
                            {{"fault", "plain_error"}, {"code", 2002}},
                            {{"fault", "plain_error"}, {"code", 1001}}};
     // Who refuses a key also gives no new one.
-    service.control({{"fault", "plain_error"}, {"code", 1001}, {"for", "/api/v3/client/key/refresh"}});
+    for (const char* operation : {"/api/v3/client/key/refresh", "/api/v3/client/key/register"})
+        service.control({{"fault", "plain_error"}, {"code", 1001}, {"for", operation}});
     for (std::size_t i = 0; i < std::size(faults); ++i) {
         Json fault = faults[i];
         fault["for"] = "user.info";
@@ -101,6 +102,15 @@ TEST_F(ClientServicesTest, ConnectByTheButtonAlone) {
     EXPECT_NE(services.nodes.list.shown().selected->probeResults().latencyMs, -1);
     EXPECT_EQ(press().status, ShellConnectionState::disconnected);
     EXPECT_FALSE(services.tunnel.coreService.state().isRunning);
+}
+
+TEST_F(ClientServicesTest, AskForNodesAtOnceWhenTheUserConnects) {
+    ClientServices& services = makeSignedInClient();
+    service.control({{"fault", "status"}, {"status", 429}, {"for", "user.sub"}});
+    EXPECT_THROW(await(services.nodes.subscriptions.fetchNodes()), Error);
+    const Task<> pressed = services.connection.controller.toggleConnection();
+    passTimeUntil([&pressed] { return pressed.isFinished(); });
+    EXPECT_EQ(services.connection.controller.shown().status, ShellConnectionState::connected);
 }
 
 TEST_F(ClientServicesTest, BlameNoEntryForAConnectThatDialledNone) {

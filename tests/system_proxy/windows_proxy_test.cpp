@@ -235,6 +235,38 @@ TEST_F(WindowsProxyTest, WhicheverReadOfARestoreAnotherProgramMeetsItsProxyStays
     }
 }
 
+// It took our place while we were connected.
+TEST_F(WindowsProxyTest, AProgramThatPutsOurSettingsBackAfterTheDisconnectLeavesNobodyOffline) {
+    QTcpServer listener;
+    ASSERT_TRUE(listener.listen(QHostAddress::LocalHost));
+    const LocalPorts ports{.http = listener.serverPort(), .socks = listener.serverPort()};
+    ProxiedComputer::Run run(computer);
+    const auto expectToStay = [this](const Config& config) {
+        windows.userSets(config);
+        computer.clock.advance(30s);
+        settle();
+        EXPECT_EQ(windows.network().toJson(), config.toJson());
+    };
+    EXPECT_EQ(computer.failureOf(run.proxy.enable(ports)), QString());
+    const Config ours = windows.network();
+    expectToStay({std::nullopt, 3, QStringLiteral("127.0.0.1:8888"), {}, {}});
+    EXPECT_EQ(computer.failureOf(run.proxy.disable(ports)), QString());
+    expectToStay(ours); // another client like this one is connected
+    listener.close();
+    expectToStay({std::nullopt, 3, ours.server, QStringLiteral("<local>"), {}}); // by hand
+    windows.userSets(ours);
+    computer.clock.advance(30s);
+    runUntil([&] { return windows.network().sameAs(own); });
+    settle();
+    expectOwnSettings();
+
+    // While a connection stands, its core may be away for a moment.
+    EXPECT_EQ(computer.failureOf(run.proxy.enable(ports)), QString());
+    windows.userSets(own);
+    EXPECT_EQ(computer.failureOf(run.proxy.enable(ports)), QString());
+    expectToStay(ours);
+}
+
 TEST_F(WindowsProxyTest, DialUpEntriesAreSetAndGivenBackToo) {
     const Config vpn{QStringLiteral("VPN"), 1 | 8, {}, {}, {}};
     const Config gone{QStringLiteral("gone"), 1, {}, {}, {}};

@@ -13,6 +13,7 @@ Task<> ConnectionServices::ensureRulesReady() {
 }
 
 Task<QList<ServerNode>> ConnectionServices::knownNodes() {
+    m_nodes.subscriptions.forgetBackoff(); // who has none asks for them at once
     co_return (co_await m_nodes.subscriptions.fastLoad()).nodes;
 }
 

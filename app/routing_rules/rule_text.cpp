@@ -341,7 +341,13 @@ QString RoutingRulesParse::entryKey(QStringView text) {
 }
 
 QString RoutingRulesParse::matchFormKey(const QString& rule) {
-    return rule.startsWith(u"regexp:") ? rule : rule.toLower();
+    if (rule.startsWith(u"regexp:"))
+        return rule;
+    QString key = rule.toLower();
+    const QStringView single = key.contains(u':') ? u"/128" : u"/32"; // so the service writes one address
+    if (key.endsWith(single) && isAddressOrBlock(key))
+        key.chop(single.size());
+    return key;
 }
 
 } // namespace vossik

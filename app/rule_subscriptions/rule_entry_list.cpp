@@ -86,9 +86,10 @@ ScopedTask RuleEntryList::loadPage() {
         }
         for (const RuleEntry& entry : page->entries)
             put(entry, ++m_lastRank);
-        if (page->nextCursor && page->nextCursor == m_cursor) // or a search would never end
-            throw StateError(QStringLiteral("Rule entry pagination repeated cursor: ") + *m_cursor);
+        if (page->nextCursor && m_cursors.contains(*page->nextCursor)) // or a search would never end
+            throw StateError(QStringLiteral("Rule entry pagination repeated cursor: ") + *page->nextCursor);
         m_cursor = page->nextCursor;
+        m_cursors.insert(m_cursor.value_or(QString()));
         m_isComplete = !m_cursor;
     } catch (const std::exception&) {
         m_loadFailure = std::current_exception();
@@ -212,6 +213,7 @@ ScopedTaskOf<RuleSubscriptions::Merged> RuleEntryList::merge(Differences differe
     m_order.clear();
     m_shown.clear();
     m_cursor.reset();
+    m_cursors.clear();
     m_isComplete = false;
     ++m_revision;
     co_await loadMore();

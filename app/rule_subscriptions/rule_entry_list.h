@@ -83,6 +83,7 @@ private:
     std::uint64_t m_revision = 0;
     std::uint64_t m_searches = 0;
     std::optional<QString> m_cursor;
+    QSet<QString> m_cursors; // all so far
     bool m_isLoading = false;
     std::optional<ScopedTask> m_loading;
     bool m_isAllWanted = false;

@@ -111,6 +111,9 @@ TEST(RuleText, RepetitionsAreDroppedByTextAndEntriesAreKnownByKey) {
         (QStringList{QStringLiteral("domain:a.test"), QStringLiteral("domain:A.test")}));
     for (const char* same : {"DOMAIN-SUFFIX,Example.TEST,DIRECT", "domain:example.test", " example.test"})
         EXPECT_EQ(key(same), "domain:example.test");
+    EXPECT_EQ(key("ip-cidr,1.2.3.4/32"), key("1.2.3.4"));
+    EXPECT_EQ(key("2001:db8::1/128"), key("2001:DB8::1"));
+    EXPECT_NE(key("2001:db8::/32"), key("2001:db8::"));
     EXPECT_EQ(key("regexp:^A$"), "regexp:^A$");
     EXPECT_EQ(key(" Not a rule "), "not a rule");
 }

@@ -151,12 +151,16 @@ TEST_F(RuleEntryListTest, LooksBehindTheLoadedPages) {
     EXPECT_EQ(differences.changed, QList{file.last()});
 }
 
-TEST_F(RuleEntryListTest, GivesUpWhenTheServiceRepeatsAPage) {
+TEST_F(RuleEntryListTest, GivesUpWhenTheServiceRepeatsItsPages) {
     id = import({QStringLiteral("a.example")});
-    service.answers[QStringLiteral("user.list_rule_entries")] = {
-        {"entries", {{{"host", "a.example"}, {"action", "proxy"}}}}, {"next_cursor", "7"}};
     list.emplace(*rules, id, std::nullopt);
-    await(list->compare({}));
+    const auto comparing = list->compare({});
+    runUntil([&] { // two pages that name each other
+        const char* next = service.count("user.list_rule_entries") % 2 ? "7" : "8";
+        service.answers[QStringLiteral("user.list_rule_entries")] = {
+            {"entries", {{{"host", "a.example"}, {"action", "proxy"}}}}, {"next_cursor", next}};
+        return !list->isLoading() || service.count("user.list_rule_entries") > 9;
+    });
     EXPECT_EQ(shown(), "a");
     EXPECT_NE(list->loadFailure(), nullptr);
 }

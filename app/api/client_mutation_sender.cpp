@@ -26,6 +26,11 @@ bool isKnownToService(const ActionDescriptor& action) {
     return action.isHarmlessTwice || !action.changedThing.empty() || action.isLong();
 }
 
+// Of the request. Some older releases have named a record by its operation instead.
+std::optional<QString> fingerprintOf(const std::pair<const QString, Json>& entry) {
+    return textOf(member(entry.second, "request_fingerprint"));
+}
+
 // The oldest of the unresolved changes that nobody needs any more: whoever asks for the same again either
 // does no harm, or means a new one after such a time. None while all may still be repeated.
 const std::pair<const QString, Json>* findOutdated(const std::map<QString, Json>& journal, std::int64_t now) {
@@ -84,8 +89,8 @@ bool isRefusedForGood(const ActionDescriptor& change, const EncryptedHttpExcepti
 // Whether the new change makes this unresolved one pointless: of two changes of the same thing the later one
 // counts.
 bool isOvertaken(const std::pair<const QString, Json>& entry, const PersistedMutation& change) {
-    const auto& [fingerprint, record] = entry;
-    if (fingerprint == change.fingerprint)
+    const Json& record = entry.second;
+    if (fingerprintOf(entry) == change.fingerprint)
         return isTooOldToRepeat(record, change.createdAt);
     const ActionDescriptor* action = descriptorOf(record);
     // Who subscribes to the same rules again after he removed some means another subscription.
@@ -238,7 +243,8 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
             ++entry;
         }
     }
-    if (const auto stored = journal.find(mutation.fingerprint); stored != journal.end()) {
+    if (const auto stored = std::ranges::find(journal, mutation.fingerprint, fingerprintOf);
+        stored != journal.end()) {
         // Equal fingerprints mean the same account, device and request.
         PersistedMutation known = PersistedMutation::fromJson(stored->second);
         if (known.fingerprint != mutation.fingerprint)
@@ -266,9 +272,9 @@ Task<PersistedMutation> ClientMutationSender::persistNow(ActionDescriptor descri
 Task<> ClientMutationSender::clearResolvedMutation(PersistedMutation mutation) {
     const DeviceScope device{mutation.airportId, mutation.deviceId};
     const std::map<QString, Json> journal = co_await m_services.journal.readClientMutations(device);
-    const auto stored = journal.find(mutation.fingerprint);
+    const auto stored = std::ranges::find(journal, mutation.fingerprint, fingerprintOf);
     if (stored != journal.end() && textOf(member(stored->second, "operation_id")) == mutation.operationId)
-        co_await m_services.journal.removeClientMutation(device, mutation.fingerprint, stored->second);
+        co_await m_services.journal.removeClientMutation(device, stored->first, stored->second);
 }
 
 Task<DeviceScope> ClientMutationSender::deviceScope() {

@@ -33,10 +33,10 @@ std::optional<QStringList> textsOf(Json* stored) {
     return texts;
 }
 
-// What stands before names that every file has. A client that found none there wrote bare names beside them,
-// which are newer.
+// What stands before names of which every file has some. A client that found none there wrote bare names
+// beside them, which are newer.
 QString prefixIn(const std::map<QString, Json>& values) {
-    for (const QStringView known : {u"secure_install_salt_v2", u"settings_"}) {
+    for (const QStringView known : {u"secure_install_salt_v2", u"settings_", u"secure_"}) {
         std::optional<QString> shortest;
         for (const auto& [name, value] : values)
             if (const qsizetype size = name.indexOf(known);

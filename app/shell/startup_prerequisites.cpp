@@ -43,6 +43,9 @@ Task<> StartupPrerequisites::prepareData() {
     co_await runPrerequisiteStage(
         QStringLiteral("system-route-restore"), [this] { return restoreSystemRoute(); },
         "startup_system_route_stale_sweep_failure", "System route stale proxy sweep failed");
+    // Before anybody asks whether there is a session.
+    co_await sealFormerCredentials(m_services.storage.preferences, m_services.storage.secureStorage,
+                                   m_services.log);
     mark("startup.prerequisites.data_ready");
 }
 
@@ -111,8 +114,6 @@ Task<> StartupPrerequisites::migrateSecureStorage() {
     try {
         co_await m_services.storage.secureStorage.ensureInitialized();
         mark("secure_storage.migration.ready");
-        co_await sealFormerCredentials(m_services.storage.preferences, m_services.storage.secureStorage,
-                                       m_services.log);
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();

@@ -302,6 +302,14 @@ TEST_F(ApiServiceTest, RepeatsAChangeWithoutAnswerAsTheSameOperation) {
     EXPECT_THROW(road.ask(passwordChange, {{"a", 1}, {"b", 2}}), HttpOutcomeUnknown);
     EXPECT_EQ(road.unresolved(), 1U);
 
+    // As some older releases have named it.
+    await(road.records.change(IdentitySlot::mutationOperations,
+                              {road.airport.effectiveAirportId(), QStringLiteral("d")},
+                              [](std::optional<Json>& entry) {
+                                  const Json record = (*entry)["operations"].back();
+                                  (*entry)["operations"] = {{record["operation_id"], record}};
+                              }));
+
     clock.advance(100s);
     service.answer = [](const Json&) { return FakeService::good({{"ok", 1}}); };
     Road nextStart(folder, service, clock, core);

@@ -88,6 +88,7 @@ TEST_F(PreferencesStoreTest, KeepsTheNamesThatOlderReleasesGave) {
         {R"({"old.name":1,"old.secure_install_salt_v2":"s","settings_x":2})",
          R"({"old.name":3,"old.secure_install_salt_v2":"s","settings_x":2})"},
         {R"({"old.name":1,"old.settings_x":2})", R"({"old.name":3,"old.settings_x":2})"},
+        {R"({"old.name":1,"old.secure_x":"s"})", R"({"old.name":3,"old.secure_x":"s"})"},
         {R"({"name":1,"old.settings_x":2,"settings_x":2})",
          R"({"name":3,"old.settings_x":2,"settings_x":2})"},
         {R"({"name":1})", R"({"name":3})"},

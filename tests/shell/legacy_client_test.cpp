@@ -29,6 +29,14 @@ struct LegacyClientTest : WholeClientTest {
 
 TEST_F(LegacyClientTest, StaysSignedInUntilTheUserLeaves) {
     const QString account = enter().account.session.accountId();
+    // As the first releases have left it, with a value that takes a while to open.
+    StorageServices& storage = client->services.storage;
+    const Json token = *await(client->services.road.identity.readSessionToken());
+    for (const char* name : {"api_token", "api_auth_data", "panel_cookie", "v2_session_token"})
+        await(storage.preferences.write(QString::fromLatin1(name), token));
+    await(storage.secureStorage.remove(storedNames::authV2SessionToken));
+    await(storage.preferences.remove(QStringLiteral("secure_encrypted_migration_v8")));
+    await(storage.preferences.write(QStringLiteral("secure_device_name"), "ENCv2:AAAA"));
     makeClient().start();
     const AuthGate& gate = client->startup->gate();
     passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });

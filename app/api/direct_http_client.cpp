@@ -146,7 +146,7 @@ std::optional<HttpRequest> DirectHttpClient::redirected(HttpRequest request,
     if (!location || response.status < 300 || response.status > 399)
         return std::nullopt;
     const QUrl from = request.url;
-    const QUrl to = from.resolved(QUrl(*location));
+    const QUrl to = from.resolved(QUrl::fromEncoded(location->toLatin1()));
     const bool isHttp = to.scheme() == u"https" || to.scheme() == u"http";
     // What was sent under TLS never goes on in clear.
     const bool losesTls = from.scheme() == u"https" && to.scheme() != u"https";

@@ -118,7 +118,9 @@ void HttpConnection::takeError() {
         fail(failureOf(*m_socket, m_host));
     else if (m_phase == handshaking)
         fail(std::make_exception_ptr(TlsError(QStringLiteral("Connection terminated during handshake"))));
-    // A server that closes an open connection ends its answer, which may be whole.
+    else // It ends its answer, which may be whole. Under TLS it may wait until the client closes, too.
+        QMetaObject::invokeMethod(
+            &m_context, [this] { m_socket->disconnectFromHost(); }, Qt::QueuedConnection);
 }
 
 void HttpConnection::fail(std::exception_ptr failure) {

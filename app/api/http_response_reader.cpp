@@ -72,9 +72,11 @@ bool HttpResponseReader::readNext(ReceivedBytes& received) {
     return bytes.has_value();
 }
 
-void HttpResponseReader::readHead(const QByteArray& head) {
+void HttpResponseReader::readHead(QByteArray head) {
     if (head.isEmpty())
         throw FormatError(QStringLiteral("HTTP response missing status line"));
+    // A line that begins with a space goes on with the header before it.
+    head.replace("\r\n ", " ").replace("\r\n\t", " ");
     const QStringList lines = QString::fromLatin1(head).split(QStringLiteral("\r\n"));
     static const QRegularExpression statusLine = regex(u"HTTP/([0-9]+\\.?[0-9]*)\\s+([0-9]+)");
     const QRegularExpressionMatch match = statusLine.match(lines.first());
@@ -85,8 +87,15 @@ void HttpResponseReader::readHead(const QByteArray& head) {
 
     for (const QString& line : lines.sliced(1)) {
         const qsizetype colon = line.indexOf(u':');
-        if (colon > 0)
-            m_response.headers[trimmed(line.first(colon)).toLower()] = trimmed(line.sliced(colon + 1));
+        if (colon <= 0)
+            continue;
+        const QString name = trimmed(line.first(colon)).toLower();
+        const QString value = trimmed(line.sliced(colon + 1));
+        // With two lengths nobody knows where the next answer begins.
+        if (name == u"content-length" && m_response.header(name).value_or(value) != value)
+            throw FormatError(
+                QStringLiteral("Invalid Content-Length: %1, %2").arg(*m_response.header(name), value));
+        m_response.headers[name] = value;
     }
 
     const QString connection = m_response.header(QStringLiteral("connection")).value_or(QString()).toLower();
@@ -99,9 +108,8 @@ void HttpResponseReader::readHead(const QByteArray& head) {
 
 HttpResponseReader::Next HttpResponseReader::chooseBody() {
     if (m_response.status >= 100 && m_response.status <= 199) {
-        // The real answer still follows, and the next request would take it for its own.
-        m_isKeptAlive = false;
-        return Next::nothing;
+        m_response = {}; // the real answer follows
+        return Next::head;
     }
     if (m_response.status == 204 || m_response.status == 304)
         return Next::nothing;

@@ -22,7 +22,7 @@ private:
     enum class Next { head, chunkSize, chunk, chunkEnd, trailer, exactBody, bodyToEnd, nothing };
 
     bool readNext(ReceivedBytes& received);
-    void readHead(const QByteArray& head);
+    void readHead(QByteArray head);
     Next chooseBody();
     Next readChunkSize(QByteArray line);
     [[noreturn]] void refuseSize(const QString& message) const;

@@ -135,6 +135,8 @@ TEST_F(DirectHttpClientTest, FollowsRedirects) {
                                                                : QStringLiteral("/301/cycle")));
         else if (path.value(2) == "same?a=1")
             peer.write(HttpServer::redirect("302 Found", QStringLiteral("/302/same?a=1&b=2")));
+        else if (path.value(2) == "chinese")
+            peer.write(HttpServer::redirect("302 Found", QStringLiteral("/done/节点")));
         else if (path.value(2) == "far")
             peer.write(HttpServer::redirect("302 Found", QStringLiteral("/302/far/%1").arg(++hop)));
         else
@@ -163,6 +165,8 @@ TEST_F(DirectHttpClientTest, FollowsRedirects) {
 
     EXPECT_EQ(get(url("/301/cycle")), "StateError: Redirect cycle detected");
     EXPECT_EQ(get(url("/302/same?a=1")), "200 ok");
+    EXPECT_EQ(get(url("/302/chinese")), "200 ok");
+    EXPECT_THAT(server.requests.last().toStdString(), StartsWith("GET /done/%E8%8A%82%E7%82%B9 "));
     EXPECT_EQ(get(url("/302/far")), "302 ");
     EXPECT_EQ(hop, 6);
     HttpRequest request = HttpRequest::get(url("/302/done"));
@@ -227,19 +231,41 @@ TEST_F(DirectHttpClientTest, TakesNoAnswerThatNobodyAskedFor) {
         if (request.contains("/twice"))
             peer.write(ok + HttpServer::answer("wrong"));
         else if (request.contains("/early"))
-            peer.write("HTTP/1.1 103 Early Hints\r\n\r\n" + HttpServer::answer("wrong"));
+            peer.write("HTTP/1.1 103 Early Hints\r\n\r\n" + HttpServer::answer("late"));
         else
             peer.write(ok);
     });
     EXPECT_EQ(get(server.url(QStringLiteral("/twice"))), "200 ok");
     EXPECT_EQ(get(server.url()), "200 ok");
-    EXPECT_EQ(get(server.url(QStringLiteral("/early"))), "103 ");
+    EXPECT_EQ(get(server.url(QStringLiteral("/early"))), "200 late");
     EXPECT_EQ(get(server.url()), "200 ok");
 
     server.peers.last()->write(HttpServer::answer("wrong", "408 Request Timeout"));
     runUntil([&] { return server.peers.last()->state() == QAbstractSocket::UnconnectedState; });
     EXPECT_EQ(get(server.url()), "200 ok");
-    EXPECT_EQ(server.peers.size(), 4);
+    EXPECT_EQ(server.peers.size(), 3);
+}
+
+TEST_F(DirectHttpClientTest, LeavesAConnectionThatOnlyTlsHasClosed) {
+    HttpServer server(ok, makeTestCertificate(&root));
+    QTcpServer relay; // keeps the end of the connection below TLS to itself
+    ASSERT_TRUE(relay.listen(QHostAddress::LocalHost));
+    QTcpSocket* client = nullptr;
+    QObject::connect(&relay, &QTcpServer::newConnection, &relay, [&] {
+        client = relay.nextPendingConnection();
+        auto* const toServer = new QTcpSocket(client);
+        toServer->connectToHost(QHostAddress::LocalHost, server.serverPort());
+        QObject::connect(client, &QTcpSocket::readyRead, toServer,
+                         [from = client, toServer] { toServer->write(from->readAll()); });
+        QObject::connect(toServer, &QTcpSocket::readyRead, client,
+                         [to = client, toServer] { to->write(toServer->readAll()); });
+    });
+    QUrl url = server.url();
+    url.setPort(relay.serverPort());
+    EXPECT_EQ(get(url), "200 ok");
+    server.peers.last()->disconnectFromHost();
+    runUntil([&] { return client->state() == QAbstractSocket::UnconnectedState; });
+    EXPECT_EQ(post(url), "200 ok");
 }
 
 TEST_F(DirectHttpClientTest, LendsFourConnectionsToOneServer) {

@@ -54,9 +54,11 @@ std::optional<QByteArray> dnsQuestion(std::uint16_t id, const QString& host, Dns
 }
 
 std::optional<QStringList> readDnsAnswer(QByteArrayView message, std::uint16_t id) {
-    if (message.size() < headerSize || numberAt(message, 0) != id || (message[3] & 0x0F) != 0)
+    if (message.size() < headerSize || numberAt(message, 0) != id)
         return std::nullopt;
     QStringList addresses;
+    if ((message[3] & 0x0F) != 0)
+        return addresses;
     const int count = numberAt(message, 6);
     qsizetype position = endOfName(message, headerSize) + 4;
     for (int i = 0; i < count; ++i) {

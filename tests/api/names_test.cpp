@@ -47,14 +47,16 @@ struct DnsServer {
                 if (question.data().at(question.data().size() - 3) == char(DnsType::ipv4))
                     for (const QString& address : this->addresses)
                         records += record(QByteArray::fromHex("c00c"), DnsType::ipv4, ipv4(address));
-                socket.writeDatagram(answerTo(question.data(), records), question.senderAddress(),
-                                     quint16(question.senderPort()));
+                QByteArray answer = answerTo(question.data(), records);
+                answer[3] = records.isEmpty() ? errorForNone : '\0';
+                socket.writeDatagram(answer, question.senderAddress(), quint16(question.senderPort()));
             }
         });
     }
     QStringList addresses;
     QUdpSocket socket;
     int questions = 0;
+    char errorForNone = 0; // some servers say that they failed
 };
 
 struct DnsOverHttpsServer : HttpClient {
@@ -131,7 +133,7 @@ TEST(DnsMessage, ReadsAddresses) {
     EXPECT_EQ(readDnsAnswer(whole, 0x1235), std::nullopt);
     QByteArray failed = whole;
     failed[3] = 3;
-    EXPECT_EQ(readDnsAnswer(failed, 0x1234), std::nullopt);
+    EXPECT_EQ(readDnsAnswer(failed, 0x1234), QStringList());
     for (qsizetype size = 0; size < whole.size(); ++size)
         readDnsAnswer(QByteArray(whole.constData(), size), 0x1234);
 }
@@ -153,6 +155,7 @@ TEST_F(NamesTest, BelievesWhatMostServersSay) {
     };
     useServers(
         {QStringLiteral("127.0.0.1"), QStringLiteral(" 127.0.0.2"), QStringLiteral("127.0.0.3"), QString()});
+    second.errorForNone = 2;
     for (const auto& c : cases) {
         first.addresses = c.answers[0];
         second.addresses = c.answers[1];

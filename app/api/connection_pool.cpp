@@ -9,7 +9,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int mostConnections = 4;
-constexpr auto longestIdle = 30s;
+constexpr std::chrono::seconds mostIdle = 30s;
 constexpr auto longestLoan = 60s;
 
 } // namespace
@@ -24,15 +24,15 @@ struct ConnectionPool::Loan {
 
 ConnectionPool::Lease::~Lease() {
     if (m_loan)
-        m_loan->pool.end(*m_loan, false);
+        m_loan->pool.end(*m_loan, 0s);
 }
 
 HttpConnection& ConnectionPool::Lease::connection() const {
     return *m_loan->connection;
 }
 
-void ConnectionPool::Lease::release() {
-    m_loan->pool.end(*m_loan, true);
+void ConnectionPool::Lease::release(std::chrono::seconds longestIdle) {
+    m_loan->pool.end(*m_loan, std::min(longestIdle, mostIdle));
 }
 
 ConnectionPool::ConnectionPool(Connect connect, Clock& clock, LogLine log)
@@ -82,7 +82,7 @@ void ConnectionPool::serve(const QString& name) {
         if (!server.idle.empty()) {
             const Idle idle = server.idle.front();
             server.idle.pop_front();
-            if (m_clock.steady() - idle.since > longestIdle || !idle.connection->isReusable()) {
+            if (m_clock.steady() > idle.end || !idle.connection->isReusable()) {
                 --server.openConnections;
                 continue;
             }
@@ -128,21 +128,21 @@ ConnectionPool::Lease ConnectionPool::lend(const QString& server,
                 .arg(late->server));
         late->connection->fail(
             std::make_exception_ptr(TimeoutError(QStringLiteral("Connection was held too long"))));
-        end(*late, false);
+        end(*late, 0s);
     });
     return Lease(loan);
 }
 
 // The first end of a loan counts.
-void ConnectionPool::end(Loan& loan, bool isReusable) {
+void ConnectionPool::end(Loan& loan, std::chrono::seconds longestIdle) {
     if (loan.hasEnded)
         return;
     loan.hasEnded = true;
     loan.end.cancel();
     loan.connection->rest();
     Server& server = m_servers[loan.server];
-    if (isReusable && loan.connection->isReusable())
-        server.idle.push_back({loan.connection, m_clock.steady()});
+    if (longestIdle > 0s && loan.connection->isReusable())
+        server.idle.push_back({loan.connection, m_clock.steady() + longestIdle});
     else
         --server.openConnections;
     serve(loan.server);

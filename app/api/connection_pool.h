@@ -32,7 +32,8 @@ public:
         ~Lease();
 
         HttpConnection& connection() const;
-        void release(); // for reuse
+        // For reuse within this time, or half a minute when that is shorter.
+        void release(std::chrono::seconds longestIdle);
 
     private:
         friend class ConnectionPool;
@@ -62,7 +63,7 @@ private:
     };
     struct Idle {
         std::shared_ptr<HttpConnection> connection;
-        std::chrono::nanoseconds since;
+        std::chrono::nanoseconds end;
     };
     struct Server {
         std::deque<Idle> idle; // the oldest first
@@ -74,7 +75,7 @@ private:
     void serve(const QString& server);
     Task<> openFor(QString server, std::shared_ptr<Waiter> waiter);
     Lease lend(const QString& server, std::shared_ptr<HttpConnection> connection);
-    void end(Loan& loan, bool isReusable);
+    void end(Loan& loan, std::chrono::seconds longestIdle);
     void log(const QString& line) const { m_log(QStringLiteral("[ConnectionPool] ") + line); }
 
     const Connect m_connect;

@@ -3,6 +3,7 @@
 #include "api/http_response_reader.h"
 #include "api/server_connector.h"
 #include "api/socket_failures.h"
+#include "base/regex.h"
 #include "foundation/product_settings.h"
 
 #include <set>
@@ -40,6 +41,15 @@ QByteArray messageOf(const HttpRequest& request) {
         head += QStringLiteral("\r\n");
     }
     return head.toUtf8() + "\r\n" + request.body.value_or(QByteArray());
+}
+
+// A server may say when it closes a connection that rests. What meets that on its way is lost.
+std::chrono::seconds longestIdleAfter(const HttpResponse& response) {
+    static const QRegularExpression timeout = regex(u"timeout=([0-9]+)");
+    const QString limits = response.header(QStringLiteral("keep-alive")).value_or(QString());
+    const QRegularExpressionMatch match = timeout.match(limits);
+    return match.hasMatch() ? std::chrono::seconds(match.captured(1).toInt() - 1)
+                            : std::chrono::seconds::max();
 }
 
 void removeHeaders(HttpHeaders& headers, const std::function<bool(const QString& smallName)>& isRemoved) {
@@ -111,7 +121,7 @@ Task<HttpResponse> DirectHttpClient::exchange(HttpRequest request, RequestDeadli
             while (!reader.read(connection.received()))
                 co_await connection.more();
             if (reader.isKeptAlive() && reader.response().status < 500)
-                lease.release();
+                lease.release(longestIdleAfter(reader.response()));
             co_return reader.response();
         } catch (const SocketError& error) {
             isStale = true;

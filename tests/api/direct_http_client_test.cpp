@@ -246,6 +246,15 @@ TEST_F(DirectHttpClientTest, TakesNoAnswerThatNobodyAskedFor) {
     EXPECT_EQ(server.peers.size(), 3);
 }
 
+TEST_F(DirectHttpClientTest, LeavesAConnectionBeforeTheServerDoes) {
+    HttpServer server(HttpServer::answer("ok", "200 OK", "Keep-Alive: timeout=5, max=100\r\n"));
+    for (const auto& [pause, connections] : {std::pair(0s, 1), std::pair(4s, 1), std::pair(5s, 2)}) {
+        clock.advance(pause);
+        EXPECT_EQ(post(server.url()), "200 ok");
+        EXPECT_EQ(server.peers.size(), connections);
+    }
+}
+
 TEST_F(DirectHttpClientTest, LeavesAConnectionThatOnlyTlsHasClosed) {
     HttpServer server(ok, makeTestCertificate(&root));
     QTcpServer relay; // keeps the end of the connection below TLS to itself

@@ -67,7 +67,8 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    const std::optional<ServerNode> node = findUsedLast(present + nodes, settings.lastUsedNode);
+    std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    node = node ? m_services.newestOf(*node) : findUsedLast(present, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);

@@ -35,10 +35,14 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);
     fields.port = originPort(node);
-    if (const auto refreshed = ServerNode::findRefreshed(nodes, node.withFields(std::move(fields))))
+    const ServerNode own = node.withFields(std::move(fields));
+    if (const auto refreshed = ServerNode::findRefreshed(nodes, own))
         return *refreshed;
-    // At another address, or with new credentials.
+    // At another address, or with new credentials. Where several share both, their names may have moved on.
     const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
+    const auto same = std::ranges::find(nodes, own);
+    if (same != nodes.end() && (sameName == nodes.end() || *sameName != own))
+        return *same;
     return sameName == nodes.end() ? node : *sameName;
 }
 

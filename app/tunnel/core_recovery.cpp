@@ -89,7 +89,7 @@ void CoreRecovery::connectionMade() {
 
 // Where the list has not changed, the node keeps the address that was found for it.
 ServerNode CoreRecovery::newestOf(ServerNode node) {
-    const ServerNode listed = m_services.around.newestOf(node);
+    const ServerNode listed = m_services.around.newestOf(m_listed.value_or(node));
     return std::exchange(m_listed, listed) == listed ? node : listed;
 }
 

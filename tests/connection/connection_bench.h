@@ -206,6 +206,7 @@ protected:
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return fetch(); },
+                             .newestOf = std::identity(),
                              .isPausedByService = [this] { return isPaused(); },
                              .isOnline = [this] { return isOnline; },
                              .print = log}};

@@ -1155,5 +1155,23 @@ TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
     EXPECT_EQ(list.shown().selected->probeResults().latencyMs, 80);
 }
 
+// Behind one CDN, only their paths differ.
+TEST(NodeList, KeepsToANodeWhoseNameHasMovedOn) {
+    const auto node = [](const char* name, const char* path) {
+        return ServerNode({.name = QString::fromLatin1(name),
+                           .server = QStringLiteral("cdn.test"),
+                           .port = 443,
+                           .type = QStringLiteral("trojan"),
+                           .credential = QStringLiteral("secret"),
+                           .network = QStringLiteral("ws"),
+                           .settings = {{"path", path}}});
+    };
+    NodeList list;
+    list.replace({node("JP 01", "/a"), node("JP 02", "/b")});
+    list.select(node("JP 02", "/b"));
+    list.replace({node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")});
+    EXPECT_EQ(list.shown().selected->name(), u"JP 03");
+}
+
 } // namespace
 } // namespace vossik

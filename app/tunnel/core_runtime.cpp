@@ -150,6 +150,10 @@ Task<int> CoreRuntime::stopCore() {
         co_await start->end();
         status = co_await m_services.core.stop();
     }
+    // The core may report success before it is idle, and takes no start until then.
+    constexpr int stopping = 3;
+    for (int looks = 0; status == 0 && lifecycleState() == stopping && looks < 20; ++looks)
+        co_await m_services.clock.sleep(std::chrono::milliseconds(100));
     m_services.portsAreFree();
     co_return status;
 }

@@ -116,6 +116,9 @@ TEST_F(ConnectTest, WaitsForACoreThatStopsSlowly) {
     clock.advance(10s);
     EXPECT_TRUE(connect()) << "joins the end of the same stop";
     EXPECT_EQ(system.ourPort, httpPort);
+
+    control({{"calls", {{"vlk_lifecycle_state", {{"results", {2, 2, 3, 3, 3, 3, 3, 3, 0}}}}}}});
+    EXPECT_TRUE(connect("Bergen")) << "the core has told of its end before it came to it";
 }
 
 TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {

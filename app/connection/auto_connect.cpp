@@ -54,6 +54,7 @@ Task<QString> AutoConnect::tryLastNode(ConnectionSessionPtr session, ConnectWish
 Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
     const QList<ServerNode> nodes = co_await m_services.fetchNodes();
+    const QString usedLast = m_services.settings.current().lastUsedNode;
     if (!wish.isWanted())
         co_return superseded;
     if (!co_await m_services.tunnel.recoverEgressForConnect(nodes)) {
@@ -67,10 +68,12 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
-    node = node ? m_services.newestOf(*node) : findUsedLast(present, settings.lastUsedNode);
+    // A name that has changed since is one of the present list, where the former one may be a neighbour's.
+    std::optional<ServerNode> node =
+        findUsedLast(settings.lastUsedNode == usedLast ? nodes : present, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
+    node = m_services.newestOf(*node);
     m_services.sessions.attachNode(session, *node);
     if (m_services.tunnel.isConnected())
         co_return QStringLiteral("startup_already_connected");

@@ -1082,6 +1082,26 @@ TEST_F(ConnectionControllerTest, FindsTheNodeUsedLastAlsoWithBlanksAroundItsName
     EXPECT_EQ(service->state().activeNode->name(), QStringLiteral(" Bergen "));
 }
 
+TEST_F(ConnectionControllerTest, ConnectsAtTheStartToTheSameNodeWhileNamesMoveOn) {
+    await(settings.setAutoConnect(true));
+    for (const bool isNameStored : {true, false}) {
+        await(settings.setLastUsedNode(QStringLiteral("B")));
+        fetched = {node("A", "a.test"), node("B", "b.test"), node("C", "c.test")};
+        list.replace(fetched);
+        fetchTime = 2s;
+        const Task<> start = startClient();
+        clock.advance(3s);
+        fetched = {node("A", "new.test"), node("B", "a.test"), node("C", "b.test"), node("D", "c.test")};
+        list.replace(fetched);
+        if (isNameStored)
+            await(settings.setLastUsedNode(QStringLiteral("C")));
+        finish(start);
+        ASSERT_TRUE(service->state().activeNode);
+        EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("b.test"));
+        finish(controller->toggleConnection());
+    }
+}
+
 TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));

@@ -53,7 +53,7 @@ Task<QString> AutoConnect::tryLastNode(ConnectionSessionPtr session, ConnectWish
 
 Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, ConnectWish wish) {
     const QString superseded = QStringLiteral("startup_auto_connect_superseded");
-    const QList<ServerNode> nodes = co_await m_services.fetchNodes();
+    QList<ServerNode> nodes = co_await m_services.fetchNodes();
     const QString usedLast = m_services.settings.current().lastUsedNode;
     if (!wish.isWanted())
         co_return superseded;
@@ -62,15 +62,15 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
             "[AuthGate] Auto-connect blocked: transactional egress startup recovery is unresolved"));
         co_return QStringLiteral("startup_egress_recovery_blocked");
     }
-    // The list may have been refreshed meanwhile, and the node's new name is being stored.
+    // The list may have been refreshed meanwhile, and the node's new name is being stored. In the former list
+    // that may be a neighbour's.
     co_await m_services.settings.finishWriting();
-    const QList<ServerNode> present = co_await m_services.fetchNodes();
+    if (m_services.settings.current().lastUsedNode != usedLast)
+        nodes = co_await m_services.fetchNodes();
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    // A name that has changed since is one of the present list, where the former one may be a neighbour's.
-    std::optional<ServerNode> node =
-        findUsedLast(settings.lastUsedNode == usedLast ? nodes : present, settings.lastUsedNode);
+    std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     node = m_services.newestOf(*node);

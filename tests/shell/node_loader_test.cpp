@@ -82,12 +82,15 @@ TEST_F(NodeLoaderTest, TriesOnceMoreWhenThereWasNothingAtFirst) {
 
 TEST_F(NodeLoaderTest, KnowsTheNodeUsedLastByItsNewName) {
     await(settings.setLastUsedNode(QStringLiteral("A")));
-    for (const char* name : {"A", "A premium"}) {
+    for (const auto& [name, neighbour] :
+         {std::pair("A", "B"), std::pair("A premium", "B"), std::pair("A 2", "A premium")}) {
         const auto load = loader.reloadNodes();
         settle();
         ServerNodeFields fields = node(QStringLiteral("A")).fields();
         fields.name = QString::fromLatin1(name);
-        requests.back().complete({node(QStringLiteral("B")), ServerNode(fields)});
+        ServerNodeFields others = node(QStringLiteral("B")).fields();
+        others.name = QString::fromLatin1(neighbour);
+        requests.back().complete({ServerNode(others), ServerNode(fields)});
         await(load);
         settle();
         EXPECT_EQ(settings.current().lastUsedNode, fields.name);

@@ -70,10 +70,9 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
-    node = m_services.newestOf(*node);
     m_services.sessions.attachNode(session, *node);
     if (m_services.tunnel.isConnected())
         co_return QStringLiteral("startup_already_connected");

@@ -14,8 +14,7 @@ public:
         Tunnel& tunnel;
         ConnectionSessions& sessions;
         std::function<Task<QList<ServerNode>>()> fetchNodes;
-        std::function<ServerNode(const ServerNode&)> newestOf; // as the list has it now
-        std::function<Task<bool>()> isPausedByService;         // asks the service before it says yes
+        std::function<Task<bool>()> isPausedByService; // asks the service before it says yes
         std::function<bool()> isOnline;
         LogLine print; // to the console alone
     };

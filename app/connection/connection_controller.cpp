@@ -146,7 +146,7 @@ Task<> ConnectionController::connectNode(ServerNode node, ConnectOrigin origin) 
         log(QStringLiteral("connectNode(%1) requested while connected; in-place swap will be attempted by "
                            "OrmicCoreService")
                 .arg(node.name()));
-    const AttemptPtr attempt = begin(m_around.nodes.newestOf(node), origin);
+    const AttemptPtr attempt = begin(std::move(node), origin);
     showConnecting(*attempt->node);
     if (m_around.core.state().isCleanupPending && !co_await joinCleanup(attempt))
         co_return;

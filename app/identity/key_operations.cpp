@@ -87,7 +87,7 @@ Task<> KeyOperations::run(KeyOperationRequest request, std::optional<KeyBundle> 
         const KeyOperationRejected rejection(code, isFinal(code, operation.request.kind));
         if (rejection.isFinal() || isOutdated(operation, unixSeconds(m_clock.now())))
             co_await clearIfSame(operation);
-        throw KeyOperationRejected(rejection);
+        throw rejection;
     }
     const Json* data = member(answer, "data");
     if (!data || !data->is_object())

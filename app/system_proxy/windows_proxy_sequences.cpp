@@ -205,12 +205,14 @@ Task<bool> WindowsProxySequences::isChanged() {
 Task<SystemProxyState> WindowsProxySequences::observe() {
     if (m_applied.isEmpty())
         co_return SystemProxyState::unknown;
-    if (co_await isChanged())
+    if (!(co_await valueMismatches()).isEmpty())
         co_return SystemProxyState::mismatch;
     const Connections live = co_await readAllConnections();
-    for (const Config& config : live.configs)
-        if (!findConnection(m_applied, config.connection))
+    for (const Config& config : live.configs) {
+        const Config* applied = findConnection(m_applied, config.connection);
+        if (!applied || !config.sameAs(*applied))
             co_return SystemProxyState::mismatch;
+    }
     co_return live.isIncomplete ? SystemProxyState::unknown : SystemProxyState::healthy;
 }
 

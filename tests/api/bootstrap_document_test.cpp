@@ -17,9 +17,8 @@ QString refusalOf(const Json& document) {
 } // namespace
 
 TEST(BootstrapDocument, BecomesTheAirportsProfile) {
-    Json document = bootstrapDocument();
-    document["config"]["branding"]["help_url"] = "https://help.example/{en|zh}"; // which browsers open
-    const AirportProfile profile = readBootstrapDocument(document, QStringLiteral("AIRPORT_0123456789AB"));
+    const AirportProfile profile =
+        readBootstrapDocument(bootstrapDocument(), QStringLiteral("AIRPORT_0123456789AB"));
     EXPECT_EQ(profile.airportId, QStringLiteral("AIRPORT_0123456789AB"));
     EXPECT_EQ(profile.branding.appName, QStringLiteral("Demo"));
     EXPECT_TRUE(profile.features.isCustomerServiceEnabled);

@@ -206,7 +206,6 @@ protected:
                              .tunnel = tunnel,
                              .sessions = sessions,
                              .fetchNodes = [this] { return fetch(); },
-                             .newestOf = [this](const ServerNode& node) { return list.newestOf(node); },
                              .isPausedByService = [this] { return isPaused(); },
                              .isOnline = [this] { return isOnline; },
                              .print = log}};

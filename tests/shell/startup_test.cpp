@@ -146,7 +146,6 @@ TEST_F(StartupTest, CatchesUpWhenTheNetworkReturnsWhileItTries) {
     EXPECT_FALSE(client->services.road.airportService.isServedFromCache());
 }
 
-// The user's settings cannot be read: he can sign in all the same.
 TEST_F(StartupTest, GoesOnWithTheNodeUsedLastThatIsRenamedWhileItConnects) {
     signIn();
     await(client->services.storage.settings.setAutoConnect(true));
@@ -163,6 +162,7 @@ TEST_F(StartupTest, GoesOnWithTheNodeUsedLastThatIsRenamedWhileItConnects) {
     }
 }
 
+// The user's settings cannot be read: he can sign in all the same.
 TEST_F(StartupTest, GoesOnPastAFailedStage) {
     QDir(folder.path()).mkdir(QStringLiteral("shared_preferences.json"));
     makeClient().start();

@@ -63,17 +63,15 @@ public:
                    .log = m_log,
                    .ensureRulesReady = [this] { return ensureRulesReady(); },
                    .newestOf = [this](const ServerNode& node) { return m_nodes.list.newestOf(node); }}};
-    AutoConnect autoConnect{
-        {.clock = m_clock,
-         .settings = m_storage.settings,
-         .wishes = m_tunnel.wishes,
-         .tunnel = tunnel,
-         .sessions = sessions,
-         .fetchNodes = [this] { return knownNodes(); },
-         .newestOf = [this](const ServerNode& node) { return m_nodes.list.newestOf(node); },
-         .isPausedByService = [this] { return m_policies.isStillPaused(); },
-         .isOnline = [this] { return m_road.isOnline.value(); },
-         .print = m_storage.print}};
+    AutoConnect autoConnect{{.clock = m_clock,
+                             .settings = m_storage.settings,
+                             .wishes = m_tunnel.wishes,
+                             .tunnel = tunnel,
+                             .sessions = sessions,
+                             .fetchNodes = [this] { return knownNodes(); },
+                             .isPausedByService = [this] { return m_policies.isStillPaused(); },
+                             .isOnline = [this] { return m_road.isOnline.value(); },
+                             .print = m_storage.print}};
     EffectiveRouteMode routeMode{
         {.settings = m_storage.settings,
          .clock = m_clock,

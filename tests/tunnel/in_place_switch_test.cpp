@@ -411,15 +411,21 @@ TEST_F(InPlaceSwitchTest, ForgetsASwitchThatNobodyCanFollow) {
     }
 }
 
-TEST_F(InPlaceSwitchTest, ADamagedLedgerHoldsUpNoOlderCore) {
-    control(Json::object());
+TEST_F(InPlaceSwitchTest, NoLedgerHoldsUpAnOlderCore) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    await(service->writeDurableSelection(morvane("Oslo")));
+    useSwitch(Json::object(), {{"vlk_transactional_egress_ack", {{"result", false}}}});
+    ASSERT_TRUE(connectTo(morvane("Bergen")).targetActivated);
     ASSERT_TRUE(finish(service->disconnect()));
-    damageLedger();
-    session.advance();
-    EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
-    EXPECT_FALSE(hasOpenSwitches());
+    ASSERT_TRUE(hasOpenSwitches());
+    control(Json::object()); // the client was set back to its former release
+    for (const char* ledger : {"that tells of a switch", "that is damaged"}) {
+        SCOPED_TRACE(ledger);
+        session.advance();
+        EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
+        EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Bergen"));
+        EXPECT_FALSE(hasOpenSwitches());
+        damageLedger();
+    }
 }
 
 TEST_F(InPlaceSwitchTest, ConnectsAnewWhereNoJournalCanBe) {

@@ -254,18 +254,14 @@ Task<> TransactionalEgressCoordinator::confirmClean() {
 }
 
 Task<> TransactionalEgressCoordinator::clearLedger() {
-    for (const EgressIntent& intent : co_await intentsOfIdleCore())
-        co_await m_journal.queueRemove(intent);
-}
-
-Task<std::vector<EgressIntent>> TransactionalEgressCoordinator::intentsOfIdleCore() {
     try {
-        co_return co_await m_journal.readIntents();
+        for (const EgressIntent& intent : co_await m_journal.readIntents())
+            co_await m_journal.queueRemove(intent);
+        co_return;
     } catch (const FormatError&) {
         // See below.
     }
     co_await m_journal.putLedgerAside();
-    co_return std::vector<EgressIntent>();
 }
 
 } // namespace vossik

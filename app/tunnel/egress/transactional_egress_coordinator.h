@@ -27,8 +27,8 @@ public:
     TransactionalEgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
 
     bool hasHostReplayAbi() const { return m_core.hasHostReplayAbi(); }
-    // Of a core that has no switch open. A ledger that nobody can read loses nothing then, and is put aside.
-    Task<std::vector<EgressIntent>> intentsOfIdleCore();
+    // For a core that has no switch open. A ledger that nobody can read loses nothing then, and is put aside.
+    Task<> clearLedger();
 
     struct Switch {
         EgressScope scope;
@@ -77,7 +77,6 @@ private:
     Task<> replaySelectedNodeNow(Host host);
     Task<> forgetSelectedNode();
     Task<> confirmClean();
-    Task<> clearLedger();
 
     EgressCoreClient m_core;
     EgressJournal m_journal;

@@ -411,6 +411,23 @@ TEST_F(InPlaceSwitchTest, ForgetsASwitchThatNobodyCanFollow) {
     }
 }
 
+// The core could not forget the switch to Bergen for a while.
+TEST_F(InPlaceSwitchTest, NoOldSwitchOutdoesANewerConnection) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    useSwitch(Json::object(), {{"vlk_transactional_egress_ack", {{"result", false}}}});
+    ASSERT_TRUE(connectTo(morvane("Bergen")).switchOutcome);
+    ASSERT_TRUE(connectTo(morvane("Tromsø")).targetActivated);
+    await(service->writeDurableSelection(morvane("Tromsø")));
+    ASSERT_TRUE(await(settings.setLastUsedNode(QStringLiteral("Tromsø"))));
+    ASSERT_TRUE(finish(service->disconnect()));
+
+    useSwitch(Json::object());
+    session.advance();
+    EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
+    EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Tromsø"));
+    EXPECT_FALSE(hasOpenSwitches());
+}
+
 TEST_F(InPlaceSwitchTest, NoLedgerHoldsUpAnOlderCore) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     useSwitch(Json::object(), {{"vlk_transactional_egress_ack", {{"result", false}}}});

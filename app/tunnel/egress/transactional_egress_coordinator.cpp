@@ -119,10 +119,14 @@ Task<> TransactionalEgressCoordinator::acknowledgeAppliedNow(SwitchResult result
 }
 
 Task<> TransactionalEgressCoordinator::writeSelectedNode(ServerNode node, EgressScope scope) {
-    return m_steps.add([this, node, scope] {
-        return m_journal.storeSelectedNode(
-            {stableNodeId(node, scope), scope.accountScope, scope.airportScope, scope.scopeId});
-    });
+    return m_steps.add([this, node, scope] { return writeSelectedNodeNow(node, scope); });
+}
+
+// A switch that could not be settled before has not led to this node, so no later start follows it.
+Task<> TransactionalEgressCoordinator::writeSelectedNodeNow(ServerNode node, EgressScope scope) {
+    co_await m_journal.storeSelectedNode(
+        {stableNodeId(node, scope), scope.accountScope, scope.airportScope, scope.scopeId});
+    co_await clearLedger();
 }
 
 // --- Recovery ---

@@ -68,7 +68,7 @@ public:
             m_page.m_busyTradeNumbers.erase(m_tradeNo);
             showButtons(true);
             // A button that was disabled has lost the keyboard, without which no key leads back.
-            if (m_focusBefore && !m_page.window()->focusWidget())
+            if (m_page.isAncestorOf(m_focusBefore) && !m_page.window()->focusWidget())
                 m_focusBefore->setFocus();
         }
     }

@@ -34,6 +34,7 @@ DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::fu
     window()->installEventFilter(this);
     // Not at once: what had the keyboard may hold `context`, and is going with it.
     connect(context, &QObject::destroyed, this, &DialogBarrier::close, Qt::QueuedConnection);
+    connect(context, &QObject::destroyed, this, &QObject::deleteLater); // also when the client ends there
 }
 
 DialogBarrier::~DialogBarrier() {

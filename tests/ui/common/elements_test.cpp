@@ -97,6 +97,12 @@ TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     delete area;
     settle();
     EXPECT_EQ(window.focusWidget(), nullptr);
+
+    page = new QWidget(&window);
+    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
+    delete page;
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_FALSE(window.findChild<DialogBarrier*>()) << "it may refer to what the client ends next";
 }
 
 TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {

@@ -274,16 +274,6 @@ UiText CheckoutPage::whyNotBought(const PlanPurchase& purchase) const {
     };
 }
 
-// The user may leave meanwhile, and must know that his money is gone.
-static Task<PlanPurchase> buyAndTell(QPointer<const QWidget> page, PlanPurchases* purchases,
-                                     PlanChoice choice) {
-    const QPointer<const QWidget> window = page->window();
-    PlanPurchase purchase = co_await purchases->buy(std::move(choice));
-    if (!page && window && purchase.stage == Stage::paid)
-        showAppSnackBar(window, &AppLocalizations::paymentSuccessfulPlanActive, SnackBarKind::success);
-    co_return purchase;
-}
-
 ScopedTask CheckoutPage::submit() {
     if (!m_overlay->isHidden() || !isReady())
         co_return;
@@ -296,12 +286,12 @@ ScopedTask CheckoutPage::submit() {
         const Busy busy(m_overlay);
         m_overlay->setText(submittingOrder);
         setStatus({}, Tone::info);
-        purchase = co_await buyAndTell(this, &m_services.purchases,
-                                       {.planId = m_plan.id,
-                                        .period = period(),
-                                        .coupon = m_coupon->isHidden() ? QString() : m_coupon->text(),
-                                        .price = amount(),
-                                        .balance = m_balance});
+        purchase = co_await tellWhoLeaves(
+            this, m_services.purchases.buy({.planId = m_plan.id,
+                                            .period = period(),
+                                            .coupon = m_coupon->isHidden() ? QString() : m_coupon->text(),
+                                            .price = amount(),
+                                            .balance = m_balance}));
     }
     if (purchase.balance)
         m_balance = purchase.balance;
@@ -326,7 +316,8 @@ ScopedTask CheckoutPage::payWithMethod(PlanPurchase purchase) {
     {
         const Busy busy(m_overlay);
         m_overlay->setText(&AppLocalizations::creatingPaymentOrder);
-        payment = co_await m_services.purchases.pay(purchase.orderId, m_plan.id, *method);
+        payment =
+            co_await tellWhoLeaves(this, m_services.purchases.pay(purchase.orderId, m_plan.id, *method));
     }
     co_await goOn(purchase.orderId, payment);
 }

@@ -227,7 +227,8 @@ ScopedTask OrderHistoryPage::payOrderWithMethod(OrderRecord order, PaymentMethod
         m_overlay->setText([name = method.name](const AppLocalizations& strings) {
             return strings.startingPaymentVia(name.isEmpty() ? strings.paymentMethod() : name);
         });
-        payment = co_await m_services.purchases.pay(order.tradeNo, order.planId, method.id);
+        payment =
+            co_await tellWhoLeaves(this, m_services.purchases.pay(order.tradeNo, order.planId, method.id));
     }
     if (payment.page) {
         const bool isOpened = co_await m_services.openLink(*payment.page);

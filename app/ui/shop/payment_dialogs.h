@@ -3,6 +3,7 @@
 
 #include "commerce/commerce_service.h"
 #include "commerce/plan_purchases.h"
+#include "ui/common/feedback_toast.h"
 #include "ui/common/service_image.h"
 #include "ui/common/ui_text.h"
 
@@ -32,5 +33,22 @@ Task<std::optional<PaymentMethodRecord>> choosePaymentMethod(const QWidget* cont
 Task<bool> askWhetherPaid(const QWidget* context, QUrl page, bool isOpened);
 
 Task<> tellPaymentSuccessful(const QWidget* context);
+
+inline bool isPaid(const PlanPurchase& purchase) {
+    return purchase.stage == PlanPurchase::Stage::paid;
+}
+inline bool isPaid(const OrderPayment& payment) {
+    return payment.isPaid == true;
+}
+
+// Gives what `paying` gives. The user may leave the page meanwhile, and must know that his money is gone.
+template <class Outcome>
+Task<Outcome> tellWhoLeaves(QPointer<const QWidget> page, Task<Outcome> paying) {
+    const QPointer<const QWidget> window = page->window();
+    const Outcome outcome = co_await paying;
+    if (!page && window && isPaid(outcome))
+        showAppSnackBar(window, &AppLocalizations::paymentSuccessfulPlanActive, SnackBarKind::success);
+    co_return outcome;
+}
 
 } // namespace vossik

@@ -134,6 +134,18 @@ TEST_F(ShopScreensTest, TellsWhoHasLeftThatHisBalanceWasUsed) {
     EXPECT_TRUE(shows("your plan is now active"));
 }
 
+TEST_F(ShopScreensTest, TellsWhoHasLeftThatHisOrderWasPaid) {
+    change("change_account", {{"balance", 5000}});
+    checkout(1000); // an old price, so that he is asked
+    press(QStringLiteral("checkout_submit"));
+    window.findChild<ConfirmDialogBody*>()->findChildren<DialogButton*>().last()->click();
+    runUntil([this] { return shows("Creating payment order"); });
+    page.reset();
+    client->waitUntilQuiet();
+    EXPECT_EQ(shop().at("payments").size(), 1);
+    EXPECT_TRUE(shows("your plan is now active"));
+}
+
 TEST_F(ShopScreensTest, TakesNoMoreFromTheBalanceThanThePageSaid) {
     change("change_account", {{"balance", 5000}});
     checkout(1000); // an old price

@@ -52,6 +52,7 @@ public:
 private:
     Task<StopOutcome> cleanUp();
     void tellOfSilence();
+    Task<> restoreBeside();
     Task<StopOutcome> stop();
     Task<int> stopCore();
     Task<> restoreNetworking();
@@ -62,6 +63,7 @@ private:
 
     const Services m_services;
     SingleFlight<StopOutcome> m_cleanup;
+    bool m_keepsNetworking = false; // as the last clean-up began
     Timer m_retry;
     std::size_t m_retries = 0;
     bool m_isExhaustionReported = false;

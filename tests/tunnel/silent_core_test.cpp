@@ -71,6 +71,19 @@ TEST_F(SilentCoreTest, SaysThatItCannotBeStopped) {
     EXPECT_EQ(lastError(), coreSilentText());
 }
 
+TEST_F(SilentCoreTest, WhoLetsGoOfHeldTrafficDoesNotWaitForIt) {
+    await(settings.setKillSwitch(true));
+    connectWell();
+    silence("vlk_end");
+    service->connect(request("Bergen")).detach();
+    clock.advance(1min);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_NE(lastError(), coreSilentText()) << "the settings are not his own yet";
+    EXPECT_FALSE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(lastError(), coreSilentText());
+}
+
 TEST_F(SilentCoreTest, AConnectGivesUpOnItsSetupAndTheNextOneWaitsForIt) {
     core.delays["vlk_setup"] = 50s;
     const auto begin = clock.steady();

@@ -174,6 +174,7 @@ void ConnectionDisplay::follow() {
             m_shown.isBusy = true;
             showDisconnecting();
             m_isEndUnasked = isUnasked;
+            m_obstacle.reset();
         }
         const auto obstacle = cleanupObstacle(core);
         if (obstacle == std::exchange(m_obstacle, obstacle))

@@ -415,6 +415,7 @@ TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     expectReason(&AppLocalizations::windowsProxyRestoreFailed, "TV-C106");
     finish(controller->connectNode(node("Bergen")));
     EXPECT_TRUE(view.notices.last().contains(QStringLiteral("TV-C106")));
+    expectReason(&AppLocalizations::windowsProxyRestoreFailed, "TV-C106");
     clock.advance(1min);
     system.failures = 0;
     finish(controller->toggleConnection());

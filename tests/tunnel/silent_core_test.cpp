@@ -45,6 +45,8 @@ TEST_F(SilentCoreTest, ADisconnectGivesTheNetworkBackAllTheSame) {
         finish(service->disconnect());
         EXPECT_LE(clock.steady() - begin, 11s);
         EXPECT_EQ(system.ourPort, std::nullopt);
+        clock.advance(1min);
+        EXPECT_EQ(service->state().isCleanupStuck, lastError() == coreSilentText());
         core.delays.clear();
         EXPECT_EQ(finish(service->awaitCleanupConfirmed(30s)), QByteArrayView(function) != "vlk_begin");
         use(TunnelMode::systemProxy);

@@ -88,6 +88,19 @@ Task<bool> ConnectionCleanup::join(std::optional<std::chrono::milliseconds> limi
     co_return !m_services.control.state().isCleanupPending;
 }
 
+Task<bool> ConnectionCleanup::settle(std::chrono::milliseconds limit) {
+    using std::chrono::milliseconds;
+    const auto end = m_services.clock.steady() + limit;
+    while (m_services.control.state().isCleanupPending) {
+        const auto left = std::chrono::duration_cast<milliseconds>(end - m_services.clock.steady());
+        if (left <= milliseconds(0))
+            co_return false;
+        if (!co_await join(left))
+            co_await m_services.clock.sleep(std::min(left, milliseconds(1000)));
+    }
+    co_return true;
+}
+
 bool ConnectionCleanup::isPending() const {
     return m_services.control.state().isCleanupPending || m_cleanup.running() ||
            m_services.core.runningStop();

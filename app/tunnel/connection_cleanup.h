@@ -42,6 +42,8 @@ public:
     // Waits for all that still stops, beginning with a clean-up that is due. True when nothing is left. Never
     // fails.
     Task<bool> join(std::optional<std::chrono::milliseconds> limit = {});
+    // The same for a clean-up that is due, and begins it again when it fails meanwhile.
+    Task<bool> settle(std::chrono::milliseconds limit);
     // A clean-up has to be done, or something still stops.
     bool isPending() const;
     // Grows with each clean-up that is done.

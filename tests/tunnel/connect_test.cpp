@@ -134,6 +134,13 @@ TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
     EXPECT_EQ(system.ourPort, std::nullopt) << "the former connection's proxy is gone";
 }
 
+TEST_F(ConnectTest, GoesOverAlsoWhenTheFormerConnectionEndsOnlyAtTheSecondTry) {
+    ASSERT_TRUE(connect());
+    system.failures = 1;
+    EXPECT_TRUE(connect("Bergen")) << lastError().toStdString();
+    EXPECT_EQ(system.ourPort, httpPort);
+}
+
 TEST_F(ConnectTest, StaysInItsRouteModeWhenTheChangeIsRefused) {
     ConnectRequest change = request();
     change.routeMode = RouteMode::global;

@@ -117,7 +117,7 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
         mode == TunnelMode::tun || m_services.control.state().activeTunnelMode == TunnelMode::tun;
     co_await holdTraffic(mode);
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
-        co_await m_services.cleanup.settle(seconds(isTun ? 30 : 15)))
+        co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
         co_return true;
     setError(
         QStringLiteral("The tunnel was stopped to apply the new routing mode but is still shutting down, so "

@@ -398,7 +398,7 @@ Task<bool> RustCoreService::Parts::disconnectInTurn(std::uint64_t completed, Tas
 }
 
 Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limit) {
-    return m_parts->cleanup.settle(limit);
+    co_return !m_parts->control.state().isCleanupPending || co_await m_parts->cleanup.join(limit);
 }
 
 void RustCoreService::requestExpeditedLivenessProbe() {

@@ -135,10 +135,14 @@ TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
 }
 
 TEST_F(ConnectTest, GoesOverAlsoWhenTheFormerConnectionEndsOnlyAtTheSecondTry) {
-    ASSERT_TRUE(connect());
-    system.failures = 1;
-    EXPECT_TRUE(connect("Bergen")) << lastError().toStdString();
-    EXPECT_EQ(system.ourPort, httpPort);
+    for (const bool hasCoreDied : {false, true}) {
+        ASSERT_TRUE(connect());
+        system.failures = 1;
+        if (hasCoreDied)
+            core.functions().vlk_end();
+        EXPECT_TRUE(connect("Bergen")) << lastError().toStdString();
+        EXPECT_EQ(system.ourPort, httpPort);
+    }
 }
 
 TEST_F(ConnectTest, StaysInItsRouteModeWhenTheChangeIsRefused) {

@@ -159,9 +159,12 @@ void ConnectionDisplay::followProxy() {
 void ConnectionDisplay::follow() {
     followHold();
     followProxy();
-    if (m_work)
-        return;
     const ConnectionState& core = m_around.core.state();
+    if (m_work) {
+        if (!core.isCleanupPending)
+            m_obstacle.reset();
+        return;
+    }
     if (core.autoReconnectPending) {
         if (m_shown.status == ShellConnectionState::connecting && m_shown.isBusy)
             return;

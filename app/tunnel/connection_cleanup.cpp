@@ -103,10 +103,7 @@ void ConnectionCleanup::schedule() {
 }
 
 Task<StopOutcome> ConnectionCleanup::cleanUp() {
-    m_services.control.change([](ConnectionState& state) {
-        state.isCleanupPending = true;
-        state.isCleanupStuck = false;
-    });
+    m_services.control.set(&ConnectionState::isCleanupPending, true);
     m_services.stopWatching();
     const Timer waiting = m_services.clock.after(patience, [this] { tellOfSilence(); });
     std::exception_ptr failure;
@@ -200,7 +197,8 @@ Task<> ConnectionCleanup::restoreNetworking() {
     co_await m_services.systemProxy.disable({.http = state.httpPort, .socks = state.socksPort});
     if (!state.isHoldingTraffic) // else it is ours again
         m_services.control.proxyIsSettled(std::nullopt);
-    m_services.control.set(&ConnectionState::lostProxyEntries, m_services.systemProxy.takeLostEntries());
+    const QStringList lost = m_services.systemProxy.takeLostEntries();
+    m_services.control.change([&lost](ConnectionState& state) { state.lostProxyEntries += lost; });
 }
 
 void ConnectionCleanup::finish() {

@@ -1,4 +1,5 @@
 #include "tests/tunnel/tunnel_bench.h"
+#include "tunnel/connection_cleanup.h"
 #include "tunnel/core_data_mirror.h"
 
 namespace vossik {
@@ -142,6 +143,12 @@ TEST_F(ConnectTest, GoesOverAlsoWhenTheFormerConnectionEndsOnlyAtTheSecondTry) {
             core.functions().vlk_end();
         EXPECT_TRUE(connect("Bergen")) << lastError().toStdString();
         EXPECT_EQ(system.ourPort, httpPort);
+    }
+    system.failures = 1000;
+    use(TunnelMode::tun);
+    for (int tries = 0; tries < 2; ++tries) {
+        EXPECT_FALSE(connect());
+        EXPECT_EQ(lastError(), proxyNotRestoredText());
     }
 }
 

@@ -54,7 +54,7 @@ Task<bool> CoreStart::start(ServerNode node, ConnectConfiguration::Result config
     if (status.value_or(0) != 0 && !wish.isWanted())
         co_return false;
     if (!status) {
-        co_await reportTimeout(node);
+        co_await reportTimeout(node, wish);
         co_return false;
     }
     m_services.around.log(QStringLiteral("[NativeCore.bench] vlk_begin duration_ms=%1 result=%2 protocol=%3")
@@ -66,7 +66,7 @@ Task<bool> CoreStart::start(ServerNode node, ConnectConfiguration::Result config
     co_return *status == 0;
 }
 
-Task<> CoreStart::reportTimeout(ServerNode node) {
+Task<> CoreStart::reportTimeout(ServerNode node, ConnectWish wish) {
     log(QStringLiteral("vlk_begin timed out after 30s — core may be stuck in REALITY handshake retry against "
                        "unreachable node"));
     report("core_start_timeout",
@@ -75,6 +75,8 @@ Task<> CoreStart::reportTimeout(ServerNode node) {
                "blackhole)")
                .arg(addressOf(node)));
     co_await stopCore();
+    if (!wish.isWanted())
+        co_return; // the disconnect tells what is left
     setError(QStringLiteral(
         "Connection timed out after 30s. The selected node may be unreachable — try another node."));
 }

@@ -1,4 +1,5 @@
 #include "tests/tunnel/tunnel_bench.h"
+#include "tunnel/connection_cleanup.h"
 #include "tunnel/core_data_mirror.h"
 
 namespace vossik {
@@ -132,6 +133,23 @@ TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
     use(TunnelMode::proxyOnly);
     ASSERT_TRUE(connect());
     EXPECT_EQ(system.ourPort, std::nullopt) << "the former connection's proxy is gone";
+}
+
+TEST_F(ConnectTest, GoesOverAlsoWhenTheFormerConnectionEndsOnlyAtTheSecondTry) {
+    for (const bool hasCoreDied : {false, true}) {
+        ASSERT_TRUE(connect());
+        system.failures = 1;
+        if (hasCoreDied)
+            core.functions().vlk_end();
+        EXPECT_TRUE(connect("Bergen")) << lastError().toStdString();
+        EXPECT_EQ(system.ourPort, httpPort);
+    }
+    system.failures = 1000;
+    use(TunnelMode::tun);
+    for (int tries = 0; tries < 2; ++tries) {
+        EXPECT_FALSE(connect());
+        EXPECT_EQ(lastError(), proxyNotRestoredText());
+    }
 }
 
 TEST_F(ConnectTest, StaysInItsRouteModeWhenTheChangeIsRefused) {

@@ -381,7 +381,8 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
         } catch (const Error&) {
             const std::exception_ptr error =
                 call->isRepeatable ? causeOf(std::current_exception()) : std::current_exception();
-            const bool isOfNetwork = isNetworkFailure(error);
+            // Whoever answers in no proper HTTP is not the service.
+            const bool isOfNetwork = isNetworkFailure(std::current_exception()) || isNetworkFailure(error);
             bool mayGoOn = hasNext && (call->isRepeatable || isUnsent(error));
             const bool isAnswerLost = error != std::current_exception() && !errorAs<TimeoutError>(error);
             // Whoever was about to answer is worth another try when all others are dead.

@@ -78,6 +78,12 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
         {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
         {"silent",
          healthy([this](const HttpRequest& request) { return std::optional(keepSilent(request)); })},
+        {"without HTTP", healthy([](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
+             const FormatError failure(QStringLiteral("Invalid HTTP status line"));
+             if (request.isRepeatable())
+                 throw failure;
+             throw HttpOutcomeUnknown(std::make_exception_ptr(failure));
+         })},
         {"another airport's", healthy([](const HttpRequest& request) {
              const bool isConfig = request.url.path().endsWith(u"/bootstrap");
              return std::optional(

@@ -159,6 +159,12 @@ bool isOfLegacyService(const Json& body) {
            body.contains(std::string(envelope::data));
 }
 
+// Each stands there once, the last one last.
+void addRefusal(QStringList& refusedBy, const QString& address) {
+    refusedBy.removeOne(address);
+    refusedBy += address;
+}
+
 bool isLegacyPath(const QString& path) {
     return path == QLatin1StringView(apiPath::legacyQuery);
 }
@@ -286,9 +292,11 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
             .arg(versionOf(call->path), answer.baseUrl + call->path)
             .arg(answer.response.status));
     checkStatus(answer.response);
+    QStringList refusedBy = answer.refusedBy;
+    addRefusal(refusedBy, answer.baseUrl);
     if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
         if (!call->isRepeatable)
-            m_refusals[actionOf(call->request)] = answer.refusedBy + QStringList(answer.baseUrl);
+            m_refusals[actionOf(call->request)] = refusedBy;
         // Nobody vouches for it, and another address may know better.
         if (!m_services.isLegacy && !isOfClient(code))
             call->reports->failed(answer.baseUrl);
@@ -304,6 +312,7 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     try {
         opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
     } catch (const EnvelopeRefused& refusal) {
+        m_refusals[actionOf(call->request)] = refusedBy;
         if (refusal.isIntegrityFailure)
             call->reports->failed(answer.baseUrl);
         throw;
@@ -363,7 +372,7 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
             if ((isProper && !isRefusal) || !call->isRepeatable)
                 co_return answer;
             if (isRefusal) {
-                refusedBy += baseUrl;
+                addRefusal(refusedBy, baseUrl);
                 if (!refusal ||
                     (refusesKey(plainCodeOf(answer.body)) && !refusesKey(plainCodeOf(refusal->body))))
                     refusal = answer;

@@ -104,8 +104,8 @@ private:
 
     const Services m_services;
     std::optional<FailoverSummary> m_lastFailover;
-    // By action: who refused it last, where it must not go to another address by itself. Who tries again gets
-    // there.
+    // By action: who refused it last, or answered what nobody can open, where it did not go to another
+    // address by itself. Who tries again gets there.
     std::map<QString, QStringList> m_refusals;
     Stream<QString> m_entryPoolVersions;
 };

@@ -131,6 +131,12 @@ TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) 
     EXPECT_NE(user.road.middlewares.currentUrl(), chosen);
     EXPECT_EQ(service.control({{"report", true}})["state"]["shop"]["orders"].size(), 1U);
 
+    const QString late = user.road.middlewares.currentUrl();
+    user.gateways.broken[Gateways::nameOf(late)] = answering(
+        "/query", page(200, R"({"encrypted_data":"","iv":"","tag":"","timestamp":1,"signature":""})"));
+    EXPECT_THROW(user.ask("user.info"), EncryptedHttpException) << "its clock is wrong";
+    user.ask("user.info");
+
     for (const QUrl address : user.road.addresses())
         user.gateways.broken[Gateways::nameOf(address)] = paused;
     try {

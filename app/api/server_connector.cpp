@@ -98,7 +98,12 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connectTo(QUrl url, QStri
 }
 
 QString publicPartOf(const QUrl& url) {
-    return url.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::FullyEncoded);
+    QUrl shown = url;
+    // Elsewhere the path may be the secret, as in many links to subscriptions.
+    if (url.path().size() > 1 && !url.path().startsWith(u"/api/"))
+        shown.setPath(QStringLiteral("/***"));
+    return shown.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment |
+                          QUrl::FullyEncoded);
 }
 
 } // namespace vossik

@@ -130,4 +130,6 @@ TEST(CrashData, IsBoundedAndRedacted) {
     EXPECT_LE(jsonBytes(sanitizedCrashData(data)).size(), 16'384);
     EXPECT_EQ(redactCrashText(QStringLiteral(R"({"token":"x"} at 1.2.3.4)")),
               QStringLiteral(R"({"token":"<redacted>"} at <IP>)"));
+    EXPECT_EQ(redactCrashText(QStringLiteral("password: \"two words\" token: Bearer abc")),
+              QStringLiteral("<REDACTED> <REDACTED> <redacted>"));
 }

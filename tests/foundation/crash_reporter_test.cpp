@@ -110,6 +110,9 @@ TEST_F(CrashReporterTest, KeepsTheFolderSmall) {
     EXPECT_TRUE(record("a"));
     EXPECT_EQ(files(reports).size(), 12);
     EXPECT_EQ(files(reports).first(), QStringLiteral("crash_001.json"));
+    isAllowed = false;
+    await(crashes.uploadPendingReports());
+    EXPECT_TRUE(service.calls.sent.empty());
     client.clock.setNow(std::chrono::system_clock::now() + 24h * 8);
     await(crashes.cleanUpOldCrashFiles());
     EXPECT_EQ(files(reports).size(), 0);

@@ -291,9 +291,11 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     log(QStringLiteral("%1 query -> %2, status=%3")
             .arg(versionOf(call->path), answer.baseUrl + call->path)
             .arg(answer.response.status));
-    checkStatus(answer.response);
     QStringList refusedBy = answer.refusedBy;
     addRefusal(refusedBy, answer.baseUrl);
+    if (isLegacyPath(call->path)) // until it turns out to be the service
+        m_refusals[actionOf(call->request)] = refusedBy;
+    checkStatus(answer.response);
     if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
         if (!call->isRepeatable)
             m_refusals[actionOf(call->request)] = refusedBy;
@@ -312,11 +314,13 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     try {
         opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
     } catch (const EnvelopeRefused& refusal) {
-        m_refusals[actionOf(call->request)] = refusedBy;
         if (refusal.isIntegrityFailure)
             call->reports->failed(answer.baseUrl);
+        if (answer.keyRefusal.is_object())
+            throwPlainError(plainCodeOf(answer.keyRefusal), answer.keyRefusal);
         throw;
     }
+    m_refusals.erase(actionOf(call->request));
     call->scope.ensureCurrent();
     for (const QString& address : answer.refusedBy)
         if (address != answer.baseUrl)
@@ -369,6 +373,8 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
             else if (!isRefusal)
                 call->reports->answered(baseUrl);
             answer.refusedBy = refusedBy;
+            if (refusal && refusesKey(plainCodeOf(refusal->body)))
+                answer.keyRefusal = refusal->body;
             if ((isProper && !isRefusal) || !call->isRepeatable)
                 co_return answer;
             if (isRefusal) {

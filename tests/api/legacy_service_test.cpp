@@ -42,6 +42,10 @@ protected:
         };
     }
 
+    // As by a gateway whose clock is wrong.
+    const Gateways::Gateway unreadable = answering(
+        "/query", page(200, R"({"encrypted_data":"","iv":"","tag":"","timestamp":1,"signature":""})"));
+
     Task<HttpResponse> keepSilent(HttpRequest request) {
         co_await clock.sleep(request.timeLimit);
         throw TimeoutError(QStringLiteral("nothing came"));
@@ -132,9 +136,8 @@ TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) 
     EXPECT_EQ(service.control({{"report", true}})["state"]["shop"]["orders"].size(), 1U);
 
     const QString late = user.road.middlewares.currentUrl();
-    user.gateways.broken[Gateways::nameOf(late)] = answering(
-        "/query", page(200, R"({"encrypted_data":"","iv":"","tag":"","timestamp":1,"signature":""})"));
-    EXPECT_THROW(user.ask("user.info"), EncryptedHttpException) << "its clock is wrong";
+    user.gateways.broken[Gateways::nameOf(late)] = unreadable;
+    EXPECT_THROW(user.ask("user.info"), EncryptedHttpException);
     user.ask("user.info");
 
     for (const QUrl address : user.road.addresses())
@@ -281,8 +284,12 @@ TEST_F(LegacyServiceTest, GetsANewKeyWhenTheServiceKnowsTheOldOneNoMore) {
     LegacyClient* user = &makeClient();
     user->start();
     user->signIn(email, password);
+    // All others refuse the key, and nobody can open what the last one answers.
+    const QString last = Gateways::nameOf(user->road.addresses().last());
+    user->gateways.broken[last] = unreadable;
     service.control({{"event", "forget_keys"}});
     user->ask("user.info");
+    user->gateways.broken.clear();
 
     // With a credential that the service does not take, and at a start without the service.
     await(user->storage.write(storedNames::refreshCredential, QStringLiteral("trc_wrong")));

@@ -293,7 +293,7 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
             .arg(answer.response.status));
     QStringList refusedBy = answer.refusedBy;
     addRefusal(refusedBy, answer.baseUrl);
-    if (isLegacyPath(call->path)) // until it turns out to be the service
+    if (isLegacyPath(call->path) && !call->isRepeatable) // until it turns out to be the service
         m_refusals[actionOf(call->request)] = refusedBy;
     checkStatus(answer.response);
     if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
@@ -314,6 +314,8 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     try {
         opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
     } catch (const EnvelopeRefused& refusal) {
+        if (m_services.isLegacy)
+            m_refusals[actionOf(call->request)] = refusedBy;
         if (refusal.isIntegrityFailure)
             call->reports->failed(answer.baseUrl);
         if (answer.keyRefusal.is_object())

@@ -100,7 +100,8 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connectTo(QUrl url, QStri
 QString publicPartOf(const QUrl& url) {
     QUrl shown = url;
     // Elsewhere the path may be the secret, as in many links to subscriptions.
-    if (url.path().size() > 1 && !url.path().startsWith(u"/api/"))
+    const QString path = url.path();
+    if (path.size() > 1 && !path.startsWith(u"/api/v2/") && !path.startsWith(u"/api/v3/client/"))
         shown.setPath(QStringLiteral("/***"));
     return shown.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment |
                           QUrl::FullyEncoded);

@@ -148,6 +148,12 @@ TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) 
     } catch (const EncryptedHttpException& failure) {
         EXPECT_EQ(failure.code(), 4002);
     }
+
+    // That was no fault of the one that he is with.
+    user.gateways.broken.clear();
+    const QString kept = user.road.middlewares.currentUrl();
+    user.ask("user.info");
+    EXPECT_EQ(user.road.middlewares.currentUrl(), kept);
 }
 
 TEST_F(LegacyServiceTest, AsksAGatewayAgainWhoseAnswerGotLostWhenAllOthersAreDead) {

@@ -1,5 +1,6 @@
 #include "tunnel/core_start.h"
 
+#include "foundation/redaction.h"
 #include "proxy_config/inbound_section.h"
 #include "tunnel/connect_diagnosis.h"
 #include "tunnel/connect_error.h"
@@ -84,7 +85,7 @@ Task<> CoreStart::reportTimeout(ServerNode node, ConnectWish wish) {
 Task<> CoreStart::reportStatus(int status, ServerNode node) {
     const std::optional<Json> runtimeStatus = m_services.around.capabilities.runtimeStatus();
     const std::optional<QString> error = m_services.core.lastError();
-    const QString suffix = error ? QStringLiteral(" | core_error=") + *error : QString();
+    const QString suffix = error ? QStringLiteral(" | core_error=") + redactSensitiveText(*error) : QString();
     const std::optional<QString> bucket = error ? tarrickErrorKey(*error) : std::nullopt;
     log(QStringLiteral("Rust core start() returned %1").arg(status) + suffix +
         (bucket ? QStringLiteral(" | bucket=") + *bucket : QString()));

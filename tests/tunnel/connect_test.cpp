@@ -69,8 +69,8 @@ TEST_F(ConnectTest, TellsWhyTheCoreDoesNotStart) {
         const char* error;
         const char* report;
     };
-    for (const Case& c : {Case{{{"calls", {{"vlk_begin", {{"result", 3}, {"error", "bad key"}}}}}},
-                               "Rust core start failed (code: 3). bad key",
+    for (const Case& c : {Case{{{"calls", {{"vlk_begin", {{"result", 3}, {"error", "key=hunter2"}}}}}},
+                               "Rust core start failed (code: 3). key=<redacted>",
                                "core_start_failed: Rust core start() returned 3 for trojan"},
                           Case{{{"calls", {{"vlk_state", {{"result", 0}}}}},
                                 {"runtime_status", {{"last_error_class", "auth_or_policy"}}}},
@@ -84,6 +84,7 @@ TEST_F(ConnectTest, TellsWhyTheCoreDoesNotStart) {
         EXPECT_EQ(reports.count(c.report), 1) << c.report;
         control(Json::object());
     }
+    EXPECT_FALSE(hasLine("hunter2")) << "the core may quote what it was given";
     EXPECT_TRUE(connect()) << lastError().toStdString();
 }
 

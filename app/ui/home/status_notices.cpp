@@ -78,6 +78,8 @@ void StatusNotices::setServicePause(const std::optional<ServicePauseRecord>& pau
     if (pause == m_pause)
         return;
     m_pause = pause;
+    if (m_paused)
+        m_paused->close(); // gives the keyboard back
     delete m_paused;
     if (!pause)
         return;

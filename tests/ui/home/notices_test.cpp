@@ -114,6 +114,9 @@ TEST_F(Notices, FollowTheConnection) {
 }
 
 TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
+    auto* page = new QPushButton(&window);
+    page->show();
+    page->setFocus();
     Notifier<ConnectionState> core;
     StatusNotices notices(&window, core, isOnline, [] {});
     notices.setServicePause(ServicePauseRecord{.reason = QStringLiteral("fraud"),
@@ -134,6 +137,7 @@ TEST_F(Notices, APauseOfTheServiceStaysAboveAllElse) {
     EXPECT_TRUE(card->isAncestorOf(window.focusWidget())) << "what lies below has the keyboard";
     notices.setServicePause({});
     EXPECT_FALSE(window.findChild<ServicePausedCard*>());
+    EXPECT_EQ(window.focusWidget(), page) << "no key would lead on";
 }
 
 TEST_F(Notices, APauseOfOneNodeLeavesTheOthersInReachOnceItIsRead) {

@@ -116,8 +116,11 @@ void DialogBarrier::close() {
     if (isHidden() && m_dialog)
         return;
     hide();
-    if (m_focusBefore)
-        m_focusBefore->setFocus();
+    QWidget* focused = m_focusBefore;
+    while (focused && !focused->isEnabled()) // a button that is busy takes no keyboard
+        focused = focused->parentWidget();
+    if (focused)
+        focused->setFocus();
     deleteLater();
 }
 

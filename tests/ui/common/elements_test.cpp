@@ -87,6 +87,19 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
 }
 
+TEST(Dialogs, GiveTheKeyboardToThePageWhileItsButtonIsBusy) {
+    QWidget window;
+    auto* page = new QWidget(&window);
+    auto* button = new AppButton(ButtonKind::filled, QStringLiteral("Import"), page);
+    window.show();
+    button->setFocus();
+    const Busy busy(button);
+    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
+    window.findChild<DialogBarrier*>()->close();
+    settle();
+    EXPECT_EQ(window.focusWidget(), page);
+}
+
 TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     QWidget window;
     auto* area = new QWidget(&window);

@@ -32,7 +32,11 @@ DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::fu
     if (m_title)
         m_title->setParent(this);
     window()->installEventFilter(this);
-    connect(context, &QObject::destroyed, this, &DialogBarrier::close);
+    connect(context, &QObject::destroyed, this, [this] {
+        if (m_focusBefore && !m_focusBefore->isEnabled())
+            m_focusBefore.clear(); // what is around it may be going as well
+        close();
+    });
 }
 
 DialogBarrier::~DialogBarrier() {
@@ -114,8 +118,12 @@ void DialogBarrier::close() {
     if (isHidden() && m_dialog)
         return;
     hide();
-    if (m_focusBefore)
-        m_focusBefore->setFocus();
+    // The button that led here may still be at work. Then a key leads back from what is around it.
+    QWidget* focused = m_focusBefore;
+    while (focused && !focused->isEnabled())
+        focused = focused->parentWidget();
+    if (focused)
+        focused->setFocus();
     deleteLater();
 }
 

@@ -177,6 +177,10 @@ void SupportChatPage::layOutComposer() {
     connect(m_editor, &MessageEditor::textRefused, this, &SupportChatPage::tellTooLong);
     connect(m_send, &QPushButton::clicked, this, &SupportChatPage::sendText);
     connect(m_pick, &QPushButton::clicked, this, &SupportChatPage::pickPicture);
+    // He writes on; the button that he pressed takes no key for a while, or has gone.
+    const auto writeOn = [this] { m_editor->setFocus(); };
+    connect(m_send, &QPushButton::clicked, this, writeOn);
+    connect(m_messages, &SupportMessageList::sendAgainRequested, this, writeOn);
 }
 
 void SupportChatPage::showChat() {

@@ -76,10 +76,16 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
 
     editor().setPlainText(QStringLiteral("hello"));
     service.isOffline = true;
+    sendButton().setFocus();
     sendButton().click();
+    EXPECT_TRUE(editor().hasFocus()) << "what he writes on would be lost";
     settle();
     EXPECT_EQ(editor().toPlainText(), QString());
-    EXPECT_TRUE(window.findChild<AppButton*>(QStringLiteral("cs_chat_retry_button")));
+    auto* const retry = window.findChild<AppButton*>(QStringLiteral("cs_chat_retry_button"));
+    ASSERT_TRUE(retry);
+    retry->setFocus();
+    retry->click();
+    EXPECT_TRUE(editor().hasFocus());
 }
 
 TEST_F(SupportChatPageTest, KeepsATextThatNoMessageCanHold) {

@@ -223,6 +223,11 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
     settle();
     EXPECT_EQ(place->value(), 100) << "fresh figures took him away from where he was";
     EXPECT_EQ(columnsAt(600), 2);
+    calls.answers[user]["plan_id"] = 0;
+    await(session.fetchUserInfo(client.session.current()));
+    settle();
+    EXPECT_TRUE(shows(QStringLiteral("No plan")));
+    EXPECT_FALSE(shows(QStringLiteral("VIP")));
 
     EXPECT_EQ(formatTraffic(0.5), QStringLiteral("512 MB"));
     EXPECT_EQ(formatTraffic(1), QStringLiteral("1.0 GB"));

@@ -32,11 +32,8 @@ DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::fu
     if (m_title)
         m_title->setParent(this);
     window()->installEventFilter(this);
-    connect(context, &QObject::destroyed, this, [this] {
-        if (m_focusBefore && !m_focusBefore->isEnabled())
-            m_focusBefore.clear(); // what is around it may be going as well
-        close();
-    });
+    // Not at once: what had the keyboard may hold `context`, and is going with it.
+    connect(context, &QObject::destroyed, this, &DialogBarrier::close, Qt::QueuedConnection);
 }
 
 DialogBarrier::~DialogBarrier() {

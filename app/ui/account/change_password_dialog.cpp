@@ -93,9 +93,12 @@ static Task<> changeAndTell(QPointer<const QWidget> context, std::shared_ptr<con
     } catch (const std::exception&) {
         if (!*isClosed)
             throw;
-        const UiText doubt = unansweredChange(std::current_exception());
-        if (context && !doubt.isEmpty())
-            showAppSnackBar(context, doubt, SnackBarKind::warning);
+        // He may be signed out by now, where he cannot confirm it again.
+        if (context && isUncertainOutcome(std::current_exception()))
+            showAppSnackBar(context,
+                            {u"密码可能已经修改。若原密码无法登录，请使用新密码",
+                             u"Your password may have changed. If the old one is refused, use the new one."},
+                            SnackBarKind::warning);
         co_return;
     }
     if (context)

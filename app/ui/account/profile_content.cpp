@@ -179,8 +179,9 @@ QWidget* ProfileContent::makeAccount() {
 
     auto* chips = new QWidget;
     auto* chipRow = new FlowLayout(8, chips);
-    if (!usage.planName.isEmpty())
-        chipRow->addWidget(new StatusChip(usage.planName, &AppPalette::accent, Icon::crown));
+    if (usage.planId != 0)
+        chipRow->addWidget(new StatusChip(usage.planName.isEmpty() ? QStringLiteral("VIP") : usage.planName,
+                                          &AppPalette::accent, Icon::crown));
     chipRow->addWidget(new StatusChip(state.text, state.tone));
 
     auto* account = new QWidget;

@@ -77,10 +77,10 @@ void MessageEditor::paintEvent(QPaintEvent* event) {
 
 void MessageEditor::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (isEnter && !(event->modifiers() & Qt::ShiftModifier))
-        Q_EMIT submitted();
-    else
+    if (!isEnter || event->modifiers() & Qt::ShiftModifier)
         QPlainTextEdit::keyPressEvent(event);
+    else if (!event->isAutoRepeat()) // it may be held since a button that led here
+        Q_EMIT submitted();
 }
 
 void MessageEditor::focusInEvent(QFocusEvent* event) {
@@ -259,6 +259,7 @@ ScopedTask SupportChatPage::sendText() {
         co_return;
     }
     m_onItsWay = m_editor->toPlainText();
+    m_editor->moveCursor(QTextCursor::End); // what he writes on follows it
     const std::exception_ptr failure = co_await m_chat.sendText(text);
     const QString unsent = unsentText();
     m_onItsWay.clear();

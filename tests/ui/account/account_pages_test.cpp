@@ -291,7 +291,7 @@ TEST_F(AccountPagesTest, TellsWhichPasswordHoldsThoughTheDialogWasClosed) {
     press(u"change_password_cancel");
     second.fail(unanswered);
     settle();
-    EXPECT_TRUE(shows(doubt));
+    EXPECT_TRUE(shows(QStringLiteral("If the old one is refused, use the new one.")));
 
     confirm(third);
     delete page; // he was signed out

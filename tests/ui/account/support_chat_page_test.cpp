@@ -43,7 +43,7 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     EXPECT_FALSE(sendButton().isEnabled());
     editor().setPlainText(QStringLiteral("hello"));
     sendButton().click();
-    editor().appendPlainText(QStringLiteral("and more"));
+    editor().insertPlainText(QStringLiteral(" and more"));
     settle();
     EXPECT_EQ(sent.last().text, QStringLiteral("hello"));
     EXPECT_EQ(editor().toPlainText().trimmed(), QStringLiteral("and more"));

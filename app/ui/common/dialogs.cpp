@@ -116,8 +116,9 @@ void DialogBarrier::close() {
     if (isHidden() && m_dialog)
         return;
     hide();
+    // The button that led here may still be at work. Then a key leads back from what is around it.
     QWidget* focused = m_focusBefore;
-    while (focused && !focused->isEnabled()) // a button that is busy takes no keyboard
+    while (focused && !focused->isEnabled())
         focused = focused->parentWidget();
     if (focused)
         focused->setFocus();

@@ -78,6 +78,14 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer));
 
     settle();
+    answer = ask();
+    field->setEnabled(false);
+    press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
+    EXPECT_EQ(window.focusWidget(), &window) << "no key reached the page";
+    field->setEnabled(true);
+    field->setFocus();
+
+    settle();
     showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
     EXPECT_NE(window.focusWidget(), field) << "the page below still gets keys";
 
@@ -85,19 +93,6 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     answer = ask();
     delete page;
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
-}
-
-TEST(Dialogs, GiveTheKeyboardToThePageWhileItsButtonIsBusy) {
-    QWidget window;
-    auto* page = new QWidget(&window);
-    auto* button = new AppButton(ButtonKind::filled, QStringLiteral("Import"), page);
-    window.show();
-    button->setFocus();
-    const Busy busy(button);
-    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
-    window.findChild<DialogBarrier*>()->close();
-    settle();
-    EXPECT_EQ(window.focusWidget(), page);
 }
 
 TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {

@@ -120,6 +120,16 @@ void DialogBarrier::close() {
     QWidget* focused = m_focusBefore;
     while (focused && !focused->isEnabled())
         focused = focused->parentWidget();
+    DialogBarrier* top = nullptr;
+    for (auto* other : window()->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
+        if (!other->isHidden())
+            top = other;
+    if (top && top != focused && !top->isAncestorOf(focused)) {
+        // It has opened above this one: it keeps the keyboard, and gives it back there.
+        if (!top->m_focusBefore || !top->m_focusBefore->isVisible())
+            top->m_focusBefore = focused;
+        focused = top->isAncestorOf(window()->focusWidget()) ? nullptr : top;
+    }
     if (focused)
         focused->setFocus();
     deleteLater();

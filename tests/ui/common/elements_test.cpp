@@ -95,6 +95,25 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
 }
 
+TEST(Dialogs, KeepTheKeyboardWhileOneBelowThemCloses) {
+    QWidget window;
+    auto* field = new QLineEdit(&window);
+    window.show();
+    field->setFocus();
+    const auto open = [&window] {
+        auto* barrier = new DialogBarrier(&window, true, [] {});
+        barrier->open(new QPushButton);
+        return barrier;
+    };
+    DialogBarrier* const lower = open();
+    DialogBarrier* const upper = open();
+    lower->close();
+    settle();
+    EXPECT_TRUE(upper->isAncestorOf(window.focusWidget()));
+    upper->close();
+    EXPECT_EQ(window.focusWidget(), field);
+}
+
 TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     QWidget window;
     auto* area = new QWidget(&window);

@@ -75,9 +75,7 @@ ConnectionController::ConnectionController(ConnectionSurroundings surroundings)
     , m_intranetDnsChange(m_around.settings.observe(&Settings::allowIntranetDns,
                                                     [this](bool) { restartToApplySettings().detach(); }))
     , m_udpChange(m_around.settings.observe(&Settings::udpFailLoud,
-                                            [this](const auto&) { restartToApplySettings().detach(); }))
-    , m_lanChange(m_around.settings.observe(&Settings::lanProxyEnabled,
-                                            [this](bool) { restartToApplySettings().detach(); })) {
+                                            [this](const auto&) { restartToApplySettings().detach(); })) {
     m_display.adopted = [this] { reviewAdopted().detach(); };
 }
 

@@ -101,7 +101,6 @@ private:
     const Subscription m_dnsChange;
     const Subscription m_intranetDnsChange;
     const Subscription m_udpChange;
-    const Subscription m_lanChange;
 };
 
 } // namespace vossik

@@ -534,8 +534,7 @@ TEST_F(ConnectionControllerTest, BeginsAnewForWhatTheCoreDoesNotTakeOver) {
              share(true);
          },
          true},
-        {"no longer shared, which the dialog has not waited for",
-         [&] { await(settings.setLanProxyEnabled(false)); }},
+        {"no longer shared", [&] { share(false); }},
         {"name servers", [&] { await(settings.setCustomDnsServers({QStringLiteral("192.0.2.1")})); }},
         {"names of the intranet", [&] { await(settings.setAllowIntranetDns(true)); }},
         {"strict UDP", [&] { await(settings.setUdpFailLoud(true)); }},

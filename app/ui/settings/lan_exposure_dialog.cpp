@@ -10,10 +10,14 @@ namespace vossik {
 
 // Goes on although the dialog closes.
 static Task<bool> store(SettingsService& settings, LanProxyCreds& store,
-                        std::optional<LanCredentials> credentials, bool isExposed) {
+                        std::optional<LanCredentials> credentials, bool isExposed,
+                        std::function<void()> apply) {
     if (credentials)
         co_await store.save(credentials->user, credentials->password);
-    co_return co_await settings.setLanProxyEnabled(isExposed);
+    const bool isStored = co_await settings.setLanProxyEnabled(isExposed);
+    if (isStored)
+        apply();
+    co_return isStored;
 }
 
 static TextLabel* remark(const UiText& text) {
@@ -38,11 +42,12 @@ static QWidget* warning(const UiText& text) {
 }
 
 LanExposureDialog::LanExposureDialog(SettingsService& settings, LanProxyCreds& store,
-                                     const std::optional<LanCredentials>& stored,
+                                     const std::optional<LanCredentials>& stored, std::function<void()> apply,
                                      std::function<void(bool)> close, QWidget* parent)
     : DialogSurface(parent)
     , m_settings(settings)
     , m_store(store)
+    , m_apply(std::move(apply))
     , m_close(std::move(close))
     , m_credentials(stored.value_or(LanCredentials()))
     , m_switch(new SettingRow(Icon::none, &AppLocalizations::enableLanExposure,
@@ -162,7 +167,7 @@ ScopedTask LanExposureDialog::save() {
     const auto credentials = m_areCredentialsNew ? std::optional(m_credentials) : std::nullopt;
     bool isStored = false;
     try {
-        isStored = co_await store(m_settings, m_store, credentials, m_switch->isChecked());
+        isStored = co_await store(m_settings, m_store, credentials, m_switch->isChecked(), m_apply);
     } catch (const std::exception&) {
         // Told below like any other refusal; the storage has logged why.
     }

@@ -14,9 +14,10 @@ class LanExposureDialog : public DialogSurface {
     Q_OBJECT
 
 public:
+    // `apply` brings what was stored to a running connection.
     LanExposureDialog(SettingsService& settings, LanProxyCreds& store,
-                      const std::optional<LanCredentials>& stored, std::function<void(bool isSaved)> close,
-                      QWidget* parent = nullptr);
+                      const std::optional<LanCredentials>& stored, std::function<void()> apply,
+                      std::function<void(bool isSaved)> close, QWidget* parent = nullptr);
 
     TaskScope& taskScope() { return m_scope; }
 
@@ -30,6 +31,7 @@ private:
 
     SettingsService& m_settings;
     LanProxyCreds& m_store;
+    const std::function<void()> m_apply;
     const std::function<void(bool)> m_close;
     LanCredentials m_credentials;
     bool m_areCredentialsNew = false;

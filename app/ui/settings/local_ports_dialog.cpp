@@ -8,6 +8,13 @@
 namespace vossik {
 
 // Goes on although the dialog closes.
+static Task<bool> applyStored(Task<bool> storing, std::function<void()> apply) {
+    const bool isStored = co_await storing;
+    if (isStored)
+        apply();
+    co_return isStored;
+}
+
 static Task<bool> store(SettingsService& settings, int socksPort, int httpPort, bool isSocksOn) {
     if (!co_await settings.setLocalProxyPorts(socksPort, httpPort))
         co_return false;
@@ -39,10 +46,11 @@ static std::optional<int> portIn(const FormTextField& field) {
     return isNumber ? std::optional(port) : std::nullopt;
 }
 
-LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void(Result)> close,
-                                   QWidget* parent)
+LocalPortsDialog::LocalPortsDialog(SettingsService& settings, std::function<void()> apply,
+                                   std::function<void(Result)> close, QWidget* parent)
     : DialogSurface(parent)
     , m_settings(settings)
+    , m_apply(std::move(apply))
     , m_close(std::move(close))
     , m_socksSwitch(new SettingRow(Icon::none, {u"SOCKS5 代理", u"SOCKS5 proxy"}))
     , m_socks(portField(&AppLocalizations::socks5Port, settings.current().localSocksPort))
@@ -118,7 +126,7 @@ ScopedTask LocalPortsDialog::save() {
             co_return;
         }
     const Busy busy(this);
-    if (co_await store(m_settings, socks, http, m_socksSwitch->isChecked()))
+    if (co_await applyStored(store(m_settings, socks, http, m_socksSwitch->isChecked()), m_apply))
         m_close(Result::saved);
     else
         m_socks->setMessage({u"保存失败，请重试", u"Save failed. Please retry."}, true);
@@ -126,7 +134,7 @@ ScopedTask LocalPortsDialog::save() {
 
 ScopedTask LocalPortsDialog::reset() {
     const Busy busy(this);
-    if (co_await m_settings.resetLocalProxyPorts())
+    if (co_await applyStored(m_settings.resetLocalProxyPorts(), m_apply))
         m_close(Result::reset);
     else
         m_socks->setMessage({u"重置失败，请重试", u"Reset failed. Please retry."}, true);

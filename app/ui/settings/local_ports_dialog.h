@@ -15,7 +15,9 @@ class LocalPortsDialog : public DialogSurface {
 public:
     enum class Result { cancelled, saved, reset };
 
-    LocalPortsDialog(SettingsService& settings, std::function<void(Result)> close, QWidget* parent = nullptr);
+    // `apply` brings what was stored to a running connection.
+    LocalPortsDialog(SettingsService& settings, std::function<void()> apply,
+                     std::function<void(Result)> close, QWidget* parent = nullptr);
 
     void setBusy(bool isBusy);
 
@@ -28,6 +30,7 @@ private:
     ScopedTask reset();
 
     SettingsService& m_settings;
+    const std::function<void()> m_apply;
     const std::function<void(Result)> m_close;
     SettingRow* m_socksSwitch;
     FormTextField* m_socks;

@@ -62,18 +62,16 @@ void LocalProxySection::showStatus() {
 
 ScopedTask LocalProxySection::editLocalProxyPorts() {
     using Result = LocalPortsDialog::Result;
-    const QList<int> former = m_services.settings.current().localProxyPorts();
-    const Result result = (co_await showAppDialog<Result>(this, [this](std::function<void(Result)> close) {
-                              return new LocalPortsDialog(m_services.settings, std::move(close));
-                          })).value_or(Result::cancelled);
+    const Result result =
+        (co_await showAppDialog<Result>(this, [this](std::function<void(Result)> close) {
+            return new LocalPortsDialog(m_services.settings, m_services.applyPorts, std::move(close));
+        })).value_or(Result::cancelled);
     if (result == Result::cancelled)
         co_return;
     showAppSnackBar(this,
                     result == Result::saved ? UiText(u"端口已保存", u"Ports saved")
                                             : UiText(u"端口已重置", u"Ports reset"),
                     SnackBarKind::success);
-    if (m_services.settings.current().localProxyPorts() != former)
-        m_services.applyPorts();
 }
 
 ScopedTask LocalProxySection::editLanExposure() {
@@ -81,12 +79,10 @@ ScopedTask LocalProxySection::editLanExposure() {
     const std::optional<bool> isSaved =
         co_await showAppDialog<bool>(this, [this, &stored](std::function<void(bool)> close) {
             return new LanExposureDialog(m_services.settings, m_services.lanCredentials, stored,
-                                         std::move(close));
+                                         m_services.applySettings, std::move(close));
         });
-    if (!isSaved.value_or(false))
-        co_return;
-    showAppSnackBar(this, &AppLocalizations::lanProxySettingsSaved, SnackBarKind::success);
-    m_services.applySettings();
+    if (isSaved.value_or(false))
+        showAppSnackBar(this, &AppLocalizations::lanProxySettingsSaved, SnackBarKind::success);
 }
 
 } // namespace vossik

@@ -1,5 +1,6 @@
 #include "tests/support/refused_file.h"
 #include "tests/ui/settings/settings_bench.h"
+#include "ui/common/dialogs.h"
 #include "ui/common/text_fields.h"
 
 namespace vossik {
@@ -136,7 +137,9 @@ TEST_F(SettingsPageTest, ExposesTheProxyWithCredentialsThatAreStoredOnSaving) {
 
     press(share);
     press(QStringLiteral("lan_exposure_regenerate"));
-    press(QStringLiteral("lan_exposure_save"));
+    find(QStringLiteral("lan_exposure_save"))->click();
+    root.findChild<DialogBarrier*>()->close(); // he does not wait for it
+    settle();
     EXPECT_NE(await(lanCredentials.read())->password, saved->password);
     EXPECT_EQ(lanChanges, 2) << "each reaches a running connection";
 

@@ -393,7 +393,11 @@ void EntryPool::reportFailure(EntryFailure failure) {
         return;
     }
     if (!isLocal) {
-        m_state.markFailed(place->pool, *blamed);
+        // It may be listed twice: by its own port, and by that of the node.
+        const QString endpoint = endpointOf(*blamed, failure.node);
+        for (const EntryPoolMember& entry : m_state.members(place->pool))
+            if (endpointOf(entry, failure.node) == endpoint)
+                m_state.markFailed(place->pool, entry);
         m_engagements.erase(place->pool);
     }
     Json diagnostic = type.toJson();

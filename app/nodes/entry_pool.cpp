@@ -74,7 +74,7 @@ void EntryPool::resetState() {
     m_pageCache.clear();
     m_samples.clear();
     m_engagements.clear();
-    m_soughtVersion.clear();
+    m_soughtAt.reset();
     m_loading.forget();
     m_refreshing.forget();
 }
@@ -180,11 +180,11 @@ void EntryPool::onVersionSignal(const QString& version) {
     syncScope();
     if (m_scope.isEmpty() || (m_manifest && isInForce(*m_manifest) && m_manifest->version == version))
         return;
-    // Every answer of the service names it, also while the list itself cannot be had.
+    // Every answer of the service names one, also while the list itself cannot be had, and gateways may not
+    // agree about it.
     const std::chrono::nanoseconds now = m_services.clock.steady();
-    if (version == m_soughtVersion && now - m_soughtAt < 1min)
+    if (m_soughtAt && now - *m_soughtAt < 1min)
         return;
-    m_soughtVersion = version;
     m_soughtAt = now;
     requestRefresh(QStringLiteral("version-header")).detach();
 }

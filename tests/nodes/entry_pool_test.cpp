@@ -224,8 +224,8 @@ TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
 
 TEST_F(EntryPoolTest, IsNotAskedForAgainWithEveryAnswerWhileItCannotBeRead) {
     service.answers = {{{"version", "1"}}};
-    for (int i = 0; i < 5; ++i) {
-        pool.onVersionSignal(QStringLiteral("1"));
+    for (const char* version : {"1", "1", "2", "1", "2"}) { // of two gateways that do not agree
+        pool.onVersionSignal(QString::fromLatin1(version));
         clock.advance(12s);
     }
     EXPECT_EQ(service.asked.size(), 1);

@@ -19,6 +19,8 @@ std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QSt
 void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
+    if (m_shown.nodes && !m_shown.nodes->isEmpty())
+        m_former = *m_shown.nodes;
     m_shown.nodes = std::move(nodes);
     if (m_shown.selected)
         m_shown.selected = newestOf(*m_shown.selected);
@@ -36,8 +38,10 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     fields.server = originHost(node);
     fields.port = originPort(node);
     const ServerNode own = node.withFields(std::move(fields));
-    if (const auto refreshed = ServerNode::findRefreshed(nodes, own))
-        return *refreshed;
+    // Where neighbours shared its address, the one that still has it may be one of them.
+    if (std::ranges::count_if(m_former, std::bind_front(ServerNode::isSameNode, own)) < 2)
+        if (const auto refreshed = ServerNode::findRefreshed(nodes, own))
+            return *refreshed;
     // At another address, or with new credentials. Where several share both, their names may have moved on.
     const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
     const auto same = std::ranges::find(nodes, own);
@@ -89,6 +93,7 @@ void NodeList::setLatency(const ServerNode& node, std::int64_t milliseconds) {
 
 void NodeList::clear() {
     m_shown = {};
+    m_former.clear();
     m_changes.emit(m_shown);
 }
 

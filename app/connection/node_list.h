@@ -45,6 +45,7 @@ public:
 
 private:
     ShownNodes m_shown;
+    QList<ServerNode> m_former; // before the last change
     Stream<ShownNodes> m_changes;
 };
 

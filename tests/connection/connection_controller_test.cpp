@@ -1176,21 +1176,30 @@ TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
 }
 
 // Behind one CDN, only their paths differ.
-TEST(NodeList, KeepsToANodeWhoseNameHasMovedOn) {
-    const auto node = [](const char* name, const char* path) {
+TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
+    const auto node = [](const char* name, const char* path, const char* server = "cdn.test") {
         return ServerNode({.name = QString::fromLatin1(name),
-                           .server = QStringLiteral("cdn.test"),
+                           .server = QString::fromLatin1(server),
                            .port = 443,
                            .type = QStringLiteral("trojan"),
                            .credential = QStringLiteral("secret"),
                            .network = QStringLiteral("ws"),
                            .settings = {{"path", path}}});
     };
-    NodeList list;
-    list.replace({node("JP 01", "/a"), node("JP 02", "/b")});
-    list.select(node("JP 02", "/b"));
-    list.replace({node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")});
-    EXPECT_EQ(list.shown().selected->name(), u"JP 03");
+    const ServerNode chosen = node("JP 02", "/b");
+    const std::pair<QList<ServerNode>, const char*> refreshes[] = {
+        {{node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")}, "JP 03"},
+        {{node("JP 01", "/a"), node("JP 02", "/b", "other.test")}, "JP 02"},
+        {{node("JP 01", "/a")}, "JP 02"}, // it may come back
+    };
+    for (const auto& [nodes, name] : refreshes) {
+        NodeList list;
+        list.replace({node("JP 01", "/a"), chosen});
+        list.select(chosen);
+        list.replace(nodes);
+        EXPECT_EQ(list.shown().selected->name(), QString::fromLatin1(name));
+        EXPECT_EQ(list.newestOf(chosen).name(), QString::fromLatin1(name));
+    }
 }
 
 } // namespace

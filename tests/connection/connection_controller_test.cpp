@@ -1102,6 +1102,15 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartToTheSameNodeWhileNamesMoveOn
     }
 }
 
+TEST_F(ConnectionControllerTest, ConnectsByTheNodeAsTheListHasItByThen) {
+    rulesTime = 5s;
+    const Task<> pressed = controller->connectNode(node("Bergen", "old.test"));
+    clock.advance(1s);
+    list.replace({node("Bergen", "new.test")});
+    finish(pressed);
+    EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("new.test"));
+}
+
 TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));

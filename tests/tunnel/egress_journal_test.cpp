@@ -135,8 +135,12 @@ TEST_F(EgressJournalTest, KeepsTheChosenNodeUntilAnotherIsChosen) {
     EXPECT_EQ(await(journal.fetchSelectedNode()), second);
     await(journal.dropSelectedNode(second));
     EXPECT_EQ(await(journal.fetchSelectedNode()), std::nullopt);
-    writeFileDurably(folder + QStringLiteral("/transactional-egress-selected-node-v1.json"), "{");
+    const QString file = folder + QStringLiteral("/transactional-egress-selected-node-v1.json");
+    writeFileDurably(file, "{");
     EXPECT_EQ(await(journal.fetchSelectedNode()), std::nullopt) << "a damaged one chooses nothing";
+    writeFileDurably(file, "");
+    await(journal.storeSelectedNode(first));
+    EXPECT_EQ(await(journal.fetchSelectedNode()), first) << "nor does it refuse the next";
 }
 
 #ifndef Q_OS_WIN // which has tests of its own

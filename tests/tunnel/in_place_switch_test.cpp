@@ -411,15 +411,38 @@ TEST_F(InPlaceSwitchTest, ForgetsASwitchThatNobodyCanFollow) {
     }
 }
 
-TEST_F(InPlaceSwitchTest, ADamagedLedgerHoldsUpNoOlderCore) {
-    control(Json::object());
+// The core could not forget the switch to Bergen for a while.
+TEST_F(InPlaceSwitchTest, NoOldSwitchOutdoesANewerConnection) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    await(service->writeDurableSelection(morvane("Oslo")));
+    useSwitch(Json::object(), {{"vlk_transactional_egress_ack", {{"result", false}}}});
+    ASSERT_TRUE(connectTo(morvane("Bergen")).switchOutcome);
+    ASSERT_TRUE(connectTo(morvane("Tromsø")).targetActivated);
+    await(service->writeDurableSelection(morvane("Tromsø")));
+    ASSERT_TRUE(await(settings.setLastUsedNode(QStringLiteral("Tromsø"))));
     ASSERT_TRUE(finish(service->disconnect()));
-    damageLedger();
+
+    useSwitch(Json::object());
     session.advance();
     EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
+    EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Tromsø"));
     EXPECT_FALSE(hasOpenSwitches());
+}
+
+TEST_F(InPlaceSwitchTest, NoLedgerHoldsUpAnOlderCore) {
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    useSwitch(Json::object(), {{"vlk_transactional_egress_ack", {{"result", false}}}});
+    ASSERT_TRUE(connectTo(morvane("Bergen")).targetActivated);
+    ASSERT_TRUE(finish(service->disconnect()));
+    ASSERT_TRUE(hasOpenSwitches());
+    control(Json::object()); // the client was set back to its former release
+    for (const char* ledger : {"that tells of a switch", "that is damaged"}) {
+        SCOPED_TRACE(ledger);
+        session.advance();
+        EXPECT_TRUE(finish(service->recoverTransactionalEgress(knownNodes)));
+        EXPECT_EQ(settings.current().lastUsedNode, QStringLiteral("Bergen"));
+        EXPECT_FALSE(hasOpenSwitches());
+        damageLedger();
+    }
 }
 
 TEST_F(InPlaceSwitchTest, ConnectsAnewWhereNoJournalCanBe) {

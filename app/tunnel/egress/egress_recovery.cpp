@@ -48,7 +48,7 @@ Task<> EgressRecovery::prepareConnect() {
             "Transactional egress recovery is not ready; continuing with an ordered full reconnect"));
 }
 
-// One that keeps no journal of its own can have nothing open but what ours tells.
+// A core that keeps no journal of its own has nothing open, whatever ours tells of the one before it.
 Task<bool> EgressRecovery::openConnectGate() {
     const Place place = present();
     if (!co_await m_services.core.ensureInitialized())
@@ -59,25 +59,17 @@ Task<bool> EgressRecovery::openConnectGate() {
         co_return false;
     }
     try {
-        const std::size_t count = (co_await m_services.coordinator.intentsOfIdleCore()).size();
-        if (count == 0) {
-            armConnectGate(place);
-            co_return isConnectGateArmed();
-        }
-        log(QStringLiteral("Connect gate stays closed: transactional egress journal has %1 pending %2 to "
-                           "replay")
-                .arg(count)
-                .arg(count == 1 ? QStringLiteral("entry") : QStringLiteral("entries")));
+        co_await m_services.coordinator.clearLedger();
     } catch (const FileSystemError& error) {
         log(QStringLiteral("Transactional egress journal out of reach, which this core does not need: ") +
             error.message());
-        armConnectGate(place);
-        co_return isConnectGateArmed();
     } catch (const std::exception&) {
         log(QStringLiteral("Connect gate stays closed: transactional egress journal unreadable (%1)")
                 .arg(errorTypeName(std::current_exception())));
+        co_return false;
     }
-    co_return false;
+    armConnectGate(place);
+    co_return isConnectGateArmed();
 }
 
 Task<bool> EgressRecovery::recoverNow(QList<ServerNode> nodes) {

@@ -119,10 +119,14 @@ Task<> TransactionalEgressCoordinator::acknowledgeAppliedNow(SwitchResult result
 }
 
 Task<> TransactionalEgressCoordinator::writeSelectedNode(ServerNode node, EgressScope scope) {
-    return m_steps.add([this, node, scope] {
-        return m_journal.storeSelectedNode(
-            {stableNodeId(node, scope), scope.accountScope, scope.airportScope, scope.scopeId});
-    });
+    return m_steps.add([this, node, scope] { return writeSelectedNodeNow(node, scope); });
+}
+
+// A switch that could not be settled before has not led to this node, so no later start follows it.
+Task<> TransactionalEgressCoordinator::writeSelectedNodeNow(ServerNode node, EgressScope scope) {
+    co_await m_journal.storeSelectedNode(
+        {stableNodeId(node, scope), scope.accountScope, scope.airportScope, scope.scopeId});
+    co_await clearLedger();
 }
 
 Task<> TransactionalEgressCoordinator::forgetSelectedNode() {
@@ -258,18 +262,14 @@ Task<> TransactionalEgressCoordinator::confirmClean() {
 }
 
 Task<> TransactionalEgressCoordinator::clearLedger() {
-    for (const EgressIntent& intent : co_await intentsOfIdleCore())
-        co_await m_journal.queueRemove(intent);
-}
-
-Task<std::vector<EgressIntent>> TransactionalEgressCoordinator::intentsOfIdleCore() {
     try {
-        co_return co_await m_journal.readIntents();
+        for (const EgressIntent& intent : co_await m_journal.readIntents())
+            co_await m_journal.queueRemove(intent);
+        co_return;
     } catch (const FormatError&) {
         // See below.
     }
     co_await m_journal.putLedgerAside();
-    co_return std::vector<EgressIntent>();
 }
 
 } // namespace vossik

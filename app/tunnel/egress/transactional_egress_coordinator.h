@@ -27,8 +27,9 @@ public:
     TransactionalEgressCoordinator(RustFfiBindings& core, Clock& clock, QString journalFolder, LogLine print);
 
     bool hasHostReplayAbi() const { return m_core.hasHostReplayAbi(); }
-    // Of a core that has no switch open. A ledger that nobody can read loses nothing then, and is put aside.
-    Task<std::vector<EgressIntent>> intentsOfIdleCore();
+    // When no switch in it counts any more. A ledger that nobody can read loses nothing then, and is put
+    // aside.
+    Task<> clearLedger();
 
     struct Switch {
         EgressScope scope;
@@ -64,6 +65,7 @@ private:
     Task<SwitchResult> run(Switch wanted);
     Task<SwitchResult> carryOut(EgressIntent intent, Switch wanted);
     Task<> acknowledgeAppliedNow(SwitchResult result);
+    Task<> writeSelectedNodeNow(ServerNode node, EgressScope scope);
     Task<> acknowledge(EgressIntent intent, bool isApplied);
     Task<bool> recoverSafely(Host host);
     Task<bool> recoverNow(Host host);
@@ -78,7 +80,6 @@ private:
     Task<> replaySelectedNodeNow(Host host);
     Task<> forgetSelectedNodeNow();
     Task<> confirmClean();
-    Task<> clearLedger();
 
     EgressCoreClient m_core;
     EgressJournal m_journal;

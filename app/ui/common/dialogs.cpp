@@ -32,7 +32,8 @@ DialogBarrier::DialogBarrier(const QWidget* context, bool isDismissible, std::fu
     if (m_title)
         m_title->setParent(this);
     window()->installEventFilter(this);
-    connect(context, &QObject::destroyed, this, &DialogBarrier::close);
+    // Not at once: what had the keyboard may hold `context`, and is going with it.
+    connect(context, &QObject::destroyed, this, &DialogBarrier::close, Qt::QueuedConnection);
 }
 
 DialogBarrier::~DialogBarrier() {

@@ -168,6 +168,11 @@ void FeedbackToast::appear(double share) {
     place();
 }
 
+void FeedbackToast::stay() {
+    if (!underMouse())
+        m_end.start();
+}
+
 void FeedbackToast::dismiss() {
     if (m_isDismissed)
         return;
@@ -240,7 +245,7 @@ void showAppSnackBar(const QWidget* context, const UiText& message, SnackBarKind
         if (shown->isHidden())
             continue; // replaced already
         if (!shown->isDismissed() && shown->property(keyProperty) == key)
-            return;
+            return shown->stay();
         shown->hide();
         shown->deleteLater();
     }

@@ -25,6 +25,8 @@ public:
 
     // Whether it is on its way out.
     bool isDismissed() const { return m_isDismissed; }
+    // As long as a new one would.
+    void stay();
     void dismiss();
 
 protected:

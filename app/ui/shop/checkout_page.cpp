@@ -262,8 +262,11 @@ void CheckoutPage::showStage(const PlanPurchase& purchase, const UiText& reason)
 }
 
 UiText CheckoutPage::whyNotBought(const PlanPurchase& purchase) const {
-    if (purchase.failedStep != PlanPurchase::Step::order)
-        return classifyPurchaseError(purchase.failure, &AppLocalizations::serverError);
+    if (purchase.failedStep != PlanPurchase::Step::order) // nothing before it tells what it is about
+        return [failure = purchase.failure](const AppLocalizations& strings) {
+            const UiText why = classifyPurchaseError(failure, &AppLocalizations::serverError);
+            return failureMessage(failure, why.in(strings)).in(strings);
+        };
     const UiText text = classifyPurchaseError(purchase.failure, {});
     return [text](const AppLocalizations& strings) {
         const QString why = text.in(strings);

@@ -59,13 +59,17 @@ public:
     Mark(OrderHistoryPage& page, const QString& tradeNo)
         : m_page(page)
         , m_tradeNo(tradeNo)
-        , m_isOurs(page.m_busyTradeNumbers.insert(tradeNo).second) {
+        , m_isOurs(page.m_busyTradeNumbers.insert(tradeNo).second)
+        , m_focusBefore(page.window()->focusWidget()) {
         showButtons(false);
     }
     ~Mark() {
         if (m_isOurs) {
             m_page.m_busyTradeNumbers.erase(m_tradeNo);
             showButtons(true);
+            // A button that was disabled has lost the keyboard, without which no key leads back.
+            if (m_page.isAncestorOf(m_focusBefore) && !m_page.window()->focusWidget())
+                m_focusBefore->setFocus();
         }
     }
     Q_DISABLE_COPY_MOVE(Mark)
@@ -82,6 +86,7 @@ private:
     OrderHistoryPage& m_page;
     const QString m_tradeNo;
     const bool m_isOurs;
+    const QPointer<QWidget> m_focusBefore;
 };
 
 OrderHistoryPage::OrderHistoryPage(ShopServices services, QWidget* parent)

@@ -87,6 +87,18 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer)) << "a dialog outlived the page that asked";
 }
 
+TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
+    QWidget window;
+    auto* area = new QWidget(&window);
+    auto* page = new QWidget(area);
+    window.show();
+    area->setFocus();
+    showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
+    delete area;
+    settle();
+    EXPECT_EQ(window.focusWidget(), nullptr);
+}
+
 TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {
     QWidget window;
     QLineEdit below(&window);

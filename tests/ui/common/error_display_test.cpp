@@ -120,8 +120,12 @@ TEST_F(ErrorDisplayTest, ShowsANoticeOnceAndReplacesOthers) {
     const QString text = QStringLiteral("Saved");
     showAppSnackBar(&window, text, SnackBarKind::success);
     FeedbackToast* first = notice();
+    const auto timers = first->findChildren<QTimer*>();
+    for (QTimer* timer : timers)
+        timer->stop();
     showAppSnackBar(&window, text, SnackBarKind::success);
     EXPECT_EQ(notice(), first);
+    EXPECT_TRUE(std::ranges::any_of(timers, &QTimer::isActive)) << "it answers a second press too";
     showAppSnackBar(&window, text, SnackBarKind::warning);
     EXPECT_TRUE(first->isHidden());
     EXPECT_NE(notice(), nullptr);

@@ -216,7 +216,7 @@ TEST_F(ShopScreensTest, TellsARefusalInTheWordsOfTheService) {
     checkout(1500);
     window.findChild<FormTextField*>(QStringLiteral("checkout_coupon"))->setText(QStringLiteral("wrong"));
     press(QStringLiteral("checkout_submit"));
-    EXPECT_TRUE(shows("优惠券无效"));
+    EXPECT_TRUE(shows("The service refused this:\n优惠券无效"));
     window.findChild<FormTextField*>(QStringLiteral("checkout_coupon"))->setText({});
     service.control({{"fault", "business"}, {"for", "plan.order"}, {"code", 4007}, {"message", "sold out"}});
     press(QStringLiteral("checkout_submit"));
@@ -252,11 +252,13 @@ TEST_F(ShopScreensTest, AnOrderIsPaidOrCancelledOnce) {
     const QString pay = QStringLiteral("order_pay_") + order,
                   cancel = QStringLiteral("order_cancel_") + order;
     show<OrderHistoryPage>(services());
+    button(pay)->setFocus();
     button(pay)->click();
     press(pay);
     EXPECT_EQ(requests("pay.methods"), 1);
     EXPECT_TRUE(button(pay)->isEnabled()); // while the user chooses
     press(QStringLiteral("payment_methods_close"));
+    EXPECT_EQ(window.focusWidget(), button(pay));
 
     // A link that must not be opened is not shown either.
     service.control({{"event", "change_shop"}, {"set", {{"gateway", "http://pay.example/"}}}});

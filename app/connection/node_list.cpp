@@ -22,32 +22,53 @@ void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && !m_shown.nodes->isEmpty())
         m_former = *m_shown.nodes;
     m_shown.nodes = std::move(nodes);
-    if (m_shown.selected)
-        m_shown.selected = newestOf(*m_shown.selected);
+    if (m_shown.selected) {
+        m_shown.selected = successorOf(*m_shown.selected);
+        m_selectedForms += *m_shown.selected;
+    }
     m_shown.loadError = {};
     m_shown.loadErrorTraceId.clear();
     m_changes.emit(m_shown);
 }
 
+bool NodeList::isListed(const ServerNode& node) const {
+    return m_shown.nodes && std::ranges::any_of(*m_shown.nodes, std::bind_front(looksSame, node));
+}
+
 ServerNode NodeList::newestOf(const ServerNode& node) const {
-    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
-    if (std::ranges::any_of(nodes, [&node](const ServerNode& listed) { return looksSame(listed, node); }))
+    // All that is made of a node shares its results, such as what a connection dials.
+    const auto isIt = [&node](const ServerNode& form) {
+        return &form.probeResults() == &node.probeResults();
+    };
+    if (m_shown.selected && !isListed(node) && std::ranges::any_of(m_selectedForms, isIt))
+        return *m_shown.selected;
+    return successorOf(node);
+}
+
+ServerNode NodeList::successorOf(const ServerNode& node) const {
+    if (!m_shown.nodes || isListed(node))
         return node;
     // A connection may dial it elsewhere.
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);
     fields.port = originPort(node);
     const ServerNode own = node.withFields(std::move(fields));
-    // Where neighbours shared its address, the one that still has it may be one of them.
-    if (std::ranges::count_if(m_former, std::bind_front(ServerNode::isSameNode, own)) < 2)
-        if (const auto refreshed = ServerNode::findRefreshed(nodes, own))
+
+    QList<ServerNode> same;
+    QList<ServerNode> changed;
+    const QSet<ServerNode> former(m_former.begin(), m_former.end());
+    for (const ServerNode& listed : *m_shown.nodes)
+        if (listed == own)
+            same += listed;
+        else if (!former.contains(listed)) // else it was another one before
+            changed += listed;
+    const QList<ServerNode>& candidates = same.isEmpty() ? changed : same;
+    // Its address tells it only where no neighbour shared that.
+    if (!same.isEmpty() || ServerNode::findRefreshed(m_former, own) == own)
+        if (const auto refreshed = ServerNode::findRefreshed(candidates, own))
             return *refreshed;
-    // At another address, or with new credentials. Where several share both, their names may have moved on.
-    const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
-    const auto same = std::ranges::find(nodes, own);
-    if (same != nodes.end() && (sameName == nodes.end() || *sameName != own))
-        return *same;
-    return sameName == nodes.end() ? node : *sameName;
+    const auto sameName = std::ranges::find(candidates, node.name(), &ServerNode::name);
+    return sameName == candidates.end() ? same.value(0, node) : *sameName;
 }
 
 void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {
@@ -72,11 +93,12 @@ void NodeList::setRefreshing(bool isRefreshing) {
 }
 
 void NodeList::select(std::optional<ServerNode> node) {
-    if (node) // a refresh may have come while he was on the way to it
-        node = newestOf(*node);
-    if (node.has_value() == m_shown.selected.has_value() && (!node || looksSame(*node, *m_shown.selected)))
+    const auto newest = node ? std::optional(newestOf(*node)) : std::nullopt; // there may have been a refresh
+    if (newest.has_value() == m_shown.selected.has_value() &&
+        (!newest || looksSame(*newest, *m_shown.selected)))
         return;
-    m_shown.selected = std::move(node);
+    m_selectedForms = newest ? QList{*node, *newest} : QList<ServerNode>();
+    m_shown.selected = newest;
     m_changes.emit(m_shown);
 }
 
@@ -94,6 +116,7 @@ void NodeList::setLatency(const ServerNode& node, std::int64_t milliseconds) {
 void NodeList::clear() {
     m_shown = {};
     m_former.clear();
+    m_selectedForms.clear();
     m_changes.emit(m_shown);
 }
 

@@ -1196,18 +1196,24 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
                            .settings = {{"path", path}}});
     };
     const ServerNode chosen = node("JP 02", "/b");
-    const std::pair<QList<ServerNode>, const char*> refreshes[] = {
-        {{node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")}, "JP 03"},
-        {{node("JP 01", "/a"), node("JP 02", "/b", "other.test")}, "JP 02"},
-        {{node("JP 01", "/a")}, "JP 02"}, // it may come back
+    const QList<ServerNode> first{node("JP 01", "/a"), chosen};
+    const ServerNode moved = node("JP 02", "/b", "other.test");
+    const std::pair<QList<QList<ServerNode>>, ServerNode> stories[] = {
+        {{{node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")}}, node("JP 03", "/b")},
+        {{{node("JP 01", "/a"), moved}, {node("JP 00", "/0"), node("JP 01", "/a"), moved}}, moved},
+        {{{node("JP 01", "/a")}, {node("JP 01", "/a"), moved}}, moved}, // away for a while
+        {{{node("JP 01", "/b2"), node("JP 02", "/a")}}, chosen},        // its name has gone to the neighbour
     };
-    for (const auto& [nodes, name] : refreshes) {
+    for (const auto& [lists, expected] : stories) {
         NodeList list;
-        list.replace({node("JP 01", "/a"), chosen});
+        list.replace(first);
         list.select(chosen);
-        list.replace(nodes);
-        EXPECT_EQ(list.shown().selected->name(), QString::fromLatin1(name));
-        EXPECT_EQ(list.newestOf(chosen).name(), QString::fromLatin1(name));
+        for (const QList<ServerNode>& nodes : lists)
+            list.replace(nodes);
+        for (const ServerNode& found : {*list.shown().selected, list.newestOf(chosen)}) {
+            EXPECT_EQ(found.name(), expected.name());
+            EXPECT_EQ(found, expected);
+        }
     }
 }
 

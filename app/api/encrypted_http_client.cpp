@@ -159,6 +159,12 @@ bool isOfLegacyService(const Json& body) {
            body.contains(std::string(envelope::data));
 }
 
+// Each stands there once, the last one last.
+void addRefusal(QStringList& refusedBy, const QString& address) {
+    refusedBy.removeOne(address);
+    refusedBy += address;
+}
+
 bool isLegacyPath(const QString& path) {
     return path == QLatin1StringView(apiPath::legacyQuery);
 }
@@ -285,10 +291,14 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     log(QStringLiteral("%1 query -> %2, status=%3")
             .arg(versionOf(call->path), answer.baseUrl + call->path)
             .arg(answer.response.status));
+    QStringList refusedBy = answer.refusedBy;
+    addRefusal(refusedBy, answer.baseUrl);
+    if (isLegacyPath(call->path) && !call->isRepeatable) // until it turns out to be the service
+        m_refusals[actionOf(call->request)] = refusedBy;
     checkStatus(answer.response);
     if (const std::int64_t code = plainCodeOf(answer.body); code != 0) {
         if (!call->isRepeatable)
-            m_refusals[actionOf(call->request)] = answer.refusedBy + QStringList(answer.baseUrl);
+            m_refusals[actionOf(call->request)] = refusedBy;
         // Nobody vouches for it, and another address may know better.
         if (!m_services.isLegacy && !isOfClient(code))
             call->reports->failed(answer.baseUrl);
@@ -304,10 +314,15 @@ Task<Json> EncryptedHttpClient::queryUnder(SharedCall call, IdentityKey key) {
     try {
         opened = co_await open(std::move(answer.body), key.bytes, call->check, size > bigBody);
     } catch (const EnvelopeRefused& refusal) {
+        if (m_services.isLegacy)
+            m_refusals[actionOf(call->request)] = refusedBy;
         if (refusal.isIntegrityFailure)
             call->reports->failed(answer.baseUrl);
+        if (answer.keyRefusal.is_object())
+            throwPlainError(plainCodeOf(answer.keyRefusal), answer.keyRefusal);
         throw;
     }
+    m_refusals.erase(actionOf(call->request));
     call->scope.ensureCurrent();
     for (const QString& address : answer.refusedBy)
         if (address != answer.baseUrl)
@@ -360,10 +375,12 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
             else if (!isRefusal)
                 call->reports->answered(baseUrl);
             answer.refusedBy = refusedBy;
+            if (refusal && refusesKey(plainCodeOf(refusal->body)))
+                answer.keyRefusal = refusal->body;
             if ((isProper && !isRefusal) || !call->isRepeatable)
                 co_return answer;
             if (isRefusal) {
-                refusedBy += baseUrl;
+                addRefusal(refusedBy, baseUrl);
                 if (!refusal ||
                     (refusesKey(plainCodeOf(answer.body)) && !refusesKey(plainCodeOf(refusal->body))))
                     refusal = answer;
@@ -381,7 +398,8 @@ EncryptedHttpClient::postJsonWithMiddlewareFailover(SharedCall call, IdentityKey
         } catch (const Error&) {
             const std::exception_ptr error =
                 call->isRepeatable ? causeOf(std::current_exception()) : std::current_exception();
-            const bool isOfNetwork = isNetworkFailure(error);
+            // Whoever answers in no proper HTTP is not the service.
+            const bool isOfNetwork = isNetworkFailure(std::current_exception()) || isNetworkFailure(error);
             bool mayGoOn = hasNext && (call->isRepeatable || isUnsent(error));
             const bool isAnswerLost = error != std::current_exception() && !errorAs<TimeoutError>(error);
             // Whoever was about to answer is worth another try when all others are dead.

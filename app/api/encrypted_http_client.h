@@ -84,6 +84,7 @@ private:
         HttpResponse response;
         Json body;                  // an empty object when it is none
         QStringList refusedBy = {}; // the addresses that have refused the request before
+        Json keyRefusal = {};       // of one of them, which counts when nobody can open this answer
     };
 
     // All steps of a query share its call.
@@ -104,8 +105,8 @@ private:
 
     const Services m_services;
     std::optional<FailoverSummary> m_lastFailover;
-    // By action: who refused it last, where it must not go to another address by itself. Who tries again gets
-    // there.
+    // By action: who refused it last or gave no proper answer, where it did not go to another address by
+    // itself. Who tries again gets there.
     std::map<QString, QStringList> m_refusals;
     Stream<QString> m_entryPoolVersions;
 };

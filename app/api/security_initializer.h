@@ -18,7 +18,7 @@ public:
         KeyManager& keys;
         std::function<Task<>()> initializeDevices;
         std::function<Task<>()> migrateCrashLogs;
-        std::function<Task<>()> sendCrashReports; // does nothing when the user does not want them
+        std::function<Task<>()> sendCrashReports; // none when the user does not want that
         QString temporaryFolder;
         StartupTrace& trace;
         Clock& clock;

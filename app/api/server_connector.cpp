@@ -98,7 +98,13 @@ Task<std::shared_ptr<HttpConnection>> ServerConnector::connectTo(QUrl url, QStri
 }
 
 QString publicPartOf(const QUrl& url) {
-    return url.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::FullyEncoded);
+    QUrl shown = url;
+    // Elsewhere the path may be the secret, as in many links to subscriptions.
+    const QString path = url.path();
+    if (path.size() > 1 && !path.startsWith(u"/api/v2/") && !path.startsWith(u"/api/v3/client/"))
+        shown.setPath(QStringLiteral("/***"));
+    return shown.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment |
+                          QUrl::FullyEncoded);
 }
 
 } // namespace vossik

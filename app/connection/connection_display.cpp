@@ -159,9 +159,12 @@ void ConnectionDisplay::followProxy() {
 void ConnectionDisplay::follow() {
     followHold();
     followProxy();
-    if (m_work)
-        return;
     const ConnectionState& core = m_around.core.state();
+    if (m_work) {
+        if (!core.isCleanupPending)
+            m_obstacle.reset();
+        return;
+    }
     if (core.autoReconnectPending) {
         if (m_shown.status == ShellConnectionState::connecting && m_shown.isBusy)
             return;
@@ -169,14 +172,16 @@ void ConnectionDisplay::follow() {
         m_shown.isBusy = true;
         show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
     } else if (core.isDisconnecting || core.isCleanupPending) {
-        if (m_shown.status != ShellConnectionState::disconnecting || !m_shown.isBusy) {
+        const bool isNew = m_shown.status != ShellConnectionState::disconnecting || !m_shown.isBusy;
+        if (isNew) {
             const bool isUnasked = m_shown.status != ShellConnectionState::disconnecting;
             m_shown.isBusy = true;
             showDisconnecting();
             m_isEndUnasked = isUnasked;
         }
         const auto obstacle = cleanupObstacle(core);
-        if (obstacle == std::exchange(m_obstacle, obstacle))
+        const bool isKnown = obstacle == std::exchange(m_obstacle, obstacle);
+        if (isKnown && !(isNew && obstacle))
             return;
         const bool isUnasked = m_isEndUnasked;
         if (!obstacle) {
@@ -185,7 +190,7 @@ void ConnectionDisplay::follow() {
             return;
         }
         showReason(ShellConnectionState::disconnecting, *obstacle, QStringLiteral("disconnect"));
-        if (isUnasked) // it may take for ever
+        if (isUnasked && !isKnown) // it may take for ever
             tellWhenHidden(&AppLocalizations::vpnDisconnected, connectFailureMessage(*obstacle),
                            QStringLiteral("obstructed-disconnect"))
                 .detach();

@@ -192,14 +192,15 @@ Task<> CrashReporter::recordCoreFailure(QString failureType, QString message,
 
 Task<> CrashReporter::recordUnexpectedCoreStop(QString message, Json extra) {
     if (co_await recordCrash(QStringLiteral("core_unexpected_stop"), std::move(message), {},
-                             std::move(extra)) &&
-        m_services.isAllowed())
+                             std::move(extra)))
         co_await uploadPendingReports();
 }
 
 // --- Sending ---
 
 Task<> CrashReporter::uploadPendingReports() {
+    if (!m_services.isAllowed())
+        co_return;
     const QStringList reports = pathsIn(m_services.reportFolder, reportFiles);
     if (reports.isEmpty()) {
         log(QStringLiteral("No pending reports"));

@@ -33,7 +33,7 @@ public:
     Task<> recordCoreFailure(QString failureType, QString message, std::optional<QString> lastError = {});
     Task<> recordUnexpectedCoreStop(QString message, Json extra = Json::object());
 
-    // For each start, when the user allows reports.
+    // For each start. Nothing is sent unless the user allows it.
     Task<> uploadPendingReports();
     Task<> processNativeCrashDumps();
     Task<> cleanUpOldCrashFiles();

@@ -66,13 +66,13 @@ QString redactCrashText(const QString& text) {
         {regex(uR"re((?:[0-9a-fA-F]{1,4}:){7}[0-9a-fA-F]{1,4})re"), QStringLiteral("<IPv6>")},
         {regex(uR"re([A-Z]:\\Users\\[^\\]+)re"), QStringLiteral("C:\\Users\\<USER>")},
         {regex(uR"re(/(?:Users|home)/[^/\s]+)re"), QStringLiteral("/Users/<USER>")},
+        // The next one would leave {"token":"…"}, and all behind the first blank in a secret.
+        sensitiveTexts()[1],
+        sensitiveTexts()[3],
         {ignoringCase(uR"re((?:token|key|password|secret|credential|auth|bearer)[\s]*[=:]\s*\S+)re"),
          QStringLiteral("<REDACTED>")},
         {ignoringCase(uR"re([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})re"),
          QStringLiteral("<UUID>")},
-        // These take what the seventh leaves, such as {"token":"…"}.
-        sensitiveTexts()[1],
-        sensitiveTexts()[3],
     };
     QString result = wellFormed(text);
     for (const auto& rule : rules)

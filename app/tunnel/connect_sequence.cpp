@@ -119,9 +119,10 @@ Task<bool> ConnectSequence::endPresentConnection(TunnelMode mode) {
     if (co_await m_services.cleanup.disconnect(QStringLiteral("connect()")) ||
         co_await m_services.cleanup.join(seconds(isTun ? 30 : 15)))
         co_return true;
-    setError(
-        QStringLiteral("The tunnel was stopped to apply the new routing mode but is still shutting down, so "
-                       "it could not be restarted yet. The new mode is kept; reconnect in a few seconds."));
+    if (!m_services.control.state().isCleanupStuck) // else the user knows the reason
+        setError(QStringLiteral(
+            "The tunnel was stopped to apply the new routing mode but is still shutting down, so "
+            "it could not be restarted yet. The new mode is kept; reconnect in a few seconds."));
     log(QStringLiteral(
             "Mode-switch restart aborted after teardown was already dispatched: previous session did "
             "not stop cleanly. Keeping requested routeMode=%1 (previous=%2); the tunnel stays down "

@@ -14,12 +14,20 @@ constexpr std::array retryDelays = {std::chrono::seconds(2), std::chrono::second
 // A clean-up that takes longer may never end.
 constexpr std::chrono::seconds patience(15);
 
+QString unfinishedText() {
+    return QStringLiteral(
+        "Tunnel cleanup did not finish safely. Retry cleanup before creating another connection.");
+}
+
 } // namespace
 
 ConnectionCleanup::ConnectionCleanup(Services services)
     : m_services(std::move(services)) {}
 
 Task<StopOutcome> ConnectionCleanup::startCleanup() {
+    if (m_cleanup.running() && !m_services.control.state().isHoldingTraffic &&
+        std::exchange(m_keepsNetworking, false))
+        restoreBeside().detach();
     const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
     StopOutcome outcome = co_await run();
     // One that began while traffic was held has left the system's settings alone. Who has let go of the hold
@@ -57,27 +65,31 @@ Task<bool> ConnectionCleanup::disconnect(QString cause) {
 }
 
 Task<bool> ConnectionCleanup::join(std::optional<std::chrono::milliseconds> limit) {
+    using std::chrono::milliseconds;
     const auto begin = m_services.clock.steady();
     const auto left = [this, begin, limit] {
-        using std::chrono::milliseconds;
         const auto passed = std::chrono::duration_cast<milliseconds>(m_services.clock.steady() - begin);
         return std::max(*limit - passed, milliseconds(0));
     };
-    if (m_services.control.state().isCleanupPending && !m_cleanup.running())
-        startCleanup().ignoreFailure();
-    if (const auto stop = m_services.core.runningStop()) {
-        if (!limit)
-            co_await stop->end();
-        else if (!co_await LimitedAwaiter(m_services.clock, *stop, left()))
-            co_return false;
+    for (;; co_await m_services.clock.sleep(std::min(left(), milliseconds(1000)))) {
+        if (m_services.control.state().isCleanupPending && !m_cleanup.running())
+            startCleanup().ignoreFailure();
+        if (const auto stop = m_services.core.runningStop()) {
+            if (!limit)
+                co_await stop->end();
+            else if (!co_await LimitedAwaiter(m_services.clock, *stop, left()))
+                co_return false;
+        }
+        if (const auto cleanup = m_cleanup.running()) {
+            if (!limit)
+                co_await cleanup->end();
+            else if (!co_await LimitedAwaiter(m_services.clock, *cleanup, left()))
+                co_return false;
+        }
+        const bool isDone = !m_services.control.state().isCleanupPending;
+        if (isDone || !limit || left() == milliseconds(0))
+            co_return isDone;
     }
-    if (const auto cleanup = m_cleanup.running()) {
-        if (!limit)
-            co_await cleanup->end();
-        else if (!co_await LimitedAwaiter(m_services.clock, *cleanup, left()))
-            co_return false;
-    }
-    co_return !m_services.control.state().isCleanupPending;
 }
 
 bool ConnectionCleanup::isPending() const {
@@ -91,10 +103,7 @@ void ConnectionCleanup::schedule() {
 }
 
 Task<StopOutcome> ConnectionCleanup::cleanUp() {
-    m_services.control.change([](ConnectionState& state) {
-        state.isCleanupPending = true;
-        state.isCleanupStuck = false;
-    });
+    m_services.control.set(&ConnectionState::isCleanupPending, true);
     m_services.stopWatching();
     const Timer waiting = m_services.clock.after(patience, [this] { tellOfSilence(); });
     std::exception_ptr failure;
@@ -105,10 +114,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
             co_return outcome;
         }
         m_services.control.set(&ConnectionState::lastErrorMessage,
-                               outcome.isCoreStopped
-                                   ? proxyNotRestoredText()
-                                   : QStringLiteral("Tunnel cleanup did not finish safely. Retry cleanup "
-                                                    "before creating another connection."));
+                               outcome.isCoreStopped ? proxyNotRestoredText() : unfinishedText());
         log(QStringLiteral("Disconnect cleanup failed (networkingStopped=%1, coreStopped=%2, stopResult=%3); "
                            "remaining fail-closed in cleanup state")
                 .arg(jsonText(outcome.isNetworkingStopped), jsonText(outcome.isCoreStopped))
@@ -128,18 +134,28 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
 
 // The clean-up goes on, and tells by itself when it has come to an end after all.
 void ConnectionCleanup::tellOfSilence() {
-    const bool isProxyOurs = m_services.control.proxyPort && !m_services.control.state().isHoldingTraffic;
+    const bool isProxyOurs = m_services.control.proxyPort.has_value();
     log(QStringLiteral("Disconnect cleanup gets no answer (system proxy restored=%1)")
             .arg(jsonText(!isProxyOurs)));
     m_services.control.change([isProxyOurs](ConnectionState& state) {
         state.isCleanupStuck = true;
-        state.lastErrorMessage = isProxyOurs ? proxyNotRestoredText() : coreSilentText();
+        state.lastErrorMessage = !isProxyOurs             ? coreSilentText()
+                                 : state.isHoldingTraffic ? unfinishedText()
+                                                          : proxyNotRestoredText();
     });
+}
+
+// Who has let go of held traffic does not wait for a core that may never stop.
+Task<> ConnectionCleanup::restoreBeside() {
+    if (const std::exception_ptr failure = co_await restoreNetworking().failure())
+        log(QStringLiteral("Desktop networking teardown failed: ") + errorText(failure));
+    if (m_services.control.state().isCleanupStuck)
+        tellOfSilence();
 }
 
 Task<StopOutcome> ConnectionCleanup::stop() {
     StopOutcome outcome;
-    outcome.keptNetworking = m_services.control.state().isHoldingTraffic;
+    outcome.keptNetworking = m_keepsNetworking = m_services.control.state().isHoldingTraffic;
     // Both at once; neither failure stops the other.
     const Task<> networking = outcome.keptNetworking ? afterOthers() : restoreNetworking();
     const Task<int> core = stopCore();
@@ -181,7 +197,8 @@ Task<> ConnectionCleanup::restoreNetworking() {
     co_await m_services.systemProxy.disable({.http = state.httpPort, .socks = state.socksPort});
     if (!state.isHoldingTraffic) // else it is ours again
         m_services.control.proxyIsSettled(std::nullopt);
-    m_services.control.set(&ConnectionState::lostProxyEntries, m_services.systemProxy.takeLostEntries());
+    const QStringList lost = m_services.systemProxy.takeLostEntries();
+    m_services.control.change([&lost](ConnectionState& state) { state.lostProxyEntries += lost; });
 }
 
 void ConnectionCleanup::finish() {

@@ -40,7 +40,7 @@ public:
     // Waits at most 5 s for it; then it goes on. Never fails. `cause` is for the log.
     Task<bool> disconnect(QString cause);
     // Waits for all that still stops, beginning with a clean-up that is due. True when nothing is left. Never
-    // fails.
+    // fails. Within the limit, a clean-up that fails begins again.
     Task<bool> join(std::optional<std::chrono::milliseconds> limit = {});
     // A clean-up has to be done, or something still stops.
     bool isPending() const;
@@ -52,6 +52,7 @@ public:
 private:
     Task<StopOutcome> cleanUp();
     void tellOfSilence();
+    Task<> restoreBeside();
     Task<StopOutcome> stop();
     Task<int> stopCore();
     Task<> restoreNetworking();
@@ -62,6 +63,7 @@ private:
 
     const Services m_services;
     SingleFlight<StopOutcome> m_cleanup;
+    bool m_keepsNetworking = false; // as the last clean-up began
     Timer m_retry;
     std::size_t m_retries = 0;
     bool m_isExhaustionReported = false;

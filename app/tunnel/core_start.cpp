@@ -1,5 +1,6 @@
 #include "tunnel/core_start.h"
 
+#include "foundation/redaction.h"
 #include "proxy_config/inbound_section.h"
 #include "tunnel/connect_diagnosis.h"
 #include "tunnel/connect_error.h"
@@ -54,7 +55,7 @@ Task<bool> CoreStart::start(ServerNode node, ConnectConfiguration::Result config
     if (status.value_or(0) != 0 && !wish.isWanted())
         co_return false;
     if (!status) {
-        co_await reportTimeout(node);
+        co_await reportTimeout(node, wish);
         co_return false;
     }
     m_services.around.log(QStringLiteral("[NativeCore.bench] vlk_begin duration_ms=%1 result=%2 protocol=%3")
@@ -66,7 +67,7 @@ Task<bool> CoreStart::start(ServerNode node, ConnectConfiguration::Result config
     co_return *status == 0;
 }
 
-Task<> CoreStart::reportTimeout(ServerNode node) {
+Task<> CoreStart::reportTimeout(ServerNode node, ConnectWish wish) {
     log(QStringLiteral("vlk_begin timed out after 30s — core may be stuck in REALITY handshake retry against "
                        "unreachable node"));
     report("core_start_timeout",
@@ -75,6 +76,8 @@ Task<> CoreStart::reportTimeout(ServerNode node) {
                "blackhole)")
                .arg(addressOf(node)));
     co_await stopCore();
+    if (!wish.isWanted())
+        co_return; // the disconnect tells what is left
     setError(QStringLiteral(
         "Connection timed out after 30s. The selected node may be unreachable — try another node."));
 }
@@ -82,7 +85,7 @@ Task<> CoreStart::reportTimeout(ServerNode node) {
 Task<> CoreStart::reportStatus(int status, ServerNode node) {
     const std::optional<Json> runtimeStatus = m_services.around.capabilities.runtimeStatus();
     const std::optional<QString> error = m_services.core.lastError();
-    const QString suffix = error ? QStringLiteral(" | core_error=") + *error : QString();
+    const QString suffix = error ? QStringLiteral(" | core_error=") + redactSensitiveText(*error) : QString();
     const std::optional<QString> bucket = error ? tarrickErrorKey(*error) : std::nullopt;
     log(QStringLiteral("Rust core start() returned %1").arg(status) + suffix +
         (bucket ? QStringLiteral(" | bucket=") + *bucket : QString()));

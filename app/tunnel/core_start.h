@@ -46,7 +46,7 @@ public:
 
 private:
     void setUdpPolicy();
-    Task<> reportTimeout(ServerNode node);
+    Task<> reportTimeout(ServerNode node, ConnectWish wish);
     Task<> reportStatus(int status, ServerNode node);
     Task<> stopCore();
     void setError(const QString& text) { m_services.control.set(&ConnectionState::lastErrorMessage, text); }

@@ -1,6 +1,7 @@
 #include "tunnel/health_check.h"
 
 #include "base/local_listener.h"
+#include "foundation/redaction.h"
 
 namespace vossik {
 
@@ -105,8 +106,9 @@ std::optional<HealthCheck::Result> HealthCheck::giveUp() const {
         return std::nullopt;
     m_log(QStringLiteral("[NativeCore] Health check aborted early: class=%1 %2%3")
               .arg(errorClass.value_or(QStringLiteral("null")),
-                   runtimeError ? QStringLiteral("runtime_error=") + *runtimeError + u' ' : QString(),
-                   coreError ? QStringLiteral("ffi_error=") + *coreError : QString()));
+                   runtimeError ? QStringLiteral("runtime_error=") + redactSensitiveText(*runtimeError) + u' '
+                                : QString(),
+                   coreError ? QStringLiteral("ffi_error=") + redactSensitiveText(*coreError) : QString()));
     return Result{.coreError = coreError ? coreError : runtimeError};
 }
 

@@ -402,18 +402,7 @@ Task<bool> RustCoreService::Parts::disconnectInTurn(std::uint64_t completed, Tas
 }
 
 Task<bool> RustCoreService::awaitCleanupConfirmed(std::chrono::milliseconds limit) {
-    using std::chrono::milliseconds;
-    Clock& clock = m_parts->around.clock;
-    const auto end = clock.steady() + limit;
-    while (m_parts->control.state().isCleanupPending) {
-        const auto left = std::chrono::duration_cast<milliseconds>(end - clock.steady());
-        if (left <= milliseconds(0))
-            co_return false;
-        // What fails now may succeed a little later.
-        if (!co_await m_parts->cleanup.join(left))
-            co_await clock.sleep(std::min(left, milliseconds(1000)));
-    }
-    co_return true;
+    co_return !m_parts->control.state().isCleanupPending || co_await m_parts->cleanup.join(limit);
 }
 
 void RustCoreService::requestExpeditedLivenessProbe() {

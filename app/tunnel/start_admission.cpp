@@ -52,10 +52,12 @@ Task<bool> StartAdmission::admit(TunnelMode requestedMode) {
     if (isDone && after.value_or(idle) == idle && !m_cleanup.isPending())
         co_return true;
 
-    m_control.set(
-        &ConnectionState::lastErrorMessage,
-        QStringLiteral("Previous tunnel session is still shutting down. Please wait a few seconds and "
-                       "try again."));
+    // No page loads before the user has set his proxy right.
+    if (!m_control.proxyPort || m_control.state().lastErrorMessage != proxyNotRestoredText())
+        m_control.set(
+            &ConnectionState::lastErrorMessage,
+            QStringLiteral("Previous tunnel session is still shutting down. Please wait a few seconds and "
+                           "try again."));
     log(QStringLiteral("fail-closed while prior cleanup is pending (lifecycle=%1)")
             .arg(after ? QString::number(*after) : QStringLiteral("legacy/unknown")));
     co_return false;

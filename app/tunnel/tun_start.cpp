@@ -1,5 +1,7 @@
 #include "tunnel/tun_start.h"
 
+#include "foundation/redaction.h"
+
 namespace vossik {
 
 namespace {
@@ -40,7 +42,7 @@ std::optional<QString> TunStart::refusal(const ServerNode& wanted, const Prepara
 
 void TunStart::fail(const QString& error, const QString& line) {
     m_services.control.set(&ConnectionState::lastErrorMessage, error);
-    log(line);
+    log(redactSensitiveText(line)); // the core may quote what it was given
 }
 
 Task<QStringList> TunStart::serviceAddresses(Preparation preparation) {

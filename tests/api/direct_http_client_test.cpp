@@ -86,13 +86,13 @@ TEST_F(DirectHttpClientTest, TriesEachAddressAndTheNetworkTwice) {
     const std::string refused = "111";
 #endif
     addresses = {};
-    QUrl secret = url;
+    QUrl secret = url.resolved(QUrl(QStringLiteral("/s/secret")));
     secret.setUserInfo(QStringLiteral("user:secret"));
     secret.setQuery(QStringLiteral("token=secret"));
     pool.closeIdle(url);
     EXPECT_EQ(get(secret), "RhttpNetworkException: RhttpNetworkException(CONNECT " +
-                               url.toString().toStdString() + ", errno=" + refused +
-                               ", transient=false): Connection refused");
+                               url.resolved(QUrl(QStringLiteral("/***"))).toString().toStdString() +
+                               ", errno=" + refused + ", transient=false): Connection refused");
 
     // No route leads to this address.
     addresses = {QStringLiteral("255.255.255.255")};

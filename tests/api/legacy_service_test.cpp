@@ -42,6 +42,10 @@ protected:
         };
     }
 
+    // As by a gateway whose clock is wrong.
+    const Gateways::Gateway unreadable = answering(
+        "/query", page(200, R"({"encrypted_data":"","iv":"","tag":"","timestamp":1,"signature":""})"));
+
     Task<HttpResponse> keepSilent(HttpRequest request) {
         co_await clock.sleep(request.timeLimit);
         throw TimeoutError(QStringLiteral("nothing came"));
@@ -78,6 +82,12 @@ TEST_F(LegacyServiceTest, FindsItsWayPastBrokenGatewaysAndStaysWithOneThatWorks)
         {"cut off", healthy(answering("", page(200, R"({"code":2001,"message":"no panel"})")))},
         {"silent",
          healthy([this](const HttpRequest& request) { return std::optional(keepSilent(request)); })},
+        {"without HTTP", healthy([](const HttpRequest& request) -> std::optional<Task<HttpResponse>> {
+             const FormatError failure(QStringLiteral("Invalid HTTP status line"));
+             if (request.isRepeatable())
+                 throw failure;
+             throw HttpOutcomeUnknown(std::make_exception_ptr(failure));
+         })},
         {"another airport's", healthy([](const HttpRequest& request) {
              const bool isConfig = request.url.path().endsWith(u"/bootstrap");
              return std::optional(
@@ -125,6 +135,11 @@ TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) 
     EXPECT_NE(user.road.middlewares.currentUrl(), chosen);
     EXPECT_EQ(service.control({{"report", true}})["state"]["shop"]["orders"].size(), 1U);
 
+    const QString late = user.road.middlewares.currentUrl();
+    user.gateways.broken[Gateways::nameOf(late)] = unreadable;
+    EXPECT_THROW(user.ask("user.info"), EncryptedHttpException);
+    user.ask("user.info");
+
     for (const QUrl address : user.road.addresses())
         user.gateways.broken[Gateways::nameOf(address)] = paused;
     try {
@@ -133,6 +148,12 @@ TEST_F(LegacyServiceTest, LeavesAGatewayThatRefusesChangesWhichAnotherOneTakes) 
     } catch (const EncryptedHttpException& failure) {
         EXPECT_EQ(failure.code(), 4002);
     }
+
+    // That was no fault of the one that he is with.
+    user.gateways.broken.clear();
+    const QString kept = user.road.middlewares.currentUrl();
+    user.ask("user.info");
+    EXPECT_EQ(user.road.middlewares.currentUrl(), kept);
 }
 
 TEST_F(LegacyServiceTest, AsksAGatewayAgainWhoseAnswerGotLostWhenAllOthersAreDead) {
@@ -269,8 +290,12 @@ TEST_F(LegacyServiceTest, GetsANewKeyWhenTheServiceKnowsTheOldOneNoMore) {
     LegacyClient* user = &makeClient();
     user->start();
     user->signIn(email, password);
+    // All others refuse the key, and nobody can open what the last one answers.
+    const QString last = Gateways::nameOf(user->road.addresses().last());
+    user->gateways.broken[last] = unreadable;
     service.control({{"event", "forget_keys"}});
     user->ask("user.info");
+    user->gateways.broken.clear();
 
     // With a credential that the service does not take, and at a start without the service.
     await(user->storage.write(storedNames::refreshCredential, QStringLiteral("trc_wrong")));

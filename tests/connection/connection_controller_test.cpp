@@ -1,4 +1,5 @@
 #include "nodes/chain_exit.h"
+#include "nodes/subscription_failures.h"
 #include "proxy_config/own_link_parsers.h"
 #include "tests/connection/connection_bench.h"
 #include "tests/support/refused_file.h"
@@ -414,6 +415,7 @@ TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     expectReason(&AppLocalizations::windowsProxyRestoreFailed, "TV-C106");
     finish(controller->connectNode(node("Bergen")));
     EXPECT_TRUE(view.notices.last().contains(QStringLiteral("TV-C106")));
+    expectReason(&AppLocalizations::windowsProxyRestoreFailed, "TV-C106");
     clock.advance(1min);
     system.failures = 0;
     finish(controller->toggleConnection());
@@ -702,6 +704,17 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
     fetchTime = 16s;
     finish(controller->toggleConnection());
     EXPECT_EQ(shown().failure->code, QStringLiteral("TV-C303"));
+}
+
+TEST_F(ConnectionControllerTest, ConnectsAlsoWhenTheListOfNodesChangesWhileItComes) {
+    list.select(std::nullopt);
+    fetchTime = 2s;
+    fetchFailure = std::make_exception_ptr(SubscriptionFetchSuperseded());
+    const Task<> connecting = controller->toggleConnection();
+    clock.advance(3s);
+    fetchFailure = nullptr;
+    finish(connecting);
+    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
 }
 
 TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) {

@@ -110,6 +110,9 @@ TEST_F(CrashReporterTest, KeepsTheFolderSmall) {
     EXPECT_TRUE(record("a"));
     EXPECT_EQ(files(reports).size(), 12);
     EXPECT_EQ(files(reports).first(), QStringLiteral("crash_001.json"));
+    isAllowed = false;
+    await(crashes.uploadPendingReports());
+    EXPECT_TRUE(service.calls.sent.empty());
     client.clock.setNow(std::chrono::system_clock::now() + 24h * 8);
     await(crashes.cleanUpOldCrashFiles());
     EXPECT_EQ(files(reports).size(), 0);
@@ -130,4 +133,6 @@ TEST(CrashData, IsBoundedAndRedacted) {
     EXPECT_LE(jsonBytes(sanitizedCrashData(data)).size(), 16'384);
     EXPECT_EQ(redactCrashText(QStringLiteral(R"({"token":"x"} at 1.2.3.4)")),
               QStringLiteral(R"({"token":"<redacted>"} at <IP>)"));
+    EXPECT_EQ(redactCrashText(QStringLiteral("password: \"two words\" token: Bearer abc")),
+              QStringLiteral("<REDACTED> <REDACTED> <redacted>"));
 }

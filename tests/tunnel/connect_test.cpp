@@ -1,4 +1,5 @@
 #include "tests/tunnel/tunnel_bench.h"
+#include "tunnel/connection_cleanup.h"
 #include "tunnel/core_data_mirror.h"
 
 namespace vossik {
@@ -68,8 +69,8 @@ TEST_F(ConnectTest, TellsWhyTheCoreDoesNotStart) {
         const char* error;
         const char* report;
     };
-    for (const Case& c : {Case{{{"calls", {{"vlk_begin", {{"result", 3}, {"error", "bad key"}}}}}},
-                               "Rust core start failed (code: 3). bad key",
+    for (const Case& c : {Case{{{"calls", {{"vlk_begin", {{"result", 3}, {"error", "key=hunter2"}}}}}},
+                               "Rust core start failed (code: 3). key=<redacted>",
                                "core_start_failed: Rust core start() returned 3 for trojan"},
                           Case{{{"calls", {{"vlk_state", {{"result", 0}}}}},
                                 {"runtime_status", {{"last_error_class", "auth_or_policy"}}}},
@@ -83,6 +84,7 @@ TEST_F(ConnectTest, TellsWhyTheCoreDoesNotStart) {
         EXPECT_EQ(reports.count(c.report), 1) << c.report;
         control(Json::object());
     }
+    EXPECT_FALSE(hasLine("hunter2")) << "the core may quote what it was given";
     EXPECT_TRUE(connect()) << lastError().toStdString();
 }
 
@@ -132,6 +134,23 @@ TEST_F(ConnectTest, GoesOverToAnotherNodeOrMode) {
     use(TunnelMode::proxyOnly);
     ASSERT_TRUE(connect());
     EXPECT_EQ(system.ourPort, std::nullopt) << "the former connection's proxy is gone";
+}
+
+TEST_F(ConnectTest, GoesOverAlsoWhenTheFormerConnectionEndsOnlyAtTheSecondTry) {
+    for (const bool hasCoreDied : {false, true}) {
+        ASSERT_TRUE(connect());
+        system.failures = 1;
+        if (hasCoreDied)
+            core.functions().vlk_end();
+        EXPECT_TRUE(connect("Bergen")) << lastError().toStdString();
+        EXPECT_EQ(system.ourPort, httpPort);
+    }
+    system.failures = 1000;
+    use(TunnelMode::tun);
+    for (int tries = 0; tries < 2; ++tries) {
+        EXPECT_FALSE(connect());
+        EXPECT_EQ(lastError(), proxyNotRestoredText());
+    }
 }
 
 TEST_F(ConnectTest, StaysInItsRouteModeWhenTheChangeIsRefused) {

@@ -12,6 +12,13 @@ protected:
     ~SilentCoreTest() override { core.functions().vlk_end(); }
     void silence(const char* function) { core.delays[function] = 24h; }
     void connectWell() { ASSERT_TRUE(connect()) << lastError().toStdString(); }
+    void changeNodeFor(std::chrono::seconds time) {
+        await(settings.setKillSwitch(true));
+        connectWell();
+        silence("vlk_end");
+        service->connect(request("Bergen")).detach();
+        clock.advance(time);
+    }
 };
 
 TEST_F(SilentCoreTest, ADisconnectGivesTheNetworkBackAllTheSame) {
@@ -45,6 +52,8 @@ TEST_F(SilentCoreTest, ADisconnectGivesTheNetworkBackAllTheSame) {
         finish(service->disconnect());
         EXPECT_LE(clock.steady() - begin, 11s);
         EXPECT_EQ(system.ourPort, std::nullopt);
+        clock.advance(1min);
+        EXPECT_EQ(service->state().isCleanupStuck, lastError() == coreSilentText());
         core.delays.clear();
         EXPECT_EQ(finish(service->awaitCleanupConfirmed(30s)), QByteArrayView(function) != "vlk_begin");
         use(TunnelMode::systemProxy);
@@ -68,6 +77,23 @@ TEST_F(SilentCoreTest, SaysThatItCannotBeStopped) {
     EXPECT_EQ(system.ourPort, std::nullopt);
     EXPECT_FALSE(finish(service->awaitCleanupConfirmed(30s)));
     EXPECT_TRUE(service->state().isCleanupStuck);
+    EXPECT_EQ(lastError(), coreSilentText());
+}
+
+TEST_F(SilentCoreTest, WhoLetsGoOfHeldTrafficDoesNotWaitForIt) {
+    changeNodeFor(1min);
+    EXPECT_TRUE(service->state().isHoldingTraffic);
+    EXPECT_NE(lastError(), coreSilentText()) << "the settings are not his own yet";
+    EXPECT_FALSE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    EXPECT_EQ(lastError(), coreSilentText());
+}
+
+TEST_F(SilentCoreTest, TellsAlsoWhoDisconnectsDuringAChange) {
+    changeNodeFor(2s);
+    EXPECT_FALSE(finish(service->disconnect()));
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    clock.advance(1min);
     EXPECT_EQ(lastError(), coreSilentText());
 }
 

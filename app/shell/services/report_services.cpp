@@ -40,8 +40,6 @@ void ClientErrorSources::reportErrorEvent(const QString& traceId, const QString&
 }
 
 Task<> ReportServices::sendCrashReports() {
-    if (!isAllowed())
-        co_return;
     // First, or a client that was not started for a week would lose them.
     co_await crashes.uploadPendingReports();
     co_await crashes.cleanUpOldCrashFiles();

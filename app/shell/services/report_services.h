@@ -46,7 +46,7 @@ public:
         , m_road(road)
         , context(context) {}
 
-    // Those that lie on the disk, unless the user does not want that.
+    // Those that lie on the disk, unless the user does not want that. Old ones go either way.
     Task<> sendCrashReports();
 
     ReportContext& context;

@@ -135,7 +135,8 @@ static std::optional<QString> translatedNetworkError(const AppLocalizations& str
         return QStringLiteral("The service's certificate could not be verified. Check the clock of this "
                               "device, and whether an antivirus program or your network inspects HTTPS.");
     if (message.contains(u"中间件连接异常") || message.contains(u"请求失败，请稍后重试") ||
-        message.contains(u"操作失败，请稍后重试") || isTransientNetworkError(error))
+        message.contains(u"操作失败，请稍后重试") ||
+        (isTransientNetworkError(error) && !(serviceError && isSealedRefusal(*serviceError))))
         return networkErrorMessage(error, strings);
     return std::nullopt;
 }

@@ -1,5 +1,6 @@
 #include "tests/journeys/steps/random_life.h"
 
+#include "base/error_as.h"
 #include "foundation/refusals.h"
 #include "ui/common/dialogs.h"
 #include "ui/common/feedback_toast.h"
@@ -300,8 +301,10 @@ void RandomLife::buyAgain() {
         return;
     tell(QStringLiteral("he buys the plan again"));
     const PlanPurchase purchase = buy(bought["plan"]);
+    const auto* refusal = errorAs<EncryptedHttpException>(purchase.failure);
+    // A device that was removed from elsewhere may not have heard of it yet.
     expect(!purchase.failure || isUncertainOutcome(purchase.failure) || !m_running.empty() ||
-               !m_client->startup->gate().isSignedIn(),
+               !m_client->startup->gate().isSignedIn() || (refusal && endsSession(*refusal)),
            QStringLiteral("he cannot buy it: ") + errorText(purchase.failure));
     pay(askService().at("shop").value("newest", ""));
 }

@@ -244,6 +244,8 @@ TEST(ErrorTexts, AreInTheReadersLanguage) {
     EncryptedHttpException refusal(4001, QStringLiteral("原密码错误"));
     refusal.isBusinessError = true;
     const auto wrongPassword = std::make_exception_ptr(refusal);
+    EncryptedHttpException coupon(4001, QStringLiteral("This coupon is not for your subscription"));
+    coupon.isBusinessError = true;
     const struct {
         std::exception_ptr error;
         const char16_t* message;
@@ -254,6 +256,7 @@ TEST(ErrorTexts, AreInTheReadersLanguage) {
         {failure({}), u"登录失败：设备时间不正确。",
          QStringLiteral("The clock of this device is wrong. Correct it, then try again.")},
         {failure({}), u"错误: Too many codes", QStringLiteral("Error: Too many codes")},
+        {std::make_exception_ptr(coupon), u"This coupon is not for your subscription", coupon.message()},
         {wrongPassword, u"原密码错误", QStringLiteral("The service refused this:\n原密码错误")},
         {wrongPassword, u"错误: 原密码错误", QStringLiteral("The service refused this:\n原密码错误")}};
     for (const auto& c : cases) {

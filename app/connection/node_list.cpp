@@ -1,5 +1,6 @@
 #include "connection/node_list.h"
 
+#include "base/async/worker.h"
 #include "base/text.h"
 #include "nodes/entry_address.h"
 
@@ -8,6 +9,18 @@ namespace vossik {
 // Nodes are equal when the core would do the same with them; users see more, such as the name and the price.
 static bool looksSame(const ServerNode& a, const ServerNode& b) {
     return a.name() == b.name() && a == b && a.settings() == b.settings();
+}
+
+// All that is made of a node shares its results, such as what a connection dials.
+static bool isMadeOfSame(const ServerNode& a, const ServerNode& b) {
+    return &a.probeResults() == &b.probeResults();
+}
+
+// By the panel's id, which a node keeps whatever else changes.
+static std::optional<ServerNode> findById(const QList<ServerNode>& nodes, const ServerNode& node) {
+    ServerNodeFields fields = node.fields();
+    fields.type.clear(); // so that its address does not tell it
+    return ServerNode::findRefreshed(nodes, node.withFields(std::move(fields)));
 }
 
 std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode) {
@@ -20,10 +33,10 @@ void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
     if (m_shown.nodes && !m_shown.nodes->isEmpty())
-        m_former = *m_shown.nodes;
+        releaseOnWorker(std::exchange(m_former, *m_shown.nodes));
     m_shown.nodes = std::move(nodes);
-    if (m_shown.selected) {
-        m_shown.selected = successorOf(*m_shown.selected);
+    if (const auto before = std::exchange(m_shown.selected, std::nullopt)) {
+        m_shown.selected = newestOf(*before);
         m_selectedForms += *m_shown.selected;
     }
     m_shown.loadError = {};
@@ -31,34 +44,26 @@ void NodeList::replace(QList<ServerNode> nodes) {
     m_changes.emit(m_shown);
 }
 
-bool NodeList::isListed(const ServerNode& node) const {
-    return m_shown.nodes && std::ranges::any_of(*m_shown.nodes, std::bind_front(looksSame, node));
-}
-
 ServerNode NodeList::newestOf(const ServerNode& node) const {
-    // All that is made of a node shares its results, such as what a connection dials.
-    const auto isIt = [&node](const ServerNode& form) {
-        return &form.probeResults() == &node.probeResults();
-    };
-    if (m_shown.selected && !isListed(node) && std::ranges::any_of(m_selectedForms, isIt))
-        return *m_shown.selected;
-    return successorOf(node);
-}
-
-ServerNode NodeList::successorOf(const ServerNode& node) const {
-    if (!m_shown.nodes || isListed(node))
+    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
+    if (std::ranges::any_of(nodes, std::bind_front(looksSame, node)))
         return node;
+    if (const auto known = findById(nodes, node))
+        return *known;
+    // The selected one was followed from list to list, which tells more than the last change alone.
+    if (m_shown.selected && std::ranges::any_of(m_selectedForms, std::bind_front(isMadeOfSame, node)))
+        return *m_shown.selected;
+
     // A connection may dial it elsewhere.
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);
     fields.port = originPort(node);
     const ServerNode own = node.withFields(std::move(fields));
-
     QList<ServerNode> same;
     QList<ServerNode> changed;
     const QSet<ServerNode> former(m_former.begin(), m_former.end());
-    for (const ServerNode& listed : *m_shown.nodes)
-        if (listed == own)
+    for (const ServerNode& listed : nodes)
+        if (listed == own || isMadeOfSame(listed, node))
             same += listed;
         else if (!former.contains(listed)) // else it was another one before
             changed += listed;
@@ -94,6 +99,8 @@ void NodeList::setRefreshing(bool isRefreshing) {
 
 void NodeList::select(std::optional<ServerNode> node) {
     const auto newest = node ? std::optional(newestOf(*node)) : std::nullopt; // there may have been a refresh
+    if (node)
+        m_selectedForms += *node;
     if (newest.has_value() == m_shown.selected.has_value() &&
         (!newest || looksSame(*newest, *m_shown.selected)))
         return;

@@ -1228,6 +1228,34 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
             EXPECT_EQ(found, expected);
         }
     }
+
+    // One that was not selected, as a TUN dials it.
+    NodeList list;
+    list.replace(first);
+    list.select(first[0]);
+    ServerNodeFields dialled = chosen.fields();
+    dialled.settings["host"] = "cdn.test";
+    list.replace({node("JP 00", "/0"), first[0], chosen});
+    EXPECT_EQ(list.newestOf(chosen.withFields(dialled)), chosen);
+}
+
+TEST(NodeList, KnowsANodeByItsPanelWhateverElseChanges) {
+    const auto node = [](const char* name, const char* credential, int id) {
+        return ServerNode({.name = QString::fromLatin1(name),
+                           .server = QStringLiteral("cdn.test"),
+                           .port = 443,
+                           .type = QStringLiteral("trojan"),
+                           .credential = QString::fromLatin1(credential),
+                           .settings = {{"cored_id", id}}});
+    };
+    const ServerNode old = node("JP 01", "old", 1);
+    NodeList list;
+    list.replace({old, node("JP 02", "old", 2)});
+    list.select(list.shown().nodes->last());
+    list.replace({node("JP 01", "new", 1), node("JP 02", "new", 2)});
+    list.replace({node("JP 02", "new", 1), node("JP 01", "new", 2)});
+    EXPECT_EQ(list.newestOf(old).name(), u"JP 02");
+    EXPECT_EQ(list.shown().selected->name(), u"JP 01");
 }
 
 } // namespace

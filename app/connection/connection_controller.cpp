@@ -32,14 +32,12 @@ UiText successNotice(const QString& message) {
             message};
 }
 
-// The selected node as the list has it now. One that is gone gives way to the first.
+// A selected node that is gone gives way to the first.
 void refreshSelected(NodeList& list) {
     const std::optional<QList<ServerNode>>& nodes = list.shown().nodes;
     const std::optional<ServerNode>& selected = list.shown().selected;
-    if (!selected || !nodes || nodes->isEmpty() || nodes->contains(*selected))
-        return;
-    const auto sameName = std::ranges::find(*nodes, selected->name(), &ServerNode::name);
-    list.select(ServerNode(sameName == nodes->end() ? nodes->first() : *sameName));
+    if (selected && nodes && !nodes->isEmpty() && !nodes->contains(*selected))
+        list.select(ServerNode(nodes->first()));
 }
 
 } // namespace

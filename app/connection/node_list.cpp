@@ -1,5 +1,6 @@
 #include "connection/node_list.h"
 
+#include "base/async/worker.h"
 #include "base/text.h"
 #include "nodes/entry_address.h"
 
@@ -8,6 +9,18 @@ namespace vossik {
 // Nodes are equal when the core would do the same with them; users see more, such as the name and the price.
 static bool looksSame(const ServerNode& a, const ServerNode& b) {
     return a.name() == b.name() && a == b && a.settings() == b.settings();
+}
+
+// All that is made of a node shares its results, such as what a connection dials.
+static bool isMadeOfSame(const ServerNode& a, const ServerNode& b) {
+    return &a.probeResults() == &b.probeResults();
+}
+
+// By the panel's id, which a node keeps whatever else changes.
+static std::optional<ServerNode> findById(const QList<ServerNode>& nodes, const ServerNode& node) {
+    ServerNodeFields fields = node.fields();
+    fields.type.clear(); // so that its address does not tell it
+    return ServerNode::findRefreshed(nodes, node.withFields(std::move(fields)));
 }
 
 std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode) {
@@ -19,9 +32,13 @@ std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QSt
 void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
+    if (m_shown.nodes && !m_shown.nodes->isEmpty())
+        releaseOnWorker(std::exchange(m_former, *m_shown.nodes));
     m_shown.nodes = std::move(nodes);
-    if (m_shown.selected)
-        m_shown.selected = newestOf(*m_shown.selected);
+    if (const auto before = std::exchange(m_shown.selected, std::nullopt)) {
+        m_shown.selected = newestOf(*before);
+        m_selectedForms += *m_shown.selected;
+    }
     m_shown.loadError = {};
     m_shown.loadErrorTraceId.clear();
     m_changes.emit(m_shown);
@@ -29,21 +46,34 @@ void NodeList::replace(QList<ServerNode> nodes) {
 
 ServerNode NodeList::newestOf(const ServerNode& node) const {
     const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
-    if (std::ranges::any_of(nodes, [&node](const ServerNode& listed) { return looksSame(listed, node); }))
+    if (std::ranges::any_of(nodes, std::bind_front(looksSame, node)))
         return node;
+    if (const auto known = findById(nodes, node))
+        return *known;
+    // The selected one was followed from list to list, which tells more than the last change alone.
+    if (m_shown.selected && std::ranges::any_of(m_selectedForms, std::bind_front(isMadeOfSame, node)))
+        return *m_shown.selected;
+
     // A connection may dial it elsewhere.
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);
     fields.port = originPort(node);
     const ServerNode own = node.withFields(std::move(fields));
-    if (const auto refreshed = ServerNode::findRefreshed(nodes, own))
-        return *refreshed;
-    // At another address, or with new credentials. Where several share both, their names may have moved on.
-    const auto sameName = std::ranges::find(nodes, node.name(), &ServerNode::name);
-    const auto same = std::ranges::find(nodes, own);
-    if (same != nodes.end() && (sameName == nodes.end() || *sameName != own))
-        return *same;
-    return sameName == nodes.end() ? node : *sameName;
+    QList<ServerNode> same;
+    QList<ServerNode> changed;
+    const QSet<ServerNode> former(m_former.begin(), m_former.end());
+    for (const ServerNode& listed : nodes)
+        if (listed == own || isMadeOfSame(listed, node))
+            same += listed;
+        else if (!former.contains(listed)) // else it was another one before
+            changed += listed;
+    const QList<ServerNode>& candidates = same.isEmpty() ? changed : same;
+    // Its address tells it only where no neighbour shared that.
+    if (!same.isEmpty() || ServerNode::findRefreshed(m_former, own) == own)
+        if (const auto refreshed = ServerNode::findRefreshed(candidates, own))
+            return *refreshed;
+    const auto sameName = std::ranges::find(candidates, node.name(), &ServerNode::name);
+    return sameName == candidates.end() ? same.value(0, node) : *sameName;
 }
 
 void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {
@@ -68,11 +98,14 @@ void NodeList::setRefreshing(bool isRefreshing) {
 }
 
 void NodeList::select(std::optional<ServerNode> node) {
-    if (node) // a refresh may have come while he was on the way to it
-        node = newestOf(*node);
-    if (node.has_value() == m_shown.selected.has_value() && (!node || looksSame(*node, *m_shown.selected)))
+    const auto newest = node ? std::optional(newestOf(*node)) : std::nullopt; // there may have been a refresh
+    if (node)
+        m_selectedForms += *node;
+    if (newest.has_value() == m_shown.selected.has_value() &&
+        (!newest || looksSame(*newest, *m_shown.selected)))
         return;
-    m_shown.selected = std::move(node);
+    m_selectedForms = newest ? QList{*node, *newest} : QList<ServerNode>();
+    m_shown.selected = newest;
     m_changes.emit(m_shown);
 }
 
@@ -89,6 +122,8 @@ void NodeList::setLatency(const ServerNode& node, std::int64_t milliseconds) {
 
 void NodeList::clear() {
     m_shown = {};
+    m_former.clear();
+    m_selectedForms.clear();
     m_changes.emit(m_shown);
 }
 

@@ -45,6 +45,8 @@ public:
 
 private:
     ShownNodes m_shown;
+    QList<ServerNode> m_former;        // before the last change
+    QList<ServerNode> m_selectedForms; // the selected node, as the lists have had it
     Stream<ShownNodes> m_changes;
 };
 

@@ -181,13 +181,15 @@ std::optional<ServerNode> ConnectionActions::findPending(const Json& request) co
     const QList<ServerNode> nodes = m_services.nodes.shown().nodes.value_or(QList<ServerNode>());
     const auto text = [&](const char* name) { return textOf(member(request, name)).value_or(QString()); };
     const std::optional<std::int64_t> port = asInt(member(request, "port"));
-    auto found = std::ranges::find_if(nodes, [&](const ServerNode& node) {
-        return node.server() == text("address") && node.type().toLower() == text("protocol").toLower() &&
-               (!port || node.port() == *port);
-    });
-    if (found == nodes.end())
-        found = std::ranges::find(nodes, text("name"), &ServerNode::name);
-    return found == nodes.end() ? std::nullopt : std::optional(*found);
+    // Neighbours may share its address.
+    const auto likeness = [&](const ServerNode& node) {
+        const bool isThere = node.server() == text("address") &&
+                             node.type().toLower() == text("protocol").toLower() &&
+                             (!port || node.port() == *port);
+        return 2 * isThere + (node.name() == text("name"));
+    };
+    const auto found = std::ranges::max_element(nodes, {}, likeness);
+    return found == nodes.end() || likeness(*found) == 0 ? std::nullopt : std::optional(*found);
 }
 
 } // namespace vossik

@@ -165,11 +165,10 @@ void NodeLoader::show(QList<ServerNode> nodes) {
     const std::optional<ServerNode> before = m_services.nodes.shown().selected;
     m_services.nodes.show(std::move(nodes), lastUsed);
     const std::optional<ServerNode>& now = m_services.nodes.shown().selected;
-    // The next start finds it by the name that it has now. Where another one has taken over the former name,
-    // that only holds when this one is still the same for the core.
-    if (before && findUsedLast({*before}, lastUsed) && now->name() != before->name() &&
-        (*now == *before || !findUsedLast(*m_services.nodes.shown().nodes, lastUsed)))
-        m_services.settings.setLastUsedNode(now->name()).ignoreFailure();
+    if (before && findUsedLast({*before}, lastUsed) && now->name() != before->name()) {
+        m_services.settings.setLastUsedNode(now->name()).ignoreFailure(); // by which the next start finds it
+        m_services.usedNodeRenamed();
+    }
 }
 
 Task<> NodeLoader::refreshBehind() {

@@ -42,6 +42,8 @@ public:
         std::function<void()> repeatAccountRefresh;
         // Ends a connection that the account may no longer have.
         std::function<Task<TeardownResult>()> revokeAccess;
+        // The node used last has another name by now.
+        std::function<void()> usedNodeRenamed = [] {};
         // The service no longer knows the session.
         std::function<void(SessionEnd)> sessionEnded;
     };

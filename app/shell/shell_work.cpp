@@ -34,6 +34,8 @@ ShellWork::ShellWork(ClientServices& services, AuthGate& gate)
                   .reloadAccount = [this] { return account.preloadUserData(); },
                   .repeatAccountRefresh = [this] { account.repeatRefresh(); },
                   .revokeAccess = [this] { return revokeAccess(); },
+                  .usedNodeRenamed =
+                      [this] { m_services.tunnel.coreService.forgetDurableSelection().ignoreFailure(); },
                   .sessionEnded = [this](SessionEnd end) { leaveSession(std::move(end)); }})
     , account(
           {.session = services.road.session,

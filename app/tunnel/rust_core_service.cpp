@@ -351,6 +351,10 @@ Task<> RustCoreService::writeDurableSelection(ServerNode node) {
     return m_parts->egressRecovery.writeDurableSelection(std::move(node));
 }
 
+Task<> RustCoreService::forgetDurableSelection() {
+    return m_parts->egressCoordinator.forgetSelectedNode();
+}
+
 Task<bool> RustCoreService::disconnect() {
     m_parts->control.releaseHold(QStringLiteral("user disconnect"), m_parts->around.log);
     return m_parts->disconnect();

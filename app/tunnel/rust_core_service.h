@@ -29,6 +29,8 @@ public:
     Task<bool> recoverTransactionalEgress(QList<ServerNode> nodes);
     // Keeps the node of a connection that has begun anew for the next start. Never fails.
     Task<> writeDurableSelection(ServerNode node);
+    // For a node with a new name: by the former one, the next start could take a neighbour for it.
+    Task<> forgetDurableSelection();
     // True when the core has stopped and the system's settings are the user's again. After 5 s it gives false
     // and goes on; `ConnectionState::isCleanupPending` tells when it is done.
     Task<bool> disconnect();

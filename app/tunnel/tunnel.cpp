@@ -35,6 +35,7 @@ bool Tunnel::isUnlimited(const ServerNode& node, RouteMode routeMode) const {
 
 Task<ConnectOutcome> Tunnel::connect(Request request) {
     co_await m_services.ensureRulesReady();
+    request.node = m_services.newestOf(request.node); // the list may have been refreshed meanwhile
     const std::shared_ptr<const void> patience =
         isUnlimited(request.node, request.routeMode) ? m_patience : nullptr;
     const ConnectResult result = co_await m_services.core.connect(
@@ -58,7 +59,7 @@ Task<ConnectOutcome> Tunnel::connect(Request request) {
 
 Task<> Tunnel::noteNode(ServerNode node, bool isNewConnection) {
     if (isNewConnection)
-        co_await m_services.core.writeDurableSelection(node);
+        co_await m_services.core.writeDurableSelection(m_services.newestOf(node));
     if (!co_await m_services.settings.setLastUsedNode(m_services.newestOf(node).name()))
         log(isNewConnection
                 ? QStringLiteral("The connected node could not be noted")

@@ -199,7 +199,8 @@ protected:
                    .settings = settings,
                    .random = random,
                    .log = log,
-                   .ensureRulesReady = [this] { return readyRules(); }}};
+                   .ensureRulesReady = [this] { return readyRules(); },
+                   .newestOf = [this](const ServerNode& node) { return list.newestOf(node); }}};
     AutoConnect autoConnect{{.clock = clock,
                              .settings = settings,
                              .wishes = wishes,

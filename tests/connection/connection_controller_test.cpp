@@ -1115,6 +1115,15 @@ TEST_F(ConnectionControllerTest, ConnectsAtTheStartToTheSameNodeWhileNamesMoveOn
     }
 }
 
+TEST_F(ConnectionControllerTest, ConnectsByTheNodeAsTheListHasItByThen) {
+    rulesTime = 5s;
+    const Task<> pressed = controller->connectNode(node("Bergen", "old.test"));
+    clock.advance(1s);
+    list.replace({node("Bergen", "new.test")});
+    finish(pressed);
+    EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("new.test"));
+}
+
 TEST_F(ConnectionControllerTest, ConnectsAtTheStartWhenTheNetworkComesAtLast) {
     await(settings.setAutoConnect(true));
     await(settings.setLastUsedNode(QStringLiteral("Bergen")));
@@ -1189,21 +1198,64 @@ TEST(NodeList, TellsOfWhateverUsersSeeOfANode) {
 }
 
 // Behind one CDN, only their paths differ.
-TEST(NodeList, KeepsToANodeWhoseNameHasMovedOn) {
-    const auto node = [](const char* name, const char* path) {
+TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
+    const auto node = [](const char* name, const char* path, const char* server = "cdn.test") {
         return ServerNode({.name = QString::fromLatin1(name),
-                           .server = QStringLiteral("cdn.test"),
+                           .server = QString::fromLatin1(server),
                            .port = 443,
                            .type = QStringLiteral("trojan"),
                            .credential = QStringLiteral("secret"),
                            .network = QStringLiteral("ws"),
                            .settings = {{"path", path}}});
     };
+    const ServerNode chosen = node("JP 02", "/b");
+    const QList<ServerNode> first{node("JP 01", "/a"), chosen};
+    const ServerNode moved = node("JP 02", "/b", "other.test");
+    const std::pair<QList<QList<ServerNode>>, ServerNode> stories[] = {
+        {{{node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")}}, node("JP 03", "/b")},
+        {{{node("JP 01", "/a"), moved}, {node("JP 00", "/0"), node("JP 01", "/a"), moved}}, moved},
+        {{{node("JP 01", "/a")}, {node("JP 01", "/a"), moved}}, moved}, // away for a while
+        {{{node("JP 01", "/b2"), node("JP 02", "/a")}}, chosen},        // its name has gone to the neighbour
+    };
+    for (const auto& [lists, expected] : stories) {
+        NodeList list;
+        list.replace(first);
+        list.select(chosen);
+        for (const QList<ServerNode>& nodes : lists)
+            list.replace(nodes);
+        for (const ServerNode& found : {*list.shown().selected, list.newestOf(chosen)}) {
+            EXPECT_EQ(found.name(), expected.name());
+            EXPECT_EQ(found, expected);
+        }
+    }
+
+    // One that was not selected, as a TUN dials it.
     NodeList list;
-    list.replace({node("JP 01", "/a"), node("JP 02", "/b")});
-    list.select(node("JP 02", "/b"));
-    list.replace({node("JP 01", "/new"), node("JP 02", "/a"), node("JP 03", "/b")});
-    EXPECT_EQ(list.shown().selected->name(), u"JP 03");
+    list.replace(first);
+    list.select(first[0]);
+    ServerNodeFields dialled = chosen.fields();
+    dialled.settings["host"] = "cdn.test";
+    list.replace({node("JP 00", "/0"), first[0], chosen});
+    EXPECT_EQ(list.newestOf(chosen.withFields(dialled)), chosen);
+}
+
+TEST(NodeList, KnowsANodeByItsPanelWhateverElseChanges) {
+    const auto node = [](const char* name, const char* credential, int id) {
+        return ServerNode({.name = QString::fromLatin1(name),
+                           .server = QStringLiteral("cdn.test"),
+                           .port = 443,
+                           .type = QStringLiteral("trojan"),
+                           .credential = QString::fromLatin1(credential),
+                           .settings = {{"cored_id", id}}});
+    };
+    const ServerNode old = node("JP 01", "old", 1);
+    NodeList list;
+    list.replace({old, node("JP 02", "old", 2)});
+    list.select(list.shown().nodes->last());
+    list.replace({node("JP 01", "new", 1), node("JP 02", "new", 2)});
+    list.replace({node("JP 02", "new", 1), node("JP 01", "new", 2)});
+    EXPECT_EQ(list.newestOf(old).name(), u"JP 02");
+    EXPECT_EQ(list.shown().selected->name(), u"JP 01");
 }
 
 } // namespace

@@ -134,8 +134,7 @@ TEST_F(ConnectionActionsTest, KeepsTheGlobalModeWhereTheCoreHasNoRules) {
 }
 
 TEST_F(ConnectionActionsTest, RestoresAConnectionOnceAndForItsOwnAccount) {
-    const Json request{
-        {"address", "B.example"}, {"protocol", "VLESS"}, {"port", "443"}, {"tunnelMode", "tun"}};
+    Json request{{"address", "B.example"}, {"protocol", "VLESS"}, {"port", "443"}, {"tunnelMode", "tun"}};
     connection.pending = request;
     epoch.beginTeardown();
     EXPECT_FALSE(await(actions.restorePendingTunReconnect())) << "while an account is being left";
@@ -145,6 +144,14 @@ TEST_F(ConnectionActionsTest, RestoresAConnectionOnceAndForItsOwnAccount) {
     EXPECT_EQ(settings.current().tunnelMode, TunnelMode::tun);
     connection.node.reset();
     EXPECT_FALSE(await(actions.restorePendingTunReconnect()));
+
+    ServerNodeFields neighbour = node(QStringLiteral("B")).fields();
+    neighbour.name = QStringLiteral("B 2");
+    nodes.replace({node(QStringLiteral("B")), ServerNode(neighbour)});
+    request["name"] = "B 2";
+    connection.pending = request;
+    EXPECT_TRUE(await(actions.restorePendingTunReconnect()));
+    EXPECT_EQ(connection.connects.last(), u"B 2");
 }
 
 TEST(ExternalLinks, OpenOnlySecurePagesOfOthers) {

@@ -162,6 +162,39 @@ TEST_F(StartupTest, GoesOnWithTheNodeUsedLastThatIsRenamedWhileItConnects) {
     }
 }
 
+// Behind one CDN, only their paths differ.
+TEST_F(StartupTest, GoesOnWithTheNodeUsedLastAfterItsNeighboursWereNumberedAnew) {
+    const auto publish = [this](const QList<std::string>& paths) {
+        nlohmann::json nodes = nlohmann::json::array();
+        for (const std::string& path : paths)
+            nodes.push_back({{"name", "JP " + std::to_string(nodes.size() + 1)},
+                             {"address", "127.0.0.30"},
+                             {"delay_ms", 1},
+                             {"down", !nodes.empty()}, // the first one listens for all
+                             {"link", "trojan://demo@{server}?type=ws&path=" + path}});
+        service.control({{"event", "change_nodes"}, {"nodes", nodes}});
+    };
+    const auto pathInUse = [this] {
+        passTimeUntil([this] { return client->services.tunnel.coreService.state().isRunning; });
+        return client->services.tunnel.coreService.state().activeNode->settings()["path"];
+    };
+    publish({"a", "b"});
+    signIn();
+    await(client->services.storage.settings.setAutoConnect(true));
+    const ShownNodes& shown = client->services.nodes.list.shown();
+    client->services.nodes.list.select(shown.nodes->last());
+    client->services.connection.controller.toggleConnection().detach();
+    EXPECT_EQ(pathInUse(), "b");
+    client->finishRequests();
+
+    publish({"new", "a", "b"});
+    for (const char* version : {"1", "2"})
+        client->services.nodes.subscriptions.notifySubscriptionVersion(QString::fromLatin1(version));
+    passTimeUntil([&shown] { return shown.nodes->size() == 3; });
+    makeClient().start();
+    EXPECT_EQ(pathInUse(), "b");
+}
+
 // The user's settings cannot be read: he can sign in all the same.
 TEST_F(StartupTest, GoesOnPastAFailedStage) {
     QDir(folder.path()).mkdir(QStringLiteral("shared_preferences.json"));

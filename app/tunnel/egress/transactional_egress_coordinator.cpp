@@ -129,6 +129,10 @@ Task<> TransactionalEgressCoordinator::writeSelectedNodeNow(ServerNode node, Egr
     co_await clearLedger();
 }
 
+Task<> TransactionalEgressCoordinator::forgetSelectedNode() {
+    return m_steps.add([this] { return forgetSelectedNodeNow(); });
+}
+
 // --- Recovery ---
 
 Task<bool> TransactionalEgressCoordinator::runStartupRecovery(Host host) {
@@ -169,7 +173,7 @@ Task<bool> TransactionalEgressCoordinator::recoverNow(Host host) {
     if (isOthers)
         co_await m_core.configure(host.scope.scopeId);
     else if (unfinished->isCommitted)
-        co_await forgetSelectedNode(); // it is not the last one
+        co_await forgetSelectedNodeNow(); // it is not the last one
     else
         co_await replaySelectedNodeNow(host); // of the switch before
     co_return true;
@@ -246,7 +250,7 @@ Task<> TransactionalEgressCoordinator::replaySelectedNodeNow(Host host) {
     co_await m_journal.dropSelectedNode(*selected);
 }
 
-Task<> TransactionalEgressCoordinator::forgetSelectedNode() {
+Task<> TransactionalEgressCoordinator::forgetSelectedNodeNow() {
     if (const std::optional<SelectedNodeRecord> selected = co_await m_journal.fetchSelectedNode())
         co_await m_journal.dropSelectedNode(*selected);
 }

@@ -45,6 +45,7 @@ public:
     Task<> acknowledgeApplied(SwitchResult result);
     // The node of a connection that began anew.
     Task<> writeSelectedNode(ServerNode node, EgressScope scope);
+    Task<> forgetSelectedNode();
 
     struct Host {
         EgressScope scope;
@@ -77,7 +78,7 @@ private:
     Task<> settle(EgressCoreClient::RecoveryReport unfinished);
     Task<bool> replay(Target target, std::int64_t generation, Host host);
     Task<> replaySelectedNodeNow(Host host);
-    Task<> forgetSelectedNode();
+    Task<> forgetSelectedNodeNow();
     Task<> confirmClean();
 
     EgressCoreClient m_core;

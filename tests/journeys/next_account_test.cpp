@@ -67,6 +67,10 @@ TEST_F(NextAccount, FindsNothingOfTheOneBefore) {
     await(ownNodes().import(QStringLiteral("trojan://own@192.0.2.9:443#Office")));
     const auto [own, exit] = ownNodes().nodes().first();
     await(ownNodes().selectChainExit(own.id, exit));
+    person->click("sidebar_nav_profile");
+    person->click("profile_change_password");
+    person->waitFor("change_password_submit");
+    person->write(QString::fromUtf8(password));
     EXPECT_TRUE(await(client->startup->gate().logout()));
     person->waitFor("auth_submit_button");
     checkDisconnected();

@@ -202,7 +202,7 @@ QWidget* devices(Demo& demo) {
 }
 
 QWidget* profile(Demo& demo) {
-    const auto nothing = [] {};
+    const auto nothing = [](auto...) {};
     return new ProfilePage({demo.overview, demo.settings, demo.airport, demo.versions},
                            {.openDevices = nothing,
                             .openOrders = nothing,

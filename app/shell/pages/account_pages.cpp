@@ -33,8 +33,8 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
         .openDevices = toSubPage(ShellSubPage::deviceManagement),
         .openOrders = toSubPage(ShellSubPage::orderHistory),
         .changePassword =
-            [&services] {
-                openPasswordChange(services.screen, [&services](QString current, QString next) {
+            [&services](const QWidget* page) {
+                openPasswordChange(page, [&services](QString current, QString next) {
                     return changePassword(&services, std::move(current), std::move(next));
                 }).detach();
             },
@@ -43,9 +43,8 @@ static QWidget* makeProfile(PageSources sources, Navigation& navigation) {
                                 const QString& link) { openLink(&services, name, link).detach(); },
         .checkForUpdate = [sources] { sources.updates.checkForUpdatesManually(); },
         .editColors =
-            [&services] {
-                openThemeColoursEditor(services.screen, services.storage.settings, services.branding)
-                    .detach();
+            [&services](const QWidget* page) {
+                openThemeColoursEditor(page, services.storage.settings, services.branding).detach();
             },
         .logOut = [sources] { sources.gate.logout().detach(); }};
     if (navigation.has(ShellTab::settings))

@@ -15,12 +15,14 @@ constexpr int shortestPassword = 6;
 
 static const UiText title(u"修改密码", u"Change Password");
 
-// Empty when the service has told that the password stays. It carries out the same change only once.
+// Empty when the service has told that the password stays. It carries out the same change only once; an older
+// one refuses it the second time, since the former password is no longer good.
 static UiText unansweredChange(const std::exception_ptr& failure) {
     if (isUncertainOutcome(failure))
-        return {u"服务器没有应答，密码可能已经修改。请用相同的密码再次确认，重复操作是安全的",
+        return {u"服务器没有应答，密码可能已经修改。请用相同的密码再次确认；若提示当前密码错误，新密码可能已"
+                u"经生效",
                 u"The service did not answer, so your password may have changed already. Confirm the "
-                u"same change again: that is safe."};
+                u"same change again. If your current password is refused then, the new one may hold."};
     return {};
 }
 
@@ -91,9 +93,12 @@ static Task<> changeAndTell(QPointer<const QWidget> context, std::shared_ptr<con
     } catch (const std::exception&) {
         if (!*isClosed)
             throw;
-        const UiText doubt = unansweredChange(std::current_exception());
-        if (context && !doubt.isEmpty())
-            showAppSnackBar(context, doubt, SnackBarKind::warning);
+        // He may be signed out by now, where he cannot confirm it again.
+        if (context && isUncertainOutcome(std::current_exception()))
+            showAppSnackBar(context,
+                            {u"密码可能已经修改。若原密码无法登录，请使用新密码",
+                             u"Your password may have changed. If the old one is refused, use the new one."},
+                            SnackBarKind::warning);
         co_return;
     }
     if (context)
@@ -103,10 +108,10 @@ static Task<> changeAndTell(QPointer<const QWidget> context, std::shared_ptr<con
 Task<> openPasswordChange(const QWidget* context, ChangePasswordDialog::Change change) {
     const auto isClosed = std::make_shared<bool>(false);
     co_await showAppDialog<bool>(context, [&](const std::function<void(bool)>& close) {
-        auto* dialog = new ChangePasswordDialog(
-            [shown = QPointer(context), isClosed, change](QString current, QString next) {
-                return changeAndTell(shown, isClosed, change, std::move(current), std::move(next));
-            });
+        auto* dialog = new ChangePasswordDialog([shown = QPointer<const QWidget>(context->window()), isClosed,
+                                                 change](QString current, QString next) {
+            return changeAndTell(shown, isClosed, change, std::move(current), std::move(next));
+        });
         dialog->setAccessibleName(title.in(context));
         QObject::connect(dialog, &ChangePasswordDialog::closeRequested, dialog, close);
         return dialog;

@@ -179,8 +179,9 @@ QWidget* ProfileContent::makeAccount() {
 
     auto* chips = new QWidget;
     auto* chipRow = new FlowLayout(8, chips);
-    chipRow->addWidget(new StatusChip(usage.planName.isEmpty() ? QStringLiteral("VIP") : usage.planName,
-                                      &AppPalette::accent, Icon::crown));
+    if (usage.planId != 0)
+        chipRow->addWidget(new StatusChip(usage.planName.isEmpty() ? QStringLiteral("VIP") : usage.planName,
+                                          &AppPalette::accent, Icon::crown));
     chipRow->addWidget(new StatusChip(state.text, state.tone));
 
     auto* account = new QWidget;
@@ -270,8 +271,9 @@ SectionCard* ProfileContent::makeAccountActions() {
         addTile(section, new SettingRow(Icon::orders, &AppLocalizations::orderHistoryTitle),
                 m_actions.openOrders);
     if (m_actions.changePassword && m_data.figures && m_data.figures->canChangePassword)
-        addTile(section, new SettingRow(Icon::key, {u"修改密码", u"Change Password"}),
-                m_actions.changePassword, "profile_change_password");
+        addTile(
+            section, new SettingRow(Icon::key, {u"修改密码", u"Change Password"}),
+            [this] { m_actions.changePassword(this); }, "profile_change_password");
     if (m_actions.openNetworkSettings && !m_hasHeader)
         addTile(section, new SettingRow(Icon::settings, {u"网络设置", u"Network Settings"}),
                 m_actions.openNetworkSettings, "profile_network_settings");
@@ -318,7 +320,7 @@ void ProfileContent::addThemeRow(SectionCard* section) {
         auto* colors = new AppButton(Icon::palette, {u"个人 RGB 配色", u"Personal RGB color"});
         colors->setObjectName(QStringLiteral("profile_personal_color_button"));
         colors->setFixedSize(40, 40);
-        connect(colors, &QPushButton::clicked, this, [this] { m_actions.editColors(); });
+        connect(colors, &QPushButton::clicked, this, [this] { m_actions.editColors(this); });
         row->addWidget(colors);
     }
 }

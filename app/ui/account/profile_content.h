@@ -25,13 +25,14 @@ struct ProfileServices {
 struct ProfileActions {
     std::function<void()> openDevices;
     std::function<void()> openOrders;
-    std::function<void()> changePassword;
+    // This and `editColors` open what goes with the page.
+    std::function<void(const QWidget* page)> changePassword;
     std::function<void()> openNetworkSettings;
     std::function<void()> openSupport;
     // `name` is what the service calls the link: "help_url".
     std::function<void(const QString& name, const QString& link)> openLink;
     std::function<void()> checkForUpdate;
-    std::function<void()> editColors;
+    std::function<void(const QWidget* page)> editColors;
     std::function<void()> logOut;
 };
 

@@ -77,10 +77,10 @@ void MessageEditor::paintEvent(QPaintEvent* event) {
 
 void MessageEditor::keyPressEvent(QKeyEvent* event) {
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (isEnter && !(event->modifiers() & Qt::ShiftModifier))
-        Q_EMIT submitted();
-    else
+    if (!isEnter || event->modifiers() & Qt::ShiftModifier)
         QPlainTextEdit::keyPressEvent(event);
+    else if (!event->isAutoRepeat()) // it may be held since a button that led here
+        Q_EMIT submitted();
 }
 
 void MessageEditor::focusInEvent(QFocusEvent* event) {
@@ -177,6 +177,10 @@ void SupportChatPage::layOutComposer() {
     connect(m_editor, &MessageEditor::textRefused, this, &SupportChatPage::tellTooLong);
     connect(m_send, &QPushButton::clicked, this, &SupportChatPage::sendText);
     connect(m_pick, &QPushButton::clicked, this, &SupportChatPage::pickPicture);
+    // He writes on; the button that he pressed takes no key for a while, or has gone.
+    const auto writeOn = [this] { m_editor->setFocus(); };
+    connect(m_send, &QPushButton::clicked, this, writeOn);
+    connect(m_messages, &SupportMessageList::sendAgainRequested, this, writeOn);
 }
 
 void SupportChatPage::showChat() {
@@ -255,6 +259,7 @@ ScopedTask SupportChatPage::sendText() {
         co_return;
     }
     m_onItsWay = m_editor->toPlainText();
+    m_editor->moveCursor(QTextCursor::End); // what he writes on follows it
     const std::exception_ptr failure = co_await m_chat.sendText(text);
     const QString unsent = unsentText();
     m_onItsWay.clear();

@@ -115,8 +115,12 @@ void DialogBarrier::close() {
     if (isHidden() && m_dialog)
         return;
     hide();
-    if (m_focusBefore)
-        m_focusBefore->setFocus();
+    // The button that led here may still be at work. Then a key leads back from what is around it.
+    QWidget* focused = m_focusBefore;
+    while (focused && !focused->isEnabled())
+        focused = focused->parentWidget();
+    if (focused)
+        focused->setFocus();
     deleteLater();
 }
 

@@ -223,6 +223,11 @@ TEST_F(AccountPagesTest, ShowsTheAccountAndWhatItOffers) {
     settle();
     EXPECT_EQ(place->value(), 100) << "fresh figures took him away from where he was";
     EXPECT_EQ(columnsAt(600), 2);
+    calls.answers[user]["plan_id"] = 0;
+    await(session.fetchUserInfo(client.session.current()));
+    settle();
+    EXPECT_TRUE(shows(QStringLiteral("No plan")));
+    EXPECT_FALSE(shows(QStringLiteral("VIP")));
 
     EXPECT_EQ(formatTraffic(0.5), QStringLiteral("512 MB"));
     EXPECT_EQ(formatTraffic(1), QStringLiteral("1.0 GB"));
@@ -263,17 +268,16 @@ TEST_F(AccountPagesTest, ChangesThePasswordOnceItIsLongEnough) {
 }
 
 TEST_F(AccountPagesTest, TellsWhichPasswordHoldsThoughTheDialogWasClosed) {
-    const auto confirm = [this](const Completer<>& answer) {
-        openPasswordChange(&window, [answer](const QString&, const QString&) {
-            return answer.task();
-        }).detach();
+    auto* const page = new QWidget;
+    const auto confirm = [this, page](const Completer<>& answer) {
+        openPasswordChange(page, [answer](const QString&, const QString&) { return answer.task(); }).detach();
         for (PasswordField* field : window.findChildren<PasswordField*>())
             field->setText(QStringLiteral("123456"));
         press(u"change_password_submit");
     };
     const std::exception_ptr unanswered = std::make_exception_ptr(HttpOutcomeUnknown());
-    const QString doubt = QStringLiteral("Confirm the same change again: that is safe.");
-    show(new QWidget);
+    const QString doubt = QStringLiteral("If your current password is refused then, the new one may hold.");
+    show(page);
     const Completer<> first, second, third;
     confirm(first);
     first.fail(unanswered);
@@ -287,10 +291,12 @@ TEST_F(AccountPagesTest, TellsWhichPasswordHoldsThoughTheDialogWasClosed) {
     press(u"change_password_cancel");
     second.fail(unanswered);
     settle();
-    EXPECT_TRUE(shows(doubt));
+    EXPECT_TRUE(shows(QStringLiteral("If the old one is refused, use the new one.")));
 
     confirm(third);
-    press(u"change_password_cancel");
+    delete page; // he was signed out
+    settle();
+    EXPECT_FALSE(part(u"change_password_submit")) << "it stands above the sign-in screen";
     EXPECT_FALSE(shows(QStringLiteral("Password changed")));
     third.complete();
     settle();

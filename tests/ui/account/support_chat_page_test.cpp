@@ -43,7 +43,7 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
     EXPECT_FALSE(sendButton().isEnabled());
     editor().setPlainText(QStringLiteral("hello"));
     sendButton().click();
-    editor().appendPlainText(QStringLiteral("and more"));
+    editor().insertPlainText(QStringLiteral(" and more"));
     settle();
     EXPECT_EQ(sent.last().text, QStringLiteral("hello"));
     EXPECT_EQ(editor().toPlainText().trimmed(), QStringLiteral("and more"));
@@ -76,10 +76,16 @@ TEST_F(SupportChatPageTest, KeepsWhatIsTypedWhileAMessageIsOnItsWay) {
 
     editor().setPlainText(QStringLiteral("hello"));
     service.isOffline = true;
+    sendButton().setFocus();
     sendButton().click();
+    EXPECT_TRUE(editor().hasFocus()) << "what he writes on would be lost";
     settle();
     EXPECT_EQ(editor().toPlainText(), QString());
-    EXPECT_TRUE(window.findChild<AppButton*>(QStringLiteral("cs_chat_retry_button")));
+    auto* const retry = window.findChild<AppButton*>(QStringLiteral("cs_chat_retry_button"));
+    ASSERT_TRUE(retry);
+    retry->setFocus();
+    retry->click();
+    EXPECT_TRUE(editor().hasFocus());
 }
 
 TEST_F(SupportChatPageTest, KeepsATextThatNoMessageCanHold) {

@@ -78,6 +78,14 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     EXPECT_FALSE(await(answer));
 
     settle();
+    answer = ask();
+    field->setEnabled(false);
+    press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
+    EXPECT_EQ(window.focusWidget(), &window) << "no key reached the page";
+    field->setEnabled(true);
+    field->setFocus();
+
+    settle();
     showAppDialog<bool>(page, [](auto) { return new BusyDialogBody(QStringLiteral("Wait")); }).detach();
     EXPECT_NE(window.focusWidget(), field) << "the page below still gets keys";
 

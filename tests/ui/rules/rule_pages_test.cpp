@@ -293,7 +293,12 @@ TEST_F(RulePagesTest, ImportAFileOnlyWhenItSaysOneThing) {
     import(QStringLiteral("a.example\nkeyword:only here\nnot a rule\n"));
     EXPECT_TRUE(sees("可导入 2 条"));
     EXPECT_TRUE(sees("仅本机生效 1 · 跳过注释/指令 1 · 无法识别 1"));
-    EXPECT_EQ(find<FormTextField>("rule_import_name")->text(), u"rules");
+    auto* const name = find<FormTextField>("rule_import_name");
+    EXPECT_EQ(name->text(), u"rules");
+    name->setText(QStringLiteral(" "));
+    click("rule_import_confirm");
+    EXPECT_TRUE(sees("请输入名称"));
+    name->setText(QStringLiteral("rules"));
     service.isOffline = true;
     click("rule_import_confirm");
     EXPECT_EQ(names(), QStringList(QStringLiteral("rules")));

@@ -256,6 +256,8 @@ Task<std::optional<QString>> askImportName(const QWidget* context, ChosenRuleFil
         const auto confirm = [name, close] {
             if (const QString text = trimmed(name->text()); !text.isEmpty())
                 close(text);
+            else
+                name->setMessage({u"请输入名称", u"Enter a name"}, true);
         };
         QObject::connect(name, &FormTextField::submitted, dialog, confirm);
         QObject::connect(dialog, &ImportConfirmDialog::confirmed, dialog, confirm);

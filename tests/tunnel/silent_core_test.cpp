@@ -113,6 +113,16 @@ TEST_F(SilentCoreTest, NorIsTrafficHeldThatWasFreeWhenTheCleanUpBegan) {
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
+TEST_F(SilentCoreTest, ARecoveryGivesUpOnItAsOnAnyOther) {
+    connectWell();
+    core.functions().vlk_end();
+    silence("vlk_end");
+    clock.advance(3min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnecting);
+    EXPECT_TRUE(service->state().isCleanupStuck);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 TEST_F(SilentCoreTest, TellsAlsoWhoDisconnectsDuringAChange) {
     changeNodeFor(2s);
     EXPECT_FALSE(finish(service->disconnect()));

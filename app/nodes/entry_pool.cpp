@@ -74,7 +74,7 @@ void EntryPool::resetState() {
     m_pageCache.clear();
     m_samples.clear();
     m_engagements.clear();
-    m_soughtVersion.clear();
+    m_soughtAt.reset();
     m_loading.forget();
     m_refreshing.forget();
 }
@@ -180,11 +180,11 @@ void EntryPool::onVersionSignal(const QString& version) {
     syncScope();
     if (m_scope.isEmpty() || (m_manifest && isInForce(*m_manifest) && m_manifest->version == version))
         return;
-    // Every answer of the service names it, also while the list itself cannot be had.
+    // Every answer of the service names one, also while the list itself cannot be had, and gateways may not
+    // agree about it.
     const std::chrono::nanoseconds now = m_services.clock.steady();
-    if (version == m_soughtVersion && now - m_soughtAt < 1min)
+    if (m_soughtAt && now - *m_soughtAt < 1min)
         return;
-    m_soughtVersion = version;
     m_soughtAt = now;
     requestRefresh(QStringLiteral("version-header")).detach();
 }
@@ -393,7 +393,11 @@ void EntryPool::reportFailure(EntryFailure failure) {
         return;
     }
     if (!isLocal) {
-        m_state.markFailed(place->pool, *blamed);
+        // It may be listed twice: by its own port, and by that of the node.
+        const QString endpoint = endpointOf(*blamed, failure.node);
+        for (const EntryPoolMember& entry : m_state.members(place->pool))
+            if (endpointOf(entry, failure.node) == endpoint)
+                m_state.markFailed(place->pool, entry);
         m_engagements.erase(place->pool);
     }
     Json diagnostic = type.toJson();

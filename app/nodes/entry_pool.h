@@ -105,8 +105,7 @@ private:
     EntryPageCache m_pageCache;
     std::deque<Json> m_samples; // for the service
     std::map<QString, EntryEngagement> m_engagements;
-    QString m_soughtVersion; // of the list, as the service named it last
-    std::chrono::nanoseconds m_soughtAt{};
+    std::optional<std::chrono::nanoseconds> m_soughtAt; // because the service named another version
     SingleFlight<> m_loading;
     SingleFlight<> m_refreshing;
     Serial m_storing;

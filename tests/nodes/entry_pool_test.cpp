@@ -142,6 +142,18 @@ TEST_F(EntryPoolTest, GoesToTheNextEntryAndBack) {
     EXPECT_EQ(address(), "192.0.2.1") << "when that fails too";
 }
 
+TEST_F(EntryPoolTest, LeavesADeadEntryThatIsListedTwice) {
+    Json twice = list(2);
+    twice["pools"]["p"].push_back({{"addr", "192.0.2.1"}, {"port", 443}, {"priority", 98}});
+    service.answers = {twice};
+    await(pool.requestRefresh(QStringLiteral("subscription")));
+    for (const char* dead : {"192.0.2.1", "192.0.2.2"}) {
+        ASSERT_EQ(address(), dead);
+        fail(dialled());
+    }
+    EXPECT_EQ(address(), "node.example");
+}
+
 TEST_F(EntryPoolTest, StaysWithNoEntryThatWasOnlyMeasured) {
     Json withoutTheBest = list(3);
     withoutTheBest["pools"]["p"].erase(0);
@@ -212,8 +224,8 @@ TEST_F(EntryPoolTest, AsksNowAndThenWhileSomebodyLooks) {
 
 TEST_F(EntryPoolTest, IsNotAskedForAgainWithEveryAnswerWhileItCannotBeRead) {
     service.answers = {{{"version", "1"}}};
-    for (int i = 0; i < 5; ++i) {
-        pool.onVersionSignal(QStringLiteral("1"));
+    for (const char* version : {"1", "1", "2", "1", "2"}) { // of two gateways that do not agree
+        pool.onVersionSignal(QString::fromLatin1(version));
         clock.advance(12s);
     }
     EXPECT_EQ(service.asked.size(), 1);

@@ -25,16 +25,15 @@ ConnectionCleanup::ConnectionCleanup(Services services)
     : m_services(std::move(services)) {}
 
 Task<StopOutcome> ConnectionCleanup::startCleanup() {
-    if (m_cleanup.running() && !m_services.control.state().isHoldingTraffic &&
-        std::exchange(m_keepsNetworking, false))
-        restoreBeside().detach();
+    const ConnectionControl& control = m_services.control;
+    // One that began while traffic was held has left the system's settings alone, and others may have set
+    // them beside it. Who wants his own back does not wait for a core that may never stop.
+    const auto isDue = [&control] { return !control.state().isHoldingTraffic && control.proxyPort; };
+    if (m_cleanup.running() && isDue())
+        restoreNetworking().ignoreFailure();
     const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
     StopOutcome outcome = co_await run();
-    // One that began while traffic was held has left the system's settings alone. Who has let go of the hold
-    // meanwhile wants them back. And a connect that came to its end beside this may have set them again.
-    const ConnectionControl& control = m_services.control;
-    while (!control.state().isHoldingTraffic &&
-           (outcome.keptNetworking || (outcome.isNetworkingStopped && control.proxyPort)))
+    while (outcome.isNetworkingStopped && isDue())
         outcome = co_await run();
     co_return outcome;
 }
@@ -105,6 +104,7 @@ void ConnectionCleanup::schedule() {
 Task<StopOutcome> ConnectionCleanup::cleanUp() {
     m_services.control.set(&ConnectionState::isCleanupPending, true);
     m_services.stopWatching();
+    m_isSilent = false;
     const Timer waiting = m_services.clock.after(patience, [this] { tellOfSilence(); });
     std::exception_ptr failure;
     try {
@@ -134,6 +134,7 @@ Task<StopOutcome> ConnectionCleanup::cleanUp() {
 
 // The clean-up goes on, and tells by itself when it has come to an end after all.
 void ConnectionCleanup::tellOfSilence() {
+    m_isSilent = true;
     const bool isProxyOurs = m_services.control.proxyPort.has_value();
     log(QStringLiteral("Disconnect cleanup gets no answer (system proxy restored=%1)")
             .arg(jsonText(!isProxyOurs)));
@@ -145,19 +146,11 @@ void ConnectionCleanup::tellOfSilence() {
     });
 }
 
-// Who has let go of held traffic does not wait for a core that may never stop.
-Task<> ConnectionCleanup::restoreBeside() {
-    if (const std::exception_ptr failure = co_await restoreNetworking().failure())
-        log(QStringLiteral("Desktop networking teardown failed: ") + errorText(failure));
-    if (m_services.control.state().isCleanupStuck)
-        tellOfSilence();
-}
-
 Task<StopOutcome> ConnectionCleanup::stop() {
     StopOutcome outcome;
-    outcome.keptNetworking = m_keepsNetworking = m_services.control.state().isHoldingTraffic;
     // Both at once; neither failure stops the other.
-    const Task<> networking = outcome.keptNetworking ? afterOthers() : restoreNetworking();
+    const Task<> networking =
+        m_services.control.state().isHoldingTraffic ? afterOthers() : restoreNetworking();
     const Task<int> core = stopCore();
     co_await networking.end();
     co_await core.end();
@@ -187,6 +180,25 @@ Task<int> ConnectionCleanup::stopCore() {
 }
 
 Task<> ConnectionCleanup::restoreNetworking() {
+    return m_restoring.run([this] { return restoreWhileStopping(); });
+}
+
+// Tries again for as long as the core still stops, which may be for ever.
+Task<> ConnectionCleanup::restoreWhileStopping() {
+    Task<> restoring = restoreNow();
+    while (co_await restoring.failure()) {
+        const auto stop = m_services.core.runningStop();
+        if (!stop || co_await LimitedAwaiter(m_services.clock, *stop, std::chrono::seconds(5)) ||
+            m_services.control.state().isHoldingTraffic)
+            break;
+        restoring = restoreNow();
+    }
+    if (m_isSilent && m_cleanup.running())
+        tellOfSilence(); // now there is less to tell
+    co_await restoring;
+}
+
+Task<> ConnectionCleanup::restoreNow() {
     const ConnectionState& state = m_services.control.state();
     // Native TUN ends with the core.
     const bool isProxyMode = state.activeTunnelMode == TunnelMode::systemProxy;

@@ -11,8 +11,6 @@ struct StopOutcome {
     bool isNetworkingStopped = false;
     bool isCoreStopped = false;
     int stopResult = unsupportedByCore;
-    // The system's settings were left as they are, because the kill switch holds traffic.
-    bool keptNetworking = false;
 
     bool isConfirmed() const { return isNetworkingStopped && isCoreStopped; }
 };
@@ -52,10 +50,11 @@ public:
 private:
     Task<StopOutcome> cleanUp();
     void tellOfSilence();
-    Task<> restoreBeside();
     Task<StopOutcome> stop();
     Task<int> stopCore();
     Task<> restoreNetworking();
+    Task<> restoreWhileStopping();
+    Task<> restoreNow();
     void finish();
     void retryLater();
     void reportExhausted();
@@ -63,7 +62,8 @@ private:
 
     const Services m_services;
     SingleFlight<StopOutcome> m_cleanup;
-    bool m_keepsNetworking = false; // as the last clean-up began
+    bool m_isSilent = false; // it takes longer than it should
+    SingleFlight<> m_restoring;
     Timer m_retry;
     std::size_t m_retries = 0;
     bool m_isExhaustionReported = false;

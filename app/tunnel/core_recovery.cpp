@@ -177,8 +177,7 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
         m_services.hold.guardPorts(); // the core may have died only now
         co_await m_services.around.clock.sleep(seconds(1));
     }
-    if (!wanted.request.wish.isWanted() || !co_await m_services.cleanup.join() ||
-        !wanted.request.wish.isWanted())
+    if (!wanted.request.wish.isWanted() || !co_await joinCleanup() || !wanted.request.wish.isWanted())
         co_return false;
     const ConnectResult result = co_await m_services.connect(wanted.request);
     if (!result.targetActivated)
@@ -187,13 +186,18 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     co_return result.targetActivated;
 }
 
+// A core that never stops does not come back either.
+Task<bool> CoreRecovery::joinCleanup() {
+    return m_services.cleanup.join(m_services.around.settings.current().settleTime());
+}
+
 Task<> CoreRecovery::giveUp(Wanted wanted) {
     const Lock::Guard guard = co_await m_services.control.lock.acquire();
     if (!wanted.request.wish.isWanted())
         co_return;
     m_services.control.releaseHold(QStringLiteral("recovery ended"), m_services.around.log);
     if (!co_await m_services.cleanup.disconnect(QStringLiteral("the recovery")))
-        co_await m_services.cleanup.join();
+        co_await joinCleanup();
     // The core may have died again after each good start.
     if (!m_services.control.state().lastErrorMessage)
         m_services.control.set(&ConnectionState::lastErrorMessage, m_reason);

@@ -52,6 +52,7 @@ private:
     void holdTraffic(TunnelMode lostMode);
     Task<bool> awaitNetwork(Wanted wanted);
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
+    Task<bool> joinCleanup();
     Task<> giveUp(Wanted wanted);
     void log(const QString& line) const { m_services.around.log(QStringLiteral("[NativeCore] ") + line); }
 

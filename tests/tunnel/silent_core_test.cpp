@@ -89,6 +89,40 @@ TEST_F(SilentCoreTest, WhoLetsGoOfHeldTrafficDoesNotWaitForIt) {
     EXPECT_EQ(lastError(), coreSilentText());
 }
 
+TEST_F(SilentCoreTest, TheNetworkComesBackBesideItHoweverLateTheSystemsProxyIsFree) {
+    connectWell();
+    silence("vlk_end");
+    system.failures = 2;
+    service->disconnect().detach();
+    clock.advance(11s);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+    clock.advance(1min);
+    EXPECT_EQ(lastError(), coreSilentText());
+}
+
+TEST_F(SilentCoreTest, NorIsTrafficHeldThatWasFreeWhenTheCleanUpBegan) {
+    connectWell();
+    core.functions().vlk_end();
+    silence("vlk_end");
+    clock.advance(10s);
+    ASSERT_EQ(system.ourPort, std::nullopt) << "the recovery cleans up";
+    await(settings.setKillSwitch(true));
+    clock.advance(20s);
+    ASSERT_TRUE(system.ourPort) << "and holds traffic now";
+    finish(service->disconnect());
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
+TEST_F(SilentCoreTest, ARecoveryGivesUpOnItAsOnAnyOther) {
+    connectWell();
+    core.functions().vlk_end();
+    silence("vlk_end");
+    clock.advance(3min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnecting);
+    EXPECT_TRUE(service->state().isCleanupStuck);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 TEST_F(SilentCoreTest, TellsAlsoWhoDisconnectsDuringAChange) {
     changeNodeFor(2s);
     EXPECT_FALSE(finish(service->disconnect()));

@@ -360,7 +360,8 @@ Task<> ConnectSequence::setSystemProxy(TunnelMode mode) {
         setting.ignoreFailure(); // after the limit
         if (!co_await waitAtMost(around.clock, setting, seconds(40)))
             throw TimeoutError(QStringLiteral("The system's proxy settings were not written within 40s"));
-        control.proxyIsSettled(isWanted ? control.proxyPort : std::nullopt);
+        // A disconnect beside this may have noted its own end meanwhile.
+        control.proxyIsSettled(isWanted ? std::optional(localPorts.http) : std::nullopt);
         co_return;
     } catch (const std::exception&) {
         failure = std::current_exception();

@@ -31,6 +31,8 @@ Task<StopOutcome> ConnectionCleanup::startCleanup() {
     const auto isDue = [&control] { return !control.state().isHoldingTraffic && control.proxyPort; };
     if (m_cleanup.running() && isDue())
         restoreNetworking().ignoreFailure();
+    else if (m_cleanup.running() && m_isSilent)
+        tellOfSilence(); // a connect may have told something else since
     const auto run = [this] { return m_cleanup.run([this] { return cleanUp(); }); };
     StopOutcome outcome = co_await run();
     while (outcome.isNetworkingStopped && isDue())

@@ -113,6 +113,17 @@ TEST_F(SilentCoreTest, NorIsTrafficHeldThatWasFreeWhenTheCleanUpBegan) {
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
+TEST_F(SilentCoreTest, NorStaysTheSystemsProxyOursThatIsSetBesideTheDisconnect) {
+    system.obstacle = clock.sleep(10s);
+    silence("vlk_end");
+    service->connect(request()).detach();
+    clock.advance(1s);
+    service->disconnect().detach();
+    clock.advance(1min);
+    EXPECT_EQ(system.applied, 1);
+    EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
 TEST_F(SilentCoreTest, ARecoveryGivesUpOnItAsOnAnyOther) {
     connectWell();
     core.functions().vlk_end();
@@ -120,6 +131,7 @@ TEST_F(SilentCoreTest, ARecoveryGivesUpOnItAsOnAnyOther) {
     clock.advance(3min);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnecting);
     EXPECT_TRUE(service->state().isCleanupStuck);
+    EXPECT_EQ(lastError(), coreSilentText());
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 

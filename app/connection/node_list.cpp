@@ -23,6 +23,13 @@ static std::optional<ServerNode> findById(const QList<ServerNode>& nodes, const 
     return ServerNode::findRefreshed(nodes, node.withFields(std::move(fields)));
 }
 
+static QMultiHash<QString, ServerNode> byName(const QList<ServerNode>& nodes) {
+    QMultiHash<QString, ServerNode> named;
+    for (const ServerNode& node : nodes)
+        named.insert(node.name(), node);
+    return named;
+}
+
 std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode) {
     const auto found =
         std::ranges::find(nodes, lastUsedNode, [](const ServerNode& node) { return trimmed(node.name()); });
@@ -59,21 +66,36 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     fields.server = originHost(node);
     fields.port = originPort(node);
     const ServerNode own = node.withFields(std::move(fields));
+    const QMultiHash<QString, ServerNode> former = byName(m_former);
+    const QMultiHash<QString, ServerNode> present = byName(nodes);
+    const bool wasListed = former.contains(own.name(), own);
+    QSet<ServerNode> gone;
+    for (const ServerNode& it : m_former)
+        if (!present.contains(it.name(), it))
+            gone += it;
+    const auto isAlike = [&](const ServerNode& listed) {
+        return listed == own || isMadeOfSame(listed, node);
+    };
     QList<ServerNode> same;
     QList<ServerNode> changed;
-    const QSet<ServerNode> former(m_former.begin(), m_former.end());
-    for (const ServerNode& listed : nodes)
-        if (listed == own || isMadeOfSame(listed, node))
+    for (const ServerNode& listed : nodes) {
+        if (wasListed && listed.name() != own.name() && former.contains(listed.name(), listed))
+            continue; // a neighbour, which is as it was
+        if (isAlike(listed))
             same += listed;
-        else if (!former.contains(listed)) // else it was another one before
+        else if (!gone.contains(listed)) // else a neighbour has another name now
             changed += listed;
+    }
     const QList<ServerNode>& candidates = same.isEmpty() ? changed : same;
     // Its address tells it only where no neighbour shared that.
     if (!same.isEmpty() || ServerNode::findRefreshed(m_former, own) == own)
         if (const auto refreshed = ServerNode::findRefreshed(candidates, own))
             return *refreshed;
     const auto sameName = std::ranges::find(candidates, node.name(), &ServerNode::name);
-    return sameName == candidates.end() ? same.value(0, node) : *sameName;
+    if (sameName != candidates.end())
+        return *sameName;
+    const auto alike = std::ranges::find_if(nodes, isAlike);
+    return alike == nodes.end() ? node : *alike;
 }
 
 void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {

@@ -1216,6 +1216,10 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
         {{{node("JP 01", "/a"), moved}, {node("JP 00", "/0"), node("JP 01", "/a"), moved}}, moved},
         {{{node("JP 01", "/a")}, {node("JP 01", "/a"), moved}}, moved}, // away for a while
         {{{node("JP 01", "/b2"), node("JP 02", "/a")}}, chosen},        // its name has gone to the neighbour
+        // For a while it leads where its neighbour does.
+        {{{node("JP 01", "/a"), node("JP 02", "/a")}}, node("JP 02", "/a")},
+        {{{node("JP 01", "/a"), node("JP 02", "/a")}, {node("JP 01", "/a"), node("JP 02", "/c")}},
+         node("JP 02", "/c")},
     };
     for (const auto& [lists, expected] : stories) {
         NodeList list;

@@ -65,7 +65,10 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);
     fields.port = originPort(node);
-    const ServerNode own = node.withFields(std::move(fields));
+    ServerNode own = node.withFields(std::move(fields));
+    // As the list had it before its last change: a tunnel or an older list has it otherwise.
+    if (const auto before = ServerNode::findRefreshed(m_former, own); before && before->name() == own.name())
+        own = *before;
     const QMultiHash<QString, ServerNode> former = byName(m_former);
     const QMultiHash<QString, ServerNode> present = byName(nodes);
     const bool wasListed = former.contains(own.name(), own);
@@ -79,7 +82,8 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     QList<ServerNode> same;
     QList<ServerNode> changed;
     for (const ServerNode& listed : nodes) {
-        if (wasListed && listed.name() != own.name() && former.contains(listed.name(), listed))
+        const bool isOwn = listed.name() == own.name() && listed == own;
+        if (wasListed && !isOwn && former.contains(listed.name(), listed))
             continue; // a neighbour, which is as it was
         if (isAlike(listed))
             same += listed;

@@ -1241,6 +1241,12 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
     dialled.settings["host"] = "cdn.test";
     list.replace({node("JP 00", "/0"), first[0], chosen});
     EXPECT_EQ(list.newestOf(chosen.withFields(dialled)), chosen);
+
+    // Two of one name.
+    list.replace({node("JP", "/a"), node("JP", "/b")});
+    list.select(node("JP", "/b"));
+    list.replace({node("JP", "/a"), node("JP", "/c")});
+    EXPECT_EQ(list.shown().selected, node("JP", "/c"));
 }
 
 TEST(NodeList, KnowsANodeByItsPanelWhateverElseChanges) {

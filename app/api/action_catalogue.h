@@ -13,6 +13,10 @@ namespace vossik {
 
 namespace apiPath {
 
+// All others lie in one of these.
+inline constexpr std::string_view clientFolder = "/api/v3/client/";
+inline constexpr std::string_view legacyFolder = "/api/v2/";
+
 inline constexpr std::string_view bootstrap = "/api/v3/client/bootstrap";
 inline constexpr std::string_view contract = "/api/v3/client/contract";
 inline constexpr std::string_view keyRegister = "/api/v3/client/key/register";

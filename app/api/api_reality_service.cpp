@@ -1,5 +1,6 @@
 #include "api/api_reality_service.h"
 
+#include "api/action_catalogue.h"
 #include "base/async/flow.h"
 #include "base/text.h"
 
@@ -15,7 +16,7 @@ constexpr qsizetype largestDocument = 100'000;
 constexpr qsizetype largestAnswer = 16 * 1024 * 1024;
 constexpr qsizetype longestSignature = 128;
 constexpr qsizetype mostAddresses = 4;
-const QString apiFolder = QStringLiteral("/api/v3/client/");
+constexpr QLatin1StringView apiFolder(apiPath::clientFolder);
 
 Json bytesAsNumbers(const QByteArray& bytes) {
     Json numbers = Json::array();

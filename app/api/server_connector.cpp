@@ -1,5 +1,6 @@
 #include "api/server_connector.h"
 
+#include "api/action_catalogue.h"
 #include "api/connection_pool.h"
 #include "api/socket_failures.h"
 #include "base/async/flow.h"
@@ -101,7 +102,8 @@ QString publicPartOf(const QUrl& url) {
     QUrl shown = url;
     // Elsewhere the path may be the secret, as in many links to subscriptions.
     const QString path = url.path();
-    if (path.size() > 1 && !path.startsWith(u"/api/v2/") && !path.startsWith(u"/api/v3/client/"))
+    if (path.size() > 1 && !path.startsWith(QLatin1StringView(apiPath::clientFolder)) &&
+        !path.startsWith(QLatin1StringView(apiPath::legacyFolder)))
         shown.setPath(QStringLiteral("/***"));
     return shown.toString(QUrl::RemoveUserInfo | QUrl::RemoveQuery | QUrl::RemoveFragment |
                           QUrl::FullyEncoded);

@@ -60,7 +60,11 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     // The selected one was followed from list to list, which tells more than the last change alone.
     if (m_shown.selected && std::ranges::any_of(m_selectedForms, std::bind_front(isMadeOfSame, node)))
         return *m_shown.selected;
+    return successorOf(node);
+}
 
+ServerNode NodeList::successorOf(const ServerNode& node) const {
+    const QList<ServerNode> nodes = m_shown.nodes.value_or(QList<ServerNode>());
     // A connection may dial it elsewhere.
     ServerNodeFields fields = node.fields();
     fields.server = originHost(node);

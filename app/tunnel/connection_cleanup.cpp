@@ -65,30 +65,24 @@ Task<bool> ConnectionCleanup::disconnect(QString cause) {
     co_return false;
 }
 
-Task<bool> ConnectionCleanup::join(std::optional<std::chrono::milliseconds> limit) {
+Task<bool> ConnectionCleanup::join(std::chrono::milliseconds limit) {
     using std::chrono::milliseconds;
-    const auto begin = m_services.clock.steady();
-    const auto left = [this, begin, limit] {
-        const auto passed = std::chrono::duration_cast<milliseconds>(m_services.clock.steady() - begin);
-        return std::max(*limit - passed, milliseconds(0));
+    const auto end = m_services.clock.steady() + limit;
+    const auto left = [this, end] {
+        return std::max(std::chrono::duration_cast<milliseconds>(end - m_services.clock.steady()),
+                        milliseconds(0));
     };
     for (;; co_await m_services.clock.sleep(std::min(left(), milliseconds(1000)))) {
         if (m_services.control.state().isCleanupPending && !m_cleanup.running())
             startCleanup().ignoreFailure();
-        if (const auto stop = m_services.core.runningStop()) {
-            if (!limit)
-                co_await stop->end();
-            else if (!co_await LimitedAwaiter(m_services.clock, *stop, left()))
-                co_return false;
-        }
-        if (const auto cleanup = m_cleanup.running()) {
-            if (!limit)
-                co_await cleanup->end();
-            else if (!co_await LimitedAwaiter(m_services.clock, *cleanup, left()))
-                co_return false;
-        }
+        const auto stop = m_services.core.runningStop();
+        if (stop && !co_await LimitedAwaiter(m_services.clock, *stop, left()))
+            co_return false;
+        const auto cleanup = m_cleanup.running();
+        if (cleanup && !co_await LimitedAwaiter(m_services.clock, *cleanup, left()))
+            co_return false;
         const bool isDone = !m_services.control.state().isCleanupPending;
-        if (isDone || !limit || left() == milliseconds(0))
+        if (isDone || left() == milliseconds(0))
             co_return isDone;
     }
 }

@@ -37,9 +37,9 @@ public:
     Task<StopOutcome> startCleanup();
     // Waits at most 5 s for it; then it goes on. Never fails. `cause` is for the log.
     Task<bool> disconnect(QString cause);
-    // Waits for all that still stops, beginning with a clean-up that is due. True when nothing is left. Never
-    // fails. Within the limit, a clean-up that fails begins again.
-    Task<bool> join(std::optional<std::chrono::milliseconds> limit = {});
+    // Waits for all that still stops, beginning with a clean-up that is due, and again when that fails. True
+    // when nothing is left. Never fails.
+    Task<bool> join(std::chrono::milliseconds limit);
     // A clean-up has to be done, or something still stops.
     bool isPending() const;
     // Grows with each clean-up that is done.

@@ -134,7 +134,7 @@ Task<std::optional<SelectedNodeRecord>> EgressJournal::fetchSelectedNode() {
 Task<> EgressJournal::storeSelectedNode(SelectedNodeRecord node) {
     return m_steps.add([path = m_selectedNode, node = SelectedNodeRecord::fromJson(node.toJson())] {
         return onFile(path, [node](const DurableFile& file) {
-            readSelectedNode(file); // one that nobody can read may refuse to be replaced
+            readSelectedNode(file); // puts one aside that nobody can read, and that may refuse to be replaced
             file.replaceContents(jsonBytes(node.toJson()), selectedNodeLimit,
                                  QStringLiteral("selected-node installed-file mismatch"));
         });

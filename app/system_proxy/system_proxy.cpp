@@ -67,7 +67,7 @@ Task<bool> SystemProxy::leave(LocalPorts ports) {
 }
 
 Task<SystemProxyState> SystemProxy::observe() {
-    return m_state->observe();
+    return m_requests.add([this] { return m_state->observe(); });
 }
 
 QStringList SystemProxy::takeLostEntries() {

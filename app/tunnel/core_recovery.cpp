@@ -118,9 +118,8 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     // Where a connect is refused before it ends the connection, nothing is lost.
     isConnected |= !isLost && control.state().isRunning && !control.state().isCleanupPending;
     while (!isConnected && wanted.request.wish.isWanted()) {
-        const bool hasKillSwitch = m_services.around.settings.current().killSwitch;
-        if (hasKillSwitch) // from the first moment: each retry would open the direct way
-            holdTraffic(wanted.lostMode);
+        m_lostMode = wanted.lostMode;
+        holdTraffic(); // from the first moment: each retry would open the direct way
         // Only an attempt that could succeed brings the end nearer.
         const bool hasNetwork = co_await awaitNetwork(wanted);
         wanted.request.node = newestOf(wanted.request.node);
@@ -137,7 +136,7 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
             const seconds delay(1 << attempt);
             log(QStringLiteral("Retrying in %1s (exponential backoff)...").arg(delay.count()));
             isConnected = co_await retry(wanted, delay);
-        } else if (hasKillSwitch) {
+        } else if (hasKillSwitch()) {
             control.reconnectAttempts = 0;
             isConnected = co_await retry(wanted, slowRetry);
         } else {
@@ -149,12 +148,15 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
     if (isConnected)
         log(QStringLiteral("Recovery connect completed (local checks only)"));
     control.set(&ConnectionState::autoReconnectPending, false);
+    m_lostMode.reset();
     m_isActive = false;
 }
 
-void CoreRecovery::holdTraffic(TunnelMode lostMode) {
+void CoreRecovery::holdTraffic() {
+    if (!m_lostMode || !hasKillSwitch() || !m_services.control.state().autoReconnectPending)
+        return;
     m_services.hold
-        .begin(lostMode,
+        .begin(*m_lostMode,
                QStringLiteral("kill-switch ON → FAIL-CLOSED: holding traffic blocked (no teardown, no "
                               "direct-route restore); slow-retry until the tunnel recovers or the user "
                               "disconnects"))

@@ -32,6 +32,8 @@ public:
     // last worked. Does nothing for a node without entries.
     Task<> leaveSilentEntry(ProbeOutcome probe, std::function<bool()> isCurrent);
     bool isActive() const { return m_isActive; }
+    // While a lost connection is got back, if the user's kill switch is on. Nothing else may be connecting.
+    void holdTraffic();
     // A connection stands: its end is news again.
     void connectionMade();
 
@@ -49,7 +51,7 @@ private:
     Wanted presentConnection() const;
     ServerNode newestOf(ServerNode node);
     Task<> run(Wanted wanted, QString trigger, bool isLost);
-    void holdTraffic(TunnelMode lostMode);
+    bool hasKillSwitch() const { return m_services.around.settings.current().killSwitch; }
     Task<bool> awaitNetwork(Wanted wanted);
     Task<bool> retry(Wanted wanted, std::chrono::seconds delay);
     Task<bool> joinCleanup();
@@ -58,6 +60,7 @@ private:
 
     const Services m_services;
     bool m_isActive = false;
+    std::optional<TunnelMode> m_lostMode; // of the connection that is got back
     bool m_isStopRecorded = false;
     QString m_reason;                   // of the last loss
     std::optional<ServerNode> m_listed; // the connection's node, as the account's list had it last

@@ -35,6 +35,7 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     void refreshOutboundFamily();
     bool isProxyObservable() const;
     bool isHoldUnwanted() const;
+    void obeyKillSwitch();
     void reportFailure(const ConnectRequest& request, std::chrono::nanoseconds duration);
     Task<bool> disconnect();
     Task<> endBadTun();
@@ -168,12 +169,6 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
     RoutingReload routingReload{around, control, configuration, changes, readableRules};
     StartupRecovery startupRecovery{{.around = around, .control = control, .core = core, .cleanup = cleanup}};
 
-    // Who switches it off while nothing gets the connection back wants his network.
-    Subscription killSwitch = around.settings.observe(&Settings::killSwitch, [this](bool) {
-        if (isHoldUnwanted() && !control.state().isConnecting)
-            service.disconnect().detach();
-    });
-
     // What watches it
     CoreRecovery recovery{
         {.around = around,
@@ -183,6 +178,8 @@ struct RustCoreService::Parts final : CoreLogBridgeHost {
          .hold = hold,
          .connect = [this](ConnectRequest request) { return service.connect(std::move(request)); },
          .coreVersion = [this] { return service.coreBinaryVersion(); }}};
+    Subscription killSwitch =
+        around.settings.observe(&Settings::killSwitch, [this](bool) { obeyKillSwitch(); });
     LivenessProbe liveness{{.around = around, .control = control, .recovery = recovery}};
     ConnectionWatch watch{
         {.around = around, .control = control, .core = core, .recovery = recovery, .liveness = liveness}};
@@ -251,10 +248,19 @@ bool RustCoreService::Parts::isProxyObservable() const {
            !recovery.isActive();
 }
 
-// The user has switched his kill switch off, and nothing gets the connection back.
 bool RustCoreService::Parts::isHoldUnwanted() const {
-    const ConnectionState& state = control.state();
-    return state.isHoldingTraffic && !state.autoReconnectPending && !around.settings.current().killSwitch;
+    return control.state().isHoldingTraffic && !around.settings.current().killSwitch;
+}
+
+// Who switches it on or off while there is no connection wants it so at once.
+void RustCoreService::Parts::obeyKillSwitch() {
+    if (control.state().isConnecting)
+        return; // the end of that looks for itself
+    recovery.holdTraffic();
+    if (!isHoldUnwanted())
+        return;
+    control.releaseHold(QStringLiteral("kill switch off"), around.log);
+    cleanup.startCleanup().ignoreFailure();
 }
 
 RustCoreService::RustCoreService(TunnelSurroundings surroundings)

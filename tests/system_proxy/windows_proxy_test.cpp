@@ -60,6 +60,11 @@ TEST_F(WindowsProxyTest, TheUsersSettingsAreOnTheDiskBeforeAnythingChangesAndSta
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::healthy);
     windows.userSets(own);
     EXPECT_EQ(await(run.proxy.observe()), SystemProxyState::mismatch);
+
+    EXPECT_EQ(computer.failureOf(run.proxy.enable({})), QString());
+    const Task<> disabling = run.proxy.disable({});
+    EXPECT_NE(await(run.proxy.observe()), SystemProxyState::healthy) << "it is about to be given back";
+    EXPECT_TRUE(disabling.isFinished());
 }
 
 TEST_F(WindowsProxyTest, WhereNothingIsSetNothingIsWrong) {

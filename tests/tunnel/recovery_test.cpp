@@ -129,6 +129,48 @@ TEST_F(RecoveryTest, HoldsTrafficWhileTheKillSwitchIsOn) {
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
 }
 
+// Who switches it on or off wants it so at once.
+TEST_F(RecoveryTest, ObeysAKillSwitchThatTheUserChangesMeanwhile) {
+    const auto turn = [this](bool isOn) {
+        ASSERT_TRUE(await(settings.setKillSwitch(isOn)));
+        clock.advance(100ms);
+        EXPECT_EQ(system.ourPort, isOn ? std::optional(httpPort) : std::nullopt);
+        EXPECT_EQ(service->state().isHoldingTraffic, isOn);
+        EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting);
+    };
+    const auto passTimeUntilAttempt = [this](int number) {
+        for (int waits = 0; attempts() < number && waits < 600; ++waits)
+            clock.advance(100ms);
+        clock.advance(1s);
+    };
+    ASSERT_TRUE(connect());
+    cutOff();
+    killEngine();
+    passTimeUntilAttempt(2);
+    ASSERT_EQ(system.ourPort, std::nullopt);
+    turn(true);
+    clock.advance(1min);
+    turn(false);
+    control(Json::object());
+    clock.advance(20s);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_EQ(system.ourPort, httpPort);
+
+    ASSERT_TRUE(await(settings.setKillSwitch(false)));
+    ASSERT_TRUE(connect("Bergen"));
+    lines.clear();
+    cutOff();
+    killEngine();
+    passTimeUntilAttempt(3);
+    isOnline = false;
+    clock.advance(20s);
+    turn(true);
+    isOnline = true;
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting) << "with it, the client never gives up";
+    EXPECT_EQ(system.ourPort, httpPort);
+}
+
 TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connect());

@@ -13,7 +13,6 @@ ConnectionWatch::ConnectionWatch(Services services)
 
 void ConnectionWatch::start() {
     stop();
-    m_services.liveness.reset();
     m_timer = m_services.around.clock.every(seconds(30), [this] {
         if (!checkUnexpectedStop())
             return;
@@ -30,6 +29,7 @@ void ConnectionWatch::start() {
 void ConnectionWatch::stop() {
     m_timer.cancel();
     m_soon.cancel();
+    m_services.liveness.reset(); // what it still asks means nothing any more
 }
 
 void ConnectionWatch::requestImmediateCheck() {
@@ -49,7 +49,8 @@ void ConnectionWatch::requestImmediateCheck() {
 
 bool ConnectionWatch::checkUnexpectedStop() {
     const ConnectionState& state = m_services.control.state();
-    if (!state.isRunning || m_services.control.lock.isHeld() || m_services.recovery.isActive())
+    if (!m_timer.isActive() || !state.isRunning || m_services.control.lock.isHeld() ||
+        m_services.recovery.isActive())
         return false;
     const LogLine& log = m_services.around.log;
     if (!m_services.core.reportsRunning()) {

@@ -8,6 +8,12 @@ using namespace std::chrono_literals;
 class LivenessTest : public TunnelBench {
 protected:
     auto attempts() const { return count("Core crashed, recovery attempt"); }
+    Task<std::shared_ptr<const void>> openSlowly() {
+        isAsking = true;
+        co_await clock.sleep(3s);
+        co_return nullptr;
+    }
+    bool isAsking = false; // the better entry
 };
 
 TEST_F(LivenessTest, GetsASilentNodeBackOrSaysThatItIsGone) {
@@ -144,6 +150,20 @@ TEST_F(LivenessTest, GoesBackToABetterEntry) {
     clock.advance(2min);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
     EXPECT_EQ(system.ourPort, std::nullopt);
+}
+
+TEST_F(LivenessTest, GoesBackToNoEntryWhileTheCoreStopsAfterADisconnect) {
+    ASSERT_TRUE(connect());
+    const int starts = calls("vlk_begin");
+    core.delays["vlk_end"] = 9s;
+    nodes.betterEntry = QStringLiteral("192.0.2.1");
+    nodes.openTunnel = [this](const QStringList&) { return openSlowly(); };
+    while (!isAsking)
+        clock.advance(100ms);
+    service->disconnect().detach();
+    clock.advance(2min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnected);
+    EXPECT_EQ(calls("vlk_begin"), starts);
 }
 
 TEST_F(LivenessTest, CutsOffNoDownloadOfAChainForABetterEntry) {

@@ -318,6 +318,9 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
             state.lastErrorMessage = pausedByServiceText(around.serviceKillSwitch.reason());
         });
     }
+    // A silent node's traffic may be held while the connection goes over to another one.
+    if (control.state().isRunning && !control.state().isCleanupPending)
+        control.releaseHold(QStringLiteral("tunnel restored"), around.log);
     if (m_parts->isHoldUnwanted()) {
         control.releaseHold(QStringLiteral("kill switch off"), around.log);
         co_await m_parts->cleanup.disconnect(QStringLiteral("the user's kill switch"));
@@ -362,6 +365,9 @@ Task<> RustCoreService::forgetDurableSelection() {
 }
 
 Task<bool> RustCoreService::disconnect() {
+    // What failed before has not ended the connection.
+    if (state().isRunning && !state().isCleanupPending)
+        m_parts->control.set(&ConnectionState::lastErrorMessage, std::nullopt);
     m_parts->control.releaseHold(QStringLiteral("user disconnect"), m_parts->around.log);
     return m_parts->disconnect();
 }

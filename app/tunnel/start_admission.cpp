@@ -52,8 +52,9 @@ Task<bool> StartAdmission::admit(TunnelMode requestedMode) {
     if (isDone && after.value_or(idle) == idle && !m_cleanup.isPending())
         co_return true;
 
-    // No page loads before the user has set his proxy right.
-    if (!m_control.proxyPort || m_control.state().lastErrorMessage != proxyNotRestoredText())
+    // The reason is known, or no page loads before the user has set his proxy right.
+    if (!m_control.state().isCleanupStuck &&
+        (!m_control.proxyPort || m_control.state().lastErrorMessage != proxyNotRestoredText()))
         m_control.set(
             &ConnectionState::lastErrorMessage,
             QStringLiteral("Previous tunnel session is still shutting down. Please wait a few seconds and "

@@ -573,6 +573,17 @@ TEST_F(ConnectionControllerTest, StaysConnectedWhereANewPortIsTaken) {
     EXPECT_EQ(routeMode.current(), RouteMode::global) << "the next connection takes his choice";
 }
 
+TEST_F(ConnectionControllerTest, BlamesNoRefusedChangeForTheEndOfTheConnection) {
+    finish(controller->toggleConnection());
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
+    await(settings.setLocalProxyPorts(httpPort, other.serverPort()));
+    finish(controller->restartToApplyProxyPorts());
+    clock.advance(1h);
+    finish(service->disconnect()); // as the service asks for it
+    EXPECT_EQ(text(), QStringLiteral("Disconnected"));
+}
+
 class WithoutCoreTest : public ConnectionBench {
 protected:
     WithoutCoreTest()

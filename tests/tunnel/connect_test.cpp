@@ -111,9 +111,7 @@ TEST_F(ConnectTest, WaitsForACoreThatStopsSlowly) {
     EXPECT_EQ(service->state().phase(), ConnectionPhase::disconnecting);
 
     EXPECT_FALSE(connect()) << "15 s more are not enough";
-    EXPECT_EQ(lastError(),
-              QStringLiteral("Previous tunnel session is still shutting down. Please wait a few seconds "
-                             "and try again."));
+    EXPECT_EQ(lastError(), coreSilentText());
     core.delays.clear();
     clock.advance(10s);
     EXPECT_TRUE(connect()) << "joins the end of the same stop";

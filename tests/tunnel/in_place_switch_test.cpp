@@ -73,6 +73,21 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
     EXPECT_EQ(calls("vlk_begin"), starts + 1);
 }
 
+TEST_F(InPlaceSwitchTest, EndsTheHoldOfASilentNodesTraffic) {
+    ASSERT_TRUE(await(settings.setKillSwitch(true)));
+    ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
+    liveness = dead;
+    while (!service->state().isHoldingTraffic)
+        clock.advance(100ms);
+    liveness = alive;
+    ASSERT_TRUE(connectTo(morvane("Bergen")).switchOutcome);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    EXPECT_TRUE(await(settings.setKillSwitch(false)));
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connected);
+    EXPECT_EQ(system.ourPort, httpPort);
+}
+
 TEST_F(InPlaceSwitchTest, StillTellsThatTheSystemUsesAnotherProxy) {
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
     system.ourPort.reset(); // another program has set its own

@@ -166,11 +166,17 @@ void ConnectionDisplay::follow() {
         return;
     }
     if (core.autoReconnectPending) {
-        if (m_shown.status == ShellConnectionState::connecting && m_shown.isBusy)
+        // With the kill switch on it goes on for as long as the core does not stop, which may be for ever.
+        const auto obstacle = core.isCleanupStuck ? cleanupObstacle(core) : std::nullopt;
+        const bool isKnown = obstacle == std::exchange(m_obstacle, obstacle);
+        if (isKnown && m_shown.status == ShellConnectionState::connecting && m_shown.isBusy)
             return;
         stopMeasuring();
         m_shown.isBusy = true;
-        show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
+        if (obstacle)
+            showObstacle(ShellConnectionState::connecting, !isKnown);
+        else
+            show(ShellConnectionState::connecting, &AppLocalizations::connectingDots);
     } else if (core.isDisconnecting || core.isCleanupPending) {
         const bool isNew = m_shown.status != ShellConnectionState::disconnecting || !m_shown.isBusy;
         if (isNew) {
@@ -189,11 +195,7 @@ void ConnectionDisplay::follow() {
             m_isEndUnasked = isUnasked;
             return;
         }
-        showReason(ShellConnectionState::disconnecting, *obstacle, QStringLiteral("disconnect"));
-        if (isUnasked && !isKnown) // it may take for ever
-            tellWhenHidden(&AppLocalizations::vpnDisconnected, connectFailureMessage(*obstacle),
-                           QStringLiteral("obstructed-disconnect"))
-                .detach();
+        showObstacle(ShellConnectionState::disconnecting, isUnasked && !isKnown);
     } else if (core.isConnecting) {
         // Somebody else connects, or an attempt that was given up goes on. What comes of it is shown.
     } else if (core.isRunning) {
@@ -202,6 +204,15 @@ void ConnectionDisplay::follow() {
     } else {
         endConnection();
     }
+}
+
+// It may last for ever.
+void ConnectionDisplay::showObstacle(ShellConnectionState status, bool isNews) {
+    showReason(status, *m_obstacle, QStringLiteral("disconnect"));
+    if (isNews)
+        tellWhenHidden(&AppLocalizations::vpnDisconnected, connectFailureMessage(*m_obstacle),
+                       QStringLiteral("obstructed-disconnect"))
+            .detach();
 }
 
 void ConnectionDisplay::adoptConnection() {

@@ -57,6 +57,7 @@ private:
     void followHold();
     void followProxy();
     void change(const std::function<void(ShownConnection&)>& change);
+    void showObstacle(ShellConnectionState status, bool isNews);
     void adoptConnection();
     void endConnection();
     void showReason(ShellConnectionState status, const QString& error, const QString& scenario);

@@ -434,6 +434,28 @@ TEST_F(ConnectionControllerTest, SaysWhatIsLeftOfAConnection) {
     EXPECT_EQ(text(), QStringLiteral("Disconnected"));
 }
 
+TEST_F(ConnectionControllerTest, SaysWhatKeepsALostConnectionFromComingBack) {
+    isWindowVisible = false;
+    for (const bool hasKillSwitch : {true, false}) {
+        await(settings.setKillSwitch(hasKillSwitch));
+        finish(controller->toggleConnection());
+        core.functions().vlk_end();
+        core.delays["vlk_end"] = 10min;
+        desktopNotes.clear();
+        clock.advance(1min);
+        EXPECT_EQ(shown().status, connecting);
+        EXPECT_EQ(shown().failure.value().code, QStringLiteral("TV-C101"));
+        clock.advance(5min);
+        EXPECT_EQ(shown().status, hasKillSwitch ? connecting : disconnecting);
+        EXPECT_EQ(shown().failure.value().code, QStringLiteral("TV-C101"));
+        EXPECT_EQ(desktopNotes.size(), hasKillSwitch ? 2 : 1) << "his traffic is held too";
+        core.delays.clear();
+        clock.advance(6min);
+        EXPECT_EQ(text(), hasKillSwitch ? QStringLiteral("Connected") : QStringLiteral("Disconnected"));
+        finish(service->disconnect());
+    }
+}
+
 TEST_F(ConnectionControllerTest, TakesAModeThatIsNotSaved) {
     finish(controller->toggleConnection());
     ASSERT_TRUE(refuseFile(folder.filePath(QStringLiteral("p.json"))));

@@ -201,24 +201,25 @@ Task<> EventReportService::enqueueOperationalEvent(Json record, bool isSentNow) 
         co_await drainOperationalEvents();
 }
 
-Task<> EventReportService::drainOperationalEvents() {
+Task<bool> EventReportService::drainOperationalEvents() {
     if (m_draining && !m_draining->isFinished())
-        co_return;
-    const Task<> draining = drain();
+        co_return false;
+    const Task<bool> draining = drain();
     m_draining = draining;
-    co_await draining;
+    co_return co_await draining;
 }
 
-// One that is under way may have begun before the last events came.
-Task<> EventReportService::drainAgain() {
+Task<> EventReportService::drainAll() {
+    // One that is under way may have begun before the last events came.
     if (m_draining)
         co_await m_draining->end();
-    co_await drainOperationalEvents();
+    while (co_await drainOperationalEvents()) {
+    }
 }
 
 Task<QStringList> EventReportService::sendLast(std::chrono::milliseconds limit) {
     constexpr qsizetype mostSessions = 32;
-    const Task<> sending = drainAgain();
+    const Task<> sending = drainAll();
     sending.ignoreFailure();
     co_await LimitedAwaiter(m_services.clock, sending, limit);
 
@@ -254,14 +255,16 @@ Task<EventReportService::Records> EventReportService::waitingRecords(int generat
     co_return records;
 }
 
-Task<> EventReportService::drain() {
+Task<bool> EventReportService::drain() {
     const int generation = m_outboxGeneration;
     Records records = co_await waitingRecords(generation);
     records.resize(std::min<std::size_t>(records.size(), mostDrained));
     for (auto& [eventId, record] : records)
         if (generation != m_outboxGeneration ||
             !co_await settleRecord(eventId, std::move(record), generation))
-            co_return;
+            co_return false;
+    // Without an account some may still wait for theirs.
+    co_return records.size() == mostDrained&& m_services.context.userId();
 }
 
 // Whether the drain goes on with the next one.
@@ -330,7 +333,7 @@ void EventReportService::scheduleDrain(int timerGeneration) {
 }
 
 Task<> EventReportService::drainOnTime(int timerGeneration) {
-    const Task<> draining = drainOperationalEvents();
+    const Task<bool> draining = drainOperationalEvents();
     co_await draining.end();
     if (timerGeneration == m_drainTimerGeneration) {
         m_drainStep = std::min(m_drainStep + 1, std::size(drainDelays) - 1);

@@ -259,19 +259,21 @@ Task<bool> EventReportService::drain() {
     const int generation = m_outboxGeneration;
     Records records = co_await waitingRecords(generation);
     records.resize(std::min<std::size_t>(records.size(), mostDrained));
-    for (auto& [eventId, record] : records)
+    int settled = 0;
+    for (auto& [eventId, record] : records) {
+        if (dispositionOf(record) == OperationalEventUploadDisposition::waitForAccount)
+            continue;
         if (generation != m_outboxGeneration ||
             !co_await settleRecord(eventId, std::move(record), generation))
             co_return false;
-    // Without an account some may still wait for theirs.
-    co_return records.size() == mostDrained&& m_services.context.userId();
+        ++settled;
+    }
+    co_return settled > 0 && records.size() == mostDrained;
 }
 
 // Whether the drain goes on with the next one.
 Task<bool> EventReportService::settleRecord(QString eventId, Json record, int generation) {
     const OperationalEventUploadDisposition disposition = dispositionOf(record);
-    if (disposition == OperationalEventUploadDisposition::waitForAccount)
-        co_return true;
     if (disposition != OperationalEventUploadDisposition::discardWrongAccount) {
         try {
             if (disposition == OperationalEventUploadDisposition::preAuth)

@@ -88,13 +88,18 @@ TEST_F(Fault, ABannedAccountIsToldWhyItsConnectionEnds) {
 TEST_F(Fault, AConnectThatAnExpiredPlanEndsSaysWhy) {
     person->click("home_connect_button");
     waitUntilDisconnected();
-    writeFileDurably(folder.filePath(QStringLiteral("vlk-rt/standin-control.json")),
-                     R"({"calls": {"vlk_begin": {"delay_ms": 8000}}})");
+    const QString control = folder.filePath(QStringLiteral("vlk-rt/standin-control.json"));
+    writeFileDurably(control, R"({"calls": {"vlk_begin": {"held": true}}})");
+    runUntil([this] { // the client follows the account
+        return service.control({{"report", true}}).at("calls").contains("user.entitlement.watch");
+    });
     // So the nodes cannot tell it in time.
     service.control({{"fault", "slow"}, {"for", "user.sub"}, {"ms", 25000}, {"times", -1}});
     person->click("home_connect_button");
     person->waitForText(QStringLiteral("Connecting"));
     changeAccount({{"access", "expired"}, {"expired_at", 1}, {"subscription_expired", true}});
+    runUntil([this] { return client->services.nodes.refusedAccess.has_value(); });
+    writeFileDurably(control, "{}");
     person->waitForText(QStringLiteral("Connection failed"));
     EXPECT_TRUE(person->sees(QStringLiteral("Your subscription has expired.")));
     service.control({{"clear_faults", true}});

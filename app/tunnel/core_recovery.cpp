@@ -142,7 +142,9 @@ Task<> CoreRecovery::run(Wanted wanted, QString trigger, bool isLost) {
         } else {
             log(QStringLiteral("Max recovery attempts reached, giving up"));
             co_await giveUp(wanted);
-            break;
+            if (!hasKillSwitch())
+                break;
+            control.reconnectAttempts = 0; // he has switched it on meanwhile
         }
     }
     if (isConnected)
@@ -181,6 +183,7 @@ Task<bool> CoreRecovery::retry(Wanted wanted, seconds delay) {
     }
     if (!wanted.request.wish.isWanted() || !co_await joinCleanup() || !wanted.request.wish.isWanted())
         co_return false;
+    m_lostMode.reset(); // until it has failed
     const ConnectResult result = co_await m_services.connect(wanted.request);
     if (!result.targetActivated)
         log(delay == slowRetry ? QStringLiteral("fail-closed slow-retry connect returned false")

@@ -257,10 +257,11 @@ void RustCoreService::Parts::obeyKillSwitch() {
     if (control.state().isConnecting)
         return; // the end of that looks for itself
     recovery.holdTraffic();
-    if (!isHoldUnwanted())
+    if (isHoldUnwanted())
+        control.releaseHold(QStringLiteral("kill switch off"), around.log);
+    else if (!control.state().isCleanupPending)
         return;
-    control.releaseHold(QStringLiteral("kill switch off"), around.log);
-    cleanup.startCleanup().ignoreFailure();
+    cleanup.startCleanup().ignoreFailure(); // tells anew what is left, too
 }
 
 RustCoreService::RustCoreService(TunnelSurroundings surroundings)
@@ -318,9 +319,13 @@ Task<ConnectResult> RustCoreService::connect(ConnectRequest request) {
             state.lastErrorMessage = pausedByServiceText(around.serviceKillSwitch.reason());
         });
     }
-    // A silent node's traffic may be held while the connection goes over to another one.
-    if (control.state().isRunning && !control.state().isCleanupPending)
+    // A recovery that this connect has overtaken may hold the traffic of a silent node.
+    const ConnectionState& state = control.state();
+    if (state.isRunning && !state.isCleanupPending && !state.isDisconnecting) {
         control.releaseHold(QStringLiteral("tunnel restored"), around.log);
+        if (!result.targetActivated)
+            m_parts->watch.start(); // and that node stays
+    }
     if (m_parts->isHoldUnwanted()) {
         control.releaseHold(QStringLiteral("kill switch off"), around.log);
         co_await m_parts->cleanup.disconnect(QStringLiteral("the user's kill switch"));

@@ -76,9 +76,19 @@ TEST_F(InPlaceSwitchTest, GoesOverWithoutANewStart) {
 TEST_F(InPlaceSwitchTest, EndsTheHoldOfASilentNodesTraffic) {
     ASSERT_TRUE(await(settings.setKillSwitch(true)));
     ASSERT_TRUE(connectTo(morvane("Oslo")).targetActivated);
-    liveness = dead;
-    while (!service->state().isHoldingTraffic)
-        clock.advance(100ms);
+    const auto loseNode = [this] {
+        liveness = dead;
+        while (!service->state().isHoldingTraffic)
+            clock.advance(100ms);
+    };
+    loseNode();
+    useSwitch({{"switch_status", "failed"}});
+    EXPECT_TRUE(connectTo(morvane("Bergen")).switchFailed);
+    EXPECT_FALSE(service->state().isHoldingTraffic);
+    clock.advance(2s);
+    EXPECT_TRUE(service->state().isNodeSilent) << "the former node stays, and does not answer";
+    useSwitch(Json::object());
+    loseNode();
     liveness = alive;
     ASSERT_TRUE(connectTo(morvane("Bergen")).switchOutcome);
     EXPECT_FALSE(service->state().isHoldingTraffic);

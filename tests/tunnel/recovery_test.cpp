@@ -169,6 +169,20 @@ TEST_F(RecoveryTest, ObeysAKillSwitchThatTheUserChangesMeanwhile) {
     clock.advance(1min);
     EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting) << "with it, the client never gives up";
     EXPECT_EQ(system.ourPort, httpPort);
+
+    ASSERT_TRUE(await(settings.setKillSwitch(false)));
+    control(Json::object());
+    ASSERT_TRUE(connect());
+    lines.clear();
+    cutOff();
+    killEngine();
+    passTimeUntilAttempt(3);
+    core.delays["vlk_end"] = 3s;
+    while (!hasLine("giving up"))
+        clock.advance(100ms);
+    turn(true);
+    clock.advance(1min);
+    EXPECT_EQ(service->state().phase(), ConnectionPhase::connecting) << "nor when it was about to";
 }
 
 TEST_F(RecoveryTest, LetsNobodyElseHaveHeldTraffic) {

@@ -113,6 +113,18 @@ TEST_F(SilentCoreTest, NorIsTrafficHeldThatWasFreeWhenTheCleanUpBegan) {
     EXPECT_EQ(system.ourPort, std::nullopt);
 }
 
+TEST_F(SilentCoreTest, DoesNotSayThatTheSettingsAreBackWhenTheyAreHeldLater) {
+    connectWell();
+    core.functions().vlk_end();
+    silence("vlk_end");
+    while (lastError() != coreSilentText())
+        clock.advance(1s);
+    await(settings.setKillSwitch(true));
+    clock.advance(1s);
+    EXPECT_TRUE(system.ourPort);
+    EXPECT_NE(lastError(), coreSilentText());
+}
+
 TEST_F(SilentCoreTest, NorStaysTheSystemsProxyOursThatIsSetBesideTheDisconnect) {
     system.obstacle = clock.sleep(10s);
     silence("vlk_end");

@@ -1,6 +1,7 @@
 #include "connection/connection_controller.h"
 
 #include "base/error_as.h"
+#include "base/text.h"
 #include "foundation/redaction.h"
 #include "nodes/entry_address.h"
 #include "nodes/subscription_failures.h"
@@ -32,12 +33,12 @@ UiText successNotice(const QString& message) {
             message};
 }
 
-// A selected node that is gone gives way to the first.
+// A selected node that is gone gives way to another one of its name, or else to the first.
 void refreshSelected(NodeList& list) {
     const std::optional<QList<ServerNode>>& nodes = list.shown().nodes;
     const std::optional<ServerNode>& selected = list.shown().selected;
     if (selected && nodes && !nodes->isEmpty() && !nodes->contains(*selected))
-        list.select(ServerNode(nodes->first()));
+        list.select(findUsedLast(*nodes, trimmed(selected->name())).value_or(nodes->first()));
 }
 
 } // namespace

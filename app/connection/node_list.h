@@ -44,11 +44,7 @@ public:
     void clear();
 
 private:
-    // What the last change of the list has made of a node without an id; itself where that is not certain.
-    ServerNode successorOf(const ServerNode& node) const;
-
     ShownNodes m_shown;
-    QList<ServerNode> m_former;        // before the last change
     QList<ServerNode> m_selectedForms; // the selected node, as the lists have had it
     Stream<ShownNodes> m_changes;
 };

@@ -71,6 +71,14 @@ TEST_F(ConnectionControllerTest, FollowsTheSelectedNodeByItsNameAndTakesTheFirst
     finish(controller->toggleConnection());
     EXPECT_EQ(selected(), u"Bergen newer");
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+
+    // Withdrawn, and its name given to the next one.
+    list.replace({node("Alta"), node("Bergen", "a.test"), node("Oslo", "b.test")});
+    finish(controller->toggleConnection());
+    list.replace({node("Alta"), node("Bergen", "b.test")});
+    finish(controller->toggleConnection());
+    EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
+    EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("b.test"));
 }
 
 // Whatever the user presses and however fast: he gets what he asked for last.
@@ -1247,6 +1255,8 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
     list.select(node("JP", "/b"));
     list.replace({node("JP", "/a"), node("JP", "/c")});
     EXPECT_EQ(list.shown().selected, node("JP", "/c"));
+    list.replace({node("JP", "/d"), node("JP", "/e")});
+    EXPECT_EQ(list.shown().selected, node("JP", "/e"));
 }
 
 TEST(NodeList, KnowsANodeByItsPanelWhateverElseChanges) {

@@ -21,10 +21,15 @@ static ServerNode successorOf(const ServerNode& node, QList<ServerNode> former,
     const auto isIt = std::bind_front(looksSame, node);
     if (std::ranges::none_of(former, isIt))
         former += node; // away for a while
-    // Its id tells it, or its address, where no neighbour had the same.
+    // Its id tells it, or its address, where no neighbour has the same.
     if (ServerNode::findRefreshed(former, node))
         if (const auto refreshed = ServerNode::findRefreshed(nodes, node))
             return *refreshed;
+    const auto isThere = [&node](const ServerNode& it) { // also by new credentials
+        return it.server() == node.server() && it.port() == node.port();
+    };
+    if (std::ranges::count_if(former, isThere) == 1 && std::ranges::count_if(nodes, isThere) == 1)
+        return *std::ranges::find_if(nodes, isThere);
 
     // Else all the former nodes take places in the new list, one each: first where both name and settings are
     // the same, then where the settings are, then where the name is.

@@ -55,8 +55,9 @@ TEST_F(ConnectionControllerTest, FollowsTheSelectedNodeByItsNameAndTakesTheFirst
     const auto selected = [this] {
         return list.shown().selected->name() + u' ' + *list.shown().selected->credential();
     };
-    const auto withCredential = [](const char* name, const char* credential) {
-        ServerNodeFields fields = node(name).fields();
+    const auto withCredential = [](const char* name, const char* credential,
+                                   const char* server = "127.0.0.1") {
+        ServerNodeFields fields = node(name, server).fields();
         fields.credential = QString::fromLatin1(credential);
         return node(name).withFields(fields);
     };
@@ -73,12 +74,16 @@ TEST_F(ConnectionControllerTest, FollowsTheSelectedNodeByItsNameAndTakesTheFirst
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
 
     // Withdrawn, and its name given to the next one.
-    list.replace({node("Alta"), node("Bergen", "a.test"), node("Oslo", "b.test")});
+    list.replace({node("Alta", "c.test"), node("Bergen", "a.test"), node("Oslo", "b.test")});
     finish(controller->toggleConnection());
-    list.replace({node("Alta"), node("Bergen", "b.test")});
+    list.replace({node("Alta", "c.test"), node("Bergen", "b.test")});
     finish(controller->toggleConnection());
     EXPECT_EQ(text(), QStringLiteral("Connected Bergen (Rule)"));
     EXPECT_EQ(service->state().activeNode->server(), QStringLiteral("b.test"));
+
+    // A new name and new credentials at once.
+    list.replace({withCredential("Bergen", "new", "a.test"), withCredential("Oslo", "new", "b.test")});
+    EXPECT_EQ(selected(), u"Oslo new");
 }
 
 // Whatever the user presses and however fast: he gets what he asked for last.

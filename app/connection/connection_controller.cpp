@@ -305,20 +305,12 @@ Task<bool> ConnectionController::regainAccess(AttemptPtr attempt) {
     co_return true;
 }
 
-// The service may change the list while it comes.
-Task<QList<ServerNode>> ConnectionController::fetchNodes(ConnectWish wish) {
-    const Task<QList<ServerNode>> fetch = m_around.fetchNodes();
-    const std::exception_ptr failure = co_await fetch.failure();
-    const bool isOutdated = errorAs<SubscriptionFetchSuperseded>(failure) && wish.isWanted();
-    co_return co_await (isOutdated ? m_around.fetchNodes() : fetch);
-}
-
 Task<> ConnectionController::findNode(AttemptPtr attempt) {
     std::exception_ptr failure;
     std::optional<QList<ServerNode>> nodes;
     std::optional<SubscriptionAccessReason> refusedAccess;
     try {
-        const Task<QList<ServerNode>> fetch = fetchNodes(attempt->wish);
+        const Task<QList<ServerNode>> fetch = fetchForConnect(m_around.fetchNodes, attempt->wish);
         fetch.ignoreFailure();
         nodes = co_await waitAtMost(m_around.clock, fetch, 15s);
         if (!nodes)

@@ -722,12 +722,17 @@ TEST_F(ConnectionControllerTest, RefusesWhatCannotBe) {
 TEST_F(ConnectionControllerTest, ConnectsAlsoWhenTheListOfNodesChangesWhileItComes) {
     list.select(std::nullopt);
     fetchTime = 2s;
-    fetchFailure = std::make_exception_ptr(SubscriptionFetchSuperseded());
-    const Task<> connecting = controller->toggleConnection();
-    clock.advance(3s);
-    fetchFailure = nullptr;
-    finish(connecting);
-    EXPECT_EQ(text(), QStringLiteral("Connected Oslo (Rule)"));
+    await(settings.setAutoConnect(true));
+    await(settings.setLastUsedNode(QStringLiteral("Oslo")));
+    for (const bool isStart : {false, true}) {
+        fetchFailure = std::make_exception_ptr(SubscriptionFetchSuperseded());
+        const Task<> connecting = isStart ? startClient() : controller->toggleConnection();
+        clock.advance(3s);
+        fetchFailure = nullptr;
+        finish(connecting);
+        EXPECT_EQ(shown().status, connected);
+        finish(controller->toggleConnection());
+    }
 }
 
 TEST_F(ConnectionControllerTest, RestartsAsAdministratorAndLeavesNothingBehind) {

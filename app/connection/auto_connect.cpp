@@ -79,7 +79,7 @@ Task<QString> AutoConnect::connectLastNode(ConnectionSessionPtr session, Connect
     const Settings settings = m_services.settings.current();
     if (!wish.isWanted() || !settings.autoConnect) // switched off while the network was awaited
         co_return superseded;
-    const std::optional<ServerNode> node = findUsedLast(nodes, settings.lastUsedNode);
+    const std::optional<ServerNode> node = findByName(nodes, settings.lastUsedNode);
     if (!node)
         co_return QStringLiteral("startup_last_node_missing");
     m_services.sessions.attachNode(session, *node);

@@ -38,7 +38,7 @@ void refreshSelected(NodeList& list) {
     const std::optional<QList<ServerNode>>& nodes = list.shown().nodes;
     const std::optional<ServerNode>& selected = list.shown().selected;
     if (selected && nodes && !nodes->isEmpty() && !nodes->contains(*selected))
-        list.select(findUsedLast(*nodes, trimmed(selected->name())).value_or(nodes->first()));
+        list.select(findByName(*nodes, trimmed(selected->name())).value_or(nodes->first()));
 }
 
 } // namespace

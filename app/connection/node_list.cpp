@@ -1,5 +1,6 @@
 #include "connection/node_list.h"
 
+#include "base/async/worker.h"
 #include "base/text.h"
 
 namespace vossik {
@@ -9,9 +10,9 @@ static bool looksSame(const ServerNode& a, const ServerNode& b) {
     return a.name() == b.name() && a == b && a.settings() == b.settings();
 }
 
-std::optional<ServerNode> findUsedLast(const QList<ServerNode>& nodes, const QString& lastUsedNode) {
+std::optional<ServerNode> findByName(const QList<ServerNode>& nodes, const QString& name) {
     const auto found =
-        std::ranges::find(nodes, lastUsedNode, [](const ServerNode& node) { return trimmed(node.name()); });
+        std::ranges::find(nodes, name, [](const ServerNode& node) { return trimmed(node.name()); });
     return found == nodes.end() ? std::nullopt : std::optional(*found);
 }
 
@@ -26,7 +27,7 @@ static ServerNode successorOf(const ServerNode& node, QList<ServerNode> former,
         if (const auto refreshed = ServerNode::findRefreshed(nodes, node))
             return *refreshed;
     const auto isThere = [&node](const ServerNode& it) { // also by new credentials
-        return it.server() == node.server() && it.port() == node.port();
+        return it.type() == node.type() && it.server() == node.server() && it.port() == node.port();
     };
     if (std::ranges::count_if(former, isThere) == 1 && std::ranges::count_if(nodes, isThere) == 1)
         return *std::ranges::find_if(nodes, isThere);
@@ -65,10 +66,11 @@ static ServerNode successorOf(const ServerNode& node, QList<ServerNode> former,
 void NodeList::replace(QList<ServerNode> nodes) {
     if (m_shown.nodes && m_shown.loadError.isEmpty() && std::ranges::equal(*m_shown.nodes, nodes, looksSame))
         return;
-    const auto former = std::exchange(m_shown.nodes, std::move(nodes));
+    if (m_shown.nodes && !m_shown.nodes->isEmpty())
+        releaseOnWorker(std::exchange(m_former, *m_shown.nodes));
+    m_shown.nodes = std::move(nodes);
     if (m_shown.selected) {
-        m_shown.selected =
-            successorOf(*m_shown.selected, former.value_or(QList<ServerNode>()), *m_shown.nodes);
+        m_shown.selected = successorOf(*m_shown.selected, m_former, *m_shown.nodes);
         m_selectedForms += *m_shown.selected;
     }
     m_shown.loadError = {};
@@ -88,12 +90,13 @@ ServerNode NodeList::newestOf(const ServerNode& node) const {
     // The selected one was followed from list to list, which is surer than to look for it now.
     if (m_shown.selected && std::ranges::any_of(m_selectedForms, isIt))
         return *m_shown.selected;
-    return successorOf(node, {}, nodes);
+    const auto before = std::ranges::find_if(m_former, isIt); // with its neighbours of then
+    return before == m_former.end() ? successorOf(node, {}, nodes) : successorOf(*before, m_former, nodes);
 }
 
 void NodeList::show(QList<ServerNode> nodes, const QString& lastUsed) {
     if (!nodes.isEmpty() && !m_shown.selected)
-        select(findUsedLast(nodes, lastUsed).value_or(nodes.first()));
+        select(findByName(nodes, lastUsed).value_or(nodes.first()));
     replace(std::move(nodes));
 }
 
@@ -137,6 +140,7 @@ void NodeList::setLatency(const ServerNode& node, std::int64_t milliseconds) {
 
 void NodeList::clear() {
     m_shown = {};
+    m_former.clear();
     m_selectedForms.clear();
     m_changes.emit(m_shown);
 }

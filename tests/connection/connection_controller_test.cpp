@@ -1259,6 +1259,9 @@ TEST(NodeList, KeepsToANodeAmongNeighboursAtOneAddress) {
     dialled.settings["host"] = "cdn.test";
     list.replace({node("JP 00", "/0"), first[0], chosen});
     EXPECT_EQ(list.newestOf(chosen.withFields(dialled)), chosen);
+    list.replace(first);
+    list.replace({first[0], moved});
+    EXPECT_EQ(list.newestOf(chosen), moved);
 
     // Two of one name.
     list.replace({node("JP", "/a"), node("JP", "/b")});

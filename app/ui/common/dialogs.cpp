@@ -348,8 +348,9 @@ BusyDialog::BusyDialog(const QWidget* context, const UiText& title)
 }
 
 BusyDialog::~BusyDialog() {
+    // Not at once: it may end with the page that asks.
     if (m_barrier)
-        m_barrier->close();
+        QMetaObject::invokeMethod(m_barrier, &DialogBarrier::close, Qt::QueuedConnection);
 }
 
 } // namespace vossik

@@ -130,6 +130,19 @@ TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     delete page;
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     EXPECT_FALSE(window.findChild<DialogBarrier*>()) << "it may refer to what the client ends next";
+
+    struct BusyPage : QWidget {
+        using QWidget::QWidget;
+        const BusyDialog busy{this, QStringLiteral("Wait")};
+    };
+    area = new QWidget(&window);
+    area->show();
+    area->setFocus();
+    new BusyPage(area);
+    delete area;
+    settle();
+    EXPECT_EQ(window.focusWidget(), nullptr);
+    EXPECT_FALSE(window.findChild<DialogBarrier*>());
 }
 
 TEST(Dialogs, KeepTheKeyboardWhileTheirContentChanges) {

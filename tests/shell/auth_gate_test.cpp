@@ -470,6 +470,8 @@ TEST_F(AuthGateTest, AsksBeforeALinkSignsIn) {
     EXPECT_TRUE(shows("Another sign-in is waiting"));
     settle();
     EXPECT_FALSE(buttonNamed("Confirm")->isEnabled()) << "he may be pressing something else";
+    QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+    QCoreApplication::sendEvent(client->view.root().window()->focusWidget(), &enter);
     press("Confirm");
     runUntil([this] { return screen() == Screen::shell; });
     client->finishRequests();

@@ -229,23 +229,24 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
     if (pause.isForOneNode)
         connect(acknowledge, &QPushButton::clicked, this, &ServicePausedCard::close);
     column.addWidget(acknowledge);
-    m_acknowledge = acknowledge;
     open(card);
-    m_acknowledge->setFocus(Qt::OtherFocusReason);
+    setFocus(); // and no button: it opens by itself, while the user may be typing
     if (!pause.needsCoreUpdate) {
         keepOnTop(this);
         return;
     }
     // Only a newer client gets him out of it, so what offers one stays in reach.
     for (auto* dialog : window()->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
-        if (dialog != this)
+        if (dialog != this) {
             dialog->raise();
+            dialog->setFocus();
+        }
 }
 
 bool ServicePausedCard::event(QEvent* event) {
     // What has opened below it must not keep the keyboard.
     if (event->type() == QEvent::ZOrderChange && !isAncestorOf(window()->focusWidget()))
-        m_acknowledge->setFocus(Qt::OtherFocusReason);
+        setFocus();
     return DialogBarrier::event(event);
 }
 

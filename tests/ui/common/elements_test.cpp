@@ -114,6 +114,30 @@ TEST(Dialogs, KeepTheKeyboardWhileOneBelowThemCloses) {
     EXPECT_EQ(window.focusWidget(), field);
 }
 
+TEST(Dialogs, KeepTheKeyboardFromThePageBelow) {
+    QWidget window;
+    auto* page = new QPushButton(&window);
+    window.show();
+    window.activateWindow();
+    runUntil([&] { return window.isActiveWindow(); });
+    auto* surface = new DialogSurface;
+    auto* field = new QLineEdit;
+    surface->content().addWidget(field);
+    showAppDialog<bool>(&window, [surface](auto) { return surface; }).detach();
+    page->setFocus(); // as the form below does when it comes into sight
+    EXPECT_EQ(window.focusWidget(), field);
+
+    auto* banner = new Banner(&AppPalette::danger, Icon::warning, QStringLiteral("Blocked"));
+    AppButton* const action = banner->addAction(QStringLiteral("Disconnect"));
+    showAbovePages(&window, banner);
+    settle();
+    action->setFocus();
+    EXPECT_EQ(window.focusWidget(), action);
+    delete banner;
+    press(window.focusWidget(), Qt::Key_Escape);
+    EXPECT_EQ(window.focusWidget(), page);
+}
+
 TEST(Dialogs, GiveNoKeyboardToWhatGoesWithThem) {
     QWidget window;
     auto* area = new QWidget(&window);

@@ -135,10 +135,13 @@ void DialogBarrier::close() {
     if (isHidden() && m_dialog)
         return;
     hide();
-    // The button that led here may still be at work. Then a key leads back from what is around it.
+    // The button that led here may still be at work, or its page not be shown any more. Then a key leads back
+    // from what is around it.
     QWidget* focused = m_focusBefore;
-    while (focused && !focused->isEnabled())
+    while (focused && !(focused->isEnabled() && focused->isVisibleTo(window())))
         focused = focused->parentWidget();
+    if (!focused) // it is gone
+        focused = window()->findChild<QWidget*>(pagesBelowBanners);
     if (focused)
         focused->setFocus();
     deleteLater();

@@ -187,7 +187,9 @@ static UiText pauseText(const ServicePauseRecord& pause) {
 
 ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseRecord& pause)
     : DialogBarrier(context, false, [] {}) {
+    const UiText title(u"服务暂停", u"Service paused");
     setObjectName(QStringLiteral("kill_switch_banner_barrier_noblur"));
+    setAccessibleName(title.in(context));
     const auto named = [](auto* part, const char16_t* name) {
         part->setObjectName(QString::fromUtf16(name));
         return part;
@@ -201,8 +203,7 @@ ServicePausedCard::ServicePausedCard(const QWidget* context, const ServicePauseR
                            u"kill_switch_banner_reason_surface"),
                      0, Qt::AlignHCenter);
     column.addSpacing(20);
-    column.addWidget(named(centredText(appTextTheme::dialogTitle, {u"服务暂停", u"Service paused"}),
-                           u"kill_switch_banner_title"));
+    column.addWidget(named(centredText(appTextTheme::dialogTitle, title), u"kill_switch_banner_title"));
     column.addSpacing(10);
     column.addWidget(
         named(centredText(appTextTheme::dialogContent, pauseText(pause)), u"kill_switch_banner_body"));

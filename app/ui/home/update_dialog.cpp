@@ -74,6 +74,7 @@ UpdateDialog::UpdateDialog(const AppUpdate& update, DownloadLinks& links, ErrorD
 Task<bool> showUpdateDialog(const QWidget* context, AppUpdate update, DownloadLinks& links,
                             ErrorDisplay& errors) {
     auto* dialog = new UpdateDialog(update, links, errors);
+    dialog->setAccessibleName(UiText(&AppLocalizations::newVersionAvailable).in(context));
     const Task<std::optional<bool>> answer = showAppDialog<bool>(
         context,
         [dialog](const std::function<void(bool)>& close) {

@@ -77,12 +77,27 @@ TEST(Dialogs, AnswerOnceAndGiveTheKeyboardBack) {
     press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
     EXPECT_FALSE(await(answer));
 
+    for (const auto [leave, comeBack] : {std::pair(&QWidget::setDisabled, &QWidget::setEnabled),
+                                         {&QWidget::setHidden, &QWidget::setVisible}}) {
+        settle();
+        answer = ask();
+        (field->*leave)(true);
+        press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
+        EXPECT_EQ(window.focusWidget(), &window) << "no key reached the page";
+        (field->*comeBack)(true);
+        field->setFocus();
+    }
+
     settle();
+    page->setObjectName(pagesBelowBanners);
+    page->show();
+    auto* row = new QPushButton(page);
+    row->show();
+    row->setFocus();
     answer = ask();
-    field->setEnabled(false);
+    delete row;
     press(buttonNamed(window, QStringLiteral("Yes")), Qt::Key_Escape);
-    EXPECT_EQ(window.focusWidget(), &window) << "no key reached the page";
-    field->setEnabled(true);
+    EXPECT_EQ(window.focusWidget(), page) << "no key leads back";
     field->setFocus();
 
     settle();

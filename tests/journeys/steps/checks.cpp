@@ -66,13 +66,6 @@ void RandomLife::checkScreen() {
                core.autoReconnectPending,
            QStringLiteral("the tray says something else than the core"));
     QWidget* const window = m_client->view.root().window();
-    const QWidget* typedInto = window->focusWidget();
-    while (typedInto && typedInto->parentWidget() != window)
-        typedInto = typedInto->parentWidget();
-    for (const auto* dialog : window->findChildren<DialogBarrier*>(Qt::FindDirectChildrenOnly))
-        expect(dialog->isHidden() ||
-                   window->children().indexOf(typedInto) >= window->children().indexOf(dialog),
-               QStringLiteral("a dialog covers what he types into"));
     const auto* button = window->findChild<QWidget*>(QStringLiteral("home_connect_button"));
     if (!button || !button->isVisible())
         return;

@@ -19,8 +19,7 @@ const QStringList& runtimeKeys() {
             "cached_subscription_url cached_subscription_airport_id nodes_last_update "
             "update_last_skip_time remote_config_cache remote_config_version "
             "remote_config_last_fetch remote_config_active_domain api_domain_nodes api_domain_sticky "
-            "middleware_nodes secure_middleware_nodes secure_api_domain_nodes "
-            "secure_api_domain_sticky")
+            "middleware_nodes secure_api_domain_nodes secure_api_domain_sticky")
             .split(u' ');
     return keys;
 }

@@ -1,6 +1,6 @@
 // Sweeps once after the client was replaced by another build: what the former one cached may no longer fit.
-// What a connection needs stays, since the service may be away: the nodes, the packs of the rules and the
-// airport's configuration. Whoever reads them checks them.
+// What a connection needs stays, since the service may be away: the nodes, the packs of the rules, the
+// airport's configuration and the service's gateways. Whoever reads them checks them.
 #pragma once
 
 #include "foundation/preferences_store.h"

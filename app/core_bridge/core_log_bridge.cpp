@@ -25,8 +25,8 @@ Task<> CoreLogBridge::syncCoreDebugLogging(bool isEnabled, From from) {
         if (!m_bindings.isLoaded() || !m_bindings.functions().vlk_set_file_log_enabled)
             co_return;
         if (!m_host.isCoreInitialized()) {
-            if (!co_await m_host.ensureCoreInitialized() || isEnabled == m_host.isDebugLoggingGranted())
-                co_return;
+            co_await m_host.ensureCoreInitialized();
+            co_return; // with that it follows the grant, which may have changed since
         }
         if (m_bindings.setCoreFileLogEnabled(isEnabled) != 0) {
             if (const QString error = m_bindings.lastError().value_or(QString()); !error.isEmpty())

@@ -201,24 +201,25 @@ Task<> EventReportService::enqueueOperationalEvent(Json record, bool isSentNow) 
         co_await drainOperationalEvents();
 }
 
-Task<> EventReportService::drainOperationalEvents() {
+Task<bool> EventReportService::drainOperationalEvents() {
     if (m_draining && !m_draining->isFinished())
-        co_return;
-    const Task<> draining = drain();
+        co_return false;
+    const Task<bool> draining = drain();
     m_draining = draining;
-    co_await draining;
+    co_return co_await draining;
 }
 
-// One that is under way may have begun before the last events came.
-Task<> EventReportService::drainAgain() {
+Task<> EventReportService::drainAll() {
+    // One that is under way may have begun before the last events came.
     if (m_draining)
         co_await m_draining->end();
-    co_await drainOperationalEvents();
+    while (co_await drainOperationalEvents()) {
+    }
 }
 
 Task<QStringList> EventReportService::sendLast(std::chrono::milliseconds limit) {
     constexpr qsizetype mostSessions = 32;
-    const Task<> sending = drainAgain();
+    const Task<> sending = drainAll();
     sending.ignoreFailure();
     co_await LimitedAwaiter(m_services.clock, sending, limit);
 
@@ -254,21 +255,25 @@ Task<EventReportService::Records> EventReportService::waitingRecords(int generat
     co_return records;
 }
 
-Task<> EventReportService::drain() {
+Task<bool> EventReportService::drain() {
     const int generation = m_outboxGeneration;
     Records records = co_await waitingRecords(generation);
     records.resize(std::min<std::size_t>(records.size(), mostDrained));
-    for (auto& [eventId, record] : records)
+    int settled = 0;
+    for (auto& [eventId, record] : records) {
+        if (dispositionOf(record) == OperationalEventUploadDisposition::waitForAccount)
+            continue;
         if (generation != m_outboxGeneration ||
             !co_await settleRecord(eventId, std::move(record), generation))
-            co_return;
+            co_return false;
+        ++settled;
+    }
+    co_return settled > 0 && records.size() == mostDrained;
 }
 
 // Whether the drain goes on with the next one.
 Task<bool> EventReportService::settleRecord(QString eventId, Json record, int generation) {
     const OperationalEventUploadDisposition disposition = dispositionOf(record);
-    if (disposition == OperationalEventUploadDisposition::waitForAccount)
-        co_return true;
     if (disposition != OperationalEventUploadDisposition::discardWrongAccount) {
         try {
             if (disposition == OperationalEventUploadDisposition::preAuth)
@@ -330,7 +335,7 @@ void EventReportService::scheduleDrain(int timerGeneration) {
 }
 
 Task<> EventReportService::drainOnTime(int timerGeneration) {
-    const Task<> draining = drainOperationalEvents();
+    const Task<bool> draining = drainOperationalEvents();
     co_await draining.end();
     if (timerGeneration == m_drainTimerGeneration) {
         m_drainStep = std::min(m_drainStep + 1, std::size(drainDelays) - 1);

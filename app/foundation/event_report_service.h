@@ -50,8 +50,8 @@ public:
     Task<> reportOperationalError(OperationalError error);
     // Takes an outbox record. Ends when the outbox has it and, unless told otherwise, after a drain.
     Task<> enqueueOperationalEvent(Json record, bool isSentNow = true);
-    // Sends up to fifty events, unless that is under way.
-    Task<> drainOperationalEvents();
+    // Sends up to fifty events, unless that is under way. Gives whether more may go at once.
+    Task<bool> drainOperationalEvents();
     // Drains again soon, and from then on from time to time.
     void resetDrainTimer();
 
@@ -79,8 +79,8 @@ private:
     Task<Outcome> sendBatch(Batch batch);
 
     Task<Records> waitingRecords(int generation);
-    Task<> drain();
-    Task<> drainAgain();
+    Task<bool> drain();
+    Task<> drainAll();
     Task<bool> settleRecord(QString eventId, Json record, int generation);
     OperationalEventUploadDisposition dispositionOf(const Json& record) const;
     void forget(const QString& eventId);
@@ -100,7 +100,7 @@ private:
 
     Records m_pending;
     std::int64_t m_droppedCount = 0;
-    std::optional<Task<>> m_draining;
+    std::optional<Task<bool>> m_draining;
     int m_outboxGeneration = 0;
     Timer m_drainTimer;
     int m_drainTimerGeneration = 0;

@@ -212,12 +212,16 @@ TEST_F(LegacyServiceTest, TrustsNobodyWhoAnswersInClear) {
     EXPECT_FALSE(knowsStranger());
 
     // Nor does a key from there count any more when the service has a better address.
-    makeClient({open, gatewayAddresses[1]}).gateways.broken[QStringLiteral("b")] =
-        answering("/key/register", page(503, {}));
+    makeClient({open, gatewayAddresses[1]});
+    for (const char* name : {"b", "127"}) // the second is the domain that the configuration names
+        client->gateways.broken[QString::fromLatin1(name)] = answering("/key/register", page(503, {}));
     client->start();
     EXPECT_TRUE(client->finish(client->keys.getMasterKey()).id.startsWith(u"local_"));
     for (const HttpRequest& request : client->gateways.requests)
-        EXPECT_FALSE(request.url.path().endsWith(u"/key/register") && request.url.scheme() == u"http");
+        for (const char* path : {"/key/register", "/bootstrap"})
+            EXPECT_FALSE(request.url.path().endsWith(QLatin1StringView(path)) &&
+                         request.url.scheme() == u"http")
+                << path;
     client->gateways.broken.clear();
     client->signIn(email, password);
     client->finish(client->road.middlewares.refreshAddresses());

@@ -122,10 +122,11 @@ protected:
     LogBridgeTest() {
         bridge.load();
         logBridge.setCoreLogPath(path);
+        initialization.complete(true);
     }
     bool isDebugLoggingGranted() const override { return isGranted; }
-    bool isCoreInitialized() const override { return true; }
-    Task<bool> ensureCoreInitialized() override { co_return true; }
+    bool isCoreInitialized() const override { return initialization.task().isFinished(); }
+    Task<bool> ensureCoreInitialized() override { return initialization.task(); }
     void onCoreLogLine(const QString& line) override { guarded += line; }
 
     void append(const QByteArray& text) const {
@@ -149,6 +150,7 @@ protected:
     Bridge bridge;
     FakeClock clock;
     bool isGranted = true;
+    Completer<bool> initialization;
     QStringList guarded;
     const QString path = bridge.dataFolder() + QStringLiteral("/core.log");
     CoreLogBridge logBridge{bridge.bindings, clock, *this, bridge.log()};
@@ -180,6 +182,17 @@ TEST_F(LogBridgeTest, CopiesNewWholeLines) {
     isGranted = false;
     append("secret\n");
     EXPECT_EQ(copied(), QStringList());
+}
+
+TEST_F(LogBridgeTest, StaysOffWhenTheGrantWentWhileTheCoreStarted) {
+    initialization = {};
+    const Task<> on = logBridge.syncCoreDebugLogging(true);
+    isGranted = false;
+    const Task<> off = logBridge.syncCoreDebugLogging(false);
+    initialization.complete(true); // off, as the grant is now
+    await(on);
+    await(off);
+    EXPECT_EQ(bridge.calls("vlk_set_file_log_enabled"), 0);
 }
 
 TEST_F(LogBridgeTest, SkipsAnOversizedBacklog) {

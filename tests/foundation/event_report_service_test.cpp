@@ -1,5 +1,7 @@
 #include "foundation/event_report_service.h"
 
+#include "base/files.h"
+#include "foundation/encrypted_log.h"
 #include "tests/foundation/report_fakes.h"
 #include "tests/foundation/test_client.h"
 
@@ -187,5 +189,21 @@ TEST_F(EventReportServiceTest, SendsNoEventOfAnotherAccount) {
     report("b2");
     EXPECT_EQ(await(events.sendLast(2s)), QStringList(QStringLiteral("session")));
     await(events.leaveAccount());
+    EXPECT_EQ(waiting(), 0U);
+}
+
+TEST_F(EventReportServiceTest, SendsAllThatWaitsBeforeAnAccountEnds) {
+    context.user = QStringLiteral("a");
+    QByteArray journal;
+    for (int i = 0; i < 51; ++i) { // one more than go at once
+        const std::string id = "e" + std::to_string(i);
+        const Json event = {
+            {"event_id", id}, {"trace_id", "t"}, {"event_type", "operational_error"}, {"user_id", "a"}};
+        journal += sealRecord(await(client.journalKey.get()), client.random.bytes(12),
+                              jsonBytes({{"v", 2}, {"op", "put"}, {"event_id", id}, {"event", event}})) +
+                   '\n';
+    }
+    writeFileDurably(folder.filePath(QStringLiteral("operational-error-outbox.log.enc")), journal);
+    await(events.sendLast(2s));
     EXPECT_EQ(waiting(), 0U);
 }

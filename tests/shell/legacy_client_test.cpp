@@ -51,13 +51,17 @@ TEST_F(LegacyClientTest, StaysSignedInUntilTheUserLeaves) {
 }
 
 TEST_F(LegacyClientTest, StartsAfterAnUpdateAlthoughTheServiceIsAway) {
-    await(enter().storage.preferences.write(QStringLiteral("post_update_cleanup_last_seen_build_v1"),
-                                            QStringLiteral("1.0.0+1")));
+    ClientServices& former = enter();
+    service.control({{"event", "change_gateways"}, {"gateways", {"https://other.example"}}});
+    finish(former.road.legacy->middlewares.refreshAddresses());
+    await(former.storage.preferences.write(QStringLiteral("post_update_cleanup_last_seen_build_v1"),
+                                           QStringLiteral("1.0.0+1")));
     service.control({{"fault", "status"}, {"status", 503}, {"times", -1}});
     makeClient().start();
     const AuthGate& gate = client->startup->gate();
     passTimeUntil([&gate] { return gate.state().screen != AuthGate::Screen::checking; });
     EXPECT_EQ(gate.state().screen, AuthGate::Screen::shell);
+    EXPECT_THAT(client->services.road.legacy->addresses(), Contains(QStringLiteral("https://other.example")));
 }
 
 TEST_F(LegacyClientTest, TellsTheServiceOfWhatWentWrong) {

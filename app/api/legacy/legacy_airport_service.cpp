@@ -30,12 +30,21 @@ public:
     throw StateError(textOf(member(answer, "message")).value_or(QStringLiteral("Unknown error")));
 }
 
+// Who answers in clear may be anybody, so he is asked last.
+LegacyAirportService::Services secureFirst(LegacyAirportService::Services services) {
+    QStringList secure, inClear;
+    for (const QString& address : services.addresses)
+        (isSecure(address) ? secure : inClear) += address;
+    services.addresses = secure + inClear;
+    return services;
+}
+
 } // namespace
 
 LegacyAirportService::LegacyAirportService(Services services)
     : AirportSource(ClientBootstrapTransportMode::legacy, services.airport, services.selection,
                     services.storage, services.deviceId, services.log)
-    , m_services(std::move(services))
+    , m_services(secureFirst(std::move(services)))
     , m_servedBy(m_services.addresses.value(0)) {}
 
 // --- At the start ---
